@@ -1,0 +1,297 @@
+import type { ActivityEntry } from "./activity-log.ts";
+import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
+
+/**
+ * Everything that crosses between the page and the main process. The page's `teko` object, the main
+ * process's handlers and the pushed events are all made from the two tables below.
+ */
+
+type Request<Args extends unknown[], Result> = { args: Args; result: Result };
+const request = <Args extends unknown[], Result = unknown>() => ({}) as Request<Args, Result>;
+
+type Place = { area: string; box: number; slot: number };
+type Cancelled = { cancelled: true };
+
+export const REQUESTS = {
+  // The launcher itself
+  state: request<[], StateRecord>(),
+  "check-tools": request<[], StateRecord>(),
+  "select-game": request<[id: string], StateRecord>(),
+  "save-settings": request<[settings: Record<string, unknown>], StateRecord>(),
+  stop: request<[], boolean>(),
+  "setup-guide-seen": request<[], void>(),
+  "save-guide-settings": request<[settings: Record<string, unknown>], StateRecord>(),
+  "copy-activity-log": request<[], { copied: true }>(),
+  "save-activity-log": request<[], { saved: true } | Cancelled>(),
+  "window-state": request<[], WindowState>(),
+  "window-minimize": request<[], { minimized: boolean }>(),
+  "window-toggle-maximize": request<[], WindowState>(),
+  "window-toggle-full-screen": request<[], WindowState>(),
+  "window-close": request<[], void>(),
+  "report-offer-manual": request<[], ReportOffer>(),
+  "send-report": request<[input: { id: string; note: string; contact: string }], { id: string }>(),
+  "dismiss-report": request<[input: { id: string; never: boolean }], true>(),
+  "use-opengl": request<[id: string], StateRecord>(),
+  "copy-crash-report": request<[], void>(),
+  "open-crash-reports": request<[]>(),
+  "usage-refresh": request<[], void>(),
+
+  // The games and their settings
+  "save-prompts": request<[images: Record<string, string>], void>(),
+  "open-languages": request<[]>(),
+  "open-custom-textures": request<[]>(),
+
+  // Building the game
+  "install-port": request<[]>(),
+  "update-port": request<[]>(),
+  "install-textures": request<[]>(),
+  build: request<[]>(),
+  "setup-game": request<[]>(),
+  "set-game-source": request<[source: unknown], StateRecord>(),
+  "clean-preview": request<[]>(),
+  clean: request<[]>(),
+  "remove-build-tools": request<[]>(),
+  "choose-rom": request<[], StateRecord>(),
+  "choose-repo": request<[], StateRecord>(),
+  "choose-location": request<[], StateRecord>(),
+  "copy-mac-command": request<[index: number], void>(),
+  "show-path-folder": request<[], void>(),
+
+  // Playing, and the memory cards
+  "prepare-game": request<[]>(),
+  play: request<[]>(),
+  "launch-game": request<[]>(),
+  "update-and-play": request<[]>(),
+  "play-previous": request<[]>(),
+  "backup-saves": request<[], Record<string, unknown>>(),
+  "import-dolphin-save": request<[files: string[] | null], Record<string, unknown>>(),
+  "export-gci-save": request<[], Record<string, unknown>>(),
+  "restore-saves": request<[id: string], Record<string, unknown>>(),
+  "save-slot": request<[action: string, slot?: number], Record<string, unknown>>(),
+  "open-backups": request<[]>(),
+
+  // The Pokédex
+  pokedex: request<[]>(),
+  "pokedex-model": request<[key: string, form: number]>(),
+  "pokedex-clip": request<[key: string, form: number, index: number]>(),
+  "pokedex-cry": request<[key: string]>(),
+  "pokedex-save-model": request<[key: string, form: number, label: string]>(),
+  "game-logos": request<[], Partial<Record<string, string>>>(),
+  "doll-model": request<[]>(),
+
+  // Later generations' Pokémon
+  "make-pbr-models": request<[]>(),
+  "make-usum-models": request<[]>(),
+  "install-model-textures": request<[]>(),
+  "choose-pbr-disc": request<[]>(),
+  "choose-usum-rom": request<[]>(),
+  "save-doll-icons": request<[icons: { face: string; body: string }]>(),
+  "pokedex-make-pack": request<[national: number]>(),
+  "open-pokemon-packs": request<[]>(),
+
+  // The save editor
+  "pokemon-edit-open": request<[place: Place]>(),
+  "pokemon-edit-save": request<[payload: unknown]>(),
+
+  // Trades
+  "shadowtrade-offer": request<[place: Place]>(),
+  "shadowtrade-sync": request<[]>(),
+  "shadowtrade-cancel": request<[id: string]>(),
+  "online-trade": request<[action: string, value?: unknown]>(),
+  "local-trade": request<[action: string, value?: unknown]>(),
+
+  // The Pokémon page
+  "pokemon-page": request<[]>(),
+  "pokemon-change-form": request<[place: Place, identity: unknown, to: number]>(),
+  "save-import": request<[action: string, value?: unknown]>(),
+  "ecard-state": request<[]>(),
+  "ecard-next": request<[file: string | null]>(),
+  "ecard-import": request<[]>(),
+  "ecard-choose-folder": request<[]>(),
+  "choose-gba-file": request<[kind: string, socket: number]>(),
+  "clear-gba-file": request<[kind: string, socket: number]>(),
+  "use-gba-save": request<[socket: number, file: string]>(),
+  "gba-suggestions": request<[]>(),
+  "open-gba-backups": request<[]>(),
+  "receive-jirachi": request<[socket: number]>(),
+  "receive-jirachi-colosseum": request<[]>(),
+
+  // Online battles, replays and co-op
+  "online-save": request<[value: unknown]>(),
+  "online-rooms": request<[]>(),
+  "online-create": request<[]>(),
+  "online-join": request<[code: string]>(),
+  "online-watch": request<[code: string]>(),
+  "online-leave": request<[]>(),
+  "online-pick": request<[order: number[]]>(),
+  "replays-list": request<[]>(),
+  "replays-watch": request<[file: string]>(),
+  "replays-control": request<[control: unknown]>(),
+  "replays-keep": request<[file: string, kept: boolean]>(),
+  "replays-delete": request<[file: string]>(),
+  "replays-import": request<[paths: string[] | null]>(),
+  "replays-show": request<[file: string | null]>(),
+  "play-together": request<[value: unknown]>(),
+  "together-state": request<[]>(),
+  "together-rooms": request<[]>(),
+  "together-listed": request<[listed: boolean]>(),
+  "together-copy": request<[code: string]>(),
+  "together-stop": request<[]>(),
+  "battle-data": request<[]>(),
+
+  // The Jukebox
+  "jukebox-tracks": request<[]>(),
+  "jukebox-render": request<[id: string, lane: string, most: number]>(),
+  "jukebox-close": request<[]>(),
+  "jukebox-game": request<[]>(),
+  "jukebox-ludicolo-model": request<[]>(),
+  "jukebox-ludicolo-clip": request<[index: number]>(),
+  "jukebox-miror-model": request<[]>(),
+  "jukebox-miror-clip": request<[index: number]>(),
+  "jukebox-playlists": request<[]>(),
+  "jukebox-playlists-save": request<[list: unknown]>(),
+  "jukebox-window-open": request<[snapshot: unknown]>(),
+  "jukebox-window-take": request<[]>(),
+  "jukebox-window-report": request<[snapshot: unknown]>(),
+  "jukebox-window-close": request<[]>(),
+  "jukebox-window-state": request<[]>(),
+  "soundtrack-state": request<[]>(),
+  "soundtrack-replace": request<[id: string]>(),
+  "soundtrack-restore": request<[id: string]>(),
+  "soundtrack-open": request<[]>(),
+
+  // Heroes
+  "hero-model": request<[id: string, kind: string]>(),
+  "hero-clip": request<[id: string, motion: unknown, wesMoves: unknown]>(),
+  "hero-save-model": request<[id: string, kind: string]>(),
+  "hero-close": request<[]>(),
+  "hero-import-model": request<[]>(),
+  "hero-remove-model": request<[id: string]>(),
+  "hero-import-roles": request<[id: string, roles: unknown]>(),
+  "hero-looks": request<[]>(),
+  "save-hero-looks": request<[looks: unknown]>(),
+  "hero-preset-copy": request<[text: string]>(),
+  "hero-preset-paste": request<[]>(),
+  "hero-preset-save": request<[text: string, name: string]>(),
+  "hero-preset-open": request<[]>(),
+
+  // The story editor and the randomizer
+  "story-editor": request<[]>(),
+  "story-editor-save": request<[entry: unknown]>(),
+  "story-editor-export": request<[id: string]>(),
+  "story-editor-import": request<[paths: string[] | null]>(),
+  "story-trainer-model": request<[model: number]>(),
+  "randomizer-new-seed": request<[]>(),
+  "randomizer-spoilers": request<[]>(),
+  "randomizer-apply-to-save": request<[]>(),
+
+  // Steam, the GameCube adapter and the launcher's own updates
+  "add-to-steam": request<[options: { play: boolean }]>(),
+  "steam-status": request<[]>(),
+  "steam-offered": request<[prompt: string]>(),
+  "gc-adapter-status": request<[]>(),
+  "gc-adapter-allow": request<[]>(),
+  "gc-adapter-copy-command": request<[]>(),
+  "gc-adapter-open-zadig": request<[]>(),
+  "update-channels": request<[]>(),
+  changelog: request<[]>(),
+  "changelog-seen": request<[]>(),
+  "open-changelog-page": request<[]>(),
+  "open-discord": request<[]>(),
+  "check-app-update": request<[]>(),
+  "download-app-update": request<[]>(),
+  "install-app-update": request<[]>(),
+  "open-releases-page": request<[]>(),
+};
+
+const event = <Payload>() => ({}) as { payload: Payload };
+
+export const EVENTS = {
+  log: event<ActivityEntry>(),
+  "log-reset": event<number>(),
+  activity: event<TaskRecord | null>(),
+  "app-update": event<Record<string, unknown>>(),
+  usage: event<{ online: number; playing: number }>(),
+  online: event<Record<string, unknown>>(),
+  "window-state": event<WindowState>(),
+  "settings-changed": event<undefined>(),
+  "pokemon-changed": event<string | undefined>(),
+  shadowtrade: event<unknown>(),
+  "shadowtrade-waiting": event<string>(),
+  "online-trades": event<unknown>(),
+  "local-trades": event<unknown>(),
+  "together-state": event<unknown>(),
+  replays: event<undefined>(),
+  "report-offer": event<ReportOffer | null>(),
+  "opengl-offer": event<OpenglOffer | null>(),
+  "jukebox-stop": event<undefined>(),
+  "jukebox-window": event<{ open: boolean; snapshot: unknown }>(),
+};
+
+export type Channel = keyof typeof REQUESTS;
+export type ArgumentsOf<C extends Channel> = (typeof REQUESTS)[C]["args"];
+export type ResultOf<C extends Channel> = (typeof REQUESTS)[C]["result"];
+export type EventName = keyof typeof EVENTS;
+export type PayloadOf<E extends EventName> = (typeof EVENTS)[E]["payload"];
+
+/** Methods and subscriptions whose names are not their channel's in camel case. */
+const NAMES = {
+  "gc-adapter-allow": "allowGcAdapter",
+  "gc-adapter-copy-command": "copyGcAdapterCommand",
+  "gc-adapter-open-zadig": "openZadig",
+  "pokemon-change-form": "changeForm",
+  "jukebox-playlists-save": "jukeboxSavePlaylists",
+  "changelog-seen": "markChangelogSeen",
+  "report-offer-manual": "manualReportOffer",
+  "window-minimize": "minimizeWindow",
+  "window-toggle-maximize": "toggleMaximize",
+  "window-toggle-full-screen": "toggleFullScreen",
+  "window-close": "closeWindow",
+  "on-together-state": "onTogether",
+} as const;
+
+type Camel<Name extends string> = Name extends `${infer First}-${infer Rest}`
+  ? `${First}${Capitalize<Camel<Rest>>}`
+  : Name;
+type NameOf<Name extends string> = Name extends keyof typeof NAMES ? (typeof NAMES)[Name] : Camel<Name>;
+
+function nameOf(name: string): string {
+  if (name in NAMES) return NAMES[name as keyof typeof NAMES];
+  return name.replace(/-(.)/g, (_, letter: string) => letter.toUpperCase());
+}
+export const methodOf = (channel: Channel): string => nameOf(channel);
+export const subscriptionOf = (event: EventName): string => nameOf(`on-${event}`);
+
+type Methods = { [C in Channel as NameOf<C>]: (...args: ArgumentsOf<C>) => Promise<ResultOf<C>> };
+type Subscriptions = {
+  [E in EventName as NameOf<`on-${E}`>]: (callback: (payload: PayloadOf<E>) => void) => void;
+};
+
+/** The page's side of the bridge, its global `teko`. */
+export type Teko = Omit<
+  Methods & Subscriptions,
+  "jukeboxRender" | "replaysImport" | "replaysShow" | "importDolphinSave" | "onJukeboxWindow"
+> & {
+  jukeboxRender(id: string, lane?: string, most?: number): Promise<unknown>;
+  replaysImport(paths?: string[] | null): Promise<unknown>;
+  replaysShow(file?: string | null): Promise<unknown>;
+  /** Dropped files, or nothing to have the main process ask for them. */
+  importDolphinSave(files?: File[]): Promise<ResultOf<"import-dolphin-save">>;
+  onJukeboxWindow(callback: (open: boolean, snapshot: unknown) => void): void;
+  /** The path of a dropped file, or null for one that isn't on this computer. */
+  droppedPath(file: File): string | null;
+  zoomFactor(): number;
+};
+
+/** Who asked: the window whose page sent the request, or null once it is gone. */
+export type Sender = { window: import("electron").BrowserWindow | null };
+
+type Untrusted<Args extends unknown[]> = { [I in keyof Args]: unknown };
+
+/**
+ * A subsystem's answers to the page. What the page sends is never trusted: every argument arrives as
+ * `unknown`, so a handler can't compile without making it what it needs.
+ */
+export type Handlers = {
+  [C in Channel]?: (sender: Sender, ...args: Untrusted<ArgumentsOf<C>>) => ResultOf<C> | Promise<ResultOf<C>>;
+};

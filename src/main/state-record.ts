@@ -1,0 +1,132 @@
+import type { GameId } from "../port/games.ts";
+import type { ActivityEntry } from "./activity-log.ts";
+import type { Preferences } from "./preferences.ts";
+
+/** What the page is told about the work under way. */
+export type TaskRecord = {
+  label: string;
+  detail: string;
+  /** 0 to 100, or null when there is no measure. */
+  percent: number | null;
+  /** Milliseconds since the epoch. */
+  startedAt: number;
+  canStop?: boolean;
+};
+
+export type WindowState = { fullscreen: boolean; maximized: boolean; minimized: boolean };
+
+export type Renderer = "metal" | "vulkan" | "opengl";
+export type Platform = { name: string; id: "linux" | "windows" | "macos"; renderers: Renderer[] };
+
+export type GameSummary = {
+  id: GameId;
+  list: { id: GameId; name: string; shortName: string }[];
+  name: string;
+  shortName: string;
+  title: string;
+  discId: string;
+  features: Record<string, boolean>;
+  release: { repository: string; branch: string; decompRepository: string };
+};
+
+/** A folder Windows' compiler or command prompt can't work in. */
+export type PathProblem = { message: string; folder: string } & Record<string, unknown>;
+
+export type ToolsStatus = {
+  ready: boolean;
+  /** `private`: the launcher's own tools; `own`: the player's; `missing`: none yet. */
+  mode: "private" | "own" | "missing";
+  privateInstalled?: boolean;
+} & Record<string, unknown>;
+
+export type LanguageChoice = {
+  code: string;
+  name: string;
+  installed?: boolean;
+  local?: boolean;
+  missing?: boolean;
+};
+
+export type SaveSlot = {
+  slot: number;
+  active: boolean;
+  hasSave: boolean;
+  savedAt: string | number | null;
+  trainer?: string;
+  randomized?: boolean;
+  party?: { name: string; level: number }[];
+};
+
+export type SaveBackup = { id: string; reason: string; createdAt: string; count: number; source: string };
+
+export type CrashReports = { count: number } & Record<string, unknown>;
+export type ReportOffer = { id: string } & Record<string, unknown>;
+export type OpenglOffer = { id: string; message: string; again: "play" | "playPrevious" | null };
+
+export type GameVersions = {
+  launcherVersion: string;
+  availableVersion: string | null;
+  installedVersion: string | null;
+  installedToolVersion: string | null;
+  toolVersion: string | null;
+  needsUpdate: boolean;
+  previousReady: boolean;
+};
+
+/**
+ * The one record the page draws itself from. Fields of a subsystem that isn't there are absent;
+ * the page then says nothing about it.
+ */
+export type StateRecord = {
+  config: Preferences;
+  platform: Platform;
+  setupGuideDue: boolean;
+  currentGame: GameSummary;
+  repoReady: boolean;
+  portable: boolean;
+  pathProblem: PathProblem | null;
+  toolsFolder: string;
+  romReady: boolean;
+  romError: string;
+  teamDiscReady: boolean;
+  hdVisualsReady: boolean;
+  texturesInstalled: boolean;
+  texturePack: { size: number; unpacked: number };
+  languages: LanguageChoice[];
+  languageCatalog: boolean;
+  languagesReady: boolean;
+  binaryReady: boolean;
+  tools: ToolsStatus;
+  gameSource: { override: unknown; version: string } | null;
+  game: GameVersions;
+  active: TaskRecord | null;
+  logs: ActivityEntry[];
+  logResetSequence: number;
+  saveDirectory: string;
+  backupDirectory: string;
+  saveSlots: SaveSlot[];
+  saveSlotsSupported: boolean;
+  backups: SaveBackup[];
+  crashReports: CrashReports;
+  directPlayFailure: string | null;
+  reportOffer: ReportOffer | null;
+  openglOffer: OpenglOffer | null;
+  usage: { online: number; playing: number } | null;
+  /** What the installed game's randomizer can do. */
+  randomizerGenerations: boolean;
+  randomizerGen6: boolean;
+  randomizerGen7: boolean;
+  randomizerPacks: boolean;
+  randomizerNoRepeats: boolean;
+  randomizerBaseForms: boolean;
+  dollIconsDue?: boolean;
+  pbr?: Record<string, unknown>;
+  usum?: Record<string, unknown>;
+  otherGame?: { id: GameId; name: string; needsUpdate: boolean } | null;
+  appUpdate?: Record<string, unknown>;
+  randomizerSave?: { exists: boolean; run: unknown };
+  randomizerReady?: boolean;
+  randomizerApply?: { revert: boolean; from: string; to: string } | null;
+  online?: Record<string, unknown>;
+  gba?: Record<string, unknown>;
+};

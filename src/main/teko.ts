@@ -1,0 +1,56 @@
+import {
+  type Channel,
+  EVENTS,
+  type EventName,
+  methodOf,
+  REQUESTS,
+  subscriptionOf,
+  type Teko,
+} from "./bridge.ts";
+
+/** What the bridge needs of the shell's preload script. */
+export type Wire = {
+  invoke(channel: Channel, ...args: unknown[]): Promise<unknown>;
+  subscribe(event: EventName, callback: (payload: unknown) => void): void;
+  /** The path of a file dropped on the page; empty, or a failure, when it has none. */
+  pathOf(file: File): string;
+  zoomFactor(): number;
+};
+
+/** Makes the page's bridge: one method a request channel, one subscription a pushed event. */
+export function makeTeko(wire: Wire): Teko {
+  const bridge: Record<string, unknown> = {};
+  for (const channel of Object.keys(REQUESTS) as Channel[]) {
+    bridge[methodOf(channel)] = (...args: unknown[]) => wire.invoke(channel, ...args);
+  }
+  for (const event of Object.keys(EVENTS) as EventName[]) {
+    bridge[subscriptionOf(event)] = (callback: (payload: unknown) => void) => wire.subscribe(event, callback);
+  }
+
+  const droppedPath = (file: File): string | null => {
+    try {
+      return wire.pathOf(file) || null;
+    } catch {
+      return null;
+    }
+  };
+
+  const special: Partial<Teko> = {
+    jukeboxRender: (id, lane = "now", most = 0) => wire.invoke("jukebox-render", id, lane, most),
+    replaysImport: (paths) => wire.invoke("replays-import", paths || null),
+    replaysShow: (file) => wire.invoke("replays-show", file || null),
+    async importDolphinSave(files) {
+      const paths = files ? files.map(droppedPath) : null;
+      if (paths?.includes(null)) throw new Error("Drop .gci files from your computer.");
+      return (await wire.invoke("import-dolphin-save", paths)) as Record<string, unknown>;
+    },
+    onJukeboxWindow: (callback) =>
+      wire.subscribe("jukebox-window", (payload) => {
+        const { open, snapshot } = payload as { open: boolean; snapshot: unknown };
+        callback(open, snapshot);
+      }),
+    droppedPath,
+    zoomFactor: wire.zoomFactor,
+  };
+  return { ...bridge, ...special } as Teko;
+}

@@ -1,0 +1,139 @@
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { open, rm } from "node:fs/promises";
+import { get as getHttp, type IncomingMessage } from "node:http";
+import { get as getHttps } from "node:https";
+import { pipeline } from "node:stream/promises";
+import { renameRetrying } from "./rename.ts";
+import { httpError, type RetryOptions, retrying } from "./retry.ts";
+
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+const MOST_REDIRECTS = 8;
+const SILENCE_MS = 30_000;
+
+type Progress = (percent: number | undefined) => void;
+
+export type DownloadOptions = Pick<RetryOptions, "wait" | "onRetry"> & {
+  algorithm?: "sha256" | "md5";
+  /** What is downloaded, as the messages name it. */
+  name?: string;
+  silenceMs?: number;
+};
+
+export async function hashFile(file: string): Promise<string> {
+  const hash = createHash("sha256");
+  await pipeline(createReadStream(file, { highWaterMark: 1 << 20 }), hash);
+  return hash.digest("hex");
+}
+
+/** Downloads a file, hashing it while it streams; it appears at `destination` only whole and verified. */
+export function fetchVerified(
+  address: string,
+  destination: string,
+  digest: string,
+  onProgress: Progress = () => {},
+  options: DownloadOptions = {},
+): Promise<string> {
+  const { wait, onRetry } = options;
+  return retrying(() => download(address, destination, digest, onProgress, options), { wait, onRetry });
+}
+
+async function download(
+  address: string,
+  destination: string,
+  digest: string,
+  onProgress: Progress,
+  { algorithm = "sha256", name = "build tool", silenceMs = SILENCE_MS }: DownloadOptions,
+): Promise<string> {
+  const title = name.charAt(0).toUpperCase() + name.slice(1);
+  const part = `${destination}.part`;
+  const answer = await request(new URL(address), title, silenceMs);
+  const total = Number(answer.headers["content-length"] ?? 0);
+  const hash = createHash(algorithm);
+  let received = 0;
+  let reported: number | undefined | null = null;
+
+  // An older part file would keep its own, perhaps wider, permissions.
+  await rm(part, { force: true });
+  const file = await open(part, "wx", 0o600);
+  try {
+    await pipeline(
+      answer,
+      async function* (body: AsyncIterable<Buffer>) {
+        for await (const chunk of body) {
+          hash.update(chunk);
+          received += chunk.length;
+          const percent = total ? Math.min(99, Math.floor((100 * received) / total)) : undefined;
+          if (percent !== reported) onProgress(percent);
+          reported = percent;
+          yield chunk;
+        }
+      },
+      file.createWriteStream(),
+    );
+  } catch (error) {
+    // A server that hangs up early is told by the byte count below, in words the player understands.
+    if (!answer.complete && (error as NodeJS.ErrnoException).code === "ECONNRESET" && total > received) {
+      await rm(part, { force: true });
+      throw stoppedError(name, received, total);
+    }
+    throw error;
+  } finally {
+    await file.close().catch(() => {});
+  }
+
+  if (total && received !== total) {
+    await rm(part, { force: true });
+    throw stoppedError(name, received, total);
+  }
+  if (hash.digest("hex") !== digest) {
+    await rm(part, { force: true });
+    throw new Error(
+      name === "build tool"
+        ? "Downloaded build tools failed their SHA-256 check."
+        : `The ${name} download failed its ${algorithm === "md5" ? "MD5" : "SHA-256"} check.`,
+    );
+  }
+  await renameRetrying(part, destination);
+  return destination;
+}
+
+const stoppedError = (name: string, received: number, total: number): Error =>
+  new Error(`The ${name} download stopped at ${received} of ${total} bytes.`);
+
+/** The answer that holds the file: redirects are followed here, and aren't tries. */
+async function request(address: URL, title: string, silenceMs: number): Promise<IncomingMessage> {
+  let at = address;
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
+    const answer = await ask(at, title, silenceMs);
+    const status = answer.statusCode ?? 0;
+    if (status === 200) return answer;
+    answer.resume();
+    const next = answer.headers.location;
+    if (!REDIRECTS.has(status) || !next)
+      throw httpError(`${title} download returned HTTP ${status}.`, status);
+    at = new URL(next, at);
+  }
+  throw Object.assign(new Error("Too many download redirects."), { permanent: true });
+}
+
+function ask(address: URL, title: string, silenceMs: number): Promise<IncomingMessage> {
+  return new Promise((answered, failed) => {
+    let answer: IncomingMessage | undefined;
+    const headers = { "User-Agent": "teko-launcher-build-tools" };
+    const call = getFrom(address)(address, { headers }, (incoming) => {
+      answer = incoming;
+      answered(incoming);
+    });
+    call.on("error", failed);
+    // Ending the request alone would tell the reader only of a lost connection, not of the silence.
+    call.setTimeout(silenceMs, () => (answer ?? call).destroy(new Error(`${title} download timed out.`)));
+  });
+}
+
+/** Plain HTTP is for a server on this very computer only, as the generated world has one. */
+function getFrom({ protocol, hostname }: URL): typeof getHttps {
+  if (protocol === "https:") return getHttps;
+  if (protocol === "http:" && ["127.0.0.1", "localhost", "[::1]"].includes(hostname)) return getHttp;
+  throw Object.assign(new Error("Downloads need an https:// address."), { permanent: true });
+}

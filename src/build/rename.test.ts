@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { renameRetrying } from "./rename.ts";
+
+const busy = (code: string) => Object.assign(new Error(`${code}: busy`), { code });
+
+function renaming(to: string, failures: Error[], platform: NodeJS.Platform = "win32") {
+  const waits: number[] = [];
+  const left = [...failures];
+  const move = async () => {
+    const error = left.shift();
+    if (error) throw error;
+  };
+  const wait = async (ms: number) => {
+    waits.push(ms);
+  };
+  return { waits, done: renameRetrying("C:\\Games\\new.tmp", to, { platform, move, wait }) };
+}
+
+test("a file that Windows keeps busy is waited for, ever longer up to two seconds", async () => {
+  const { waits, done } = renaming("C:\\Games\\new", Array(9).fill(busy("EBUSY")));
+  await done;
+  expect(waits).toEqual([250, 500, 750, 1000, 1250, 1500, 1750, 2000, 2000]);
+});
+
+test("after 40 tries the message says what keeps the file and what to do", async () => {
+  const always = Array(40).fill(busy("EPERM"));
+  await expect(renaming("C:\\Games\\new", always).done).rejects.toMatchObject({
+    code: "EPERM",
+    message:
+      "Windows kept new.tmp in use, so it couldn't be moved into place (EPERM). Antivirus scanning new files usually causes this: try again, or exclude C:\\Games from scanning. (EPERM: busy)",
+  });
+  await expect(renaming("C:\\ann\\onedrive - Work\\new", always).done).rejects.toThrow("pause OneDrive");
+});
+
+test("elsewhere, and for other failures, the first failure stands", async () => {
+  await expect(renaming("/games/new", [busy("EBUSY")], "linux").done).rejects.toThrow("EBUSY: busy");
+  await expect(renaming("C:\\new", [busy("ENOENT")]).done).rejects.toThrow("ENOENT: busy");
+});

@@ -66,10 +66,10 @@ export function latin1(bytes: Uint8Array, from: number, to: number): string {
   return text;
 }
 
-/** Latin-1 text up to its zero byte; empty where it starts outside the bytes or no zero byte follows. */
-export function zeroEnded(bytes: Uint8Array, at: number): string {
-  const end = at >= 0 && at < bytes.length ? bytes.indexOf(0, at) : -1;
-  return end < 0 ? "" : latin1(bytes, at, end);
+/** Latin-1 text up to its zero byte; empty where it starts outside the bytes or no zero byte ends it within `most`. */
+export function zeroEnded(bytes: Uint8Array, at: number, most = 4096): string {
+  const end = at >= 0 && at < bytes.length ? bytes.subarray(at, at + most + 1).indexOf(0) : -1;
+  return end < 0 ? "" : latin1(bytes, at, at + end);
 }
 
 /** Whether the letters of `mark` (Latin-1) stand at `at`. */

@@ -1,0 +1,26 @@
+/** The one place where the disc reader touches the file system: small reads of a file that is never written. */
+import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+
+export type ImageFile = {
+  size: number;
+  /** Fills `target` from `offset` on and says how many bytes there were. */
+  fill(target: Uint8Array, offset: number): number;
+  close(): void;
+};
+
+export function openImageFile(path: string): ImageFile {
+  const handle = openSync(path, "r");
+  return {
+    size: fstatSync(handle).size,
+    fill(target, offset) {
+      let done = 0;
+      while (done < target.length) {
+        const read = readSync(handle, target, done, target.length - done, offset + done);
+        if (!read) break;
+        done += read;
+      }
+      return done;
+    },
+    close: () => closeSync(handle),
+  };
+}

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { isRecord, recordOf } from "../rules/values.ts";
 import type { ChosenSource } from "./releases.ts";
 
 /** What the launcher adds to a game; the feature map the page gets keeps this order. */
@@ -215,13 +216,10 @@ export type FieldOptions = {
   readSource?: (saved: unknown, id: GameId) => ChosenSource | null;
 };
 
-type Saved = Readonly<Record<string, unknown>>;
-const isRecord = (value: unknown): value is Saved =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const text = (value: unknown): string | null => (typeof value === "string" ? value : null);
 
 export function readFields(saved: unknown, id: GameId, options: FieldOptions): GameFields {
-  const from = isRecord(saved) ? saved : {};
+  const from = recordOf(saved);
   const previous = from.previousInstall;
   return {
     repo: text(from.repo) ?? options.defaultRepo(id),
@@ -242,8 +240,8 @@ export function pickFields(record: Partial<GameFields>): StoredFields {
 }
 
 export function loadGames(saved: unknown, options: FieldOptions): GamesRecord {
-  const from = isRecord(saved) ? saved : {};
-  const others = isRecord(from.games) ? from.games : {};
+  const from = recordOf(saved);
+  const others = recordOf(from.games);
   const game = normalizeId(from.game);
   const read = (id: GameId) => readFields(id === DEFAULT ? from : others[id], id, options);
   const games: Record<GameId, GameFields> = { colosseum: read("colosseum"), xd: read("xd") };

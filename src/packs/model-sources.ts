@@ -1,0 +1,18 @@
+import { type AnyRecord, oneOf } from "../rules/values.ts";
+
+/** Where Pokémon models come from: the game, a Battle Revolution disc or a 3DS ROM. */
+export type ModelSources = {
+  ownModels: "original" | "pbr" | "3ds";
+  gen4Models: "auto" | "pbr" | "3ds" | "substitute";
+  laterModels: "3ds" | "substitute";
+};
+
+export function normalize(input: AnyRecord): ModelSources {
+  // Older launchers had one switch, for Battle Revolution's models everywhere.
+  const own = input.pbrReplaceAll === true ? "pbr" : "original";
+  return {
+    ownModels: oneOf(["original", "pbr", "3ds"], input.ownModels, own),
+    gen4Models: oneOf(["auto", "pbr", "3ds", "substitute"], input.gen4Models, "auto"),
+    laterModels: oneOf(["3ds", "substitute"], input.laterModels, "3ds"),
+  };
+}

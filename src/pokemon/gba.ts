@@ -1,0 +1,31 @@
+import { join, parse } from "node:path";
+import { recordOf } from "../rules/values.ts";
+
+/** The controller sockets that can hold a Game Boy Advance; the first is the player's controller. */
+export const SOCKETS = ["2", "3", "4"] as const;
+export type Socket = (typeof SOCKETS)[number];
+
+/** The player's own files for the link: every socket here has a save, and perhaps the Game Pak it belongs to. */
+export type GbaLinkFiles = { bios: string; sockets: Partial<Record<Socket, { save: string; rom: string }>> };
+
+/** Where emulators keep a Game Pak's save. */
+export function defaultSave(rom: string): string {
+  const { dir, name } = parse(rom);
+  return join(dir, `${name}.sav`);
+}
+
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+
+export function normalize(input: unknown): GbaLinkFiles {
+  const saved = recordOf(input);
+  const entries = recordOf(saved.sockets);
+  const sockets: GbaLinkFiles["sockets"] = {};
+  for (const socket of SOCKETS) {
+    const entry = recordOf(entries[socket]);
+    const rom = text(entry.rom);
+    // Preferences from before sockets had saves named only the Game Pak.
+    const save = text(entry.save) || (rom && defaultSave(rom));
+    if (save) sockets[socket] = { save, rom };
+  }
+  return { bios: text(saved.bios), sockets };
+}

@@ -1,0 +1,61 @@
+import { changesFrom, choose, get, type MechanicChanges, preset } from "./mechanics.ts";
+import { type AnyRecord, isRecord, numberOf } from "./values.ts";
+
+/** Colosseum's own battle rules and level-up moves. */
+export const COLOSSEUM_RULES = 3;
+
+export type GenerationData = { generation: number; hasSpecies: boolean };
+
+/** The later generations whose rules, moves and Pokémon the launcher can add to the game. */
+export const LATER_GENERATIONS: readonly GenerationData[] = [
+  { generation: 4, hasSpecies: true },
+  { generation: 6, hasSpecies: true },
+  { generation: 7, hasSpecies: true },
+];
+
+export type GenerationRules = {
+  battleRules: number;
+  /** The generations whose Pokémon are added, ascending. */
+  generationPokemon: number[];
+  /** The mechanics that are on. */
+  mechanics: string[];
+  /** How they differ from the preset of the rules. */
+  mechanicChanges: MechanicChanges;
+  /** The generation whose level-up moves the game's own Pokémon learn. */
+  learnsets: "auto" | number;
+  fairyType: boolean;
+};
+
+/** The later generations' settings as every reader sees them, whatever was saved or sent. */
+export function normalize(
+  input: AnyRecord,
+  later: readonly GenerationData[] = LATER_GENERATIONS,
+): GenerationRules {
+  const known = later.map(({ generation }) => generation);
+  const withSpecies = later.filter(({ hasSpecies }) => hasSpecies).map(({ generation }) => generation);
+
+  const asked = numberOf(input.battleRules);
+  const battleRules = known.includes(asked) ? asked : COLOSSEUM_RULES;
+
+  const list = Array.isArray(input.generationPokemon) ? input.generationPokemon.map(numberOf) : [];
+  const generationPokemon = withSpecies
+    .filter((generation) => list.includes(generation))
+    .sort((a, b) => a - b);
+
+  const saved = Object.entries(isRecord(input.mechanicChanges) ? input.mechanicChanges : {});
+  const changes = new Map(saved.filter(([id, on]) => get(id) && typeof on === "boolean"));
+  // The Fairy switch is older than the list of mechanics; turned off, it never took the type from rules that have it.
+  if (input.fairyType === true && !changes.has("gen6Types") && !preset(battleRules).includes("gen6Types"))
+    changes.set("gen6Types", true);
+  const mechanics = choose(battleRules, Object.fromEntries(changes));
+
+  const learnsets = numberOf(input.learnsets);
+  return {
+    battleRules,
+    generationPokemon,
+    mechanics,
+    mechanicChanges: changesFrom(battleRules, mechanics),
+    learnsets: [COLOSSEUM_RULES, ...known].includes(learnsets) ? learnsets : "auto",
+    fairyType: mechanics.includes("gen6Types"),
+  };
+}

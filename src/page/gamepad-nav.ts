@@ -1,0 +1,249 @@
+import { nextInDirection } from "./gamepad-direction.ts";
+import {
+  combobox,
+  cycle,
+  endTyping,
+  hold,
+  isHeld,
+  isTyping,
+  listed,
+  pressKey,
+  release,
+  slide,
+  startTyping,
+  type TextField,
+} from "./gamepad-fields.ts";
+import {
+  createRepeater,
+  createRestGate,
+  type Direction,
+  heldInputs,
+  type Input,
+  isDirection,
+  nintendoLetters,
+  type Pad,
+  scrollAxis,
+} from "./gamepad-input.ts";
+
+const FOCUSABLE =
+  'button, select, input:not([type="hidden"]), textarea, summary, a[href], [tabindex]:not([tabindex="-1"])';
+const OWN_CONTROL = "button, select, input, textarea, summary, a";
+
+export type NavigationOptions = {
+  document: Document;
+  window: Window;
+  /** A selector of rows that stand for the control inside them. */
+  regions?: string;
+  defaultFocus?: () => (Element | null | undefined)[];
+  paused?: () => boolean;
+  letters?: (pad: Pad) => boolean;
+  actions?: Partial<Record<Input, () => void>>;
+};
+
+const isRange = (element: unknown): element is HTMLInputElement =>
+  element instanceof HTMLInputElement && element.type === "range";
+
+const usable = (element: Element): boolean =>
+  !element.matches(":disabled") &&
+  !element.closest("[inert]") &&
+  element.checkVisibility({ visibilityProperty: true });
+
+function scrollable(element: Element): boolean {
+  if (element.scrollHeight <= element.clientHeight + 1) return false;
+  return /^(auto|scroll)$/.test(getComputedStyle(element).overflowY);
+}
+
+/** The scrolling part of the page that holds an element, short of the scope. */
+function scrollerOf(element: Element | null, scope: Element): Element | null {
+  let at = element;
+  while (at && at !== scope && !scrollable(at)) at = at.parentElement;
+  return at === scope ? null : at;
+}
+
+/**
+ * Each control's region. A row stands for its own control; another one within the row, such as the
+ * More of a long description, stands for itself, or it could never be reached.
+ */
+function regionsOf(candidates: readonly HTMLElement[], selector: string): Map<Element, Element> {
+  const owners = new Map<Element, Element>();
+  const rows = candidates.map((candidate) => (selector ? candidate.closest(selector) : null));
+  candidates.forEach((candidate, index) => {
+    const row = rows[index];
+    if (!row) return;
+    const owner = owners.get(row);
+    if (!owner || (!owner.matches(OWN_CONTROL) && candidate.matches(OWN_CONTROL))) owners.set(row, candidate);
+  });
+  return new Map(
+    candidates.map((candidate, index) => {
+      const row = rows[index];
+      return [candidate, row && owners.get(row) === candidate ? row : candidate];
+    }),
+  );
+}
+
+/** Lets a game controller reach and operate every control of the page. */
+export function start(options: NavigationOptions): void {
+  const {
+    document,
+    window,
+    regions = "",
+    defaultFocus,
+    paused,
+    letters = nintendoLetters,
+    actions,
+  } = options;
+  const { body } = document;
+  const gate = createRestGate();
+  const repeat = createRepeater();
+  /** The list field whose open list the directions move through. */
+  let choosing: TextField | null = null;
+  let waiting = false;
+  let lastFrame = 0;
+
+  const scope = (): Element =>
+    [...document.querySelectorAll(":popover-open")].at(-1) ??
+    [...document.querySelectorAll("dialog[open]")].at(-1) ??
+    body;
+  const candidatesNow = (): HTMLElement[] =>
+    [...scope().querySelectorAll<HTMLElement>(FOCUSABLE)].filter(usable);
+
+  function focus(element: HTMLElement, region: Element = element): void {
+    hold(element);
+    element.focus({ preventScroll: true });
+    region.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }
+
+  function focusDefault(candidates: readonly HTMLElement[]): void {
+    const preferred = defaultFocus?.().find((element) => candidates.includes(element as HTMLElement));
+    const target = (preferred as HTMLElement | undefined) ?? candidates[0];
+    if (target) focus(target, regionsOf(candidates, regions).get(target));
+  }
+
+  function move(from: HTMLElement, candidates: readonly HTMLElement[], direction: Direction): void {
+    const regionOf = regionsOf(candidates, regions);
+    const start = regionOf.get(from) ?? from;
+    const area = scope();
+    const ownScroller = scrollerOf(from, area);
+    // What is scrolled out of view elsewhere lies behind something else, not in this direction.
+    const inSight = (region: Element): boolean => {
+      const scroller = scrollerOf(region.parentElement, area);
+      if (!scroller || scroller === ownScroller) return true;
+      const [box, view] = [region.getBoundingClientRect(), scroller.getBoundingClientRect()];
+      return box.bottom > view.top && box.top < view.bottom && box.right > view.left && box.left < view.right;
+    };
+    const others = candidates.filter((candidate) => {
+      const region = regionOf.get(candidate) ?? candidate;
+      return region !== start && inSight(region);
+    });
+    const rectangles = others.map((other) => (regionOf.get(other) ?? other).getBoundingClientRect());
+    const next = others[nextInDirection(start.getBoundingClientRect(), rectangles, direction)];
+    if (next) focus(next, regionOf.get(next));
+  }
+
+  function chooseInList(field: TextField, input: Input): boolean {
+    if (input === "up" || input === "down") {
+      pressKey(field, input === "up" ? "ArrowUp" : "ArrowDown");
+      return true;
+    }
+    if (input !== "confirm" && input !== "back") return false;
+    choosing = null;
+    pressKey(field, input === "confirm" ? "Enter" : "Escape");
+    // Picking may have redrawn the field: the player goes on from the one in its place.
+    const label = field.getAttribute("aria-label");
+    const candidates = candidatesNow();
+    const target = field.isConnected
+      ? candidates.find((candidate) => candidate === field)
+      : label && candidates.find((candidate) => candidate.getAttribute("aria-label") === label);
+    if (target && target !== document.activeElement) focus(target);
+    return true;
+  }
+
+  function confirm(control: HTMLElement): void {
+    if (control instanceof HTMLSelectElement) cycle(control, 1);
+    else if (combobox(control) && isHeld(control)) {
+      if (!listed(control)) pressKey(control, "ArrowDown");
+      if (listed(control)) choosing = control;
+    } else if (isHeld(control)) startTyping(control);
+    else control.click();
+  }
+
+  function operate(control: HTMLElement | undefined, candidates: readonly HTMLElement[], input: Input): void {
+    if (choosing && (control !== choosing || !listed(choosing))) choosing = null;
+    if (choosing && chooseInList(choosing, input)) return;
+    if (isTyping(control) && (input === "back" || isDirection(input))) {
+      // The directions pick keys on the on-screen keyboard, and the page sees those presses too.
+      if (input === "back") endTyping(control);
+    } else if (isRange(control) && (input === "left" || input === "right")) {
+      slide(control, input === "right" ? 1 : -1);
+    } else if (control && isDirection(input)) {
+      move(control, candidates, input);
+    } else if (control && input === "confirm") {
+      confirm(control);
+    } else if (control instanceof HTMLSelectElement && input === "alternate") {
+      cycle(control, -1);
+    } else if (combobox(control) && input === "alternate") {
+      startTyping(control);
+    } else {
+      actions?.[input]?.();
+    }
+  }
+
+  function handle(input: Input): void {
+    body.classList.add("gamepad-active");
+    const candidates = candidatesNow();
+    const control = candidates.find((candidate) => candidate === document.activeElement);
+    if (!control && (isDirection(input) || input === "confirm")) {
+      focusDefault(candidates);
+      return;
+    }
+    operate(control, candidates, input);
+    // The action may have hidden the control that had the focus.
+    const left = candidatesNow();
+    if (!left.some((candidate) => candidate === document.activeElement)) focusDefault(left);
+  }
+
+  function scrollBy(pixels: number): void {
+    const area = scope();
+    const scroller =
+      scrollerOf(document.activeElement, area) ?? [...area.querySelectorAll("*")].find(scrollable);
+    if (scroller) scroller.scrollTop += pixels;
+  }
+
+  function loop(now: number): void {
+    waiting = false;
+    const pads = gate(window.navigator.getGamepads?.() ?? []);
+    if (!pads.some((pad) => pad?.connected)) return;
+    const quiet = !document.hasFocus() || Boolean(paused?.());
+    for (const input of repeat(heldInputs(pads, 0.5, letters), now, quiet)) handle(input);
+    const axis = quiet ? 0 : scrollAxis(pads);
+    if (axis) scrollBy(axis * Math.min(50, now - lastFrame) * 0.9);
+    lastFrame = now;
+    wake();
+  }
+  function wake(): void {
+    if (!waiting) window.requestAnimationFrame(loop);
+    waiting = true;
+  }
+
+  document.addEventListener(
+    "focus",
+    ({ target }) => {
+      if (body.classList.contains("gamepad-active")) hold(target);
+    },
+    true,
+  );
+  document.addEventListener(
+    "pointerdown",
+    ({ target }) => {
+      body.classList.remove("gamepad-active");
+      if (target === choosing) choosing = null;
+      release(target);
+    },
+    true,
+  );
+  document.addEventListener("mousemove", ({ movementX, movementY }) => {
+    if (movementX || movementY) body.classList.remove("gamepad-active");
+  });
+  window.addEventListener("gamepadconnected", wake);
+  wake();
+}

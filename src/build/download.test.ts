@@ -37,7 +37,7 @@ test("a download follows redirects, reports each percent once and appears whole,
   server.serve("/moved", { body: BODY });
   const percents: number[] = [];
   const file = await fetch({ redirect: "/moved" }, {}, percents);
-  expect(readFileSync(file)).toEqual(BODY);
+  expect(readFileSync(file).equals(BODY)).toBe(true);
   expect(await hashFile(file)).toBe(DIGEST);
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readdirSync(folder)).toEqual(["tools.tar.gz"]);
@@ -54,7 +54,7 @@ test("without a length the progress is unknown", async () => {
 
 test("a broken, a changed and a silent download each start again from the beginning", async () => {
   const file = await fetch([{ body: BODY, breakAfter: 5000 }, { body: "other" }, { body: BODY }]);
-  expect(readFileSync(file)).toEqual(BODY);
+  expect(readFileSync(file).equals(BODY)).toBe(true);
   expect(waits).toEqual([2000, 4000]);
   await fetch([{ body: BODY, stallAfter: 5000 }, { body: BODY }], { silenceMs: 100 }, [], "/silent");
   expect(waits).toHaveLength(3);

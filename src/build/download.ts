@@ -10,6 +10,8 @@ import { httpError, type RetryOptions, retrying } from "./retry.ts";
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const MOST_REDIRECTS = 8;
 const SILENCE_MS = 30_000;
+/** What the network hands over is small; gathered, it costs far fewer writes. */
+const WRITE_BYTES = 1 << 20;
 
 type Progress = (percent: number | undefined) => void;
 
@@ -57,34 +59,32 @@ async function download(
   await rm(part, { force: true });
   const file = await open(part, "wx", 0o600);
   try {
-    await pipeline(
-      answer,
-      async function* (body: AsyncIterable<Buffer>) {
-        for await (const chunk of body) {
-          hash.update(chunk);
-          received += chunk.length;
-          const percent = total ? Math.min(99, Math.floor((100 * received) / total)) : undefined;
-          if (percent !== reported) onProgress(percent);
-          reported = percent;
-          yield chunk;
-        }
-      },
-      file.createWriteStream(),
-    );
-  } catch (error) {
-    // A server that hangs up early is told by the byte count below, in words the player understands.
-    if (!answer.complete && (error as NodeJS.ErrnoException).code === "ECONNRESET" && total > received) {
-      await rm(part, { force: true });
-      throw stoppedError(name, received, total);
+    let waiting: Buffer[] = [];
+    let held = 0;
+    for await (const chunk of answer as AsyncIterable<Buffer>) {
+      hash.update(chunk);
+      received += chunk.length;
+      const percent = total ? Math.min(99, Math.floor((100 * received) / total)) : undefined;
+      if (percent !== reported) onProgress(percent);
+      reported = percent;
+      waiting.push(chunk);
+      held += chunk.length;
+      if (held < WRITE_BYTES) continue;
+      await file.writeFile(Buffer.concat(waiting));
+      waiting = [];
+      held = 0;
     }
-    throw error;
+    await file.writeFile(Buffer.concat(waiting));
+  } catch (error) {
+    // A server that hangs up early is told by the byte count, in words the player understands.
+    if ((error as NodeJS.ErrnoException).code !== "ECONNRESET" || received >= total) throw error;
   } finally {
-    await file.close().catch(() => {});
+    await file.close();
   }
 
   if (total && received !== total) {
     await rm(part, { force: true });
-    throw stoppedError(name, received, total);
+    throw new Error(`The ${name} download stopped at ${received} of ${total} bytes.`);
   }
   if (hash.digest("hex") !== digest) {
     await rm(part, { force: true });
@@ -97,9 +97,6 @@ async function download(
   await renameRetrying(part, destination);
   return destination;
 }
-
-const stoppedError = (name: string, received: number, total: number): Error =>
-  new Error(`The ${name} download stopped at ${received} of ${total} bytes.`);
 
 /** The answer that holds the file: redirects are followed here, and aren't tries. */
 async function request(address: URL, title: string, silenceMs: number): Promise<IncomingMessage> {
@@ -123,6 +120,8 @@ function ask(address: URL, title: string, silenceMs: number): Promise<IncomingMe
     const headers = { "User-Agent": "teko-launcher-build-tools" };
     const call = getFrom(address)(address, { headers }, (incoming) => {
       answer = incoming;
+      // The reader meets the error too, even when it comes before the reading starts.
+      incoming.on("error", () => {});
       answered(incoming);
     });
     call.on("error", failed);

@@ -1,0 +1,23 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { get } from "./games.ts";
+
+/** Where a checkout of the port keeps what it is built from; only an older port has its renderer apart. */
+export function dependencyPaths(root: string, game?: unknown): { decomp: string; renderer: string } {
+  return {
+    decomp: join(root, "deps", get(game).decompFolder),
+    renderer: join(root, "deps", "zrn-pc-port"),
+  };
+}
+
+/** Whether a folder is a checkout of the port for this game. */
+export function isPort(root: string | null | undefined, game?: unknown): boolean {
+  if (!root) return false;
+  const needed = [
+    join(root, "build.sh"),
+    join(root, "run.sh"),
+    join(root, "tools", "befix.py"),
+    join(dependencyPaths(root, game).decomp, "configure.py"),
+  ];
+  return needed.every((file) => existsSync(file));
+}

@@ -25,6 +25,7 @@ function folder(name: keyof Folders): string {
   return path;
 }
 
+export const hasDataFolder = (): boolean => Boolean(folders.data);
 export const dataFolder = (): string => folder("data");
 export const downloadsFolder = (): string => folder("downloads");
 

@@ -1,0 +1,221 @@
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import { accessSync, constants, existsSync } from "node:fs";
+import type { ActivityEntry, OutputStream } from "./activity-log.ts";
+import {
+  exitDescription,
+  failureMessage,
+  gameStopReason,
+  inspectProgram,
+  spawnDetails,
+  spawnFailed,
+  spawnFailureMessage,
+  taskEnvironment,
+} from "./exit-explanations.ts";
+import { completeOutput, log, logOutput } from "./log.ts";
+import { observeProcess } from "./process-output.ts";
+import { createActivityReader } from "./progress.ts";
+import { withoutLogin } from "./redact.ts";
+import { asError, type TaskError } from "./task-error.ts";
+import { hooks } from "./task-hooks.ts";
+import { isQuitting, pushActivity, slots } from "./task-slots.ts";
+
+/** Every program the launcher starts for the player runs here: logged, explained, and one at a time. */
+
+export type LaunchResult = { ok: true; softReset?: true };
+export type LaunchOptions = { cwd?: string; env?: NodeJS.ProcessEnv };
+
+/** The game's exit code for the console's reset, B+X+START. */
+export const SOFT_RESET_EXIT = 75;
+
+const PRESENCE = "[presence] ";
+const RECENT_LINES = 80;
+const MOST_CRASH_SITES = 500;
+
+function refuseWhenQuitting(): void {
+  if (isQuitting()) throw new Error("The launcher is closing.");
+}
+
+/** Logs a failure, once for all its ways up. */
+function logged(thrown: unknown): TaskError {
+  const error = asError(thrown);
+  log(`✕ ${error.message}`);
+  error.activityLogged = true;
+  return error;
+}
+
+/** The error to show when the game did not start at all. */
+export function explainSpawnFailure(error: TaskError, command: string, cwd?: string): TaskError {
+  const start = { command, cwd, found: inspectProgram(command), folderFound: !cwd || existsSync(cwd) };
+  log(spawnDetails(error, start));
+  const { code, errno, syscall, path = command } = error;
+  return Object.assign(new Error(spawnFailureMessage(error, start)), {
+    code,
+    errno,
+    syscall,
+    path,
+    spawnFailed: true,
+  });
+}
+
+function startGame(command: string, args: readonly string[], options: SpawnOptions): ChildProcess {
+  if (process.platform === "win32") return spawn(command, args, { ...options, detached: true });
+  const start = { ...options, detached: true };
+  const found = inspectProgram(command);
+  if (found.size === 0) {
+    // The system would run an emptied file as a script that does nothing, and call it a success.
+    const syscall = `spawn ${command}`;
+    throw Object.assign(new Error(`${syscall} ENOEXEC`), { code: "ENOEXEC", syscall, path: command });
+  }
+  try {
+    accessSync(command, constants.X_OK);
+    if (options.cwd) accessSync(options.cwd, constants.X_OK);
+    if (!found.isFile) throw new Error("not a file");
+  } catch {
+    // Started directly, it fails with the system's own reason.
+    return spawn(command, args, start);
+  }
+  // The game plays on when the launcher quits. Its output pipes then break, and the next line it
+  // prints would kill it with SIGPIPE, with hours of play unsaved. `exec` keeps the process id.
+  return spawn("/bin/sh", ["-c", 'trap "" PIPE; exec "$0" "$@"', command, ...args], start);
+}
+
+function start(
+  command: string,
+  args: readonly string[],
+  { cwd, env = process.env }: LaunchOptions,
+  isGame: boolean,
+): ChildProcess {
+  const options: SpawnOptions = {
+    cwd,
+    // On Windows Python tools would otherwise write in the system's code page.
+    env: {
+      ...(isGame ? env : taskEnvironment(env)),
+      PYTHONUNBUFFERED: "1",
+      PYTHONUTF8: "1",
+      PYTHONIOENCODING: "utf-8",
+    },
+    stdio: ["ignore", "pipe", "pipe"],
+  };
+  if (isGame) return startGame(command, args, options);
+  return spawn(command, args, { ...options, detached: process.platform !== "win32", windowsHide: true });
+}
+
+/** What is gathered from a child's complete lines while it runs. */
+function createOutputRecord(isGame: boolean) {
+  const recent: string[] = [];
+  const crashSites = new Set<string>();
+  let stopReason = "";
+  return {
+    recent,
+    crashSites,
+    stopReason: () => stopReason,
+    add(text: string): void {
+      recent.push(text);
+      if (recent.length > RECENT_LINES) recent.shift();
+      if (isGame) {
+        stopReason ||= gameStopReason(text);
+      } else if (crashSites.size < MOST_CRASH_SITES) {
+        const site = hooks.compilerCrashSite?.(text);
+        if (site) crashSites.add(site);
+      }
+    },
+  };
+}
+
+/** Runs a program as the one child the player sees and can stop. */
+export async function launch(
+  command: string,
+  args: readonly string[],
+  options: LaunchOptions = {},
+  label = "Task",
+  isGame = false,
+): Promise<LaunchResult> {
+  if (slots.active) throw new Error(`Wait for ${slots.active.label} to finish, or stop it first.`);
+  refuseWhenQuitting();
+  log(`▶ ${label}`);
+  try {
+    const child = start(command, args, options, isGame);
+    const detail = label.includes("build tools") ? "Downloading and preparing tools…" : "Starting…";
+    slots.active = { label, child, detail, percent: null, startedAt: Date.now(), game: isGame };
+    pushActivity();
+
+    const record = createOutputRecord(isGame);
+    const readActivity = createActivityReader();
+    const fromGame = (stream: OutputStream) => isGame && stream === "stdout";
+
+    const { code, signal, error } = await observeProcess(child, {
+      output(text, stream, entry) {
+        // It may become a presence line, which is not for the player.
+        const held = fromGame(stream) && !entry && (text.startsWith(PRESENCE) || PRESENCE.startsWith(text));
+        return held ? undefined : logOutput(text, stream, entry);
+      },
+      line(text, stream, entry) {
+        if (fromGame(stream) && text.startsWith(PRESENCE)) {
+          hooks.onPresence?.(text);
+          return;
+        }
+        completeOutput(text, stream, entry ?? logOutput(text, stream));
+        if (!text) return;
+        record.add(text);
+        if (isGame) return;
+        const progress = readActivity(text);
+        if (progress && slots.active?.child === child) {
+          Object.assign(slots.active, progress);
+          pushActivity();
+        }
+      },
+    });
+
+    slots.active = null;
+    pushActivity();
+    if (error) throw error;
+    if (isGame && code === SOFT_RESET_EXIT && !signal) {
+      log("Soft reset (B+X+START): starting the game again.");
+      return { ok: true, softReset: true };
+    }
+    if (code !== 0 || signal) {
+      const ended = { game: isGame, stopReason: record.stopReason() };
+      const failure = new Error(failureMessage(label, { code, signal }, record.recent, ended));
+      const sites = record.crashSites.size ? { crashSites: [...record.crashSites] } : {};
+      throw Object.assign(failure, { exitCode: code, output: [...record.recent], ...sites });
+    }
+    log(`✓ ${label} finished`);
+    return { ok: true };
+  } catch (thrown) {
+    const error = asError(thrown);
+    throw logged(isGame && spawnFailed(error) ? explainSpawnFailure(error, command, options.cwd) : error);
+  }
+}
+
+/** Runs a short side command beside the child and answers what it printed. */
+export async function capture(
+  command: string,
+  args: readonly string[],
+  cwd?: string,
+  env: NodeJS.ProcessEnv = process.env,
+): Promise<string> {
+  refuseWhenQuitting();
+  log(`▶ ${withoutLogin([command, ...args].join(" "))}`);
+  try {
+    const child = spawn(command, args, {
+      cwd,
+      env: taskEnvironment(env),
+      stdio: ["ignore", "pipe", "pipe"],
+      windowsHide: true,
+    });
+    const { code, signal, error, stdout, stderr } = await observeProcess(child, {
+      output: (text: string, stream: OutputStream, entry?: ActivityEntry) => logOutput(text, stream, entry),
+      line: completeOutput,
+      capture: true,
+    });
+    if (error) throw error;
+    if (code !== 0 || signal) {
+      const ended = exitDescription(command, code, signal);
+      const said = withoutLogin(stderr.trim());
+      throw new Error(said ? `${ended}: ${said}` : ended);
+    }
+    return stdout.trim();
+  } catch (thrown) {
+    throw logged(thrown);
+  }
+}

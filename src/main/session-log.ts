@@ -1,0 +1,66 @@
+import {
+  appendFileSync,
+  copyFileSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  writeSync,
+} from "node:fs";
+import { join } from "node:path";
+import { type ActivityEntry, type ActivityStream, formatEntry } from "./activity-log.ts";
+
+export type SessionLog = ReturnType<typeof createSessionLog>;
+
+const lines = (entries: readonly ActivityEntry[]): string =>
+  entries.map((entry) => `${formatEntry(entry)}\n`).join("");
+
+/** The whole session on disk, so that a long build never pushes out what was said before it. */
+export function createSessionLog(directory: string, onError: (error: Error) => void) {
+  let path = "";
+  let handle: number | null = null;
+  let failed = false;
+
+  /** Kept open: a build prints a hundred thousand lines, and each is on disk before the next. */
+  function opened(): number {
+    if (handle !== null) return handle;
+    const folder = join(directory, "logs");
+    const time = new Date().toISOString().replace(/[:.]/g, "-");
+    path ||= join(folder, `activity-${time}-${process.pid}.log`);
+    mkdirSync(folder, { recursive: true });
+    handle = openSync(path, "a", 0o600);
+    return handle;
+  }
+
+  function attempt(work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      failed = true;
+      onError(error as Error);
+    }
+  }
+
+  function file(done = "read"): string {
+    if (failed) throw new Error(`The session log could not be ${done}. See the activity log.`);
+    opened();
+    return path;
+  }
+
+  return {
+    reset(): void {
+      failed = false;
+      attempt(() => ftruncateSync(opened()));
+    },
+    write(text: string, stream: ActivityStream): void {
+      if (!failed) attempt(() => writeSync(opened(), `${formatEntry({ stream, text })}\n`));
+    },
+    read: (partial: readonly ActivityEntry[] = []): string =>
+      readFileSync(file("copied"), "utf8") + lines(partial),
+    file: (): string => file(),
+    save(destination: string, partial: readonly ActivityEntry[] = []): void {
+      copyFileSync(file("saved"), destination);
+      appendFileSync(destination, lines(partial));
+    },
+  };
+}

@@ -1,0 +1,24 @@
+/** What the main process notes on an error on its way to the player. Nothing of it crosses the bridge. */
+export type TaskError = Error & {
+  /** The activity log has told it already. */
+  activityLogged?: boolean;
+  exitCode?: number | null;
+  /** The last lines the failed program printed. */
+  output?: string[];
+  /** Where the compiler itself broke down: "file:line:column". */
+  crashSites?: string[];
+  spawnFailed?: boolean;
+  gameCrash?: boolean;
+  crashReport?: string;
+  /** The player fixes this one without the developers' help. */
+  noReport?: boolean;
+  /** The message already says what to do about a known cause. */
+  buildHint?: string;
+  code?: string;
+  errno?: number;
+  syscall?: string;
+  path?: string;
+};
+
+export const asError = (thrown: unknown): TaskError =>
+  thrown instanceof Error ? thrown : new Error(String(thrown));

@@ -1,0 +1,24 @@
+import type { TaskError } from "./task-error.ts";
+
+/** What the gate and the runner ask of subsystems above them, set at start-up. */
+type TaskHooks = {
+  /** A clearer error for a failure whose cause the build tools know, or nothing. */
+  hintedError(
+    error: TaskError,
+    folders: { dataFolder: string; gameFolder: string },
+  ): TaskError | null | Promise<TaskError | null>;
+  /** The place "file:line:column" of a line in which the compiler says that it broke down itself. */
+  compilerCrashSite(line: string): string | null | undefined;
+  /** Has the background removal of old game versions end after the file it is on; waits until it has. */
+  endOldVersionRemoval(): Promise<void>;
+  /** Pushes the Online page's state: a task can install the game that rooms depend on. */
+  broadcastOnline(): void;
+  /** Takes the game's complete presence lines while a play shows itself on Discord. */
+  onPresence(line: string): void;
+};
+
+export const hooks: Partial<TaskHooks> = {};
+
+export function useTaskHooks(given: Partial<TaskHooks>): void {
+  Object.assign(hooks, given);
+}

@@ -1,0 +1,57 @@
+import { type Game, get, ids } from "../port/games.ts";
+import { dataFolder } from "./folders.ts";
+import { log, startNewLog } from "./log.ts";
+import { activeGame, config } from "./preferences.ts";
+import { asError, type TaskError } from "./task-error.ts";
+import { hooks } from "./task-hooks.ts";
+import { pushActivity, slots } from "./task-slots.ts";
+
+export type { TaskError } from "./task-error.ts";
+export { useTaskHooks } from "./task-hooks.ts";
+export * from "./task-slots.ts";
+
+const labelOf = (game: Game): string => `Play ${game.name}`;
+
+export const playLabel = (): string => labelOf(activeGame());
+export const isPlayLabel = (label: string): boolean => ids().some((id) => label === labelOf(get(id)));
+
+/** The same failure told more clearly, when the build tools know its cause. */
+async function hinted(error: TaskError): Promise<TaskError | null> {
+  try {
+    return (await hooks.hintedError?.(error, { dataFolder: dataFolder(), gameFolder: config.repo })) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** Runs the launcher's one long piece of work at a time, under the label the player reads. */
+export async function exclusive<T>(
+  label: string,
+  callback: () => Promise<T> | T,
+  newLog = false,
+): Promise<T> {
+  // Nothing is awaited before the slot is taken, so two requests never both pass.
+  if (slots.operation || slots.active || slots.preparingTools) {
+    throw new Error("Wait for the current task to finish, or stop it first.");
+  }
+  if (newLog) startNewLog();
+  const startedAt = Date.now();
+  slots.operation = { label, detail: "Starting…", percent: null, startedAt };
+  pushActivity();
+  try {
+    await hooks.endOldVersionRemoval?.();
+    return await callback();
+  } catch (thrown) {
+    const hint = await hinted(asError(thrown));
+    const error = hint ?? asError(thrown);
+    if (!error.activityLogged) {
+      log(`✕ ${label}: ${error.message}`);
+      error.activityLogged = true;
+    }
+    throw error;
+  } finally {
+    slots.operation = null;
+    pushActivity();
+    if (config) hooks.broadcastOnline?.();
+  }
+}

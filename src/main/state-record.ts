@@ -60,7 +60,17 @@ export type SaveSlot = {
 export type SaveBackup = { id: string; reason: string; createdAt: string; count: number; source: string };
 
 export type CrashReports = { count: number } & Record<string, unknown>;
-export type ReportOffer = { id: string } & Record<string, unknown>;
+export type ReportOffer = {
+  id: string;
+  kind: "crash" | "step" | "manual";
+  /** The failed task's label. */
+  label: string;
+  message: string;
+  game: string;
+  crashReport: boolean;
+  /** The session log's size in bytes. */
+  logSize: number;
+};
 export type OpenglOffer = { id: string; message: string; again: "play" | "playPrevious" | null };
 
 export type GameVersions = {

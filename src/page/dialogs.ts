@@ -1,0 +1,19 @@
+const openDialogs = (): HTMLDialogElement[] => [
+  ...document.querySelectorAll<HTMLDialogElement>("dialog.launcher-modal[open]"),
+];
+
+/** The last open dialog in document order, or null. */
+export const openDialog = (): HTMLDialogElement | null => openDialogs().at(-1) ?? null;
+
+/** Closes every open dialog, but for the one with the id given. */
+export function closeModal(except?: string): void {
+  for (const dialog of openDialogs()) if (dialog.id !== except) dialog.close();
+}
+
+/** Buttons marked data-close-modal close the dialog they sit in; a press beside a dialog does nothing. */
+export function wireDialogs(): void {
+  document.addEventListener("click", (event) => {
+    const button = event.target instanceof Element ? event.target.closest("[data-close-modal]") : null;
+    button?.closest("dialog")?.close();
+  });
+}

@@ -1,0 +1,37 @@
+/** An element of the document that is always there; a missing one is a mistake in the markup. */
+export function element<E extends HTMLElement = HTMLElement>(id: string): E {
+  const found = document.getElementById(id);
+  if (!found) throw new Error(`The page has no element "${id}".`);
+  return found as E;
+}
+
+/** An element that may belong to a feature that isn't there. */
+export const find = <E extends HTMLElement = HTMLElement>(id: string): E | null =>
+  document.getElementById(id) as E | null;
+
+/** Writes only what differs, so drawing again costs nothing and never disturbs a selection. */
+export function setText(target: Element | null, text: string): void {
+  if (target && target.textContent !== text) target.textContent = text;
+}
+
+export function setVisible(target: HTMLElement | null, visible: boolean): void {
+  if (target && target.hidden === visible) target.hidden = !visible;
+}
+
+export function setDisabled(
+  target: HTMLButtonElement | HTMLInputElement | HTMLSelectElement | null,
+  disabled: boolean,
+): void {
+  if (target && target.disabled !== disabled) target.disabled = disabled;
+}
+
+/** Sets an attribute, or takes it away for null. */
+export function setAttribute(target: Element | null, name: string, value: string | null): void {
+  if (!target || target.getAttribute(name) === value) return;
+  if (value === null) target.removeAttribute(name);
+  else target.setAttribute(name, value);
+}
+
+export function onClick(id: string, handler: (event: MouseEvent) => void): void {
+  element(id).addEventListener("click", handler);
+}

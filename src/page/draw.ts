@@ -1,0 +1,60 @@
+import type { StateRecord } from "../main/state-record.ts";
+import { teko } from "./bridge.ts";
+import { setCurrent } from "./record.ts";
+
+/**
+ * One drawing of the whole page, in the order that matters: a later step may rely on what an earlier one
+ * drew. The frame and every feature draw their own part by naming its step (`onDraw`); a step nobody draws
+ * belongs to a feature that isn't there.
+ */
+const STEPS = [
+  "log-reset",
+  "chosen-game", // accent, art, per-game words, the feature gate, resets of pages that read the disc
+  "game-logos",
+  "platform",
+  "locations", // install location and disc, on the Play page and under Manage game
+  "setup", // setup steps, headline, Mac setup help
+  "play", // Play, its menu, the stage's layout, Back
+  "manage-game", // rebuild, HD textures, cleaning up, build tools, files
+  "task",
+  "app-update",
+  "versions",
+  "saves",
+  "backups",
+  "settings-start", // from here until settings-end the settings controls are being written, not changed
+  "settings-choices", // renderers, displays, channels, game source, languages
+  "settings-values",
+  "offers", // crash reports, OpenGL, Send logs
+  "direct-play-failure",
+  "theme",
+  "controls", // sticks, triggers, rumble, volumes, key bindings
+  "gba",
+  "settings-locks",
+  "randomizer",
+  "model-sources",
+  "dependent-settings",
+  "setup-guide",
+  "doll-pictures",
+  "settings-end",
+  "pending-models",
+] as const;
+export type DrawStep = (typeof STEPS)[number];
+
+type Draw = (record: StateRecord) => void;
+const drawings = new Map<DrawStep, Draw[]>(STEPS.map((step) => [step, []]));
+
+/** Takes part in the drawing. Draw only what differs; never touch a field being typed in. */
+export function onDraw(step: DrawStep, draw: Draw): void {
+  drawings.get(step)?.push(draw);
+}
+
+/** Draws the whole page from a record. */
+export function refresh(record: StateRecord): void {
+  setCurrent(record);
+  for (const step of drawings.values()) for (const draw of step) draw(record);
+}
+
+/** Asks for the state and draws it. A failure is the caller's to show. */
+export async function sync(): Promise<void> {
+  refresh(await teko.state());
+}

@@ -1,0 +1,7 @@
+const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/;
+
+/** The player's words of a failure, without what the bridge puts in front of them. */
+export function errorText(error: unknown): string {
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  return String(message ?? error).replace(BRIDGE_PREFIX, "");
+}

@@ -1,0 +1,85 @@
+import type { GameVersions, StateRecord } from "../main/state-record.ts";
+import type { Feature } from "../port/games.ts";
+import { element, setText } from "./dom.ts";
+import { onDraw } from "./draw.ts";
+import { resetLog } from "./log-drawer.ts";
+import { setMessage } from "./message-bar.ts";
+import { currentPage, pages, showNavigation, showPage } from "./navigation.ts";
+import { chosenGame, gameHas } from "./record.ts";
+import { services } from "./services.ts";
+import { renderActivity } from "./task-status.ts";
+
+let gameDrawn: string | null = null;
+let pokedexKeyDrawn: string | null = null;
+
+const sortedPairs = (value: unknown): unknown[] =>
+  typeof value === "object" && value !== null
+    ? Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))
+    : [];
+
+/** Two records have the same key exactly when the Pokédex would read the same from them. */
+export function pokedexKey(record: StateRecord): string {
+  const { config } = record;
+  const { settings } = config;
+  const generations = settings.generationPokemon;
+  return JSON.stringify([
+    chosenGame(record).id,
+    config.rom || "",
+    config.games?.colosseum?.rom || "",
+    Number(settings.battleRules) || 3,
+    Array.isArray(generations) ? [...generations].sort() : [],
+    Boolean(settings.fairyType),
+    sortedPairs(settings.mechanicChanges),
+    [settings.ownModels, settings.gen4Models, settings.laterModels].join("/"),
+    Boolean(settings.textures),
+    Number(record.pbr?.made) || 0,
+    Number(record.usum?.made) || 0,
+  ]);
+}
+
+/** Pages that read the chosen game's disc start over when what they read has changed. */
+function resetPages(record: StateRecord): void {
+  const game = chosenGame(record).id;
+  const key = pokedexKey(record);
+  if (gameDrawn !== null && game !== gameDrawn) services.tekoJukebox?.reset();
+  if (pokedexKeyDrawn !== null && key !== pokedexKeyDrawn) {
+    services.tekoPokedex?.reset();
+    services.tekoPokemon?.resetDex();
+  }
+  gameDrawn = game;
+  pokedexKeyDrawn = key;
+}
+
+/** Everything marked with a feature that the chosen game lacks is gone from the page. */
+function applyFeatureGate(record: StateRecord): void {
+  for (const marked of document.querySelectorAll<HTMLElement>("[data-feature]")) {
+    marked.classList.toggle("feature-off", !gameHas(record, marked.dataset.feature as Feature));
+  }
+  const page = pages[currentPage()];
+  if ("feature" in page && !gameHas(record, page.feature)) showPage("play");
+}
+
+export function versionSummary(game: GameVersions, built: boolean): string {
+  const version = built ? game.installedVersion || "version unavailable" : "not installed";
+  return `Launcher v${game.launcherVersion} · Game ${version}`;
+}
+
+let directPlayShown: string | null = null;
+
+onDraw("log-reset", ({ logResetSequence }) => {
+  if (Number.isFinite(logResetSequence)) resetLog(logResetSequence);
+});
+onDraw("chosen-game", resetPages);
+onDraw("chosen-game", showNavigation);
+onDraw("chosen-game", applyFeatureGate);
+onDraw("platform", (record) => setText(element("platform-name"), record.platform.name));
+onDraw("task", (record) => renderActivity(record.active));
+onDraw("versions", (record) =>
+  setText(element("version-summary"), versionSummary(record.game, record.binaryReady)),
+);
+// Why a play started from outside opened the launcher instead, said once.
+onDraw("direct-play-failure", ({ directPlayFailure }) => {
+  if (!directPlayFailure || directPlayFailure === directPlayShown) return;
+  directPlayShown = directPlayFailure;
+  setMessage(directPlayFailure, true);
+});

@@ -1,0 +1,10 @@
+// Runs in the document's head, before anything is drawn: the Jukebox's own window never shows the frame,
+// and the launcher opens in the colours it closed with.
+const root = document.documentElement;
+if (new URLSearchParams(location.search).get("window") === "jukebox") root.classList.add("jukebox-window");
+try {
+  root.dataset.theme = localStorage.getItem("theme") === "light" ? "light" : "dark";
+  root.dataset.game = localStorage.getItem("game") === "xd" ? "xd" : "colosseum";
+} catch {
+  root.dataset.theme = "dark";
+}

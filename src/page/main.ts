@@ -1,0 +1,10 @@
+import "./tokens.css";
+import "./icons.css";
+import "./components.css";
+import "./frame.css";
+import "./theme.ts";
+import "./frame-drawing.ts";
+import "./features.ts";
+import { start } from "./start.ts";
+
+void start();

@@ -1,0 +1,101 @@
+import type { Feature } from "../port/games.ts";
+import { inJukeboxWindow } from "./bridge.ts";
+import { openDialog } from "./dialogs.ts";
+import { element, setAttribute, setVisible } from "./dom.ts";
+import { shrinkConsole } from "./log-drawer.ts";
+import { type Services, services } from "./services.ts";
+
+type PageEntry = { section: string; button: string; feature?: Feature; module?: keyof Services };
+
+/** The page registry. A controller steps through it in this order; the bar has its own. */
+export const pages = {
+  play: { section: "page-home", button: "nav-play" },
+  saves: { section: "page-saves", button: "nav-saves", module: "tekoSaves" },
+  online: { section: "page-online", button: "nav-online", feature: "online", module: "tekoOnline" },
+  pokedex: { section: "page-pokedex", button: "nav-pokedex", feature: "pokedex", module: "tekoPokedex" },
+  pokemon: { section: "page-pokemon", button: "nav-pokemon", module: "tekoPokemon" },
+  jukebox: { section: "page-jukebox", button: "nav-jukebox", feature: "jukebox", module: "tekoJukebox" },
+  customize: {
+    section: "page-customize",
+    button: "nav-customize",
+    feature: "customize",
+    module: "tekoCustomize",
+  },
+  story: { section: "page-story", button: "nav-story", feature: "storyEditor", module: "tekoStoryEditor" },
+  changelog: { section: "changelog", button: "open-changelog", module: "tekoChangelog" },
+  settings: { section: "page-settings", button: "settings-cog", module: "tekoSettings" },
+} as const satisfies Record<string, PageEntry>;
+
+export type PageKey = keyof typeof pages;
+export const pageOrder = Object.keys(pages) as PageKey[];
+const entryOf = (key: PageKey): PageEntry => pages[key];
+
+type Hooks = { show?: () => void; hide?: () => void };
+const pageHooks: Partial<Record<PageKey, Hooks>> = {};
+
+let page: PageKey = "play";
+export const currentPage = (): PageKey => page;
+
+/** Registers what a page does when it shows and hides, over what was registered before. */
+export function onPage(key: PageKey, hooks: Hooks): void {
+  pageHooks[key] = { ...pageHooks[key], ...hooks };
+}
+
+export function showPage(key: string): void {
+  if (!Object.hasOwn(pages, key)) return;
+  if (inJukeboxWindow() && key !== "jukebox") return;
+  const next = key as PageKey;
+  const previous = page;
+  if (next !== previous) {
+    page = next;
+    pageHooks[previous]?.hide?.();
+  }
+  for (const other of pageOrder) {
+    const { section, button } = entryOf(other);
+    setVisible(element(section), other === next);
+    element(button).classList.toggle("active", other === next);
+    setAttribute(element(button), "aria-current", other === next ? "page" : null);
+  }
+  document.documentElement.dataset.page = next;
+  if (next !== previous) pageHooks[next]?.show?.();
+  shrinkConsole();
+}
+
+const pageShown = (key: PageKey): boolean => {
+  const button = element(entryOf(key).button);
+  return !button.hidden && !button.classList.contains("feature-off");
+};
+
+/** The controller's shoulder buttons: through Settings' tabs, elsewhere through the pages. */
+export function stepPage(step: -1 | 1): void {
+  if (openDialog()) return;
+  if (page === "settings") {
+    services.tekoSettings?.stepTab(step);
+    return;
+  }
+  const shown = pageOrder.filter(pageShown);
+  const next = shown[shown.indexOf(page) + step];
+  if (!next) return;
+  showPage(next);
+  element(entryOf(next).button).focus();
+}
+
+/** A page with nothing behind it has no button, so that no press leads into emptiness. */
+export function showNavigation(): void {
+  for (const key of pageOrder) {
+    const { button, module } = entryOf(key);
+    setVisible(element(button), module === undefined || services[module] !== undefined);
+  }
+}
+
+export function wireNavigation(): void {
+  for (const key of pageOrder) {
+    const { button, module } = entryOf(key);
+    element(button).addEventListener("click", () => showPage(key));
+    if (!module) continue;
+    // Looked up when it runs: a feature may provide its module after the frame has started.
+    const run = (hook: "show" | "hide") => (services[module] as Hooks | undefined)?.[hook]?.();
+    onPage(key, { show: () => run("show"), hide: () => run("hide") });
+  }
+  showNavigation();
+}

@@ -1,0 +1,30 @@
+import type { GameSummary, StateRecord, TaskRecord } from "../main/state-record.ts";
+import type { Feature } from "../port/games.ts";
+
+let last: StateRecord | null = null;
+
+/** The state record drawn last, or null before the first one. */
+export const current = (): StateRecord | null => last;
+
+export function setCurrent(record: StateRecord): void {
+  last = record;
+}
+
+type ChosenGame = Pick<GameSummary, "id" | "name" | "shortName" | "discId"> & Partial<GameSummary>;
+
+const COLOSSEUM: ChosenGame = {
+  id: "colosseum",
+  name: "Pokémon Colosseum",
+  shortName: "Colosseum",
+  discId: "GC6E01",
+};
+
+export const chosenGame = (record: Partial<StateRecord> | null): ChosenGame =>
+  record?.currentGame ?? COLOSSEUM;
+
+/** Whether the chosen game has a feature: only an explicit "no" in its feature map takes one away. */
+export const gameHas = (record: Partial<StateRecord> | null, feature: Feature): boolean =>
+  chosenGame(record).features?.[feature] !== false;
+
+export const isGameTask = (task: TaskRecord | null | undefined): boolean =>
+  task?.label.startsWith("Play Pokémon ") ?? false;

@@ -1,0 +1,59 @@
+import type { StateRecord, TaskRecord } from "../main/state-record.ts";
+
+/** A page that shows and hides with something to do, such as a model viewer. */
+type PageModule = { show?(): void; hide?(): void };
+
+/**
+ * What the page's frame uses of the features. Each feature provides its own part while its module loads;
+ * a feature that isn't there provides nothing, and the frame goes on without it.
+ */
+export type Services = {
+  // The feature pages. A page's navigation button shows once its module is provided.
+  tekoSaves: PageModule;
+  tekoOnline: PageModule;
+  tekoPokedex: PageModule & { reset(): void };
+  tekoPokemon: PageModule & { resetDex(): void };
+  tekoJukebox: PageModule & { reset(): void };
+  tekoCustomize: PageModule;
+  tekoStoryEditor: PageModule;
+  tekoChangelog: PageModule;
+  tekoSettings: PageModule & {
+    /** The button of the tab shown, where a controller starts. */
+    tabButton(): HTMLElement | null;
+    /** Goes to the tab before or after, without wrapping. */
+    stepTab(step: -1 | 1): void;
+  };
+  /** Opens Settings on its Co-op tab. */
+  tekoOpenSplitSettings(): void;
+  tekoUpdateFlow: { offer(context: { eyebrow: string; title: string }): void };
+
+  // The Play page
+  closePlayMenu(): boolean;
+  /** Chooses the game that isn't chosen, as a press on its side of the Play page does. */
+  chooseGame(): void;
+  /** The game a choice under way is going to, or null. */
+  choosingGame(): string | null;
+  setupPending(): boolean;
+  wizardStep(): number | null;
+  setWizardStep(step: number): void;
+  showPathProblem(): boolean;
+  renderGuideBuild(task: TaskRecord | null): void;
+
+  // The Controls tab
+  capturing(): boolean;
+  endCapture(): void;
+
+  // Later generations' models: their rows' and banners' progress
+  renderModelTask(task: TaskRecord | null): void;
+
+  // Updates and What's new
+  advanceUpdate(): void;
+  showWhatsNew(): void;
+  renderAppUpdate(status: NonNullable<StateRecord["appUpdate"]>): void;
+};
+
+export const services: Partial<Services> = {};
+
+export function provide(part: Partial<Services>): void {
+  Object.assign(services, part);
+}

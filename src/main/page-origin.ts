@@ -1,0 +1,41 @@
+import { readFile, realpath } from "node:fs/promises";
+import { extname, join, sep } from "node:path";
+import { protocol } from "electron";
+
+/**
+ * The page lives on a made-up secure origin that the main process answers itself. Every other address is
+ * refused, so the page can load nothing from elsewhere.
+ */
+export const PAGE_ORIGIN = "https://launcher.invalid";
+export const PAGE = `${PAGE_ORIGIN}/index.html`;
+
+const TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".woff2": "font/woff2",
+};
+
+/** The shipped file an address names, or null for anything outside the page's folder. */
+export async function pageFile(folder: string, address: string): Promise<string | null> {
+  try {
+    const url = new URL(address);
+    if (url.origin !== PAGE_ORIGIN) return null;
+    const root = await realpath(folder);
+    const file = await realpath(join(root, decodeURIComponent(url.pathname)));
+    return file.startsWith(root + sep) ? file : null;
+  } catch {
+    return null;
+  }
+}
+
+export function servePage(folder: string): void {
+  protocol.handle("https", async ({ url }) => {
+    const file = await pageFile(folder, url);
+    const type = file && TYPES[extname(file)];
+    if (!type) return new Response(null, { status: 404 });
+    return new Response(await readFile(file), { headers: { "content-type": type } });
+  });
+}

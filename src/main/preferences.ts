@@ -1,0 +1,156 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, readFileSync, renameSync } from "node:fs";
+import { join } from "node:path";
+import { relocated as follow, resolvedPaths, root, storedPaths } from "../integrations/portable.ts";
+import { normalize as normalizeOnline } from "../online/setup.ts";
+import { remembered } from "../online/together.ts";
+import { normalize as normalizeGba } from "../pokemon/gba.ts";
+import {
+  binaryPath,
+  checkoutPath,
+  type Feature,
+  type FieldOptions,
+  type Game,
+  type GameId,
+  supports as gameSupports,
+  get,
+  loadGames,
+  storedGames,
+} from "../port/games.ts";
+import { platformInfo } from "../port/platform.ts";
+import { moveToMetal, normalizeSettings, turnOffShadowAura, turnOnQuickBattles } from "../port/settings.ts";
+import { savedGameSource } from "../port/source.ts";
+import { writeWhole } from "./atomic-file.ts";
+import { dataFolder } from "./folders.ts";
+import { log } from "./log.ts";
+import { normalize as normalizeWindowMode } from "./window-mode.ts";
+
+/** Everything the launcher keeps between runs that is the player's choice or a one-time mark. */
+export type Preferences = ReturnType<typeof readPreferences>;
+
+/** Raised to show the setup guide once more to every player. */
+export const SETUP_GUIDE_VERSION = 1;
+
+/** The record in memory; start-up loads it before anything reads it. */
+export let config: Preferences;
+
+export function useConfig(record: Preferences): void {
+  config = record;
+}
+
+export const configFile = (): string => join(dataFolder(), "preferences.json");
+
+/** The portable folder, or null for an installed launcher. */
+export const portableRoot = (): string | null => root();
+export const relocated = (file: string): string => follow(file, portableRoot());
+
+export const gameFieldOptions: FieldOptions = {
+  defaultRepo: (id) => checkoutPath(dataFolder(), id),
+  readSource: savedGameSource,
+};
+
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+const matching = (value: unknown, form: RegExp): string | null =>
+  typeof value === "string" && form.test(value) ? value : null;
+
+/** The version before any pre-release or build mark. */
+const releaseVersion = (value: unknown): string | null =>
+  matching(text(value).split(/[-+]/)[0], /^\d+\.\d+\.\d+$/);
+
+const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+
+/** Builds the record from a saved one, whatever is in it: a value that isn't recognised takes its default. */
+export function readPreferences(saved: Record<string, unknown>) {
+  const metalIsDefault = platformInfo().renderers[0] === "metal";
+  let settings = normalizeSettings(saved.settings);
+  settings = moveToMetal(settings, Boolean(saved.movedToMetal));
+  settings = turnOnQuickBattles(settings, Boolean(saved.quickBattlesOn));
+  settings = turnOffShadowAura(settings, Boolean(saved.shadowAuraOff));
+  const trainers = Array.isArray(saved.jirachiTrainers) ? saved.jirachiTrainers : [];
+  return {
+    ...loadGames(saved, gameFieldOptions),
+    pbrDisc: text(saved.pbrDisc),
+    usumRom: text(saved.usumRom),
+    ecardFolder: text(saved.ecardFolder),
+    settings,
+    quickBattlesOn: true,
+    shadowAuraOff: true,
+    movedToMetal: saved.movedToMetal === true || metalIsDefault,
+    setupGuideVersion: Number.isInteger(saved.setupGuideVersion) ? (saved.setupGuideVersion as number) : 0,
+    changelogSeen: releaseVersion(saved.changelogSeen),
+    changelogBetaSeen: matching(saved.changelogBetaSeen, /^[0-9a-f]{16}$/),
+    installId: matching(saved.installId, UUID) ?? randomUUID(),
+    online: normalizeOnline(saved.online),
+    gba: normalizeGba(saved.gba),
+    bonusDisc: text(saved.bonusDisc),
+    jirachiTrainers: trainers.filter(Number.isInteger).map((id: number) => id >>> 0),
+    launcherWindow: normalizeWindowMode(saved.launcherWindow),
+    together: remembered(saved.together),
+  };
+}
+
+/** Writes the whole record; fails with the file system's error, the record in memory unchanged. */
+export function saveConfig(): void {
+  const stored = storedPaths(storedGames(config), portableRoot());
+  writeWhole(configFile(), JSON.stringify(stored, null, 2), { mode: 0o600 });
+}
+
+/** For saves on the launcher's own account, which must not stop what it is doing. */
+export function trySaveConfig(): void {
+  try {
+    saveConfig();
+  } catch (error) {
+    log(`Could not save preferences: ${(error as Error).message}`);
+  }
+}
+
+/**
+ * The saved record; empty on a first run. A file that is there but can't be read is set aside first, or the
+ * next save would replace the player's setup with a first run's.
+ */
+export function savedPreferences(): Record<string, unknown> {
+  try {
+    const saved: unknown = JSON.parse(readFileSync(configFile(), "utf8"));
+    if (!isRecord(saved)) throw new Error("it holds no preferences");
+    return resolvedPaths(saved, portableRoot()) as Record<string, unknown>;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") setAsideDamaged(error as Error);
+    return {};
+  }
+}
+
+function setAsideDamaged(reason: Error): void {
+  let aside = `${configFile()}.damaged`;
+  for (let count = 2; existsSync(aside); count++) aside = `${configFile()}.damaged-${count}`;
+  try {
+    renameSync(configFile(), aside);
+    log(`The preferences could not be read and are kept as ${aside}: ${reason.message}`);
+  } catch (error) {
+    log(`The preferences could not be read (${reason.message}) nor kept aside: ${(error as Error).message}`);
+  }
+}
+
+export const setupGuideDue = (): boolean => config.setupGuideVersion < SETUP_GUIDE_VERSION;
+
+export function markSetupGuideSeen(): void {
+  if (!setupGuideDue()) return;
+  config.setupGuideVersion = SETUP_GUIDE_VERSION;
+  saveConfig();
+}
+
+export const activeGame = (): Game => get(config?.game);
+export const gameName = (): string => activeGame().name;
+export const supports = (feature: Feature): boolean => gameSupports(config?.game, feature);
+
+/** The executable of a game (the chosen one by default) in a checkout. */
+export const binaryOf = (folder: string, id: GameId = activeGame().id): string =>
+  binaryPath(folder, process.platform, id);
+
+export function requireFeature(feature: Feature, what: string): void {
+  if (supports(feature)) return;
+  const verb = what.endsWith("s") ? "are" : "is";
+  throw new Error(`${what} ${verb} for Pokémon Colosseum for now. Choose Colosseum on the Play page.`);
+}

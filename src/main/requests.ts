@@ -1,0 +1,24 @@
+import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
+import { type Channel, type Handlers, REQUESTS, type Sender } from "./bridge.ts";
+import { PAGE_ORIGIN } from "./page-origin.ts";
+
+type Answer = (sender: Sender, ...args: unknown[]) => unknown;
+
+/** Only the launcher's own page, in its own main frame, is answered. */
+function senderOf({ sender, senderFrame }: IpcMainInvokeEvent): Sender {
+  const ours = senderFrame && senderFrame === sender.mainFrame && senderFrame.origin === PAGE_ORIGIN;
+  if (!ours) throw new Error("Only the launcher's own page can ask this.");
+  return { window: BrowserWindow.fromWebContents(sender) };
+}
+
+/** Gives every request channel its one answer. */
+export function registerHandlers(handlers: Handlers): void {
+  for (const channel of Object.keys(REQUESTS) as Channel[]) {
+    const answer = handlers[channel] as Answer | undefined;
+    ipcMain.handle(channel, (event, ...args: unknown[]) => {
+      const sender = senderOf(event);
+      if (!answer) throw new Error("This part of the launcher isn't built yet.");
+      return answer(sender, ...args);
+    });
+  }
+}

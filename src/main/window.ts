@@ -1,0 +1,99 @@
+import { join } from "node:path";
+import { BrowserWindow, screen, session } from "electron";
+import type { EventName } from "./bridge.ts";
+import { displayZoom, followDisplayScale, scaledSize } from "./display-scale.ts";
+import { broadcast } from "./events.ts";
+import { log } from "./log.ts";
+import { PAGE } from "./page-origin.ts";
+import { config, trySaveConfig } from "./preferences.ts";
+import type { WindowState } from "./state-record.ts";
+import { modeOf, type WindowMode } from "./window-mode.ts";
+
+/** The window's size at zoom 1, in the page's units. */
+const WINDOW_SIZE = { width: 1080, height: 760, minWidth: 900, minHeight: 600 };
+
+let main: BrowserWindow | null = null;
+
+/** The main window, or null before it is made and after it is gone. */
+export const mainWindow = (): BrowserWindow | null => (main && !main.isDestroyed() ? main : null);
+
+export function sendToPage(event: EventName, payload: unknown): void {
+  mainWindow()?.webContents.send(event, payload);
+}
+
+export function showWindow(): void {
+  const window = mainWindow();
+  if (!window) return;
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+}
+
+export const windowState = (window: BrowserWindow | null): WindowState => ({
+  fullscreen: window?.isFullScreen() ?? false,
+  maximized: window?.isMaximized() ?? false,
+  minimized: window?.isMinimized() ?? false,
+});
+
+export function createWindow(): void {
+  const windows = process.platform === "win32";
+  const zoom = windows ? displayZoom(screen.getPrimaryDisplay()) : 1;
+  const window = new BrowserWindow({
+    ...scaledSize(WINDOW_SIZE, zoom),
+    frame: false,
+    backgroundColor: "#1a1420",
+    title: "Quarn Launcher",
+    webPreferences: {
+      preload: join(__dirname, "preload.cjs"),
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+    },
+  });
+  main = window;
+  if (windows) followDisplayScale(window, screen, WINDOW_SIZE, zoom);
+  window.setMenuBarVisibility(false);
+  if (config.launcherWindow === "fullscreen") window.setFullScreen(true);
+  if (config.launcherWindow === "maximized") window.maximize();
+  keepMode(window);
+  keepToPage(window);
+  window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
+    if (level === "error" || level === "warning") {
+      log(`Renderer ${level}: ${message} (${sourceId}:${lineNumber})`);
+    }
+  });
+  void window.loadURL(PAGE);
+}
+
+/** The next start opens the window as it was left; a minimised one keeps the mode it had. */
+function keepMode(window: BrowserWindow): void {
+  const changed = (mode: () => WindowMode) => () => {
+    broadcast("window-state", windowState(window));
+    if (window.isDestroyed() || window.isMinimized()) return;
+    const left = mode();
+    if (config.launcherWindow === left) return;
+    config.launcherWindow = left;
+    trySaveConfig();
+  };
+  // On Linux the window's own word on full screen can lag behind the event.
+  window.on(
+    "enter-full-screen",
+    changed(() => "fullscreen"),
+  );
+  window.on(
+    "leave-full-screen",
+    changed(() => (window.isMaximized() ? "maximized" : "normal")),
+  );
+  const asReported = changed(() => modeOf(window));
+  window.on("maximize", asReported);
+  window.on("unmaximize", asReported);
+  window.on("restore", asReported);
+}
+
+/** The page shows itself and nothing else: no other address, window, frame or permission. */
+function keepToPage(window: BrowserWindow): void {
+  window.webContents.setWindowOpenHandler(() => ({ action: "deny" }));
+  window.webContents.on("will-frame-navigate", (details) => details.preventDefault());
+  window.webContents.on("will-attach-webview", (event) => event.preventDefault());
+  session.defaultSession.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
+}

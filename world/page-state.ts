@@ -1,0 +1,111 @@
+import type { Preferences } from "../src/main/preferences.ts";
+import type { StateRecord } from "../src/main/state-record.ts";
+import { normalize as normalizeOnline } from "../src/online/setup.ts";
+import { type GameId, loadGames, summary } from "../src/port/games.ts";
+import { normalizeSettings } from "../src/port/settings.ts";
+
+type Parts = Partial<Omit<StateRecord, "config">> & {
+  game?: Partial<StateRecord["game"]>;
+  /** The chosen game. */
+  chosen?: GameId;
+  settings?: Record<string, unknown>;
+  config?: Partial<Preferences>;
+};
+
+/**
+ * A whole state record as the main process makes it on Linux: the game built from a good disc, nothing
+ * running. Say only what a test is about.
+ */
+export function stateRecord({
+  chosen = "colosseum",
+  settings,
+  config,
+  game,
+  ...rest
+}: Parts = {}): StateRecord {
+  const home = "/home/rei/.config/Quarn Launcher";
+  const games = loadGames(
+    {
+      game: chosen,
+      rom: "/home/rei/Games/Pokémon Colosseum.iso",
+      completedSetup: true,
+      games: { xd: { rom: "/home/rei/Games/Pokémon XD.iso", completedSetup: true } },
+    },
+    { defaultRepo: (id) => `${home}/${id === "xd" ? "game-xd" : "game"}` },
+  );
+  return {
+    config: {
+      ...games,
+      pbrDisc: "",
+      usumRom: "",
+      ecardFolder: "",
+      settings: normalizeSettings(settings, "linux", "x64"),
+      quickBattlesOn: true,
+      shadowAuraOff: true,
+      movedToMetal: false,
+      setupGuideVersion: 1,
+      changelogSeen: null,
+      changelogBetaSeen: null,
+      installId: "5f0c3d5e-1d0b-4c5f-9a53-1c2f6a0e7b11",
+      online: normalizeOnline(),
+      gba: { bios: "", sockets: {} },
+      bonusDisc: "",
+      jirachiTrainers: [],
+      launcherWindow: "normal",
+      together: { code: "", listed: false },
+      ...config,
+    },
+    platform: { name: "Linux", id: "linux", renderers: ["vulkan", "opengl"] },
+    setupGuideDue: false,
+    currentGame: {
+      ...summary(chosen),
+      release: { repository: "https://code.invalid/port", branch: "main", decompRepository: "" },
+    },
+    repoReady: true,
+    portable: false,
+    pathProblem: null,
+    toolsFolder: `${home}/build-tools`,
+    romReady: true,
+    romError: "",
+    teamDiscReady: true,
+    hdVisualsReady: true,
+    texturesInstalled: true,
+    texturePack: { size: 2_340_000_000, unpacked: 5_100_000_000 },
+    languages: [{ code: "en", name: "English", installed: true }],
+    languageCatalog: true,
+    languagesReady: true,
+    binaryReady: true,
+    tools: { ready: true, mode: "private", privateInstalled: true },
+    gameSource: null,
+    game: {
+      launcherVersion: "1.0.0",
+      availableVersion: "2026.11.17.1",
+      installedVersion: "2026.11.17.1",
+      installedToolVersion: "2026.10.1",
+      toolVersion: "2026.10.1",
+      needsUpdate: false,
+      previousReady: false,
+      ...game,
+    },
+    active: null,
+    logs: [],
+    logResetSequence: -1,
+    saveDirectory: "/home/rei/.local/share/colosseum/saves",
+    backupDirectory: `${home}/backups`,
+    saveSlots: [],
+    saveSlotsSupported: true,
+    backups: [],
+    crashReports: { folder: "/home/rei/.local/share/colosseum/crashes", count: 0, newest: null },
+    directPlayFailure: null,
+    reportOffer: null,
+    openglOffer: null,
+    usage: null,
+    randomizerGenerations: true,
+    randomizerGen6: true,
+    randomizerGen7: true,
+    randomizerPacks: true,
+    randomizerNoRepeats: true,
+    randomizerBaseForms: true,
+    ...rest,
+  };
+}

@@ -1,0 +1,127 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { extname, join } from "node:path";
+import { build } from "esbuild";
+import { type Browser, chromium, type Page } from "playwright-core";
+import type { Channel, EventName, PayloadOf } from "../src/main/bridge.ts";
+import type { StateRecord } from "../src/main/state-record.ts";
+import { buildPage } from "../tools/build.ts";
+import { stateRecord } from "./page-state.ts";
+
+const TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".woff2": "font/woff2",
+};
+const ORIGIN = "https://launcher.invalid";
+
+type Answers = Partial<Record<Channel, (...args: unknown[]) => unknown>>;
+
+export type PageWindow = {
+  page: Page;
+  /** Every request the page has made, oldest first. */
+  requests: { channel: Channel; args: unknown[] }[];
+  /** What the page logged as an error or threw. */
+  faults: string[];
+  push<E extends EventName>(event: E, payload: PayloadOf<E>): Promise<void>;
+};
+
+type Options = {
+  /** The record `state` answers with; change it between requests to tell the page news. */
+  record?: StateRecord;
+  answers?: Answers;
+  width?: number;
+  height?: number;
+  query?: string;
+  reducedMotion?: boolean;
+};
+
+/** The launcher's real page in a real browser, without a main process: the test answers its requests. */
+export async function pageWindows() {
+  const folder = mkdtempSync(join(tmpdir(), "launcher-page-"));
+  const [browser, bridge] = await Promise.all([
+    chromium.launch({ executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium", args: ["--no-sandbox"] }),
+    build({
+      entryPoints: [join(import.meta.dirname, "page-teko.ts")],
+      bundle: true,
+      format: "iife",
+      write: false,
+    }),
+    buildPage(folder),
+  ]);
+  const script = bridge.outputFiles[0]!.text;
+  return {
+    open: (options?: Options) => openWindow(browser, folder, script, options),
+    async close() {
+      await browser.close();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+async function openWindow(
+  browser: Browser,
+  folder: string,
+  bridge: string,
+  {
+    record = stateRecord(),
+    answers = {},
+    width = 1080,
+    height = 760,
+    query = "",
+    reducedMotion = true,
+  }: Options = {},
+): Promise<PageWindow> {
+  const context = await browser.newContext({
+    viewport: { width, height },
+    reducedMotion: reducedMotion ? "reduce" : "no-preference",
+  });
+  await context.route(`${ORIGIN}/**`, async (route) => {
+    const file = join(folder, decodeURIComponent(new URL(route.request().url()).pathname));
+    const body = await readFile(file).catch(() => null);
+    if (!body) return route.fulfill({ status: 404 });
+    return route.fulfill({ body, contentType: TYPES[extname(file)] });
+  });
+
+  const requests: PageWindow["requests"] = [];
+  const faults: string[] = [];
+  const replies: Answers = {
+    state: () => record,
+    "window-state": () => ({ fullscreen: false, maximized: false, minimized: false }),
+    ...answers,
+  };
+  await context.exposeFunction("answerRequest", async (channel: Channel, args: unknown[]) => {
+    requests.push({ channel, args });
+    try {
+      const answer = replies[channel];
+      if (!answer) throw new Error("This part of the launcher isn't built yet.");
+      return { result: await answer(...args) };
+    } catch (error) {
+      return { error: (error as Error).message };
+    }
+  });
+  await context.addInitScript(bridge);
+
+  const page = await context.newPage();
+  page.on("pageerror", (error) => faults.push(String(error)));
+  page.on("console", (message) => {
+    if (message.type() === "error") faults.push(message.text());
+  });
+  await page.goto(`${ORIGIN}/index.html${query}`);
+  await page.waitForFunction(() => document.getElementById("platform-name")?.textContent !== "Loading…");
+  return {
+    page,
+    requests,
+    faults,
+    push: (event, payload) =>
+      page.evaluate(
+        ([name, value]) =>
+          (window as unknown as { pushEvent(n: string, v: unknown): void }).pushEvent(name, value),
+        [event, payload] as const,
+      ),
+  };
+}

@@ -1,0 +1,78 @@
+import { closeSync, existsSync, openSync, readFileSync, readSync } from "node:fs";
+import { join } from "node:path";
+import { launcherScript } from "./launcher-scripts.ts";
+
+/** What a checkout, or a converter's output, can do: read from its files, never failing. */
+
+const MEGA_EFFECT_VERSION = 4;
+const ITEM_ICONS_VERSION = 1;
+const DEFAULT_PACKS_MIB = 512;
+
+function readText(file: string): string {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return "";
+  }
+}
+
+/** The Pokémon among `numbers` whose Battle Revolution models a newer converter makes differently. */
+export const pbrOutdated = (root: string, models: string, numbers: number[]): number[] =>
+  outdated(join(root, "tools", "pbr2pkx", "remade.json"), models, numbers);
+
+export const usumOutdated = (models: string, numbers: number[]): number[] =>
+  outdated(launcherScript("3ds2pkx/remade.json"), models, numbers);
+
+function outdated(list: string, models: string, numbers: number[]): number[] {
+  const remade = Object.entries(remadeIn(readText(list)));
+  if (!remade.length) return [];
+  return numbers.filter((number) => {
+    const text = readText(join(models, String(number), "models-version.txt"));
+    const made = Number.parseInt(text, 10) || 1;
+    return remade.some(
+      ([version, changed]) => Number(version) > made && Array.isArray(changed) && changed.includes(number),
+    );
+  });
+}
+
+function remadeIn(text: string): Record<string, unknown> {
+  try {
+    const { remade } = JSON.parse(text) as { remade?: unknown };
+    return typeof remade === "object" && remade !== null ? (remade as Record<string, unknown>) : {};
+  } catch {
+    return {};
+  }
+}
+
+export function megaEffectFile(models: string): string | null {
+  const file = join(models, "mega-evolution.bin");
+  const header = Buffer.alloc(8);
+  try {
+    const handle = openSync(file, "r");
+    try {
+      if (readSync(handle, header, 0, 8, 0) < 8) return null;
+    } finally {
+      closeSync(handle);
+    }
+  } catch {
+    return null;
+  }
+  const known = header.toString("latin1", 0, 4) === "MGFX" && header.readUInt32BE(4) === MEGA_EFFECT_VERSION;
+  return known ? file : null;
+}
+
+export const itemIconsReady = (out: string): boolean =>
+  Number.parseInt(readText(join(out, "item-icons-version.txt")), 10) === ITEM_ICONS_VERSION;
+
+export const pbrMakesCries = (root: string): boolean =>
+  existsSync(join(root, "tools", "pbr2pkx", "cries.py"));
+
+export const playsOwnModels = (root: string): boolean => existsSync(join(root, "host", "packlooks.c"));
+
+export const playsPackCries = (root: string): boolean => existsSync(join(root, "host", "packcries.c"));
+
+/** The most bytes of the Pokémon packs file that this version of the game reads. */
+export function packsFileLimit(root: string): number {
+  const limit = /^#define TEKO_PACKS_FILE_MIB (\d+)\b/m.exec(readText(join(root, "host", "teko.h")))?.[1];
+  return Number(limit ?? DEFAULT_PACKS_MIB) * 1024 * 1024;
+}

@@ -174,7 +174,7 @@ export function buildEnvironment(
   if (!root) throw new Error("The port folder is required to configure texture packs.");
   const { customTextures, pbrTextures, usumTextures, game, env = process.env, ...abilities } = options;
   // A record that didn't come through the normaliser may lack keys.
-  const settings: Settings = { ...normalizeSettings(), ...given };
+  const settings: Settings = Object.assign(normalizeSettings(), given);
   const textures = texturePackFolders(settings, root, customTextures, pbrTextures, usumTextures);
 
   const set = Object.entries({

@@ -2,7 +2,7 @@ import { normalizeChannel } from "../integrations/update-channel.ts";
 import { normalize as normalizeModelSources } from "../packs/model-sources.ts";
 import { reconcile } from "../page/presets.ts";
 import { LATER_GENERATIONS, normalize as normalizeGenerations } from "../rules/generations.ts";
-import { type AnyRecord, numberOf } from "../rules/values.ts";
+import { type AnyRecord, numberOf, recordOf } from "../rules/values.ts";
 import { normalize as normalizeRandomizer } from "../story/randomizer.ts";
 import { normalize as normalizeKeys, normalizePads } from "./bindings.ts";
 import { normalizeLanguage } from "./languages.ts";
@@ -185,7 +185,14 @@ export function generationSettings(input: AnyRecord) {
   const generationPokemon = switched
     ? generations.filter((generation) => input[switchOf(generation)])
     : input.generationPokemon;
-  const rules = normalizeGenerations({ ...input, generationPokemon });
+  const { battleRules, fairyType, mechanicChanges, learnsets } = input;
+  const rules = normalizeGenerations({
+    battleRules,
+    generationPokemon,
+    fairyType,
+    mechanicChanges,
+    learnsets,
+  });
   const switches = Object.fromEntries(
     generations.map((generation) => [switchOf(generation), rules.generationPokemon.includes(generation)]),
   ) as GenerationSwitches;
@@ -197,22 +204,24 @@ export function generationSettings(input: AnyRecord) {
  * isn't known is dropped. The platform decides only the renderers there are.
  */
 export function normalizeSettings(input: unknown = {}, platform?: string, arch?: string) {
-  const from: AnyRecord = typeof input === "object" && input !== null ? (input as AnyRecord) : {};
+  const from = recordOf(input);
   const { renderers } = platformInfo(platform, arch);
   const own = Object.fromEntries(
     Object.entries(RULES).map(([key, rule]) => [key, rule(from[key], from)]),
   ) as OwnSettings;
   const models = normalizeModelSources(from);
-  const settings = {
-    ...own,
+  const others = {
     renderer: renderers.find((renderer) => renderer === from.renderer) ?? (renderers[0] as Renderer),
     ...normalizeRandomizer(from),
     ...generationSettings(from),
     ...models,
     // For launchers from before the model sources, which knew this switch alone.
     pbrReplaceAll: models.ownModels === "pbr",
+    graphicsPreset: from.graphicsPreset,
   };
-  return { ...settings, graphicsPreset: reconcile({ ...settings, graphicsPreset: from.graphicsPreset }) };
+  // Assigned, not spread into a new record: with this many keys that takes ten times as long.
+  const settings = Object.assign(own, others);
+  return Object.assign(settings, { graphicsPreset: reconcile(settings) });
 }
 
 /** Every choice the player made about the games and the launcher. */

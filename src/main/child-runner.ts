@@ -156,7 +156,7 @@ export async function launch(
         }
         completeOutput(text, stream, entry ?? logOutput(text, stream));
         if (!text) return;
-        record.add(text);
+        record.add(withoutLogin(text));
         if (isGame) return;
         const progress = readActivity(text);
         if (progress && slots.active?.child === child) {
@@ -195,7 +195,7 @@ export async function capture(
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<string> {
   refuseWhenQuitting();
-  log(`▶ ${withoutLogin([command, ...args].join(" "))}`);
+  log(`▶ ${[command, ...args].join(" ")}`);
   try {
     const child = spawn(command, args, {
       cwd,

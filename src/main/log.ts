@@ -2,6 +2,7 @@ import { type ActivityEntry, type ActivityStream, createActivityLog } from "./ac
 import { broadcast } from "./events.ts";
 import { dataFolder, hasDataFolder } from "./folders.ts";
 import { cleanOutputLine } from "./progress.ts";
+import { withoutLogin } from "./redact.ts";
 import { createSessionLog, type SessionLog } from "./session-log.ts";
 
 export const activityLog = createActivityLog();
@@ -20,7 +21,7 @@ export function sessionLog(): SessionLog {
 }
 
 function saveLine(text: string, stream: ActivityStream): void {
-  if (hasDataFolder()) sessionLog().write(text, stream);
+  if (hasDataFolder()) sessionLog().write(withoutLogin(text), stream);
 }
 
 export function logOutput(
@@ -28,7 +29,7 @@ export function logOutput(
   stream: ActivityStream,
   previous?: ActivityEntry | null,
 ): ActivityEntry {
-  const entry = activityLog.write(text, stream, previous);
+  const entry = activityLog.write(withoutLogin(text), stream, previous);
   if (stream !== "launcher") partialOutput.set(entry.id, entry);
   broadcast("log", entry);
   return entry;

@@ -1,9 +1,42 @@
+/** Takes what is the player's own out of texts that others may read. */
+
 /**
- * Takes logins out of the addresses in a text (`https://user:token@host/…`), for everything that is
- * logged, shown or sent. An ssh address keeps its user name, which is part of the address there.
+ * Without the logins of its addresses (`https://user:token@host/…`), for everything that is logged,
+ * shown or sent. An ssh address keeps its user name, which is part of the address there.
  */
 export function withoutLogin(text: string): string {
+  // Nearly every line of a build has no address.
+  if (!text.includes("://")) return text;
   return text.replace(/\b([a-z][a-z\d+.-]*:\/\/)([^\s/?#"'<>]*)@/gi, (_, scheme: string, login: string) =>
     scheme.toLowerCase() === "ssh://" ? `${scheme}${login.split(":")[0]}@` : scheme,
   );
+}
+
+export type Home = { home: string; platform: NodeJS.Platform };
+
+/** How programs write the home folder, the longest form first. */
+function formsOf({ home, platform }: Home): string[] {
+  const forms = [home, home.replaceAll("\\", "/"), home.replaceAll("/", "\\")];
+  if (platform === "win32") {
+    // As in JSON and C texts, and as the build tools' shell writes a drive.
+    forms.push(home.replaceAll("\\", "\\\\"));
+    forms.push(home.replaceAll("\\", "/").replace(/^([a-z]):/i, "/$1"));
+  }
+  return [...new Set(forms)].sort((a, b) => b.length - a.length);
+}
+
+/** The text with the home folder, which holds the player's name, replaced by "~". */
+export function redact(text: string, where: Home): string {
+  if (where.home.length < 3) return text;
+  const escaped = formsOf(where).map((form) => form.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"));
+  // Windows and macOS find a file under any case of its name.
+  return text.replace(new RegExp(escaped.join("|"), where.platform === "linux" ? "g" : "gi"), "~");
+}
+
+/** The same for every text in a record. */
+export function redactRecord(value: unknown, where: Home): unknown {
+  if (typeof value === "string") return redact(value, where);
+  if (Array.isArray(value)) return value.map((item) => redactRecord(item, where));
+  if (typeof value !== "object" || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, redactRecord(item, where)]));
 }

@@ -1,6 +1,7 @@
+import type { GameId } from "../port/games.ts";
 import type { TaskError } from "./task-error.ts";
 
-/** What the gate and the runner ask of subsystems above them, set at start-up. */
+/** What the gate, the runner and the reports ask of subsystems above them, set at start-up. */
 type TaskHooks = {
   /** A clearer error for a failure whose cause the build tools know, or nothing. */
   hintedError(
@@ -13,8 +14,10 @@ type TaskHooks = {
   endOldVersionRemoval(): Promise<void>;
   /** Pushes the Online page's state: a task can install the game that rooms depend on. */
   broadcastOnline(): void;
+  /** What a checkout's last build was made from. */
+  installedBuild(checkout: string, game: GameId): { gameVersion?: string; commit?: string } | null;
   /** Takes the game's complete presence lines while a play shows itself on Discord. */
-  onPresence(line: string): void;
+  onPresence: ((line: string) => void) | null;
 };
 
 export const hooks: Partial<TaskHooks> = {};

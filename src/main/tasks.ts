@@ -1,10 +1,12 @@
 import { type Game, get, ids } from "../port/games.ts";
 import { dataFolder } from "./folders.ts";
 import { log, startNewLog } from "./log.ts";
+import { offerOpengl } from "./opengl-offer.ts";
 import { activeGame, config } from "./preferences.ts";
+import { clearReportOffer, offerReport } from "./report-offer.ts";
 import { asError, type TaskError } from "./task-error.ts";
 import { hooks } from "./task-hooks.ts";
-import { pushActivity, slots } from "./task-slots.ts";
+import { pushActivity, slots, wasStopped } from "./task-slots.ts";
 
 export type { TaskError } from "./task-error.ts";
 export { useTaskHooks } from "./task-hooks.ts";
@@ -34,7 +36,12 @@ export async function exclusive<T>(
   if (slots.operation || slots.active || slots.preparingTools) {
     throw new Error("Wait for the current task to finish, or stop it first.");
   }
-  if (newLog) startNewLog();
+  if (newLog) {
+    startNewLog();
+    // The log that the one would send is gone, and the other was for the play before.
+    clearReportOffer();
+    offerOpengl();
+  }
   const startedAt = Date.now();
   slots.operation = { label, detail: "Starting…", percent: null, startedAt };
   pushActivity();
@@ -48,6 +55,8 @@ export async function exclusive<T>(
       log(`✕ ${label}: ${error.message}`);
       error.activityLogged = true;
     }
+    // A hint already says what to do.
+    if (!hint && !error.buildHint && !wasStopped(startedAt)) offerReport(label, error);
     throw error;
   } finally {
     slots.operation = null;

@@ -1,0 +1,63 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { clipboard, dialog, type SaveDialogOptions, shell } from "electron";
+import type { Handlers } from "./bridge.ts";
+import { directory, list, read } from "./crash-reports.ts";
+import { downloadsFolder } from "./folders.ts";
+import { sessionLog, unfinishedLines } from "./log.ts";
+import { useOpengl } from "./opengl-offer.ts";
+import { dismissReport, manualReportOffer, sendReport } from "./report-offer.ts";
+import type { StateRecord } from "./state-record.ts";
+import { stopActive } from "./tasks.ts";
+import { refreshUsage } from "./usage.ts";
+
+const record = (value: unknown): Record<string, unknown> =>
+  typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
+
+/** Stop, the logs, and what is offered after a failure. */
+export const coreRequests = ({ state }: { state: () => StateRecord | Promise<StateRecord> }): Handlers => ({
+  stop: () => stopActive(),
+
+  "copy-activity-log": () => {
+    clipboard.writeText(sessionLog().read(unfinishedLines()));
+    return { copied: true };
+  },
+  "save-activity-log": async ({ window }) => {
+    const options: SaveDialogOptions = {
+      title: "Save activity log",
+      defaultPath: join(downloadsFolder(), "Colosseum-activity.log"),
+      filters: [{ name: "Activity log", extensions: ["log"] }],
+    };
+    const answer = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
+    if (answer.canceled || !answer.filePath) return { cancelled: true };
+    sessionLog().save(answer.filePath, unfinishedLines());
+    return { saved: true };
+  },
+
+  "report-offer-manual": () => manualReportOffer(),
+  "send-report": (_, input) => {
+    const { id, note, contact } = record(input);
+    return sendReport({ id, note, contact });
+  },
+  "dismiss-report": (_, input) => {
+    const { id, never } = record(input);
+    return dismissReport({ id, never });
+  },
+  "use-opengl": (_, id) => {
+    useOpengl(id);
+    return state();
+  },
+
+  "copy-crash-report": () => {
+    const newest = list(directory())[0];
+    if (!newest) throw new Error("There are no crash reports.");
+    clipboard.writeText(read(newest.file));
+  },
+  "open-crash-reports": () => {
+    const folder = directory();
+    mkdirSync(folder, { recursive: true });
+    return shell.openPath(folder);
+  },
+
+  "usage-refresh": () => refreshUsage(),
+});

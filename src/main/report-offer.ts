@@ -1,0 +1,186 @@
+import { statSync } from "node:fs";
+import { homedir, release } from "node:os";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { app, net } from "electron";
+import { allFields, type GameId, get } from "../port/games.ts";
+import { gameArch } from "../port/platform.ts";
+import { normalizeSettings } from "../port/settings.ts";
+import { formatEntry } from "./activity-log.ts";
+import { read as readCrashReport } from "./crash-reports.ts";
+import { broadcast } from "./events.ts";
+import { activityLog, log, sessionLog, unfinishedLines } from "./log.ts";
+import { endpoint, newId, type ReportKind, readBounded, send } from "./log-report.ts";
+import { activeGame, config, portableRoot, saveConfig } from "./preferences.ts";
+import { type Home, redact, redactRecord, withoutLogin } from "./redact.ts";
+import type { ReportOffer } from "./state-record.ts";
+import type { TaskError } from "./task-error.ts";
+import { hooks } from "./task-hooks.ts";
+import { activityState } from "./task-slots.ts";
+
+/** Offers to send a session's log to the developers. Nothing is sent unless the player says so. */
+
+type Offer = {
+  id: string;
+  kind: ReportKind;
+  label: string;
+  message: string;
+  crashReport: string | null;
+  game: GameId;
+  gameName: string;
+  at: number;
+};
+
+let offer: Offer | null = null;
+
+/** Failures the player let go in this run; they aren't offered again. */
+const declined = new Set<string>();
+const keyOf = ({ label, message }: Offer): string => `${label}\n${message}`;
+
+function makeOffer(kind: ReportKind, label: string, error?: TaskError): Offer {
+  const { id: game, name: gameName } = activeGame();
+  const message = withoutLogin(error?.message ?? "");
+  const crashReport = error?.crashReport ?? null;
+  return { id: newId(), kind, label, message, crashReport, game, gameName, at: Date.now() };
+}
+
+function logSize(): number {
+  try {
+    return statSync(sessionLog().file()).size;
+  } catch {
+    return 0;
+  }
+}
+
+/** What the page sees of the offer that stands. */
+export function reportOffer(): ReportOffer | null {
+  if (!offer) return null;
+  const { id, kind, label, message, gameName, crashReport } = offer;
+  return {
+    id,
+    kind,
+    label,
+    message,
+    game: gameName,
+    crashReport: Boolean(crashReport),
+    logSize: logSize(),
+  };
+}
+
+export function offerReport(label: string, error: TaskError): void {
+  if (!config?.settings.offerLogReports || error.noReport) return;
+  const made = makeOffer(error.gameCrash ? "crash" : "step", label, error);
+  if (declined.has(keyOf(made))) return;
+  offer = made;
+  broadcast("report-offer", reportOffer());
+}
+
+export function clearReportOffer(): void {
+  if (!offer) return;
+  offer = null;
+  broadcast("report-offer", null);
+}
+
+export function manualReportOffer(): ReportOffer {
+  offer = makeOffer("manual", activityState()?.label ?? "");
+  return reportOffer()!;
+}
+
+export function dismissReport({ id, never }: { id: unknown; never: unknown }): true {
+  if (offer && offer.id === id) {
+    if (offer.kind !== "manual") declined.add(keyOf(offer));
+    offer = null;
+  }
+  if (never === true && config.settings.offerLogReports) {
+    config.settings = normalizeSettings({ ...config.settings, offerLogReports: false });
+    saveConfig();
+    broadcast("settings-changed");
+  }
+  return true;
+}
+
+/** On what the failure happened. */
+function reportVersions(id: GameId): { game: string; launcher: string; system: string } {
+  const built = hooks.installedBuild?.(allFields(config)[id]?.repo ?? "", id);
+  const commit = built?.commit && `(${built.commit.slice(0, 10)})`;
+  const { updateChannel, renderer } = config.settings;
+  const arch = gameArch();
+  const launcher = [app.getVersion(), updateChannel];
+  if (portableRoot()) launcher.push("portable");
+  if (!app.isPackaged) launcher.push("from source");
+  const processor = arch === process.arch ? arch : `${process.arch} (game ${arch})`;
+  return {
+    game: [get(id).name, built?.gameVersion, commit].filter(Boolean).join(" "),
+    launcher: launcher.join(" · "),
+    system: [`${process.platform} ${release()}`, processor, renderer].join(" · "),
+  };
+}
+
+const lines = (entries: Parameters<typeof formatEntry>[0][]): string =>
+  entries.map((entry) => `${formatEntry(entry)}\n`).join("");
+
+const PIECE = 1024 * 1024;
+
+/** Redacts a long log in pieces that end with a line, so that the window never waits for it. */
+async function redactLog(text: Buffer, where: Home): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  for (let start = 0; start < text.length; ) {
+    const end = text.indexOf("\n", start + PIECE) + 1 || text.length;
+    pieces.push(Buffer.from(redact(text.toString("utf8", start, end), where)));
+    start = end;
+    await nextTurn();
+  }
+  return Buffer.concat(pieces);
+}
+
+/** The session log with the lines that have not ended; if it can't be read, what is still remembered. */
+async function sessionText(): Promise<Buffer> {
+  try {
+    const file = sessionLog().file();
+    return Buffer.concat([await readBounded(file), Buffer.from(lines(unfinishedLines()))]);
+  } catch (error) {
+    const why = `(The session log could not be read: ${(error as Error).message})\n`;
+    return Buffer.from(why + lines(activityLog.snapshot()));
+  }
+}
+
+function crashText(file: string | null): string {
+  try {
+    return file ? readCrashReport(file) : "";
+  } catch {
+    return "";
+  }
+}
+
+const text = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
+
+export async function sendReport(input: {
+  id: unknown;
+  note: unknown;
+  contact: unknown;
+}): Promise<{ id: string }> {
+  const sent = offer;
+  if (!sent || sent.id !== input.id) {
+    throw new Error("Those logs are no longer there to send: a new log started since.");
+  }
+  const where: Home = { home: homedir(), platform: process.platform };
+  const { id } = await send({
+    fetch: net.fetch,
+    url: endpoint(),
+    report: {
+      id: sent.id,
+      kind: sent.kind,
+      label: sent.label,
+      error: redact(sent.message, where),
+      at: sent.at,
+      note: redact(text(input.note), where),
+      contact: text(input.contact),
+      ...reportVersions(sent.game),
+    },
+    log: await redactLog(await sessionText(), where),
+    crashReport: redact(crashText(sent.crashReport), where),
+    settings: redactRecord(config.settings, where),
+  });
+  log(`Sent the logs to the developers (report ${id}).`);
+  if (offer === sent) offer = null;
+  return { id };
+}

@@ -1,8 +1,26 @@
+import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
+
+const here = (path: string): string => fileURLToPath(new URL(path, import.meta.url));
+const tests = ["src", "world", "shell", "tools"].map((folder) => `${folder}/**/*.test.ts`);
+const inWindow = "**/*.window.test.ts";
+const resolve = { alias: { electron: here("./shell/electron.ts") } };
 
 export default defineConfig({
   test: {
-    include: ["src/**/*.test.ts", "world/**/*.test.ts", "shell/**/*.test.ts", "tools/**/*.test.ts"],
-    testTimeout: 20_000,
+    projects: [
+      { resolve, test: { name: "modules", include: tests, exclude: [inWindow], testTimeout: 20_000 } },
+      // These open the built launcher in a browser, so they come after the build.
+      {
+        resolve,
+        test: {
+          name: "window",
+          include: tests.map((pattern) => pattern.replace(".test.ts", ".window.test.ts")),
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 4,
+        },
+      },
+    ],
   },
 });

@@ -1,0 +1,220 @@
+import { spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { mkdirSync, readFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { browserEvents, endBrowser, startBrowser } from "./browser.ts";
+import { releaseLock, takeLock } from "./lock.ts";
+import { BrowserWindow, watchWindows } from "./window.ts";
+
+type Manifest = { name: string; version: string; main: string };
+type PathName =
+  | "home"
+  | "appData"
+  | "userData"
+  | "sessionData"
+  | "temp"
+  | "exe"
+  | "desktop"
+  | "documents"
+  | "downloads"
+  | "logs";
+
+const events = new EventEmitter();
+const paths = new Map<string, string>();
+const switches = new Map<string, string>();
+let folder = process.cwd();
+let manifest: Manifest | undefined;
+let name: string | undefined;
+let runner: string[] = [];
+let isReady = false;
+let quitting = false;
+let ended = false;
+let lockedFolder: string | undefined;
+let ready = (): void => {};
+const readiness = new Promise<void>((done) => {
+  ready = done;
+});
+
+function readManifest(): Manifest {
+  manifest ??= JSON.parse(readFileSync(join(folder, "package.json"), "utf8")) as Manifest;
+  return manifest;
+}
+
+function appData(): string {
+  if (process.platform === "win32") return process.env.APPDATA ?? join(homedir(), "AppData", "Roaming");
+  if (process.platform === "darwin") return join(homedir(), "Library", "Application Support");
+  return process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
+}
+
+/** Linux keeps the names of the person's own folders in a file. */
+function ownFolder(key: string, fallback: string): string {
+  if (process.platform !== "linux") return join(homedir(), fallback);
+  try {
+    const text = readFileSync(join(appData(), "user-dirs.dirs"), "utf8");
+    const found = new RegExp(`^XDG_${key}_DIR="(.*)"`, "m").exec(text)?.[1];
+    if (found) return found.replace("$HOME", homedir());
+  } catch {
+    // No such file: the usual names hold.
+  }
+  return join(homedir(), fallback);
+}
+
+function defaultPath(wanted: PathName): string {
+  const places: Record<PathName, () => string> = {
+    home: homedir,
+    appData,
+    userData: () => switches.get("user-data-dir") || join(appData(), app.getName()),
+    sessionData: () => app.getPath("userData"),
+    temp: tmpdir,
+    exe: () => process.execPath,
+    desktop: () => ownFolder("DESKTOP", "Desktop"),
+    documents: () => ownFolder("DOCUMENTS", "Documents"),
+    downloads: () => ownFolder("DOWNLOAD", "Downloads"),
+    logs: () => join(app.getPath("userData"), "logs"),
+  };
+  return places[wanted]();
+}
+
+const hasDisplay = (): boolean =>
+  process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+const isHeadless = (): boolean => switches.has("headless") || !hasDisplay();
+
+function openBrowser(): void {
+  const port = switches.get("remote-debugging-port");
+  startBrowser({
+    folder: join(app.getPath("sessionData"), "browser"),
+    headless: isHeadless(),
+    switches: port === undefined ? [] : [`--remote-debugging-port=${port}`],
+  });
+}
+
+/** The preventable kind of event. */
+function ask(event: string): boolean {
+  let allowed = true;
+  events.emit(event, {
+    preventDefault() {
+      allowed = false;
+    },
+  });
+  return allowed;
+}
+
+async function end(code: number): Promise<void> {
+  if (ended) return;
+  ended = true;
+  await endBrowser();
+  if (lockedFolder) releaseLock(lockedFolder);
+  process.exit(code);
+}
+
+const app = {
+  get isPackaged(): boolean {
+    return false;
+  },
+  commandLine: {
+    hasSwitch: (key: string): boolean => switches.has(key),
+    getSwitchValue: (key: string): string => switches.get(key) ?? "",
+    appendSwitch: (key: string, value = ""): void => void switches.set(key, value),
+  },
+  on(event: string, listener: (...args: never[]) => void) {
+    events.on(event, listener as (...args: unknown[]) => void);
+    return app;
+  },
+  once(event: string, listener: (...args: never[]) => void) {
+    events.once(event, listener as (...args: unknown[]) => void);
+    return app;
+  },
+  getName: (): string => name ?? readManifest().name,
+  setName(given: string): void {
+    name = given;
+  },
+  getVersion: (): string => readManifest().version,
+  getAppPath: (): string => folder,
+  getLocale: (): string => Intl.DateTimeFormat().resolvedOptions().locale,
+  getPath: (wanted: PathName): string => paths.get(wanted) ?? defaultPath(wanted),
+  setPath: (wanted: PathName, path: string): void => void paths.set(wanted, path),
+  setAppUserModelId: (_id: string): void => {},
+  isReady: (): boolean => isReady,
+  whenReady: (): Promise<void> => readiness,
+  requestSingleInstanceLock(): boolean {
+    const data = app.getPath("userData");
+    if (lockedFolder) return true;
+    const taken = takeLock(data, (call) => events.emit("second-instance", {}, call.args, call.folder));
+    if (taken) lockedFolder = data;
+    return taken;
+  },
+  hasSingleInstanceLock: (): boolean => lockedFolder !== undefined,
+  quit(): void {
+    if (quitting) return;
+    quitting = true;
+    if (!ask("before-quit")) {
+      quitting = false;
+      return;
+    }
+    for (const window of BrowserWindow.getAllWindows()) window.close();
+    if (BrowserWindow.getAllWindows().length || !ask("will-quit")) {
+      quitting = false;
+      return;
+    }
+    events.emit("quit", {}, 0);
+    void end(0);
+  },
+  exit: (code = 0): void => void end(code),
+  relaunch({ args = process.argv.slice(1), execPath }: { args?: string[]; execPath?: string } = {}): void {
+    process.on("exit", () => {
+      const [program, before] = execPath ? [execPath, []] : [process.execPath, runner];
+      spawn(program, [...before, ...args], { detached: true, stdio: "ignore" }).unref();
+    });
+  },
+};
+
+watchWindows({
+  start: openBrowser,
+  opened: (window) => {
+    window.webContents.on("crashed", (details) =>
+      events.emit("render-process-gone", {}, window.webContents, details),
+    );
+    if (!window.own) events.emit("browser-window-created", {}, window);
+  },
+  closed() {
+    if (quitting || BrowserWindow.getAllWindows().length) return;
+    if (events.listenerCount("window-all-closed")) events.emit("window-all-closed");
+    else app.quit();
+  },
+});
+
+browserEvents.on("crashed", ({ targetId, errorCode }: { targetId: string; errorCode: number }) => {
+  const window = BrowserWindow.getAllWindows().find((open) => open.webContents.targetId === targetId);
+  window?.webContents.emit("crashed", { reason: "crashed", exitCode: errorCode });
+});
+
+/** Takes the command line apart as Electron does: `--name=value` before a bare `--`. */
+export function useCommandLine(args: readonly string[]): void {
+  for (const arg of args) {
+    if (arg === "--") return;
+    const [, key, value = ""] = /^--([^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
+    if (key) switches.set(key, key === "user-data-dir" ? resolve(value) : value);
+  }
+}
+
+/** Runs the application in `appFolder`, as `electron <folder> [arguments]` would. */
+export function runApp(appFolder: string, args: readonly string[], started: string[]): void {
+  folder = appFolder;
+  runner = started;
+  useCommandLine(args);
+  mkdirSync(app.getPath("userData"), { recursive: true });
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, () => app.quit());
+  require(join(folder, readManifest().main));
+  setImmediate(() => {
+    if (ended || quitting) return;
+    isReady = true;
+    // A hidden browser may start while the launcher still reads its files. A visible one would show itself.
+    if (isHeadless() && lockedFolder) openBrowser();
+    ready();
+    events.emit("ready");
+  });
+}
+
+export { app };

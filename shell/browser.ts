@@ -1,0 +1,223 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { mkdirSync, readlinkSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import type { Protocol } from "../node_modules/playwright-core/types/protocol.d.ts";
+import { findChromium } from "./chromium.mjs";
+
+/** The browser process behind the windows, spoken to over a pair of pipes of its own. */
+
+type Commands = Protocol.CommandParameters;
+type Results = Protocol.CommandReturnValues;
+export type Command = keyof Commands & keyof Results;
+
+type Message = {
+  id?: number;
+  sessionId?: string;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { message: string };
+};
+
+type Waiting = { resolve(result: unknown): void; reject(error: Error): void };
+
+type Start = {
+  /** Where the browser keeps its caches and the page's local storage. */
+  folder: string;
+  headless: boolean;
+  /** Arguments of the launcher's own command line that are the browser's. */
+  switches: readonly string[];
+};
+
+/** A page's session: commands to it, and its events by name. */
+export type Session = {
+  send<Name extends Command>(method: Name, params?: Commands[Name]): Promise<Results[Name]>;
+  on<Name extends keyof Protocol.Events>(
+    event: Name,
+    listener: (params: Protocol.Events[Name]) => void,
+  ): void;
+};
+
+export const EMPTY_PAGE = "data:text/html,";
+
+let child: ChildProcess | undefined;
+let program = "";
+let folder = "";
+let headless = false;
+let lastId = 0;
+const waiting = new Map<number, Waiting>();
+const sessions = new Map<string, EventEmitter>();
+const unclaimed: string[] = [];
+const claims: ((target: string) => void)[] = [];
+
+/** Tells `gone` when the browser has ended, `page` for every page nobody asked for. */
+export const browserEvents = new EventEmitter();
+export const browserRuns = (): boolean => child !== undefined;
+export const browserIsHeadless = (): boolean => headless;
+
+function flags(start: Start, page: string): string[] {
+  return [
+    `--user-data-dir=${start.folder}`,
+    `--app=${page}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-default-apps",
+    "--disable-extensions",
+    "--disable-quic",
+    "--disable-sync",
+    "--disable-session-crashed-bubble",
+    "--hide-crash-restore-bubble",
+    "--deny-permission-prompts",
+    "--password-store=basic",
+    "--use-mock-keychain",
+    "--autoplay-policy=no-user-gesture-required",
+    // The page's files come over the loopback interface; its own content policy keeps it from going there.
+    "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter",
+    ...(start.headless ? ["--headless=new", "--enable-unsafe-swiftshader", "--screen-info={1920x1080}"] : []),
+    // Chromium won't start as root with its sandbox on.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...start.switches,
+  ];
+}
+
+/** A browser that was killed with an earlier launcher may take a moment to let go of its folder. */
+function forgetDeadBrowser(profile: string): void {
+  const lock = join(profile, "SingletonLock");
+  const deadline = Date.now() + 3000;
+  for (;;) {
+    let pid = 0;
+    try {
+      pid = Number(readlinkSync(lock).split("-").at(-1));
+      process.kill(pid, 0);
+    } catch {
+      break;
+    }
+    if (Date.now() > deadline) return;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20);
+  }
+  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
+    rmSync(join(profile, name), { force: true });
+  }
+}
+
+export function startBrowser(start: Start): void {
+  if (child) return;
+  const found = findChromium();
+  if (!found) throw new Error("The launcher's window needs Chromium, Google Chrome or Microsoft Edge.");
+  ({ folder, headless } = start);
+  program = found;
+  mkdirSync(folder, { recursive: true });
+  forgetDeadBrowser(folder);
+  const started = spawn(program, ["--remote-debugging-pipe", ...flags(start, EMPTY_PAGE)], {
+    stdio: ["ignore", "ignore", process.env.SHELL_VERBOSE ? "inherit" : "ignore", "pipe", "pipe"],
+    // A Ctrl+C in the terminal is the launcher's; the browser ends with it.
+    detached: process.platform !== "win32",
+  });
+  child = started;
+  started.on("exit", ended);
+  started.on("error", ended);
+  (started.stdio[3] as Writable).on("error", () => {});
+  listen(started.stdio[4] as Readable);
+  void send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }).catch(() => {});
+}
+
+function ended(): void {
+  if (!child) return;
+  child = undefined;
+  for (const { reject } of waiting.values()) reject(new Error("The browser has closed."));
+  waiting.clear();
+  browserEvents.emit("gone");
+}
+
+/** Ends the browser, and waits until its folder is free again. */
+export async function endBrowser(): Promise<void> {
+  const running = child;
+  if (!running) return;
+  const gone = new Promise((resolve) => running.once("exit", resolve));
+  void send("Browser.close").catch(() => {});
+  const late = setTimeout(() => running.kill("SIGKILL"), 3000);
+  await gone;
+  clearTimeout(late);
+}
+
+function listen(pipe: Readable): void {
+  let parts: Buffer[] = [];
+  pipe.on("error", () => {});
+  pipe.on("data", (data: Buffer) => {
+    let from = 0;
+    for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, from)) {
+      parts.push(data.subarray(from, end));
+      receive(JSON.parse(Buffer.concat(parts).toString()) as Message);
+      parts = [];
+      from = end + 1;
+    }
+    if (from < data.length) parts.push(data.subarray(from));
+  });
+}
+
+function receive(message: Message): void {
+  if (message.id !== undefined) {
+    const asked = waiting.get(message.id);
+    waiting.delete(message.id);
+    if (message.error) asked?.reject(new Error(message.error.message));
+    else asked?.resolve(message.result);
+  } else if (message.sessionId) {
+    sessions.get(message.sessionId)?.emit(message.method!, message.params);
+  } else if (message.method === "Target.targetCreated") {
+    pageAppeared((message.params as Protocol.Target.targetCreatedPayload).targetInfo);
+  } else if (message.method === "Target.targetDestroyed") {
+    browserEvents.emit("closed", (message.params as Protocol.Target.targetDestroyedPayload).targetId);
+  } else if (message.method === "Target.targetCrashed") {
+    browserEvents.emit("crashed", message.params);
+  }
+}
+
+function pageAppeared(target: Protocol.Target.TargetInfo): void {
+  if (target.openerId) {
+    browserEvents.emit("opened", target);
+    return;
+  }
+  if (!target.url.startsWith(EMPTY_PAGE)) return;
+  const claim = claims.shift();
+  if (claim) claim(target.targetId);
+  else unclaimed.push(target.targetId);
+}
+
+export function send<Name extends Command>(
+  method: Name,
+  params?: Commands[Name],
+  sessionId?: string,
+): Promise<Results[Name]> {
+  return new Promise((resolve, reject) => {
+    if (!child) return reject(new Error("The browser has closed."));
+    const id = ++lastId;
+    waiting.set(id, { resolve: resolve as (result: unknown) => void, reject });
+    (child.stdio[3] as Writable).write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+  });
+}
+
+let windows = 0;
+
+/** Opens one more window on an empty page; the first one comes with the browser itself. */
+export async function openTarget(): Promise<string> {
+  if (windows++ > 0) {
+    if (headless) void send("Target.createTarget", { url: EMPTY_PAGE, newWindow: true });
+    // A second start hands its window over to the running browser: the only road to a window without tabs.
+    else spawn(program, [`--user-data-dir=${folder}`, `--app=${EMPTY_PAGE}`], { stdio: "ignore" }).unref();
+  }
+  return unclaimed.shift() ?? new Promise((resolve) => claims.push(resolve));
+}
+
+export async function attach(targetId: string): Promise<Session> {
+  const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
+  const events = new EventEmitter();
+  sessions.set(sessionId, events);
+  return {
+    send: (method, params) => send(method, params, sessionId),
+    on: (event, listener) => void events.on(event, listener),
+  };
+}

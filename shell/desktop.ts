@@ -1,0 +1,154 @@
+import { spawn, spawnSync } from "node:child_process";
+import { cpSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { basename, dirname, extname, join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+
+/** The desktop around the launcher: its file manager, browser, trash and clipboard. */
+
+type Program = [name: string, ...args: string[]];
+
+function opener(target: string, platform = process.platform): Program {
+  if (platform === "win32") return ["rundll32", "url.dll,FileProtocolHandler", target];
+  return platform === "darwin" ? ["open", target] : ["xdg-open", target];
+}
+
+/** Starts a program of the desktop and leaves it to itself; answers what went wrong, or nothing. */
+function start([name, ...args]: Program): Promise<string> {
+  return new Promise((done) => {
+    const child = spawn(name, args, { detached: true, stdio: "ignore" });
+    child.once("error", () => done(`This computer has no "${name}" to open it with.`));
+    child.once("exit", (code) => done(code ? `"${name}" could not open it.` : ""));
+    // Some openers stay until the file is closed again.
+    setTimeout(() => done(""), 2000).unref();
+    child.unref();
+  });
+}
+
+const trashDate = (date: Date): string => date.toISOString().slice(0, 19);
+
+/** The desktop's trash on Linux: the file, and beside it a note of where it came from. */
+function toTrash(path: string): void {
+  const trash = join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), "Trash");
+  const [files, notes] = [join(trash, "files"), join(trash, "info")];
+  mkdirSync(files, { recursive: true, mode: 0o700 });
+  mkdirSync(notes, { recursive: true, mode: 0o700 });
+  const extension = extname(path);
+  const stem = basename(path, extension);
+  let name = basename(path);
+  for (let number = 2; existsSync(join(files, name)); number++) name = `${stem}.${number}${extension}`;
+  const note = join(notes, `${name}.trashinfo`);
+  const from = path.split("/").map(encodeURIComponent).join("/");
+  writeFileSync(note, `[Trash Info]\nPath=${from}\nDeletionDate=${trashDate(new Date())}\n`, { flag: "wx" });
+  try {
+    moveTo(path, join(files, name));
+  } catch (error) {
+    rmSync(note, { force: true });
+    throw error;
+  }
+}
+
+function moveTo(from: string, to: string): void {
+  try {
+    renameSync(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    cpSync(from, to, { recursive: true, verbatimSymlinks: true });
+    rmSync(from, { recursive: true });
+  }
+}
+
+const RECYCLE = `Add-Type -AssemblyName Microsoft.VisualBasic
+$io = [Microsoft.VisualBasic.FileIO.FileSystem]
+$ask = 'OnlyErrorDialogs', 'SendToRecycleBin'
+if (Test-Path -LiteralPath $env:SHELL_TRASH -PathType Container) { $io::DeleteDirectory($env:SHELL_TRASH, $ask[0], $ask[1]) }
+else { $io::DeleteFile($env:SHELL_TRASH, $ask[0], $ask[1]) }`;
+
+export const shell = {
+  openPath: (path: string): Promise<string> =>
+    existsSync(path) ? start(opener(path)) : Promise.resolve("Path does not exist"),
+
+  async openExternal(url: string): Promise<void> {
+    const failure = await start(opener(new URL(url).href));
+    if (failure) throw new Error(failure);
+  },
+
+  showItemInFolder(path: string): void {
+    const file = resolve(path);
+    if (process.platform === "win32") void start(["explorer", `/select,${file}`]);
+    else if (process.platform === "darwin") void start(["open", "-R", file]);
+    else {
+      const show: Program = [
+        "dbus-send",
+        "--session",
+        "--print-reply",
+        "--dest=org.freedesktop.FileManager1",
+        "/org/freedesktop/FileManager1",
+        "org.freedesktop.FileManager1.ShowItems",
+        `array:string:${pathToFileURL(file)}`,
+        "string:",
+      ];
+      void start(show).then((failure) => failure && start(opener(dirname(file))));
+    }
+  },
+
+  async trashItem(path: string): Promise<void> {
+    const file = resolve(path);
+    lstatSync(file);
+    if (process.platform === "win32") {
+      const env = { ...process.env, SHELL_TRASH: file };
+      const { status } = spawnSync("powershell", ["-NoProfile", "-Command", RECYCLE], {
+        env,
+        windowsHide: true,
+      });
+      if (status !== 0) throw new Error(`Could not move ${basename(file)} to the Recycle Bin.`);
+    } else if (process.platform === "darwin") moveTo(file, join(homedir(), ".Trash", basename(file)));
+    else toTrash(file);
+  },
+};
+
+const COPY: Record<string, Program[]> = {
+  win32: [["clip"]],
+  darwin: [["pbcopy"]],
+  linux: [["wl-copy"], ["xclip", "-selection", "clipboard"], ["xsel", "-ib"]],
+};
+
+const PASTE: Record<string, Program[]> = {
+  win32: [["powershell", "-NoProfile", "-Command", "Get-Clipboard -Raw"]],
+  darwin: [["pbpaste"]],
+  linux: [
+    ["wl-paste", "-n"],
+    ["xclip", "-selection", "clipboard", "-o"],
+    ["xsel", "-ob"],
+  ],
+};
+
+const hasClipboard = (): boolean =>
+  process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+/** Without a desktop, or without a program that reaches its clipboard, the launcher's own copy serves. */
+let kept = "";
+
+export const clipboard = {
+  writeText(text: string): void {
+    kept = text;
+    if (!hasClipboard()) return;
+    for (const [name, ...args] of COPY[process.platform] ?? []) {
+      // These programs stay in the background to hand the text out, so their output must not be waited for.
+      const stdio = ["pipe", "ignore", "ignore"] as ("pipe" | "ignore")[];
+      if (spawnSync(name, args, { input: text, stdio, timeout: 2000 }).status === 0) return;
+    }
+  },
+  readText(): string {
+    if (!hasClipboard()) return kept;
+    for (const [name, ...args] of PASTE[process.platform] ?? []) {
+      const { status, stdout } = spawnSync(name, args, {
+        encoding: "utf8",
+        timeout: 2000,
+        windowsHide: true,
+      });
+      if (status === 0) return stdout;
+    }
+    return kept;
+  },
+};

@@ -1,0 +1,129 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type BrowserContext, chromium, type Page } from "playwright-core";
+
+/** Opens the built launcher without a display and hands out its very window, for tests, pictures and timing. */
+
+const ROOT = resolve(dirname(fileURLToPath(import.meta.url)), "..");
+export const SHELL = join(ROOT, ".cache/shell/run.cjs");
+
+export type Opening = {
+  /** The data folder; without one a fresh folder, removed again at the end. */
+  data?: string;
+  env?: Record<string, string | undefined>;
+  args?: readonly string[];
+  size?: { width: number; height: number };
+  /** The built launcher to run: `dist`, or a copy with other shipped files. */
+  app?: string;
+};
+
+export type Launcher = {
+  page: Page;
+  data: string;
+  process: ChildProcess;
+  /** What the launcher has written to its output so far. */
+  output(): string;
+  /** The next file dialog or message box; one that is open already counts. */
+  dialog(): Promise<Page>;
+  /** Drops files of this computer on an element. */
+  drop(selector: string, files: readonly string[]): Promise<void>;
+  close(): Promise<void>;
+};
+
+async function until<Value>(
+  find: () => Value | undefined,
+  what: string,
+  process: ChildProcess,
+): Promise<Value> {
+  const deadline = Date.now() + 20_000;
+  for (;;) {
+    const found = find();
+    if (found !== undefined) return found;
+    if (process.exitCode !== null)
+      throw new Error(`The launcher ended with ${process.exitCode} before ${what}.`);
+    if (Date.now() > deadline) throw new Error(`The launcher opened without ${what}.`);
+    await new Promise((wait) => setTimeout(wait, 5));
+  }
+}
+
+function readPort(profile: string): string | undefined {
+  try {
+    const [port, path] = readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n");
+    return path && `ws://127.0.0.1:${port}${path}`;
+  } catch {
+    return undefined;
+  }
+}
+
+const isDialog = (page: Page): boolean => page.url().startsWith("https://dialog.invalid/");
+
+async function dropFiles(page: Page, selector: string, files: readonly string[]): Promise<void> {
+  const box = await page.locator(selector).boundingBox();
+  if (!box) throw new Error(`Nothing to drop on at ${selector}.`);
+  const place = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  const session = await page.context().newCDPSession(page);
+  const data = { items: [], files: [...files], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await session.send("Input.dispatchDragEvent", { type, ...place, data });
+  }
+  await session.detach();
+}
+
+async function endProcess(process: ChildProcess): Promise<void> {
+  if (process.exitCode !== null || process.signalCode !== null) return;
+  const ended = new Promise((done) => process.once("exit", done));
+  process.kill("SIGTERM");
+  const late = setTimeout(() => process.kill("SIGKILL"), 5000);
+  await ended;
+  clearTimeout(late);
+}
+
+export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
+  const data = opening.data ?? mkdtempSync(join(tmpdir(), "launcher-"));
+  const profile = join(data, "browser");
+  rmSync(join(profile, "DevToolsActivePort"), { force: true });
+  const args = [
+    `--user-data-dir=${data}`,
+    "--headless",
+    "--remote-debugging-port=0",
+    ...(opening.args ?? []),
+  ];
+  const child = spawn(process.execPath, [SHELL, opening.app ?? join(ROOT, "dist"), ...args], {
+    env: { ...process.env, ...opening.env },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) stream.on("data", (text) => (output += text));
+
+  try {
+    const address = await until(() => readPort(profile), "its window", child);
+    const browser = await chromium.connectOverCDP(address);
+    const context: BrowserContext = browser.contexts()[0]!;
+    const page = await until(
+      () => context.pages().find((one) => one.url().startsWith("https:")),
+      "its page",
+      child,
+    );
+    await page.waitForLoadState();
+    if (opening.size) await page.setViewportSize(opening.size);
+    return {
+      page,
+      data,
+      process: child,
+      output: () => output,
+      dialog: async () => context.pages().find(isDialog) ?? (await context.waitForEvent("page", isDialog)),
+      drop: (selector, files) => dropFiles(page, selector, files),
+      async close() {
+        await browser.close();
+        await endProcess(child);
+        if (!opening.data) rmSync(data, { recursive: true, force: true });
+      },
+    };
+  } catch (error) {
+    await endProcess(child);
+    throw new Error(`${error instanceof Error ? error.message : error}\n${output}`);
+  }
+}

@@ -1,0 +1,30 @@
+import type { IpcMainInvokeEvent } from "electron";
+
+type Handler = (event: IpcMainInvokeEvent, ...args: unknown[]) => unknown;
+
+const handlers = new Map<string, Handler>();
+
+export const ipcMain = {
+  handle(channel: string, handler: Handler): void {
+    if (handlers.has(channel)) {
+      throw new Error(`Attempted to register a second handler for '${channel}'`);
+    }
+    handlers.set(channel, handler);
+  },
+  removeHandler: (channel: string): void => void handlers.delete(channel),
+};
+
+/** Runs the channel's handler; its failure becomes the sentence that the page's request rejects with. */
+export async function answerRequest(
+  event: IpcMainInvokeEvent,
+  channel: string,
+  args: unknown[],
+): Promise<{ value: unknown } | { error: string }> {
+  try {
+    const handler = handlers.get(channel);
+    if (!handler) throw new Error(`No handler registered for '${channel}'`);
+    return { value: await handler(event, ...args) };
+  } catch (error) {
+    return { error: `Error invoking remote method '${channel}': ${error}` };
+  }
+}

@@ -1,0 +1,215 @@
+import { EventEmitter } from "node:events";
+import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
+import type { Protocol } from "../node_modules/playwright-core/types/protocol.d.ts";
+import { attach, browserEvents, openTarget, type Session, send } from "./browser.ts";
+import { type OwnPage, WebContents } from "./contents.ts";
+
+type Mode = "normal" | "minimized" | "maximized" | "fullscreen";
+type Places = { opened(window: BrowserWindow): void; closed(): void; start(): void };
+
+const MODE_EVENTS: Record<Mode, [entered: string, left: string]> = {
+  normal: ["", ""],
+  minimized: ["minimize", "restore"],
+  maximized: ["maximize", "unmaximize"],
+  fullscreen: ["enter-full-screen", "leave-full-screen"],
+};
+
+const windows: BrowserWindow[] = [];
+let places: Places | undefined;
+
+/** The application hears of windows that open and close. */
+export function watchWindows(watcher: Places): void {
+  places = watcher;
+}
+
+browserEvents.on("closed", (targetId: string) => windowOf(targetId)?.gone());
+browserEvents.on("gone", () => {
+  for (const window of [...windows]) window.gone();
+});
+browserEvents.on("opened", (target: Protocol.Target.TargetInfo) => {
+  windowOf(target.openerId)?.webContents.opened(target);
+});
+
+const windowOf = (targetId: string | undefined): BrowserWindow | undefined =>
+  windows.find((window) => window.webContents.targetId === targetId);
+
+/** A window of the installed browser, without tabs or address bar. */
+export class BrowserWindow extends EventEmitter {
+  static getAllWindows = (): BrowserWindow[] => windows.filter((window) => !window.own);
+  static fromWebContents = (contents: unknown): BrowserWindow | null =>
+    windows.find((window) => window.webContents === contents) ?? null;
+  static getFocusedWindow = (): BrowserWindow | null => windows.find((window) => window.focused) ?? null;
+
+  readonly id: number;
+  readonly webContents: WebContents;
+  readonly own: boolean;
+  private readonly session: Promise<Session>;
+  private windowId = 0;
+  private bounds: Rectangle;
+  private mode: Mode = "normal";
+  /** What a minimised or full-screen window goes back to. */
+  private before: Mode = "normal";
+  private minimum: [number, number];
+  private focused = false;
+  private destroyed = false;
+  private changes: Promise<unknown>;
+
+  constructor(options: BrowserWindowConstructorOptions = {}, own?: OwnPage) {
+    super();
+    this.own = own !== undefined;
+    this.minimum = [options.minWidth ?? 0, options.minHeight ?? 0];
+    this.bounds = {
+      x: options.x ?? 60,
+      y: options.y ?? 40,
+      width: options.width ?? 800,
+      height: options.height ?? 600,
+    };
+    places?.start();
+    const opened = this.open(options);
+    this.webContents = new WebContents(opened, options.webPreferences?.preload, own);
+    this.id = this.webContents.id;
+    this.session = this.webContents.command();
+    this.changes = this.session.catch(() => {});
+    this.webContents.on("shell-notice", (notice: string) => this.noticed(notice));
+    windows.push(this);
+    places?.opened(this);
+  }
+
+  private async open(
+    options: BrowserWindowConstructorOptions,
+  ): Promise<{ session: Session; targetId: string }> {
+    const targetId = await openTarget();
+    const session = await attach(targetId);
+    if (options.backgroundColor) {
+      const value = Number.parseInt(options.backgroundColor.slice(1, 7), 16);
+      const color = { r: value >> 16, g: (value >> 8) & 255, b: value & 255, a: 1 };
+      void session.send("Emulation.setDefaultBackgroundColorOverride", { color }).catch(() => {});
+    }
+    this.windowId = (await send("Browser.getWindowForTarget", { targetId })).windowId;
+    await this.place(this.bounds);
+    return { session, targetId };
+  }
+
+  private async place({ x, y, width, height }: Rectangle): Promise<void> {
+    const bounds = { left: x, top: y, width, height };
+    await send("Browser.setWindowBounds", { windowId: this.windowId, bounds });
+  }
+
+  /** Changes follow each other: the browser goes from one mode to the next over the normal size only. */
+  private change(step: () => Promise<unknown>): void {
+    this.changes = this.changes.then(() => (this.destroyed ? undefined : step())).catch(() => {});
+  }
+
+  private enter(mode: Mode): void {
+    const old = this.mode;
+    if (mode === old || this.destroyed) return;
+    if (mode === "minimized" || mode === "fullscreen") this.before = old === "minimized" ? this.before : old;
+    this.mode = mode;
+    this.change(async () => {
+      const setState = (windowState: Mode): Promise<unknown> =>
+        send("Browser.setWindowBounds", { windowId: this.windowId, bounds: { windowState } });
+      if (old !== "normal") await setState("normal");
+      if (mode !== "normal") await setState(mode);
+      this.tellMode(old, mode);
+    });
+  }
+
+  private tellMode(old: Mode, mode: Mode): void {
+    // A window that is minimised or full screen keeps the mode underneath, and says nothing of it.
+    const left = old === "maximized" && mode !== "normal" ? "" : MODE_EVENTS[old][1];
+    const entered =
+      old === "minimized" || (old === "fullscreen" && mode === "maximized") ? "" : MODE_EVENTS[mode][0];
+    if (left) this.emit(left);
+    if (entered) this.emit(entered);
+  }
+
+  /** The player may have moved the window, or changed its mode, with the system's own controls. */
+  private noticed(notice: string): void {
+    if (notice !== "resize") {
+      this.focused = notice === "focus";
+      this.emit(notice);
+      return;
+    }
+    this.change(async () => {
+      const { bounds } = await send("Browser.getWindowBounds", { windowId: this.windowId });
+      const { left = 0, top = 0, width = 0, height = 0, windowState: mode = "normal" } = bounds;
+      if (mode === "normal") this.bounds = { x: left, y: top, width, height };
+      this.emit("resize");
+      const old = this.mode;
+      if (mode === old) return;
+      if (mode === "minimized" || mode === "fullscreen") this.before = old;
+      this.mode = mode;
+      this.tellMode(old, mode);
+    });
+  }
+
+  gone(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    windows.splice(windows.indexOf(this), 1);
+    this.webContents.closed();
+    this.emit("closed");
+    places?.closed();
+  }
+
+  loadURL = (url: string): Promise<void> => this.webContents.loadURL(url);
+
+  close(): void {
+    let prevented = false;
+    this.emit("close", { preventDefault: () => (prevented = true) });
+    if (!prevented) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    const { targetId } = this.webContents;
+    if (targetId) void send("Target.closeTarget", { targetId }).catch(() => {});
+    else void this.session.then(() => this.destroyTarget()).catch(() => {});
+    this.gone();
+  }
+
+  private destroyTarget(): void {
+    void send("Target.closeTarget", { targetId: this.webContents.targetId }).catch(() => {});
+  }
+
+  isDestroyed = (): boolean => this.destroyed;
+  isMaximized = (): boolean =>
+    this.mode === "maximized" || (this.mode === "fullscreen" && this.before === "maximized");
+  isMinimized = (): boolean => this.mode === "minimized";
+  isFullScreen = (): boolean => this.mode === "fullscreen";
+  isFocused = (): boolean => this.focused;
+  isVisible = (): boolean => !this.destroyed && this.mode !== "minimized";
+
+  maximize = (): void => this.enter("maximized");
+  unmaximize = (): void => this.enter("normal");
+  minimize = (): void => this.enter("minimized");
+  restore = (): void => this.enter(this.mode === "minimized" ? this.before : "normal");
+  setFullScreen = (on: boolean): void => this.enter(on ? "fullscreen" : this.before);
+
+  show(): void {
+    this.focus();
+  }
+
+  focus(): void {
+    this.change(async () => (await this.session).send("Page.bringToFront"));
+  }
+
+  getBounds = (): Rectangle => ({ ...this.bounds });
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    this.bounds = { ...this.bounds, ...bounds };
+    this.change(() => this.place(this.bounds));
+  }
+
+  getSize = (): number[] => [this.bounds.width, this.bounds.height];
+  setSize = (width: number, height: number): void => this.setBounds({ width, height });
+  getMinimumSize = (): number[] => [...this.minimum];
+  setMinimumSize(width: number, height: number): void {
+    this.minimum = [width, height];
+  }
+
+  // The browser draws neither menus nor Windows messages for us; the launcher may set them all the same.
+  setMenuBarVisibility = (_visible: boolean): void => {};
+  removeMenu = (): void => {};
+  hookWindowMessage = (_message: number, _listener: () => void): void => {};
+}

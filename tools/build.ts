@@ -1,0 +1,146 @@
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join, relative, resolve } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { type BuildOptions, build } from "esbuild";
+
+/** Builds the launcher into `dist`, a folder that Electron runs as it is, and the shell into `.cache/shell`. */
+
+const ROOT = resolve(dirname(fileURLToPath(import.meta.url)), "..");
+const INCLUDE = /<!--\s*include\s+(\S+)\s*-->/g;
+
+/** Puts a document together from the markup that each feature keeps in its own folder. */
+export function assemble(file: string, outer: readonly string[] = []): string {
+  if (outer.includes(file)) throw new Error(`${file} includes itself.`);
+  if (!existsSync(file)) {
+    console.warn(`${outer.at(-1) ?? "The build"} includes ${file}, which doesn't exist.`);
+    return "";
+  }
+  return readFileSync(file, "utf8").replace(INCLUDE, (_comment, name: string) =>
+    assemble(resolve(dirname(file), name), [...outer, file]).trimEnd(),
+  );
+}
+
+const common: BuildOptions = {
+  bundle: true,
+  charset: "utf8",
+  legalComments: "none",
+  logLevel: "warning",
+  sourcemap: "linked",
+};
+
+const forNode: BuildOptions = {
+  ...common,
+  platform: "node",
+  format: "cjs",
+  target: "node20",
+  external: ["electron"],
+};
+const forPage: BuildOptions = { ...common, platform: "browser", target: "chrome130" };
+
+function copyData(source: string, dist: string): void {
+  mkdirSync(join(dist, "data"), { recursive: true });
+  for (const feature of readdirSync(source)) {
+    const folder = join(source, feature, "data");
+    if (!existsSync(folder)) continue;
+    for (const name of readdirSync(folder).filter((entry) => entry.endsWith(".json"))) {
+      const target = join(dist, "data", name);
+      if (existsSync(target)) throw new Error(`Two features have a data file named ${name}.`);
+      cpSync(join(folder, name), target);
+    }
+  }
+}
+
+function writeManifest(root: string, dist: string): void {
+  const { name, version, description } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+  writeFileSync(join(dist, "package.json"), JSON.stringify({ name, version, description, main: "main.cjs" }));
+}
+
+/** The page alone: its document, scripts, styles and pictures. */
+export async function buildPage(outdir: string, source = join(ROOT, "src")): Promise<void> {
+  mkdirSync(outdir, { recursive: true });
+  await Promise.all([
+    build({
+      ...forPage,
+      format: "esm",
+      splitting: true,
+      entryPoints: [join(source, "page/main.ts")],
+      outdir,
+      loader: { ".woff2": "file", ".svg": "dataurl" },
+      assetNames: "fonts/[name]",
+      external: ["assets/*"],
+    }),
+    // Runs before the first paint, so it can't be a module.
+    build({ ...forPage, format: "iife", entryPoints: [join(source, "page/jukebox-window.ts")], outdir }),
+  ]);
+  writeFileSync(join(outdir, "index.html"), assemble(join(source, "page/index.html")));
+  if (existsSync(join(source, "assets"))) {
+    cpSync(join(source, "assets"), join(outdir, "assets"), { recursive: true });
+  }
+}
+
+export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): Promise<void> {
+  const source = join(root, "src");
+  // A launcher may be running from the last build, so the new one takes its place in one go.
+  const dist = `${target}.${process.pid}`;
+  mkdirSync(join(dist, "page"), { recursive: true });
+  await Promise.all([
+    build({
+      ...forNode,
+      entryPoints: { main: join(source, "main/main.ts") },
+      outdir: dist,
+      outExtension: { ".js": ".cjs" },
+    }),
+    build({
+      ...forNode,
+      entryPoints: { preload: join(source, "main/preload.ts") },
+      outdir: dist,
+      outExtension: { ".js": ".cjs" },
+      sourcemap: false,
+    }),
+    buildPage(join(dist, "page"), source),
+  ]);
+  copyData(source, dist);
+  if (existsSync(join(root, "scripts")))
+    cpSync(join(root, "scripts"), join(dist, "scripts"), { recursive: true });
+  writeManifest(root, dist);
+  rmSync(target, { recursive: true, force: true });
+  renameSync(dist, target);
+}
+
+export async function buildShell(): Promise<void> {
+  const shell = join(ROOT, "shell");
+  const outdir = join(ROOT, ".cache/shell");
+  await Promise.all([
+    build({
+      ...forNode,
+      external: [],
+      entryPoints: [join(shell, "run.ts")],
+      outdir,
+      outExtension: { ".js": ".cjs" },
+    }),
+    build({
+      ...forPage,
+      format: "esm",
+      sourcemap: false,
+      entryPoints: ["main-world", "preload-world"].map((name) => join(shell, "inside", `${name}.ts`)),
+      outdir: join(outdir, "inside"),
+    }),
+  ]);
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
+  const begun = performance.now();
+  await Promise.all([buildLauncher(), buildShell()]);
+  console.log(
+    `Built ${relative(process.cwd(), join(ROOT, "dist")) || "."} in ${Math.round(performance.now() - begun)} ms.`,
+  );
+}

@@ -54,7 +54,16 @@ export function refresh(record: StateRecord): void {
   for (const step of drawings.values()) for (const draw of step) draw(record);
 }
 
+let changesSent = 0;
+/** Says that a change is on its way, which a state asked for earlier may lack. */
+export function noteChange(): void {
+  changesSent += 1;
+}
+
 /** Asks for the state and draws it. A failure is the caller's to show. */
 export async function sync(): Promise<void> {
-  refresh(await teko.state());
+  const before = changesSent;
+  const record = await teko.state();
+  if (changesSent !== before) return sync();
+  refresh(record);
 }

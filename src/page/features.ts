@@ -2,4 +2,4 @@
  * The features of the page, one line each. A feature's module registers its drawing (draw.ts), its page's
  * module and services (services.ts) and its controls while it loads, and brings its own styles.
  */
-export {};
+import "./settings.ts";

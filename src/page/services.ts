@@ -42,6 +42,12 @@ export type Services = {
   // The Controls tab
   capturing(): boolean;
   endCapture(): void;
+  renderBindings(): void;
+  loadGcAdapter(): void;
+
+  // What Settings opens: shown once its feature is there
+  openGuide(): void;
+  openMacHelp(): void;
 
   // Later generations' models: their rows' and banners' progress
   renderModelTask(task: TaskRecord | null): void;

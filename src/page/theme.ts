@@ -27,4 +27,3 @@ export function setAccent(game: string): void {
 }
 
 onDraw("chosen-game", (record) => setAccent(chosenGame(record).id));
-onDraw("theme", (record) => setTheme(record.config.settings.darkMode !== false));

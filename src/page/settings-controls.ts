@@ -1,0 +1,153 @@
+import type { StateRecord } from "../main/state-record.ts";
+import { PAD_STYLES, STYLES } from "../port/prompts.ts";
+import { find, setText } from "./dom.ts";
+import { CHOICES } from "./presets.ts";
+import {
+  PERCENT_KEYS,
+  PERCENTS,
+  SELECTS,
+  SETTING_KEYS,
+  type SelectKey,
+  type SettingKey,
+  SWITCHES,
+  type SwitchKey,
+} from "./settings-keys.ts";
+
+export type Control = HTMLInputElement | HTMLSelectElement;
+
+const controls = new Map<SettingKey, Control | null>();
+
+/** A setting's control. One of a page that isn't there is null. */
+export function controlOf(key: SettingKey): Control | null {
+  const known = controls.get(key);
+  if (known !== undefined) return known;
+  const control = find<Control & HTMLElement>(key);
+  controls.set(key, control);
+  return control;
+}
+
+export const textOf = (key: SelectKey): string => controlOf(key)?.value ?? "";
+export const isOn = (key: SwitchKey): boolean =>
+  (controlOf(key) as HTMLInputElement | null)?.checked ?? false;
+
+/** The row a setting stands in, and the words it can change. */
+export const rowOf = (key: SettingKey) => controlOf(key)?.closest<HTMLElement>(".switch, .field") ?? null;
+export const titleOf = (key: SettingKey) =>
+  rowOf(key)?.querySelector<HTMLElement>(".words > :first-child") ?? null;
+export const noteOf = (key: SettingKey) =>
+  rowOf(key)?.querySelector<HTMLElement>(".words > small:not(.locked)") ?? null;
+
+/** The control the player is in the middle of changing: a slider being dragged, a text being typed. */
+let busyWith: EventTarget | null = null;
+
+export function watchHands(): void {
+  const letGo = () => {
+    busyWith = null;
+  };
+  for (const key of SETTING_KEYS) {
+    const control = controlOf(key);
+    control?.addEventListener("input", () => {
+      busyWith = control;
+    });
+    for (const end of ["change", "blur"]) control?.addEventListener(end, letGo);
+  }
+  window.addEventListener("pointerup", letGo);
+}
+
+/** Writes a control from the record, unless the player has it in hand. */
+export function fill(key: SettingKey, value: unknown): void {
+  const control = controlOf(key);
+  if (!control || control === busyWith) return;
+  if (control instanceof HTMLInputElement && control.type === "checkbox") {
+    if (control.checked !== Boolean(value)) control.checked = Boolean(value);
+  } else if (control.value !== String(value)) {
+    control.value = String(value);
+  }
+}
+
+export type Choice = { value: string; label: string; title?: string };
+
+/** Writes a list's choices, only when they differ: a list that is open would close. */
+export function setChoices(list: HTMLSelectElement, choices: readonly Choice[]): void {
+  const same =
+    list.options.length === choices.length &&
+    choices.every(({ value, label, title = "" }, index) => {
+      const option = list.options[index];
+      return option?.value === value && option.text === label && option.title === title;
+    });
+  if (same) return;
+  const { value } = list;
+  list.replaceChildren(
+    ...choices.map(({ value, label, title = "" }) => {
+      const option = new Option(label, value);
+      if (title) option.title = title;
+      return option;
+    }),
+  );
+  if (choices.some((choice) => choice.value === value)) list.value = value;
+}
+
+const listOf = (key: SelectKey | "graphicsPreset") => controlOf(key) as HTMLSelectElement;
+const asChoice = ({ id, label }: { id: string; label: string }): Choice => ({ value: id, label });
+
+/** The choices that never change while the page runs. */
+export function fillFixedChoices(): void {
+  setChoices(listOf("graphicsPreset"), CHOICES.map(asChoice));
+  setChoices(listOf("buttonPrompts"), STYLES.map(asChoice));
+  setChoices(listOf("promptPad"), PAD_STYLES.map(asChoice));
+}
+
+const percent = (value: string) => `${value}%`;
+const percentOrOff = (value: string) => (Number(value) === 0 ? "Off" : percent(value));
+
+/** How each slider's value reads. */
+const RANGE_WORDS: Partial<Record<SettingKey, (value: string) => string>> = {
+  brightness: percent,
+  sharpen: percentOrOff,
+  battleSpeed: (value) => `${Number(value).toFixed(1)}×`,
+  expAllShare: (value) => `${Number(value)}×`,
+  stickDeadzone: percent,
+  triggerClick: percent,
+  rumbleStrength: percentOrOff,
+  gbaVolume: percentOrOff,
+  volumeMaster: percentOrOff,
+  volumeMusic: percentOrOff,
+  volumeEffects: percentOrOff,
+  volumeCries: percentOrOff,
+};
+const RANGES = Object.keys(RANGE_WORDS) as SettingKey[];
+
+export function renderRange(key: SettingKey): void {
+  const range = controlOf(key) as HTMLInputElement | null;
+  const words = RANGE_WORDS[key]?.(range?.value ?? "0");
+  if (!range || !words) return;
+  setText(range.parentElement?.querySelector("output") ?? null, words);
+  const [low, high] = [Number(range.min), Number(range.max)];
+  const filled = `${(100 * (Number(range.value) - low)) / (high - low)}%`;
+  if (range.style.getPropertyValue("--filled") !== filled) range.style.setProperty("--filled", filled);
+}
+export const renderRanges = (): void => RANGES.forEach(renderRange);
+
+/** Writes every setting's control from the record's settings. */
+export function fillControls({ settings }: StateRecord["config"]): void {
+  for (const key of [...SELECTS, ...SWITCHES]) fill(key, settings[key]);
+  for (const key of PERCENT_KEYS) fill(key, settings[key] ?? PERCENTS[key]);
+  fill("graphicsPreset", settings.graphicsPreset ?? "custom");
+  renderRanges();
+}
+
+/** Gives every control the name and the description that stand beside it, and each slider its words. */
+export function nameControls(): void {
+  for (const key of SETTING_KEYS) {
+    const control = controlOf(key);
+    const [title, note] = [titleOf(key), noteOf(key)];
+    if (!control || !title) continue;
+    if (control.type === "checkbox") control.role = "switch";
+    title.id ||= `${key}-title`;
+    control.setAttribute("aria-labelledby", title.id);
+    if (!note) continue;
+    note.id ||= `${key}-note`;
+    control.setAttribute("aria-describedby", note.id);
+  }
+  for (const key of RANGES) controlOf(key)?.addEventListener("input", () => renderRange(key));
+}

@@ -1,0 +1,47 @@
+import { element, find, setDisabled, setText, setVisible } from "./dom.ts";
+import { controlOf, isOn, noteOf, textOf } from "./settings-controls.ts";
+import { SETTING_KEYS, type SettingKey } from "./settings-keys.ts";
+
+const scalesItself = () => ["fsr", "nis"].includes(textOf("presentFilter"));
+
+/** Choices that mean nothing while another stands as it does. */
+const DIMMED: Partial<Record<SettingKey, () => boolean>> = {
+  promptPad: () => textOf("buttonPrompts") !== "auto",
+  battleSpeed: () => isOn("skipBattleAnimations"),
+  expAllShare: () => !isOn("expAll"),
+  volumeCries: () => !isOn("cryVolumeOwn"),
+  difficultyLevelsFrom: () => textOf("difficultyLevels") === "0",
+  fullscreenMode: () => !isOn("fullscreen"),
+  coopHero: () => !isOn("coop"),
+  coopSplit: () => !isOn("coop"),
+  coopPads: () => !isOn("coop"),
+  exclusiveResolution: () => !isOn("fullscreen") || textOf("fullscreenMode") !== "exclusive",
+  hudEdges: () => textOf("widescreen") === "4:3",
+  fsrMode: () => !scalesItself(),
+  resolution: scalesItself,
+  textureLoading: () => !isOn("textures"),
+};
+const DEPENDENT = Object.keys(DIMMED) as SettingKey[];
+const INDEPENDENT = SETTING_KEYS.filter((key) => !(key in DIMMED));
+
+const LOADING: Record<string, string> = {
+  stage: "Before each area: an area's HD textures load with it, so they don't pop in while you play.",
+  all:
+    "Whole pack: every HD texture loads during the first few loading screens and stays, so after that none " +
+    "load at all. Needs a graphics card with 6 GB of memory or more.",
+  play:
+    "While playing: each HD texture loads when it first appears, using the least memory. The original shows " +
+    "until it is ready.",
+};
+
+/** Locks the settings while a task runs. The dependent ones follow with `renderDependents`. */
+export function lockControls(busy: boolean): void {
+  for (const key of INDEPENDENT) setDisabled(controlOf(key), busy);
+}
+
+export function renderDependents(busy = false): void {
+  for (const key of DEPENDENT) setDisabled(controlOf(key), busy || Boolean(DIMMED[key]?.()));
+  setVisible(element("upscaler-note"), scalesItself());
+  setVisible(find("randomizer-options"), isOn("randomizer"));
+  setText(noteOf("textureLoading"), LOADING[textOf("textureLoading")] ?? "");
+}

@@ -1,0 +1,55 @@
+import { html, render } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import type { StateRecord } from "../main/state-record.ts";
+import { changesFrom, MECHANICS } from "../rules/mechanics.ts";
+import { element, setText } from "./dom.ts";
+import { isOn } from "./settings-controls.ts";
+
+const GEN_6_TYPES = "gen6Types";
+const rulesOf = (value: unknown): number => Number(value) || 3;
+
+const switches = () => [...element("mechanics-list").querySelectorAll<HTMLInputElement>("[data-mechanic]")];
+
+/** The rules the switches below were drawn for. */
+let drawnRules = 3;
+
+/** The single changes to the battle rules; Gen 6 types have a switch of their own. */
+export function renderMechanics({ config: { settings }, active }: StateRecord): void {
+  const rules = rulesOf(settings.battleRules);
+  drawnRules = rules;
+  const on = new Set<string>(settings.mechanics);
+  const offered = MECHANICS.filter(({ id, engine }) => id !== GEN_6_TYPES && (rules >= 4 || !engine));
+  render(
+    offered.map(
+      ({ id, name, generation, note }) => html`
+        <label class="switch">
+          <span class="words"><span>${name}</span><small>Gen ${generation}. ${note}</small></span>
+          <input
+            type="checkbox"
+            role="switch"
+            aria-label=${name}
+            data-mechanic=${id}
+            .checked=${live(on.has(id))}
+            ?disabled=${active !== null}
+          />
+        </label>
+      `,
+    ),
+    element("mechanics-list"),
+  );
+  const changed = Object.keys(settings.mechanicChanges).length;
+  setText(element("mechanics-count"), changed ? `· ${changed} changed` : "");
+}
+
+/**
+ * What the player's switches change about the rules chosen. New rules play as they are, and Gen 6 types
+ * come and go with the rules that have them.
+ */
+export function mechanicsValue(chosen: unknown) {
+  const rules = rulesOf(chosen);
+  const types = isOn("fairyType");
+  if (rules !== drawnRules)
+    return { mechanicChanges: {}, fairyType: rules >= 6 || (drawnRules < 6 && types) };
+  const on = switches().flatMap(({ checked, dataset }) => (checked ? [dataset.mechanic ?? ""] : []));
+  return { mechanicChanges: changesFrom(rules, types ? [...on, GEN_6_TYPES] : on), fairyType: types };
+}

@@ -1,0 +1,250 @@
+import { spawn } from "node:child_process";
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { capture, launch } from "./child-runner.ts";
+import { sendEventsTo } from "./events.ts";
+import { useFolders } from "./folders.ts";
+import { activityLog, sessionLog, startNewLog } from "./log.ts";
+import type { TaskError } from "./task-error.ts";
+import { useTaskHooks } from "./task-hooks.ts";
+import { activityState, slots, stopActive, wasStopped } from "./task-slots.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "runner-"));
+const program = (name: string, text: string): string => {
+  const file = join(folder, name);
+  writeFileSync(file, `#!/bin/sh\n${text}\n`);
+  chmodSync(file, 0o755);
+  return file;
+};
+const sh = (script: string, label?: string, isGame?: boolean) =>
+  launch("/bin/sh", ["-c", script], { cwd: folder }, label, isGame);
+const failure = (run: Promise<unknown>): Promise<TaskError> =>
+  run.then(
+    () => expect.unreachable(),
+    (error) => error,
+  );
+const shown = () => activityLog.snapshot().map(({ stream, text }) => `${stream}: ${text}`);
+const alive = (pid: number): boolean => {
+  try {
+    process.kill(pid, 0);
+    // A process that has ended stays in the table until someone asks how.
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));
+  } catch {
+    return false;
+  }
+};
+
+let pushed: [event: string, payload: unknown][] = [];
+beforeAll(() => useFolders({ data: folder }));
+afterAll(() => rmSync(folder, { recursive: true }));
+beforeEach(() => {
+  startNewLog();
+  pushed = [];
+  sendEventsTo((event, payload) => pushed.push([event, payload]));
+  useTaskHooks({ onPresence: null, compilerCrashSite: undefined });
+});
+
+describe.skipIf(process.platform === "win32")("a program run for the player", () => {
+  test("is told from start to end, in both logs and in its progress", async () => {
+    const run = sh("echo '[1/4] Compiling a.c'; echo oops >&2", "Build game");
+    expect(activityState()).toMatchObject({ label: "Build game", detail: "Starting…", canStop: true });
+    await expect(launch("true", [])).rejects.toThrow("Wait for Build game to finish, or stop it first.");
+    expect(await run).toEqual({ ok: true });
+    expect(shown().toSorted()).toEqual([
+      "launcher: ▶ Build game",
+      "launcher: ✓ Build game finished",
+      "stderr: oops",
+      "stdout: [1/4] Compiling a.c",
+    ]);
+    expect(sessionLog().read()).toContain("[stdout] [1/4] Compiling a.c\n");
+    expect(pushed).toContainEqual([
+      "activity",
+      expect.objectContaining({ detail: "Building your game", percent: 15 }),
+    ]);
+    expect(pushed).toContainEqual(["activity", null]);
+    expect(slots.active).toBeNull();
+  });
+
+  test("shows a line that grows as one entry, and saves it once", async () => {
+    await sh("printf Unpack; sleep 0.05; printf ing; sleep 0.05; echo ' done'");
+    const writes = pushed.filter(([event]) => event === "log").map(([, entry]) => entry);
+    const growing = writes.filter((entry) => (entry as { stream: string }).stream === "stdout");
+    expect(growing.map((entry) => (entry as { text: string }).text)).toEqual([
+      "Unpack",
+      "Unpacking",
+      "Unpacking done",
+    ]);
+    expect(new Set(growing.map((entry) => (entry as { id: number }).id)).size).toBe(1);
+    expect(
+      sessionLog()
+        .read()
+        .match(/Unpack/g),
+    ).toHaveLength(1);
+  });
+
+  test("fails with its reason, its last 80 lines and where the compiler broke down", async () => {
+    useTaskHooks({ compilerCrashSite: (line) => /^site (\d+)/.exec(line)?.[1] });
+    const error = await failure(
+      sh(
+        "i=0; while [ $i -lt 600 ]; do i=$((i+1)); echo site $i; done; echo 'error: no luck.'; exit 75",
+        "Build game",
+      ),
+    );
+    expect(error.message).toBe("Build game exited with code 75: error: no luck. See the activity log.");
+    expect(error).toMatchObject({ exitCode: 75, activityLogged: true });
+    expect([error.output?.length, error.output?.[0]]).toEqual([80, "site 522"]);
+    expect([error.crashSites?.length, error.crashSites?.at(-1)]).toEqual([500, "500"]);
+    expect(shown().at(-1)).toBe(`launcher: ✕ ${error.message}`);
+  });
+
+  test("ends with everything it started when the player stops it", async () => {
+    const before = Date.now();
+    const run = failure(
+      sh("sleep 60 & echo $! > inner; sh -c 'sleep 60 & echo $! > deeper; wait'", "Build game"),
+    );
+    await vi.waitFor(() => expect(readFileSync(join(folder, "deeper"), "utf8")).toMatch(/\n/));
+    const pids = ["inner", "deeper"].map((name) => Number(readFileSync(join(folder, name), "utf8")));
+    expect(pids.map(alive)).toEqual([true, true]);
+    expect(stopActive()).toBe(true);
+    expect((await run).message).toBe("Build game terminated by SIGTERM. See the activity log.");
+    await vi.waitFor(() => expect(pids.map(alive)).toEqual([false, false]));
+    expect([wasStopped(before), wasStopped(Date.now() + 1000), stopActive()]).toEqual([true, false, false]);
+  });
+
+  test("leaves the way free when it can't start at all", async () => {
+    const missing = await failure(launch(join(folder, "nowhere"), [], {}, "Prepare"));
+    expect(missing).toMatchObject({ code: "ENOENT", activityLogged: true });
+    // A zero byte in an argument is refused at once, without any process.
+    await expect(launch("/bin/echo", ["a\0b"])).rejects.toThrow();
+    expect(slots.active).toBeNull();
+    expect(await sh("true")).toEqual({ ok: true });
+  });
+
+  test("leaves the way free when the computer has no files left to open", async () => {
+    const script = join(folder, "crowded.mjs");
+    const runner = (name: string) => JSON.stringify(new URL(name, import.meta.url).href);
+    writeFileSync(
+      script,
+      `import { openSync } from "node:fs";
+       import { launch } from ${runner("./child-runner.ts")};
+       import { slots } from ${runner("./task-slots.ts")};
+       const reason = (run) => run.catch((error) => error.code);
+       await launch("/bin/true", []);
+       try { for (;;) openSync("/dev/null"); } catch {}
+       const code = await reason(launch("/bin/true", []));
+       console.log(code, slots.active);`,
+    );
+    const node = `exec ${process.execPath} --import tsx ${script}`;
+    expect(await capture("/bin/sh", ["-c", `ulimit -n 64; ${node}`], process.cwd())).toBe("EMFILE null");
+  });
+
+  test("prints without end and never keeps the launcher waiting", async () => {
+    let longest = 0;
+    let last = performance.now();
+    const timer = setInterval(() => {
+      longest = Math.max(longest, performance.now() - last);
+      last = performance.now();
+    }, 1);
+    await sh("seq 1 100000 | sed 's/^/cc -O2 -c src\\/battle\\/part.c -o build\\/part.o /'", "Build game");
+    clearInterval(timer);
+    expect(
+      sessionLog()
+        .read()
+        .match(/part\.o/g),
+    ).toHaveLength(100_000);
+    expect(activityLog.snapshot()).toHaveLength(700);
+    expect(longest).toBeLessThan(100);
+  });
+});
+
+describe.skipIf(process.platform === "win32")("the game", () => {
+  test("says how it goes on Discord, not in the log", async () => {
+    const presence: string[] = [];
+    useTaskHooks({ onPresence: (line) => presence.push(line) });
+    const game = program(
+      "talk",
+      "printf '[pres'; sleep 0.05; echo 'ence] Agate Village'; echo '[pressure] high'; echo; exit 75",
+    );
+    expect(await launch(game, [], {}, "Play", true)).toEqual({ ok: true, softReset: true });
+    expect(presence).toEqual(["[presence] Agate Village"]);
+    expect(shown()).toEqual([
+      "launcher: ▶ Play",
+      "stdout: [pressure] high",
+      "stdout: ",
+      "launcher: Soft reset (B+X+START): starting the game again.",
+    ]);
+  });
+
+  test("stops with its own words", async () => {
+    const game = program("fatal", "echo 'FATAL: The disc could not be read' >&2; kill -SEGV $$");
+    const error = await failure(launch(game, [], {}, "Play", true));
+    expect(error.message).toBe("The disc could not be read.");
+  });
+
+  test("that did not start says which file, and what to do", async () => {
+    const file = (name: string, mode: number) => {
+      writeFileSync(join(folder, name), mode === 0o755 ? "" : "no program");
+      chmodSync(join(folder, name), mode);
+    };
+    file("plain", 0o644);
+    // The system would run an emptied file as a script that does nothing, successfully.
+    file("emptied", 0o755);
+    const said: string[] = [];
+    for (const [name, cwd] of [["nowhere"], ["plain"], ["emptied"], ["emptied", join(folder, "gone")]]) {
+      const error = await failure(launch(join(folder, name!), [], { cwd: cwd ?? folder }, "Play", true));
+      expect(error.spawnFailed).toBe(true);
+      said.push(error.message);
+    }
+    expect(said).toEqual([
+      expect.stringMatching(/nowhere isn't there \(spawn ENOENT\)/),
+      expect.stringMatching(/wouldn't run .*plain \(spawn EACCES\)/),
+      expect.stringMatching(/emptied is damaged/),
+      expect.stringMatching(/its folder .*gone isn't there/),
+    ]);
+    expect(shown()[1]).toMatch(
+      /^launcher: Couldn't start the program: code ENOENT, .*nowhere \(not there \(ENOENT\)\)/,
+    );
+  });
+
+  test("plays on when the launcher ends, whatever it still prints", async () => {
+    const game = program(
+      "long",
+      "echo $$ > pid; while [ ! -e go ]; do sleep 0.02; done; echo one; echo two; echo three; echo saved > saved",
+    );
+    const launcher = join(folder, "launcher.mjs");
+    const runner = new URL("./child-runner.ts", import.meta.url).href;
+    writeFileSync(
+      launcher,
+      `import { launch } from ${JSON.stringify(runner)};
+       void launch(${JSON.stringify(game)}, [], { cwd: ${JSON.stringify(folder)} }, "Play", true);
+       setTimeout(() => process.kill(process.pid, "SIGKILL"), 300);`,
+    );
+    const parent = spawn(process.execPath, ["--import", "tsx", launcher], { stdio: "ignore" });
+    await new Promise((ended) => parent.on("exit", ended));
+    const pid = Number(readFileSync(join(folder, "pid"), "utf8"));
+    expect(alive(pid)).toBe(true);
+    writeFileSync(join(folder, "go"), "");
+    await vi.waitFor(() => expect(existsSync(join(folder, "saved"))).toBe(true), 2000);
+  });
+});
+
+describe.skipIf(process.platform === "win32")("a side command", () => {
+  test("runs beside the child and answers what it printed", async () => {
+    const child = sh("sleep 0.1");
+    const answers = await Promise.all(["one", "two"].map((word) => capture("/bin/echo", [word], folder)));
+    expect(answers).toEqual(["one", "two"]);
+    expect(slots.active).not.toBeNull();
+    await child;
+  });
+
+  test("fails with what it said, without any login", async () => {
+    const address = "https://ann:secret@host.invalid/a";
+    const error = await failure(capture("/bin/sh", ["-c", `echo "no access to ${address}" >&2; exit 1`]));
+    expect(error.message).toBe("/bin/sh exited with code 1: no access to https://host.invalid/a");
+    expect(sessionLog().read()).not.toContain("secret");
+    const silent = await failure(capture("/bin/sh", ["-c", "exit 2"]));
+    expect(silent.message).toBe("/bin/sh exited with code 2");
+  });
+});

@@ -172,7 +172,7 @@ function bakeTextureTracks(
       const layer = layers.findIndex((tobj) => dat.u32(tobj + 0x08) === id);
       if (!aobj || layer < 0) continue;
       const slide = getOrMake(slides, `${material} ${layer}`, () => {
-        dat.spend(frames * TRACK_FRAME);
+        dat.spend(frames * 16);
         const at = layers[layer]!;
         const current = Float32Array.of(
           dat.f32(at + 0x28),

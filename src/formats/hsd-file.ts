@@ -35,11 +35,13 @@ export class Dat {
     this.#rootTable = { at: tables, count: rootCount, names };
     this.data = file.subarray(HEADER, HEADER + dataSize);
     this.#view = new DataView(file.buffer, file.byteOffset + HEADER, dataSize);
-    this.#pointers = new Uint8Array((dataSize + 7) >> 3);
-    for (let at = HEADER + dataSize; at < tables; at += 4) {
-      const offset = u32(file, at);
-      if (offset < dataSize) this.#pointers[offset >> 3]! |= 1 << (offset & 7);
+    const pointers = new Uint8Array((dataSize + 7) >> 3);
+    const table = new DataView(file.buffer, file.byteOffset + HEADER + dataSize, relocations * 4);
+    for (let i = 0; i < relocations; i++) {
+      const offset = table.getUint32(i * 4);
+      if (offset < dataSize) pointers[offset >> 3]! |= 1 << (offset & 7);
     }
+    this.#pointers = pointers;
     this.#effort = 2 ** 25 + 64 * dataSize;
   }
 
@@ -118,9 +120,9 @@ export class Dat {
   }
 
   /**
-   * Every reader tells here what it is about to do, in texels decoded or work of that size. A damaged file whose
-   * structures loop, or name one large thing a thousand times, runs out instead of taking all time and memory; a
-   * sound one, which reads each of its bytes a few times, never comes near.
+   * Every reader tells here what it does, in bytes made or work of that size. A damaged file whose structures loop,
+   * or name one large thing a thousand times, runs out instead of taking all time and memory; a sound one, which
+   * reads each of its bytes a few times, never comes near.
    */
   spend(work: number): void {
     this.#effort -= work;

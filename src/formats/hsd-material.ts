@@ -48,17 +48,16 @@ export function readImage(
   const height = dat.u16(image + 6);
   const format = dat.u32(image + 8);
   const data = dat.data.subarray(pixels, pixels + textureSize(format, width, height));
-  if (data.length) dat.spend(width * height);
   const texels = decode(format, width, height, data, palette?.data, palette?.format);
-  return (
-    texels && {
-      width,
-      height,
-      rgba: texels,
-      mipmap: dat.u32(image + 0x0c) !== 0,
-      disc: { data, format, width, height, palette: palette?.data ?? null, image, pixels },
-    }
-  );
+  if (!texels) return null;
+  dat.spend(texels.length);
+  return {
+    width,
+    height,
+    rgba: texels,
+    mipmap: dat.u32(image + 0x0c) !== 0,
+    disc: { data, format, width, height, palette: palette?.data ?? null, image, pixels },
+  };
 }
 
 function readPalette(dat: Dat, at: number): { data: Uint8Array; format: number } {

@@ -67,7 +67,8 @@ function readTexture(
   const texels = at + u32(section, at + 0x28);
   const end = texels + textureSize(format, width, height);
   if (end > section.length) return null;
-  spend(width * height);
   const rgba = decode(format, width, height, section.subarray(texels, end));
-  return rgba && { at, width, height, rgba };
+  if (!rgba) return null;
+  spend(rgba.length);
+  return { at, width, height, rgba };
 }

@@ -1,0 +1,86 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, describe, expect, test } from "vitest";
+import { createActivityLog } from "./activity-log.ts";
+import { createSessionLog } from "./session-log.ts";
+
+describe("the activity log", () => {
+  test("keeps a growing line as one entry, and the newest lines only", () => {
+    const log = createActivityLog(3);
+    const first = log.write("Unpack", "stdout");
+    log.write("two");
+    const grown = log.write("Unpacking", "stdout", first);
+    expect(log.snapshot().map(({ id, sequence, text }) => [id, sequence, text])).toEqual([
+      [1, 3, "Unpacking"],
+      [2, 2, "two"],
+    ]);
+    log.write("three");
+    log.write("four");
+    // Dropped already, and not among the newest.
+    log.write("Unpacking done", "stdout", grown);
+    expect(log.snapshot().map(({ text }) => text)).toEqual(["two", "three", "four"]);
+  });
+
+  test("is the same on the page, in whatever order its entries arrive", () => {
+    const main = createActivityLog();
+    const writes = [main.write("a"), main.write("b", "stdout")];
+    writes.push(main.write("bc", "stdout", writes[1]), main.write("d"));
+    const page = createActivityLog();
+    for (const entry of [writes[3]!, writes[2]!, writes[0]!, writes[1]!, writes[2]!]) page.merge(entry);
+    expect(page.snapshot()).toEqual(main.snapshot());
+    expect(page.write("e")).toMatchObject({ id: 4, sequence: 5 });
+  });
+
+  test("forgets what was written before a reset, also when it comes late", () => {
+    const main = createActivityLog();
+    const late = main.write("old");
+    main.reset();
+    const page = createActivityLog();
+    expect(page.resetSequence()).toBe(-1);
+    page.reset(main.resetSequence());
+    page.merge(late);
+    page.reset(1);
+    page.merge(main.write("new"));
+    expect(page.snapshot().map(({ text }) => text)).toEqual(["new"]);
+    expect(page.resetSequence()).toBe(2);
+  });
+});
+
+describe("the session log", () => {
+  let folder = "";
+  const make = () => {
+    folder = mkdtempSync(join(tmpdir(), "session-"));
+    const errors: string[] = [];
+    return { log: createSessionLog(folder, (error) => errors.push(error.message)), errors };
+  };
+  afterEach(() => rmSync(folder, { recursive: true }));
+  const partial = [{ id: 9, sequence: 9, stream: "stdout" as const, text: "half a li" }];
+
+  test("holds every line, and copies with the unfinished ones last", () => {
+    const { log } = make();
+    log.write("before", "launcher");
+    log.reset();
+    log.write("Größe", "stderr");
+    expect(readFileSync(log.file(), "utf8")).toBe("[stderr] Größe\n");
+    if (process.platform !== "win32") expect(statSync(log.file()).mode & 0o777).toBe(0o600);
+    expect(log.read(partial)).toBe("[stderr] Größe\n[stdout] half a li\n");
+    log.save(join(folder, "copy.log"), partial);
+    expect(readFileSync(join(folder, "copy.log"), "utf8")).toBe(log.read(partial));
+  });
+
+  test("says once that it can't write, and tries again at the next new log", () => {
+    const { log, errors } = make();
+    writeFileSync(join(folder, "logs"), "in the way");
+    log.write("lost", "launcher");
+    log.write("lost too", "launcher");
+    expect(errors).toHaveLength(1);
+    expect(() => log.read()).toThrow("The session log could not be copied. See the activity log.");
+    expect(() => log.save("x")).toThrow("The session log could not be saved. See the activity log.");
+    rmSync(join(folder, "logs"));
+    mkdirSync(join(folder, "logs"));
+    log.reset();
+    log.write("kept", "launcher");
+    expect(log.read()).toBe("[launcher] kept\n");
+  });
+});

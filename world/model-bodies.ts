@@ -27,6 +27,24 @@ const MATRIX = 0;
 export const floats = (...values: number[]) => block(values.length * 4).f32(0, ...values).bytes;
 export const halfword = (value: number) => [value >> 8, value & 255];
 
+/** Positions (0, 0, 0) to (7, 0, 0), named by a byte's index. */
+export const numberedPositions: AttributeSpec = {
+  name: POSITION,
+  kind: 2,
+  stride: 12,
+  array: floats(...Array.from({ length: 8 }, (_, i) => [i, 0, 0]).flat()),
+};
+
+export const oneTriangle: MeshSpec = {
+  attributes: [numberedPositions],
+  list: primitive(PRIMITIVE.triangles, [[0], [1], [2]]),
+};
+
+/** A grey picture of 8 by 4 texels, a new one at each call. */
+export function smallPicture(format = 1): ImageSpec {
+  return { format, width: 8, height: 4, texels: new Uint8Array(32).fill(0x80) };
+}
+
 /** A texture of 8 by 8 texels in each format that models use, with the bytes of `fill`. */
 export function commonImages(fill = 0x5a): ImageSpec[] {
   const sizes = { 0: 32, 1: 64, 2: 64, 3: 128, 4: 128, 5: 128, 6: 256, 8: 32, 9: 64, 14: 32 };

@@ -202,6 +202,7 @@ function readShape(dat: Dat, mesh: Mesh, skeleton: Skeleton, table: DrawTable): 
   const uv: Shape["uv"] = {};
   for (const { coord, source } of material.layers) {
     if (coord !== COORD_UV || uv[source]) continue;
+    dat.spend(used.length * 8);
     const set = source < TEXTURE_SETS ? column(VA_TEX0 + source) : null;
     uv[source] = set ? readComponents(dat, set, 2) : new Float32Array(used.length * 2);
   }

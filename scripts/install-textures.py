@@ -1,0 +1,233 @@
+#!/usr/bin/env python3
+"""Installs an HD texture pack, or only its patch when the pack itself is there already.
+
+install-textures.py DIRECTORY URL SHA256 SIZE FOLDER [URL SHA256 SIZE]... [--patch URL SHA256 SIZE]
+
+Each archive is a zip file. The pack is put together beside DIRECTORY/FOLDER and takes its place whole; the
+file .release in it, written last, names the pack and the patch.
+"""
+
+import hashlib
+import http.client
+import json
+import os
+import shutil
+import sys
+import time
+import urllib.error
+import urllib.request
+import zipfile
+from pathlib import Path, PurePosixPath
+
+TRIES = 3
+SILENCE_SECONDS = 30
+CHUNK = 1 << 20
+
+
+class Refused(Exception):
+    """A failure with a sentence for the player."""
+
+
+class Archive:
+    def __init__(self, url, sha256, size):
+        self.url = url
+        self.sha256 = sha256.lower()
+        self.size = int(size)
+
+
+def say(line):
+    print(line, flush=True)
+
+
+class Progress:
+    """Tells how much of all archives has arrived, at most once a percent."""
+
+    def __init__(self, total):
+        self.total = total
+        self.done = 0
+        self.percent = None
+
+    def show(self, part):
+        now = min(self.done + part, self.total)
+        percent = now * 100 // self.total if self.total else 0
+        if percent != self.percent:
+            self.percent = percent
+            say(f"Texture download: {now}/{self.total} bytes")
+
+
+def fetch(archive, part, progress):
+    """Downloads into `part`, going on where an earlier try stopped; gives the digest."""
+    digest = hashlib.sha256()
+    have = 0
+    if part.exists():
+        with part.open("rb") as file:
+            while chunk := file.read(CHUNK):
+                digest.update(chunk)
+                have += len(chunk)
+    if have < archive.size:
+        headers = {"User-Agent": "teko-launcher"}
+        if have:
+            headers["Range"] = f"bytes={have}-"
+        request = urllib.request.Request(archive.url, headers=headers)
+        with urllib.request.urlopen(request, timeout=SILENCE_SECONDS) as answer:
+            if have and answer.status != 206:
+                digest = hashlib.sha256()
+                have = 0
+            with part.open("ab" if have else "wb") as file:
+                while chunk := answer.read(CHUNK):
+                    file.write(chunk)
+                    digest.update(chunk)
+                    have += len(chunk)
+                    progress.show(have)
+    if have < archive.size:
+        raise ConnectionError(f"the download stopped at {have} of {archive.size} bytes")
+    return digest.hexdigest() if have == archive.size else None
+
+
+def download(archive, file, progress):
+    part = file.with_suffix(".part")
+    for attempt in range(1, TRIES + 1):
+        try:
+            if fetch(archive, part, progress) == archive.sha256:
+                part.replace(file)
+                progress.done += archive.size
+                return
+            part.unlink()
+            problem = "the file is not the one this launcher expects"
+        except urllib.error.HTTPError as error:
+            if error.code not in (408, 429) and error.code < 500:
+                raise Refused(f"The HD texture download returned HTTP {error.code}.") from error
+            problem = f"the server answered HTTP {error.code}"
+        except (urllib.error.URLError, http.client.HTTPException, ConnectionError, TimeoutError) as error:
+            problem = str(getattr(error, "reason", error)) or "the connection broke"
+        if attempt == TRIES:
+            raise Refused(f"Could not download the HD textures: {problem}. Check your connection and try again.")
+        say(f"The texture download starts again: {problem}.")
+        time.sleep(2 * attempt)
+
+
+def place(name, folder):
+    """Where an archive's entry goes in the pack; its names may start with the pack's own folder."""
+    path = PurePosixPath(name)
+    parts = path.parts[1:] if path.parts and path.parts[0] == folder else path.parts
+    unsafe = path.is_absolute() or ".." in parts or any("\\" in part or ":" in part for part in parts)
+    if unsafe or not parts:
+        raise Refused(f"The HD texture pack has a file outside its folder ({name}).")
+    return Path(*parts)
+
+
+def unpack(files, target, folder):
+    archives = [zipfile.ZipFile(file) for file in files]
+    try:
+        entries = [(archive, entry) for archive in archives for entry in archive.infolist() if not entry.is_dir()]
+        places = [place(entry.filename, folder) for _, entry in entries]
+        for count, ((archive, entry), path) in enumerate(zip(entries, places), 1):
+            file = target / path
+            file.parent.mkdir(parents=True, exist_ok=True)
+            # A whole file or none: a patch is unpacked over images in use.
+            fresh = file.with_name(file.name + ".new")
+            with archive.open(entry) as source, fresh.open("wb") as out:
+                shutil.copyfileobj(source, out, CHUNK)
+            fresh.replace(file)
+            if count % 100 == 0 or count == len(entries):
+                say(f"Installing HD textures: {count}/{len(entries)}")
+        return len(entries)
+    finally:
+        for archive in archives:
+            archive.close()
+
+
+def marker(pack):
+    try:
+        release = json.loads((pack / ".release").read_text("utf-8"))
+        return release if isinstance(release, dict) else {}
+    except (OSError, ValueError):
+        return {}
+
+
+def write_marker(pack, archives, patch):
+    release = {"sha256": archives[0].sha256}
+    if patch:
+        release["patch"] = patch.sha256
+    fresh = pack / ".release.new"
+    fresh.write_text(json.dumps(release) + "\n", "utf-8")
+    fresh.replace(pack / ".release")
+
+
+def replace_folder(fresh, pack):
+    """The old pack goes only once the new one has its place."""
+    old = pack.with_name(f".{pack.name}-old")
+    shutil.rmtree(old, ignore_errors=True)
+    if pack.exists():
+        pack.rename(old)
+    try:
+        fresh.rename(pack)
+    except OSError:
+        if old.exists():
+            old.rename(pack)
+        raise
+    shutil.rmtree(old, ignore_errors=True)
+
+
+def install(directory, folder, archives, patch):
+    pack = directory / folder
+    installed = marker(pack)
+    whole = installed.get("sha256") == archives[0].sha256
+    if whole and (not patch or installed.get("patch") == patch.sha256):
+        say("HD textures are installed already.")
+        return
+    directory.mkdir(parents=True, exist_ok=True)
+    wanted = ([] if whole else archives) + ([patch] if patch else [])
+    progress = Progress(sum(archive.size for archive in wanted))
+    files = []
+    for archive in wanted:
+        # Named for its content, so that a try after a failure takes what has arrived already.
+        file = directory / f".{folder}-{archive.sha256[:16]}.zip"
+        if not file.exists():
+            download(archive, file, progress)
+        files.append(file)
+
+    say("Checking the HD textures")
+    if whole:
+        # The mark names the patch only once all of it is in, so an interrupted one is unpacked again.
+        count = unpack(files, pack, folder)
+    else:
+        fresh = directory / f".{folder}-new"
+        shutil.rmtree(fresh, ignore_errors=True)
+        fresh.mkdir()
+        count = unpack(files, fresh, folder)
+        write_marker(fresh, archives, patch)
+        replace_folder(fresh, pack)
+    write_marker(pack, archives, patch)
+    for file in files:
+        file.unlink()
+    say(f"Installed {count} textures")
+
+
+def read_words(words):
+    if "--patch" in words:
+        at = words.index("--patch")
+        words, patch = words[:at], Archive(*words[at + 1 :])
+    else:
+        patch = None
+    directory, url, sha256, size, folder, *others = words
+    archives = [Archive(url, sha256, size)]
+    archives += [Archive(*others[at : at + 3]) for at in range(0, len(others), 3)]
+    return Path(directory), folder, archives, patch
+
+
+def main():
+    try:
+        words = read_words(sys.argv[1:])
+    except (TypeError, ValueError):
+        sys.exit(__doc__)
+    try:
+        install(*words)
+    except Refused as error:
+        sys.exit(f"error: {error}")
+    except (OSError, zipfile.BadZipFile) as error:
+        sys.exit(f"error: Could not install the HD textures: {error}")
+
+
+if __name__ == "__main__":
+    main()

@@ -1,0 +1,133 @@
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { open, readFile, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { renameRetrying } from "../build/rename.ts";
+import { log } from "../main/log.ts";
+import { binaryPath } from "./games.ts";
+import { carryRoms } from "./keep-discs.ts";
+import { isThere } from "./paths.ts";
+import type { GameRelease } from "./releases.ts";
+import { type BuildRecord, identity, matchesSource } from "./versions.ts";
+
+/**
+ * A build that fails, or that the launcher doesn't live to see end, leaves the game as it was: the old
+ * build waits beside the new one, and a journal says so until one of them is whole and in place.
+ */
+
+type Journal = { directory: string; previous: string };
+
+type Options = {
+  /** The folder for save backups. */
+  backups: string;
+  source: GameRelease;
+  /** The tool set the build runs with; null for the player's own tools. */
+  toolFolder: string | null;
+  /** Renames the build folder, keeping a memory card that lies inside it in its place. */
+  moveBuild: (build: string, destination: string, saveDir: string, backups: string) => Promise<unknown>;
+};
+
+const buildFolder = (root: string) => join(root, "build");
+const journalFile = (root: string) => join(root, "build.launcher-transaction.json");
+
+/** Writes a file through to the drive, so that it holds when the power goes in the next moment. */
+async function writeThrough(file: string, text: string, flags: "w" | "wx"): Promise<void> {
+  const handle = await open(file, flags);
+  try {
+    await handle.writeFile(text);
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+async function startJournal(root: string, journal: Journal): Promise<void> {
+  try {
+    await writeThrough(journalFile(root), JSON.stringify(journal), "wx");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    throw new Error(
+      "An earlier build in this folder was interrupted. Restart the launcher to get that game back, then try again.",
+      { cause: error },
+    );
+  }
+}
+
+/** Runs `compile` so that a failure gives the old build back. */
+export async function buildSafely<T>(
+  root: string,
+  saveDir: string,
+  compile: () => Promise<T>,
+  { backups, source, toolFolder, moveBuild }: Options,
+): Promise<T> {
+  const build = buildFolder(root);
+  const previous = `${build}.previous-${randomUUID()}`;
+  const hadBuild = isThere(build);
+  if (hadBuild) await startJournal(root, { directory: build, previous });
+  try {
+    if (hadBuild) {
+      await moveBuild(build, previous, saveDir, backups);
+      await carryRoms(previous, build).catch(() => {});
+    }
+    const result = await compile();
+    if (!existsSync(binaryPath(root, process.platform, source.game))) {
+      throw new Error("Setup finished without a playable game. Please retry.");
+    }
+    if (!matchesSource(root, source)) throw new Error("Game files changed during setup. Please retry.");
+    await writeRecord(build, {
+      ...identity(process.platform, process.arch, source),
+      toolRoot: toolFolder,
+      builtAt: new Date().toISOString(),
+    });
+    await rm(journalFile(root), { force: true });
+    return result;
+  } catch (error) {
+    if (hadBuild) {
+      // The journal stays then, and the next start brings the old build back.
+      await bringBack(root, previous, "failed").catch((reason: Error) =>
+        log(`Your previous game comes back when the launcher next starts: ${reason.message}`),
+      );
+    }
+    throw error;
+  }
+}
+
+async function writeRecord(build: string, record: BuildRecord): Promise<void> {
+  const file = join(build, "launcher-build.json");
+  await writeThrough(`${file}.tmp`, JSON.stringify(record, null, 2), "w");
+  await renameRetrying(`${file}.tmp`, file);
+}
+
+/** Puts the old build in its place again, keeping the new output beside it, and only then ends the journal. */
+async function bringBack(root: string, previous: string, why: "failed" | "interrupted"): Promise<void> {
+  const build = buildFolder(root);
+  if (isThere(previous)) {
+    if (isThere(build)) {
+      await carryRoms(build, previous).catch(() => {});
+      await renameRetrying(build, `${build}.${why}-${randomUUID()}`);
+    }
+    await renameRetrying(previous, build);
+  }
+  await rm(journalFile(root), { force: true });
+}
+
+/** Undoes a build that an ended launcher left half done; whether there was one. */
+export async function recoverBuild(root: string): Promise<boolean> {
+  const file = journalFile(root);
+  if (!isThere(file)) return false;
+  const build = buildFolder(root);
+  const text = await readFile(file, "utf8");
+  // Nothing moves before the journal is on the drive, so an empty one means that nothing has.
+  if (!text.trim() && isThere(build)) {
+    await rm(file);
+    return true;
+  }
+  const { directory, previous } = (JSON.parse(text) ?? {}) as Partial<Journal>;
+  const ours =
+    directory === build &&
+    previous?.startsWith(`${build}.previous-`) === true &&
+    dirname(previous) === dirname(build);
+  if (!ours) throw new Error("The recovery record is invalid.");
+  await bringBack(root, previous, "interrupted");
+  return true;
+}

@@ -41,6 +41,19 @@ export function onPage(key: PageKey, hooks: Hooks): void {
   pageHooks[key] = { ...pageHooks[key], ...hooks };
 }
 
+function drawPage(): void {
+  for (const key of pageOrder) {
+    const { section, button } = entryOf(key);
+    setVisible(element(section), key === page);
+    element(button).classList.toggle("active", key === page);
+    setAttribute(element(button), "aria-current", key === page ? "page" : null);
+  }
+  document.documentElement.dataset.page = page;
+  for (const id of ["top-bar", "navigation", "status"]) {
+    element(id).classList.toggle("over-art", page === "play");
+  }
+}
+
 export function showPage(key: string): void {
   if (!Object.hasOwn(pages, key)) return;
   if (inJukeboxWindow() && key !== "jukebox") return;
@@ -50,13 +63,7 @@ export function showPage(key: string): void {
     page = next;
     pageHooks[previous]?.hide?.();
   }
-  for (const other of pageOrder) {
-    const { section, button } = entryOf(other);
-    setVisible(element(section), other === next);
-    element(button).classList.toggle("active", other === next);
-    setAttribute(element(button), "aria-current", other === next ? "page" : null);
-  }
-  document.documentElement.dataset.page = next;
+  drawPage();
   if (next !== previous) pageHooks[next]?.show?.();
   shrinkConsole();
 }
@@ -98,4 +105,5 @@ export function wireNavigation(): void {
     onPage(key, { show: () => run("show"), hide: () => run("hide") });
   }
   showNavigation();
+  drawPage();
 }

@@ -29,6 +29,8 @@ export type Services = {
 
   // The Play page
   closePlayMenu(): boolean;
+  /** Where a controller starts on the Play page. */
+  playButton(): HTMLElement | null;
   /** Chooses the game that isn't chosen, as a press on its side of the Play page does. */
   chooseGame(): void;
   /** The game a choice under way is going to, or null. */

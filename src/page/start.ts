@@ -1,6 +1,7 @@
 import type { TaskRecord } from "../main/state-record.ts";
 import { runAction } from "./actions.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
+import { startController } from "./controller.ts";
 import { openDialog, wireDialogs } from "./dialogs.ts";
 import { element, onClick, setText } from "./dom.ts";
 import { refresh, sync } from "./draw.ts";
@@ -95,6 +96,7 @@ export async function start(): Promise<void> {
   teko.onLogReset(resetLog);
   teko.onActivity(takeActivity);
   teko.onSettingsChanged(() => void sync().catch(showError));
+  startController();
   askWindowState();
 
   setInterval(() => {

@@ -1,0 +1,63 @@
+import { closeModal, openDialog } from "./dialogs.ts";
+import { element, find } from "./dom.ts";
+import { start } from "./gamepad-nav.ts";
+import { consoleOpen, setConsoleOpen, showActivityLog } from "./log-drawer.ts";
+import { currentPage, pages, showPage, stepPage } from "./navigation.ts";
+import { current, isGameTask } from "./record.ts";
+import { services } from "./services.ts";
+
+/** B: the nearest thing that can be left. */
+function gamepadBack(): void {
+  if (services.closePlayMenu?.()) return;
+  const dialog = openDialog();
+  if (dialog) {
+    dialog.close();
+  } else if (consoleOpen()) {
+    setConsoleOpen(false);
+  } else if (currentPage() !== "play") {
+    showPage("play");
+    element(pages.play.button).focus();
+  } else {
+    const back = [...document.querySelectorAll<HTMLButtonElement>("[data-setup-back]")];
+    back.find((button) => !button.disabled && button.checkVisibility())?.click();
+  }
+}
+
+function menu(): void {
+  if (openDialog()) closeModal();
+  else showPage(currentPage() === "settings" ? "play" : "settings");
+}
+
+function view(): void {
+  if (consoleOpen()) setConsoleOpen(false);
+  else showActivityLog();
+}
+
+function pageFocus(): (Element | null | undefined)[] {
+  const page = currentPage();
+  const own = page === "settings" ? services.tekoSettings?.tabButton() : find(pages[page].button);
+  const play = services.playButton?.();
+  return [page === "play" ? play : own, play, find(pages.settings.button)];
+}
+
+/** What a game controller's buttons do on the launcher's page. */
+export function startController(): void {
+  start({
+    document,
+    window,
+    regions: ".switch, .field",
+    defaultFocus: pageFocus,
+    // The game reads the same controller, and the Controls tab waits for a button of it.
+    paused: () => isGameTask(current()?.active) || Boolean(services.capturing?.()),
+    actions: {
+      back: gamepadBack,
+      menu,
+      view,
+      previous: () => stepPage(-1),
+      next: () => stepPage(1),
+      alternate: () => {
+        if (currentPage() === "play" && !openDialog()) services.chooseGame?.();
+      },
+    },
+  });
+}

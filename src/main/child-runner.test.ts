@@ -9,7 +9,7 @@ import { useFolders } from "./folders.ts";
 import { activityLog, sessionLog, startNewLog } from "./log.ts";
 import type { TaskError } from "./task-error.ts";
 import { useTaskHooks } from "./task-hooks.ts";
-import { activityState, slots, stopActive, wasStopped } from "./task-slots.ts";
+import { activityState, endTasksForQuit, slots, stopActive, wasStopped } from "./task-slots.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "runner-"));
 const program = (name: string, text: string): string => {
@@ -247,4 +247,16 @@ describe.skipIf(process.platform === "win32")("a side command", () => {
     const silent = await failure(capture("/bin/sh", ["-c", "exit 2"]));
     expect(silent.message).toBe("/bin/sh exited with code 2");
   });
+});
+
+// The last one: nothing starts after it.
+test.skipIf(process.platform === "win32")("quitting ends a build with all it started", async () => {
+  const run = failure(sh("sleep 60 & echo $! > quit; wait", "Build game"));
+  await vi.waitFor(() => expect(readFileSync(join(folder, "quit"), "utf8")).toMatch(/\n/));
+  endTasksForQuit(() => false);
+  expect((await run).message).toContain("SIGTERM");
+  const compiler = Number(readFileSync(join(folder, "quit"), "utf8"));
+  await vi.waitFor(() => expect(alive(compiler)).toBe(false));
+  await expect(sh("true", "Build game")).rejects.toThrow("The launcher is closing.");
+  await expect(capture("/bin/true", [])).rejects.toThrow("The launcher is closing.");
 });

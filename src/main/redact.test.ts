@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withoutLogin } from "./redact.ts";
+import { redact, redactRecord, withoutLogin } from "./redact.ts";
 
 test.each([
   ["https://ann:ghp_secret@host.invalid/a/port.git", "https://host.invalid/a/port.git"],
@@ -16,4 +16,23 @@ test.each([
   ["https://host.invalid/@scope/name", "https://host.invalid/@scope/name"],
 ])("%s is shown as %s", (text, shown) => {
   expect(withoutLogin(text)).toBe(shown);
+});
+
+const windows = { home: "C:\\Users\\Ann", platform: "win32" } as const;
+const linux = { home: "/home/ann", platform: "linux" } as const;
+
+test.each([
+  [windows, String.raw`open c:\users\ann\x`, String.raw`open ~\x`],
+  [windows, "open c:/users/ann/x", "open ~/x"],
+  [windows, String.raw`{"path":"C:\\Users\\Ann\\x"}`, String.raw`{"path":"~\\x"}`],
+  [windows, "make: /c/Users/Ann/x", "make: ~/x"],
+  [linux, "/home/ann/x and /HOME/ANN/x", "~/x and /HOME/ANN/x"],
+  [{ home: "/", platform: "linux" } as const, "/a/b", "/a/b"],
+])("%o takes the home folder out of %s", (where, text, shown) => {
+  expect(redact(text, where)).toBe(shown);
+});
+
+test("every text of a record loses the home folder", () => {
+  const record = { a: "/home/ann/x", b: [{ c: "/home/ann" }], n: 1, none: null };
+  expect(redactRecord(record, linux)).toEqual({ a: "~/x", b: [{ c: "~" }], n: 1, none: null });
 });

@@ -1,0 +1,81 @@
+import { capture } from "../main/child-runner.ts";
+import { log } from "../main/log.ts";
+import { activeGame, config, saveConfig } from "../main/preferences.ts";
+import { withoutLogin } from "../main/redact.ts";
+import { type ChosenSource, type GameRelease, pinnedRelease, type SourcePart } from "./releases.ts";
+import { normalizeOverride, requireRelease, resolve, type SourceInput } from "./source.ts";
+
+/** What the chosen game is built from: its chosen source, else the release's pin; null while there is none. */
+export const currentSource = (): GameRelease | null =>
+  config.gameSource?.resolved ?? pinnedRelease(activeGame().id);
+
+export const requireSource = (): GameRelease => requireRelease(currentSource());
+
+type Tools = {
+  /** Makes the build tools ready: git is one of them. */
+  ensureBuildTools: () => Promise<unknown>;
+  toolEnv: () => NodeJS.ProcessEnv;
+};
+
+const resolveNow = (override: Parameters<typeof resolve>[0], env: NodeJS.ProcessEnv) =>
+  resolve(override, { capture, env, release: pinnedRelease(activeGame().id), game: activeGame().id });
+
+/** The page shows addresses without their logins; one that comes back as shown keeps its login. */
+function withStoredLogin(part: SourceInput, stored: SourceInput): SourceInput {
+  const keep = (name: "port" | "decomp") => {
+    const entered = part?.[name];
+    const known = (stored?.[name] as SourcePart | null | undefined)?.repository;
+    const same =
+      known && typeof entered?.repository === "string" && entered.repository.trim() === withoutLogin(known);
+    return same ? { ...entered, repository: known } : entered;
+  };
+  return part && { port: keep("port"), decomp: keep("decomp") };
+}
+
+function store(chosen: ChosenSource | null): void {
+  const before = config.gameSource;
+  config.gameSource = chosen;
+  try {
+    saveConfig();
+  } catch (error) {
+    config.gameSource = before;
+    throw error;
+  }
+}
+
+/** Chooses another source for the game, or its release again. Nothing is downloaded before Update game. */
+export async function chooseGameSource(input: SourceInput, tools: Tools): Promise<void> {
+  await tools.ensureBuildTools();
+  const pin = pinnedRelease(activeGame().id);
+  const override = normalizeOverride(withStoredLogin(input, config.gameSource?.override ?? null), pin);
+  if (!override) {
+    store(null);
+    const version = pin ? ` (${pin.version})` : "";
+    log(`Game source: this launcher release${version}. Update game to switch back.`);
+    return;
+  }
+  const resolved = await resolveNow(override, tools.toolEnv());
+  store({ override, resolved });
+  const { repository, commit, decompRepository, decomp } = resolved;
+  const from = decompRepository || "pinned by it";
+  log(
+    withoutLogin(
+      `Game source: ${repository} at ${commit.slice(0, 12)}, decomp ${from} at ${decomp.slice(0, 12)}. Update game to build it.`,
+    ),
+  );
+}
+
+/** Follows a chosen branch to its newest commit. The stored source stays when that can't be found out. */
+export async function refreshGameSource(toolEnv: () => NodeJS.ProcessEnv): Promise<void> {
+  const chosen = config.gameSource;
+  if (!chosen) return;
+  try {
+    const resolved = await resolveNow(chosen.override, toolEnv());
+    const { commit, decomp } = chosen.resolved;
+    if (resolved.commit === commit && resolved.decomp === decomp) return;
+    store({ override: chosen.override, resolved });
+    log(`Game source moved to ${resolved.version}.`);
+  } catch (error) {
+    log(`Could not check the chosen game source for changes: ${withoutLogin((error as Error).message)}`);
+  }
+}

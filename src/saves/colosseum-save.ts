@@ -1,0 +1,101 @@
+import { refusal } from "./refusal.ts";
+import { sha1 } from "./sha1.ts";
+import { readTeam, type Team } from "./team.ts";
+
+/**
+ * Colosseum's save file: a banner, then three copies that the game writes in turn. Each is masked with a
+ * chain of SHA-1 digests that starts from the digest of its own plain bytes.
+ */
+export const SLOT_START = 0x6000;
+export const SLOT_SIZE = 0x1e000;
+export const SLOTS = 3;
+export const SIZE = SLOT_START + SLOTS * SLOT_SIZE;
+
+const COUNT = 0x04;
+const CHECK = 0x0c;
+const HEADER_END = 0x20;
+const MASKED_START = 0x18;
+const MASKED_END = 0x1dfdc;
+const HASHED_END = 0x1dfd8;
+const DIGEST = 0x1dfec;
+const DIGEST_SIZE = 20;
+
+const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+
+function headerSum(copy: Uint8Array): number {
+  const view = viewOf(copy);
+  let sum = 0;
+  for (let at = 0; at < HEADER_END; at += 4) sum = (sum + view.getInt32(at)) | 0;
+  return sum;
+}
+
+/** Whether the game would open the file, as far as this copy goes: one bad header and it refuses them all. */
+export const headerValid = (copy: Uint8Array): boolean =>
+  copy[0] === 1 && copy[1] === 1 && headerSum(copy) === 0;
+
+/** A copy's bytes and check word as they are hashed, and the first key of the chain. */
+function prepared(copy: Uint8Array, digest: Uint8Array): { bytes: Uint8Array; key: Uint8Array } {
+  const bytes = Uint8Array.from(copy);
+  viewOf(bytes).setUint32(CHECK, 0);
+  return { bytes, key: digest.map((byte) => ~byte) };
+}
+
+/** The plain bytes of a copy, or null when its digest doesn't hold. */
+export function unscramble(copy: Uint8Array): Uint8Array | null {
+  const digest = copy.subarray(DIGEST, DIGEST + DIGEST_SIZE);
+  let { bytes, key } = prepared(copy, digest);
+  for (let at = MASKED_START; at < MASKED_END; at += DIGEST_SIZE) {
+    const next = sha1(bytes, at, at + DIGEST_SIZE);
+    for (let i = 0; i < DIGEST_SIZE; i++) bytes[at + i]! ^= key[i]!;
+    key = next;
+  }
+  const found = sha1(bytes, 0, HASHED_END);
+  return found.every((byte, i) => byte === digest[i]) ? bytes : null;
+}
+
+/** A plain copy as the game stores it. */
+export function scramble(plain: Uint8Array): Uint8Array {
+  const hashed = Uint8Array.from(plain);
+  viewOf(hashed).setUint32(CHECK, 0);
+  const digest = sha1(hashed, 0, HASHED_END);
+  let { bytes, key } = prepared(hashed, digest);
+  bytes.set(digest, DIGEST);
+  for (let at = MASKED_START; at < MASKED_END; at += DIGEST_SIZE) {
+    for (let i = 0; i < DIGEST_SIZE; i++) bytes[at + i]! ^= key[i]!;
+    key = sha1(bytes, at, at + DIGEST_SIZE);
+  }
+  viewOf(bytes).setInt32(CHECK, -headerSum(bytes));
+  return bytes;
+}
+
+/** A save's copy that the game would load, and how many newer ones it would pass over as damaged. */
+export type NewestCopy = { plain: Uint8Array; count: number; damaged: number };
+
+export function newestPlain(data: Uint8Array, advice = "Export the save again from Dolphin."): NewestCopy {
+  const copies = Array.from({ length: SLOTS }, (_, i) => {
+    const start = SLOT_START + i * SLOT_SIZE;
+    return data.subarray(start, start + SLOT_SIZE);
+  });
+  if (!copies.every((copy) => copy.length === SLOT_SIZE && headerValid(copy))) {
+    throw new Error(`This save is damaged: the game would not open it. ${advice}`);
+  }
+  const written = copies
+    .map((copy) => ({ copy, count: viewOf(copy).getInt32(COUNT) }))
+    .filter(({ count }) => count > 0)
+    .sort((a, b) => b.count - a.count);
+  if (!written.length) {
+    throw refusal(
+      "NO_PROGRESS",
+      "Pokémon Colosseum save with no saved progress",
+      "This Pokémon Colosseum save has no saved progress.",
+    );
+  }
+  for (const [damaged, { copy, count }] of written.entries()) {
+    const plain = unscramble(copy);
+    if (plain) return { plain, count, damaged };
+  }
+  throw new Error(`This save is damaged: none of its three copies can be read. ${advice}`);
+}
+
+export const teamOf = (plain: Uint8Array): Team =>
+  readTeam(plain, { trainer: 0x78, party: 0xa8, size: 0x138, nickname: 0x2e, level: 0x60 });

@@ -60,3 +60,44 @@ test("LZSS follows its ring", () => {
   expect(lzss(join(lzssHeader(0xffffffff), [1, a])).buffer.byteLength).toBeLessThan(20);
   expect(text(lzss(letters("not packed")))).toBe("not packed");
 });
+
+/** The format word for word, with its ring: slow, and plainly right. */
+function unpackWithRing(size: number, coded: number[]): number[] {
+  const ring = new Uint8Array(4096);
+  const out: number[] = [];
+  let write = 0xfee;
+  let at = 0;
+  const put = (byte: number) => {
+    if (out.length < size) out.push(byte);
+    ring[write] = byte;
+    write = (write + 1) % 4096;
+  };
+  while (out.length < size) {
+    const flags = coded[at++];
+    if (flags === undefined) return out;
+    for (let bit = 0; bit < 8 && out.length < size; bit++) {
+      const first = coded[at++];
+      if (first === undefined) return out;
+      if ((flags >> bit) & 1) {
+        put(first);
+        continue;
+      }
+      const second = coded[at++];
+      if (second === undefined) return out;
+      const place = first + (second >> 4) * 256;
+      for (let i = 0; i < (second & 15) + 3; i++) put(ring[(place + i) % 4096]!);
+    }
+  }
+  return out;
+}
+
+test("any coded bytes unpack as through the ring itself", () => {
+  const roll = dice(11);
+  for (let i = 0; i < 60; i++) {
+    // References near the start of the ring's writing reach both written and unwritten places.
+    const coded = Array.from({ length: 700 + roll(99) }, () => (roll(2) ? 0xee + roll(18) : roll(256)));
+    const size = roll(9000);
+    const unpacked = lzss(join(lzssHeader(size), coded));
+    expect(Buffer.compare(unpacked, Uint8Array.from(unpackWithRing(size, coded)))).toBe(0);
+  }
+});

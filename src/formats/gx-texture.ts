@@ -115,21 +115,26 @@ function paletteColours(size: number, palette: Uint8Array | null | undefined, fo
   return colours;
 }
 
-/** What the tile loops share: where they read, where they write and the image's size. */
+/**
+ * What the tile loops share. They write whole tiles, so `out` is as wide and high as the tiles are, and no loop asks
+ * whether a texel lies outside the image. Each writes a tile's row texel by texel: an inner loop takes twice as long.
+ */
 type Job = { source: Uint8Array; out: Uint32Array; width: number; height: number };
 
 function nibbles({ source, out, width, height }: Job, colours: Uint32Array): void {
   let at = 0;
   for (let top = 0; top < height; top += 8) {
-    for (let left = 0; left < width; left += 8, at += 32) {
-      const columns = Math.min(8, width - left);
-      const rows = Math.min(8, height - top);
-      for (let y = 0; y < rows; y++) {
-        const row = (top + y) * width + left;
-        for (let x = 0; x < columns; x++) {
-          const both = source[at + y * 4 + (x >> 1)]!;
-          out[row + x] = colours[x & 1 ? both & 15 : both >> 4]!;
-        }
+    for (let left = 0; left < width; left += 8) {
+      for (let y = 0; y < 8; y++, at += 4) {
+        const to = (top + y) * width + left;
+        out[to] = colours[source[at]! >> 4]!;
+        out[to + 1] = colours[source[at]! & 15]!;
+        out[to + 2] = colours[source[at + 1]! >> 4]!;
+        out[to + 3] = colours[source[at + 1]! & 15]!;
+        out[to + 4] = colours[source[at + 2]! >> 4]!;
+        out[to + 5] = colours[source[at + 2]! & 15]!;
+        out[to + 6] = colours[source[at + 3]! >> 4]!;
+        out[to + 7] = colours[source[at + 3]! & 15]!;
       }
     }
   }
@@ -138,94 +143,103 @@ function nibbles({ source, out, width, height }: Job, colours: Uint32Array): voi
 function octets({ source, out, width, height }: Job, colours: Uint32Array): void {
   let at = 0;
   for (let top = 0; top < height; top += 4) {
-    for (let left = 0; left < width; left += 8, at += 32) {
-      const columns = Math.min(8, width - left);
-      const rows = Math.min(4, height - top);
-      for (let y = 0; y < rows; y++) {
-        const row = (top + y) * width + left;
-        for (let x = 0; x < columns; x++) out[row + x] = colours[source[at + y * 8 + x]!]!;
+    for (let left = 0; left < width; left += 8) {
+      for (let y = 0; y < 4; y++, at += 8) {
+        const to = (top + y) * width + left;
+        out[to] = colours[source[at]!]!;
+        out[to + 1] = colours[source[at + 1]!]!;
+        out[to + 2] = colours[source[at + 2]!]!;
+        out[to + 3] = colours[source[at + 3]!]!;
+        out[to + 4] = colours[source[at + 4]!]!;
+        out[to + 5] = colours[source[at + 5]!]!;
+        out[to + 6] = colours[source[at + 6]!]!;
+        out[to + 7] = colours[source[at + 7]!]!;
       }
     }
   }
 }
 
 function words({ source, out, width, height }: Job, colours: Uint32Array): void {
+  // Only a colour index is shorter than its word: its two highest bits say nothing.
   const mask = colours.length - 1;
   let at = 0;
   for (let top = 0; top < height; top += 4) {
-    for (let left = 0; left < width; left += 4, at += 32) {
-      const columns = Math.min(4, width - left);
-      const rows = Math.min(4, height - top);
-      for (let y = 0; y < rows; y++) {
-        const row = (top + y) * width + left;
-        for (let x = 0; x < columns; x++) {
-          const texel = at + y * 8 + x * 2;
-          out[row + x] = colours[((source[texel]! << 8) | source[texel + 1]!) & mask]!;
-        }
+    for (let left = 0; left < width; left += 4) {
+      for (let y = 0; y < 4; y++, at += 8) {
+        const to = (top + y) * width + left;
+        out[to] = colours[((source[at]! << 8) | source[at + 1]!) & mask]!;
+        out[to + 1] = colours[((source[at + 2]! << 8) | source[at + 3]!) & mask]!;
+        out[to + 2] = colours[((source[at + 4]! << 8) | source[at + 5]!) & mask]!;
+        out[to + 3] = colours[((source[at + 6]! << 8) | source[at + 7]!) & mask]!;
       }
     }
   }
+}
+
+/** A texel whose alpha and red stand at `at`, and its green and blue 32 bytes on. */
+function deepTexel(source: Uint8Array, at: number): number {
+  return source[at + 1]! | (source[at + 32]! << 8) | (source[at + 33]! << 16) | (source[at]! << 24);
 }
 
 function rgba8({ source, out, width, height }: Job): void {
   let at = 0;
   for (let top = 0; top < height; top += 4) {
-    for (let left = 0; left < width; left += 4, at += 64) {
-      const columns = Math.min(4, width - left);
-      const rows = Math.min(4, height - top);
-      for (let y = 0; y < rows; y++) {
-        const row = (top + y) * width + left;
-        for (let x = 0; x < columns; x++) {
-          const texel = at + y * 8 + x * 2;
-          out[row + x] =
-            source[texel + 1]! |
-            (source[texel + 32]! << 8) |
-            (source[texel + 33]! << 16) |
-            (source[texel]! << 24);
-        }
+    for (let left = 0; left < width; left += 4, at += 32) {
+      for (let y = 0; y < 4; y++, at += 8) {
+        const to = (top + y) * width + left;
+        out[to] = deepTexel(source, at);
+        out[to + 1] = deepTexel(source, at + 2);
+        out[to + 2] = deepTexel(source, at + 4);
+        out[to + 3] = deepTexel(source, at + 6);
       }
     }
   }
 }
 
-/** A block's four colours. The third and fourth lie between the first two, or are their middle and nothing. */
-function blockColours(first: number, second: number, colours: Uint32Array): void {
-  const a = rgb565(first);
-  const b = rgb565(second);
-  const mix = (share: number, parts: number) => {
-    let mixed = 0xff000000;
-    for (let shift = 0; shift < 24; shift += 8) {
-      const sum = share * ((a >> shift) & 255) + (parts - share) * ((b >> shift) & 255);
-      mixed |= ((sum / parts) | 0) << shift;
-    }
-    return mixed >>> 0;
-  };
-  colours[0] = a;
-  colours[1] = b;
-  colours[2] = first > second ? mix(2, 3) : mix(1, 2);
-  colours[3] = first > second ? mix(1, 3) : 0;
+/** `share` parts of one colour and the rest of another, channel by channel, rounded down; always opaque. */
+function mix(a: number, b: number, share: number, parts: number): number {
+  const rest = parts - share;
+  const red = ((a & 255) * share + (b & 255) * rest) / parts;
+  const green = (((a >> 8) & 255) * share + ((b >> 8) & 255) * rest) / parts;
+  const blue = (((a >> 16) & 255) * share + ((b >> 16) & 255) * rest) / parts;
+  return red | (green << 8) | (blue << 16) | 0xff000000;
 }
 
-function cmpr({ source, out, width, height }: Job): void {
+function compressed({ source, out, width, height }: Job): void {
+  const full = RGB565();
   const colours = new Uint32Array(4);
   let at = 0;
   for (let top = 0; top < height; top += 8) {
     for (let left = 0; left < width; left += 8) {
-      for (let quarter = 0; quarter < 4; quarter++, at += 8) {
-        const x0 = left + (quarter & 1) * 4;
-        const y0 = top + (quarter >> 1) * 4;
-        const columns = Math.min(4, width - x0);
-        const rows = Math.min(4, height - y0);
-        if (columns <= 0 || rows <= 0) continue;
-        blockColours((source[at]! << 8) | source[at + 1]!, (source[at + 2]! << 8) | source[at + 3]!, colours);
-        for (let y = 0; y < rows; y++) {
-          const indices = source[at + 4 + y]!;
-          const row = (y0 + y) * width + x0;
-          for (let x = 0; x < columns; x++) out[row + x] = colours[(indices >> (6 - x * 2)) & 3]!;
+      for (let quarter = 0; quarter < 4; quarter++) {
+        const first = (source[at]! << 8) | source[at + 1]!;
+        const second = (source[at + 2]! << 8) | source[at + 3]!;
+        const a = full[first]!;
+        const b = full[second]!;
+        colours[0] = a;
+        colours[1] = b;
+        colours[2] = first > second ? mix(a, b, 2, 3) : mix(a, b, 1, 2);
+        colours[3] = first > second ? mix(a, b, 1, 3) : 0;
+        at += 4;
+        const corner = (top + (quarter >> 1) * 4) * width + left + (quarter & 1) * 4;
+        for (let y = 0; y < 4; y++) {
+          const indices = source[at++]!;
+          const row = corner + y * width;
+          out[row] = colours[indices >> 6]!;
+          out[row + 1] = colours[(indices >> 4) & 3]!;
+          out[row + 2] = colours[(indices >> 2) & 3]!;
+          out[row + 3] = colours[indices & 3]!;
         }
       }
     }
   }
+}
+
+/** The image without what its edge tiles hold beyond it. */
+function cut({ out, width: stride }: Job, width: number, height: number): Uint32Array<ArrayBuffer> {
+  const image = new Uint32Array(width * height);
+  for (let y = 0; y < height; y++) image.set(out.subarray(y * stride, y * stride + width), y * width);
+  return image;
 }
 
 /** A texture's pixels, or null for an unrecognised format or too few bytes. */
@@ -237,9 +251,14 @@ export function decode(
   palette: Uint8Array | null = null,
   paletteFormat: number = PALETTE.IA8,
 ): Uint8Array<ArrayBuffer> | null {
-  if (!TILES[format] || source.length < textureSize(format, width, height)) return null;
-  const out = new Uint32Array(width * height);
-  const job = { source, out, width, height };
+  const tile = TILES[format];
+  if (!tile || source.length < textureSize(format, width, height)) return null;
+  const tiled = {
+    width: Math.ceil(width / tile.across) * tile.across,
+    height: Math.ceil(height / tile.down) * tile.down,
+  };
+  const out = new Uint32Array(tiled.width * tiled.height);
+  const job = { source, out, ...tiled };
   if (format === GX.I4) nibbles(job, I4());
   else if (format === GX.I8) octets(job, I8());
   else if (format === GX.IA4) octets(job, IA4());
@@ -250,28 +269,29 @@ export function decode(
   else if (format === GX.C4) nibbles(job, paletteColours(16, palette, paletteFormat));
   else if (format === GX.C8) octets(job, paletteColours(256, palette, paletteFormat));
   else if (format === GX.C14X2) words(job, paletteColours(16384, palette, paletteFormat));
-  else cmpr(job);
-  return new Uint8Array(out.buffer);
+  else compressed(job);
+  const isWhole = width === tiled.width && height === tiled.height;
+  return new Uint8Array((isWhole ? out : cut(job, width, height)).buffer);
 }
 
 /** The games' own numbering of formats in standalone files, with the palette's size for colour-index ones. */
-const STANDALONE: Readonly<Record<number, { format: number; colours?: number }>> = {
-  [0x40]: { format: GX.I4 },
-  [0x41]: { format: GX.IA4 },
-  [0x42]: { format: GX.I8 },
-  [0x43]: { format: GX.IA8 },
-  [0x44]: { format: GX.RGB565 },
-  [0x45]: { format: GX.RGBA8 },
-  [0x90]: { format: GX.RGB5A3 },
-  [0xb0]: { format: GX.CMPR },
-  [0x00]: { format: GX.C4, colours: 16 },
-  [0x01]: { format: GX.C8, colours: 256 },
-  [0x30]: { format: GX.C14X2, colours: 16384 },
-};
+const STANDALONE = new Map<number, { format: number; colours?: number }>([
+  [0x40, { format: GX.I4 }],
+  [0x41, { format: GX.IA4 }],
+  [0x42, { format: GX.I8 }],
+  [0x43, { format: GX.IA8 }],
+  [0x44, { format: GX.RGB565 }],
+  [0x45, { format: GX.RGBA8 }],
+  [0x90, { format: GX.RGB5A3 }],
+  [0xb0, { format: GX.CMPR }],
+  [0x00, { format: GX.C4, colours: 16 }],
+  [0x01, { format: GX.C8, colours: 256 }],
+  [0x30, { format: GX.C14X2, colours: 16384 }],
+]);
 
 /** The GX format that a standalone or particle file's format code means, without the colour-index ones. */
 export function plainFormat(code: number): number | null {
-  const kind = STANDALONE[code];
+  const kind = STANDALONE.get(code);
   return kind && !kind.colours ? kind.format : null;
 }
 
@@ -280,7 +300,7 @@ export function decodeStandalone(file: Uint8Array): (Picture & { disc: DiscTextu
   if (file.length < 0x80) return null;
   const width = u16(file, 0);
   const height = u16(file, 2);
-  const kind = STANDALONE[file[0x0b]!];
+  const kind = STANDALONE.get(file[0x0b]!);
   if (!kind || !width || !height) return null;
   const disc: DiscTexture = { data: file.subarray(0x80), format: kind.format, width, height };
   let paletteFormat = 0;

@@ -7,48 +7,56 @@ import { deflateRawSync, inflateRawSync } from "node:zlib";
 import { withDisc } from "../../src/formats/disc.ts";
 import { decode, GX, textureSize } from "../../src/formats/gx-texture.ts";
 import { lzss } from "../../src/formats/lzss.ts";
-import { dice, join } from "../../world/bytes.ts";
+import { block, dice, join } from "../../world/bytes.ts";
 import { writeDisc } from "../../world/disc.ts";
 import { lzssStream } from "../../world/fsys.ts";
 import { messageBytes } from "../../world/messages.ts";
 import type { Row } from "./row.ts";
 
-/** The least time of many runs, in milliseconds: the one least disturbed by the rest of the computer. */
-function fastest(run: () => void, runs = 40): number {
-  let least = Number.POSITIVE_INFINITY;
-  for (let i = 0; i < runs; i++) {
-    const start = performance.now();
-    run();
-    least = Math.min(least, performance.now() - start);
-  }
-  return least;
+function time(run: () => void): number {
+  const start = performance.now();
+  run();
+  return performance.now() - start;
 }
 
-/** Half rows that repeat with small changes, as the games' tables do, and half texts. */
-function tablesAndTexts(size: number): Uint8Array {
+/** A third each of what the discs' archives hold: rows that repeat with small changes, texts and coordinates. */
+function discLike(size: number): Uint8Array {
   const roll = dice(1);
+  const part = Math.floor(size / 12) * 4;
   const row = Uint8Array.from({ length: 0x11c }, () => (roll(3) ? 0 : roll(256)));
-  const rows = Uint8Array.from({ length: size / 2 }, (_, i) => {
+  const rows = Uint8Array.from({ length: part }, (_, i) => {
     if (!roll(12)) row[i % row.length] = roll(256);
     return row[i % row.length]!;
   });
-  const words = Array.from({ length: 2000 }, () =>
-    String.fromCharCode(...Array.from({ length: 2 + roll(8) }, () => 97 + roll(26))),
-  );
+  const letter = () => String.fromCharCode(97 + roll(26));
+  const words = Array.from({ length: 2000 }, () => Array.from({ length: 2 + roll(8) }, letter).join(""));
   let text = "";
-  while (text.length < size / 4) text += `${words[Math.min(roll(2000), roll(2000))]} `;
-  return join(rows, messageBytes(text).subarray(0, size / 2));
+  while (text.length < part / 2) text += `${words[Math.min(roll(2000), roll(2000))]} `;
+  const coordinates = block(part);
+  for (let i = 0; i < part; i += 4)
+    coordinates.f32(i, Math.round(Math.sin(i / 200) * 1000) / 100 + roll(10) / 4);
+  return join(rows, messageBytes(text).subarray(0, part), coordinates.bytes);
+}
+
+/** The least times of two ways, taken in turns so that whatever else the computer does slows both. */
+function against(ours: () => void, theirs: () => void): number {
+  let [a, b] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+  for (let i = 0; i < 100; i++) {
+    a = Math.min(a, time(ours));
+    b = Math.min(b, time(theirs));
+  }
+  return a / b;
 }
 
 export function unpacking(): Row[] {
-  const data = tablesAndTexts(1 << 20);
+  const data = discLike(1 << 20);
   const packed = lzssStream(data);
   const deflated = deflateRawSync(data);
-  const ours = fastest(() => lzss(packed));
-  const theirs = fastest(() => inflateRawSync(deflated));
-  return [
-    { name: "Unpacking 1 MB of tables and texts, against zlib's inflate", value: ours / theirs, goal: 1 },
-  ];
+  const value = against(
+    () => lzss(packed),
+    () => inflateRawSync(deflated),
+  );
+  return [{ name: "Unpacking 1 MB of an archive, against zlib's inflate", value, goal: 1 }];
 }
 
 export function textures(): Row[] {
@@ -57,10 +65,12 @@ export function textures(): Row[] {
   const source = Uint8Array.from({ length: textureSize(GX.RGBA8, side, side) }, () => roll(256));
   const palette = source.subarray(0, 32768);
   const pixels = new Uint8Array(side * side * 4);
-  const copying = fastest(() => pixels.slice(), 200);
   return Object.entries(GX).map(([name, format]) => ({
-    name: `Decoding a ${name} texture, against copying its pixels`,
-    value: fastest(() => decode(format, side, side, source, palette)) / copying,
+    name: `Decoding a texture in ${name}, against copying its pixels`,
+    value: against(
+      () => decode(format, side, side, source, palette),
+      () => pixels.slice(),
+    ),
     goal: 25,
   }));
 }

@@ -159,10 +159,11 @@ export async function launch(
         record.add(withoutLogin(text));
         if (isGame) return;
         const progress = readActivity(text);
-        if (progress && slots.active?.child === child) {
-          Object.assign(slots.active, progress);
-          pushActivity();
-        }
+        const shown = slots.active;
+        if (!progress || shown?.child !== child) return;
+        if (progress.detail === shown.detail && progress.percent === shown.percent) return;
+        Object.assign(shown, progress);
+        pushActivity();
       },
     });
 

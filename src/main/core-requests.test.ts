@@ -35,7 +35,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 describe("the activity log", () => {
   test("is copied with the line that is still being printed", async () => {
-    const copy = vi.spyOn(clipboard, "writeText").mockImplementation(() => {});
+    const copy = vi.spyOn(clipboard, "writeText").mockResolvedValue();
     log("Chose a game.\r\n\r\nReady.");
     logOutput("Loading", "stdout", logOutput("Load", "stdout"));
     expect(await ask("copy-activity-log")).toEqual({ copied: true });
@@ -73,7 +73,7 @@ describe("crash reports", () => {
   });
 
   test("are copied, and found again by the play they belong to", async () => {
-    const copy = vi.spyOn(clipboard, "writeText").mockImplementation(() => {});
+    const copy = vi.spyOn(clipboard, "writeText").mockResolvedValue();
     vi.spyOn(shell, "openPath").mockResolvedValue("");
     expect(summary(directory())).toEqual({ folder: directory(), count: 0, newest: null });
     await expect(ask("copy-crash-report")).rejects.toThrow("There are no crash reports.");

@@ -24,6 +24,12 @@ function saveLine(text: string, stream: ActivityStream): void {
   if (hasDataFolder()) sessionLog().write(withoutLogin(text), stream);
 }
 
+/** Saves what `work` logs in one go: a program can print thousands of lines at once. */
+export function logTogether(work: () => void): void {
+  if (hasDataFolder()) sessionLog().together(work);
+  else work();
+}
+
 export function logOutput(
   text: string,
   stream: ActivityStream,

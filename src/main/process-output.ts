@@ -1,6 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import type { ActivityEntry, OutputStream } from "./activity-log.ts";
 import { windowsCodePage } from "./code-page.ts";
+import { logTogether } from "./log.ts";
 import { cleanOutputLine } from "./progress.ts";
 import { asError, type TaskError } from "./task-error.ts";
 
@@ -144,7 +145,7 @@ export function observeProcess(child: ChildProcess, options: ObserveOptions): Pr
     // A program that could not start for want of open files has no pipes.
     const pipe = child[name];
     pipe?.on("data", (chunk: Buffer) => {
-      readers[name].read(chunk);
+      logTogether(() => readers[name].read(chunk));
       // A program that prints without pause must not keep the window waiting.
       pipe.pause();
       setImmediate(() => pipe.resume());

@@ -41,6 +41,12 @@ const says =
 
 const STEP = /^\[\s*(\d+)\s*\/\s*(\d+)\s*\](.*)/;
 
+/** A build's step, "[3/40] Compiling a.c", told without its numbers. */
+function buildStep([, done, total, step]: RegExpExecArray) {
+  const [completed, all] = [Number(done), Number(total)];
+  return { detail: buildDetail(step!), completed, all, percent: share(completed, all) };
+}
+
 /** The first rule that matches decides, also when it then refuses the line's numbers. */
 const RULES: Rule[] = [
   [/^mirror: reused$/, says("Reusing the game's prepared source")],
@@ -50,11 +56,10 @@ const RULES: Rule[] = [
   [/^Preparing the decomp's build$/, says("Preparing the game's source")],
   [
     STEP,
-    ([, done, total, step]) => {
-      const percent = share(Number(done), Number(total));
+    (match) => {
+      const { detail, completed, all, percent } = buildStep(match);
       if (percent === null) return null;
-      const steps = `${whole.format(Number(done))} of ${whole.format(Number(total))} steps`;
-      return { detail: `${buildDetail(step!)} · ${steps}`, percent };
+      return { detail: `${detail} · ${whole.format(completed)} of ${whole.format(all)} steps`, percent };
     },
   ],
   [
@@ -125,16 +130,15 @@ export function createActivityReader(): (line: string) => Progress | null {
   let last = 0;
   let bar = 0;
   return (line) => {
-    const progress = activityFromLine(line);
-    if (!progress || progress.percent === null) return progress;
-    const step = STEP.exec(cleanOutputLine(line).trim());
-    if (!step) return progress;
-    const completed = Number(step[1]);
+    const match = STEP.exec(cleanOutputLine(line).trim());
+    if (!match) return activityFromLine(line);
+    const { detail, completed, percent } = buildStep(match);
+    if (percent === null) return null;
     if (completed < last && stage < BUILD_STAGES.length - 1) stage++;
     last = completed;
     const [from, to] = BUILD_STAGES[stage]!;
-    bar = Math.max(bar, Math.floor(from + ((to - from) * progress.percent) / 100));
-    return { detail: progress.detail.replace(/ · [\d,]+ of [\d,]+ steps$/, ""), percent: bar };
+    bar = Math.max(bar, Math.floor(from + ((to - from) * percent) / 100));
+    return { detail, percent: bar };
   };
 }
 

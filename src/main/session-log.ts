@@ -1,12 +1,4 @@
-import {
-  appendFileSync,
-  copyFileSync,
-  ftruncateSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  writeSync,
-} from "node:fs";
+import { appendFileSync, copyFileSync, ftruncateSync, mkdirSync, openSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type ActivityEntry, type ActivityStream, formatEntry } from "./activity-log.ts";
 
@@ -20,8 +12,9 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
   let path = "";
   let handle: number | null = null;
   let failed = false;
+  let gathered: string | null = null;
 
-  /** Kept open: a build prints a hundred thousand lines, and each is on disk before the next. */
+  /** Kept open: a build prints a hundred thousand lines. */
   function opened(): number {
     if (handle !== null) return handle;
     const folder = join(directory, "logs");
@@ -41,6 +34,10 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
     }
   }
 
+  function append(text: string): void {
+    if (text && !failed) attempt(() => appendFileSync(opened(), text));
+  }
+
   function file(done = "read"): string {
     if (failed) throw new Error(`The session log could not be ${done}. See the activity log.`);
     opened();
@@ -52,8 +49,22 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
       failed = false;
       attempt(() => ftruncateSync(opened()));
     },
+    /** On disk at once, so that the log is whole even if the launcher dies. */
     write(text: string, stream: ActivityStream): void {
-      if (!failed) attempt(() => writeSync(opened(), `${formatEntry({ stream, text })}\n`));
+      const line = `${formatEntry({ stream, text })}\n`;
+      if (gathered === null) append(line);
+      else gathered += line;
+    },
+    /** Saves the lines written during `work`, which waits for nothing, in one go when it ends. */
+    together(work: () => void): void {
+      gathered = "";
+      try {
+        work();
+      } finally {
+        const text = gathered;
+        gathered = null;
+        append(text);
+      }
     },
     read: (partial: readonly ActivityEntry[] = []): string =>
       readFileSync(file("copied"), "utf8") + lines(partial),

@@ -1,0 +1,35 @@
+/** How long it takes to read from a built game what it can do. */
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { onlineFeatures } from "../../src/main/capabilities.ts";
+import { binaryPath } from "../../src/port/games.ts";
+import type { Row } from "./row.ts";
+
+const SIZE = 60_000_000;
+const RUNS = 8;
+
+export function capabilities(): Row[] {
+  const root = mkdtempSync(join(tmpdir(), "bench-capabilities-"));
+  try {
+    const game = binaryPath(root, process.platform, "colosseum");
+    mkdirSync(dirname(game));
+    // Any real program will do: this one is at hand.
+    writeFileSync(game, Buffer.alloc(SIZE, readFileSync(process.execPath).subarray(0, SIZE)));
+    let reading = Number.POSITIVE_INFINITY;
+    let probing = Number.POSITIVE_INFINITY;
+    for (let run = 1; run <= RUNS; run++) {
+      let start = performance.now();
+      readFileSync(game);
+      reading = Math.min(reading, performance.now() - start);
+      // A new build, so that no earlier answer counts.
+      utimesSync(game, run, run);
+      start = performance.now();
+      onlineFeatures(root, "colosseum");
+      probing = Math.min(probing, performance.now() - start);
+    }
+    return [{ name: "Probing a game of 60 MB, against reading it once", value: probing / reading, goal: 2 }];
+  } finally {
+    rmSync(root, { recursive: true });
+  }
+}

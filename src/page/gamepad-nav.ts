@@ -60,6 +60,12 @@ function scrollerOf(element: Element | null, scope: Element): Element | null {
   return at === scope ? null : at;
 }
 
+function inSight(element: Element, scroller: Element | null): boolean {
+  if (!scroller) return true;
+  const [box, view] = [element.getBoundingClientRect(), scroller.getBoundingClientRect()];
+  return box.bottom > view.top && box.top < view.bottom && box.right > view.left && box.left < view.right;
+}
+
 /**
  * Each control's region. A row stands for its own control; another one within the row, such as the
  * More of a long description, stands for itself, or it could never be reached.
@@ -124,20 +130,23 @@ export function start(options: NavigationOptions): void {
     const start = regionOf.get(from) ?? from;
     const area = scope();
     const ownScroller = scrollerOf(from, area);
-    // What is scrolled out of view elsewhere lies behind something else, not in this direction.
-    const inSight = (region: Element): boolean => {
-      const scroller = scrollerOf(region.parentElement, area);
-      if (!scroller || scroller === ownScroller) return true;
-      const [box, view] = [region.getBoundingClientRect(), scroller.getBoundingClientRect()];
-      return box.bottom > view.top && box.top < view.bottom && box.right > view.left && box.left < view.right;
+    const others = candidates
+      .map((control) => ({ control, region: regionOf.get(control) ?? control }))
+      .filter(({ region }) => region !== start)
+      .map((other) => ({ ...other, scroller: scrollerOf(other.region.parentElement, area) }));
+    const box = start.getBoundingClientRect();
+    const nearest = (places: typeof others) => {
+      const rectangles = places.map(({ region }) => region.getBoundingClientRect());
+      return places[nextInDirection(box, rectangles, direction)];
     };
-    const others = candidates.filter((candidate) => {
-      const region = regionOf.get(candidate) ?? candidate;
-      return region !== start && inSight(region);
-    });
-    const rectangles = others.map((other) => (regionOf.get(other) ?? other).getBoundingClientRect());
-    const next = others[nextInDirection(start.getBoundingClientRect(), rectangles, direction)];
-    if (next) focus(next, regionOf.get(next));
+    // Up and down go through a scrolling list to its end before they leave it. What is scrolled out of
+    // view elsewhere lies behind something else, not in this direction.
+    const upright = direction === "up" || direction === "down";
+    const own = others.filter(({ scroller }) => scroller === ownScroller);
+    const next =
+      (ownScroller && upright && nearest(own)) ||
+      nearest(others.filter(({ region, scroller }) => scroller === ownScroller || inSight(region, scroller)));
+    if (next) focus(next.control, next.region);
   }
 
   function chooseInList(field: TextField, input: Input): boolean {

@@ -1,0 +1,109 @@
+import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { stateRecord } from "../../world/page-state.ts";
+import { type PageWindow, pageWindows } from "../../world/page-window.ts";
+import { normalizeSettings } from "../port/settings.ts";
+import { BUTTONS, type Input } from "./gamepad-input.ts";
+
+let windows: Awaited<ReturnType<typeof pageWindows>>;
+let open: PageWindow;
+beforeAll(async () => {
+  windows = await pageWindows();
+});
+afterEach(() => open.page.context().close());
+afterAll(() => windows.close());
+
+/** Plugs in a controller that the page's runtime reports as a standard one. */
+async function plugIn() {
+  let settings: Record<string, unknown> = {};
+  const save = (payload: unknown) => {
+    settings = normalizeSettings(payload as Record<string, unknown>, "linux", "x64");
+    return stateRecord({ settings });
+  };
+  open = await windows.open({ answers: { "save-settings": save, state: () => stateRecord({ settings }) } });
+  const { page } = open;
+  await page.evaluate(() => {
+    const buttons = Array.from({ length: 17 }, () => ({ pressed: false, value: 0, touched: false }));
+    const pad = { connected: true, index: 0, id: "Pad", mapping: "standard", axes: [0, 0, 0, 0], buttons };
+    Object.assign(navigator, { getGamepads: () => [pad] });
+    Object.assign(window, {
+      async press(button: number) {
+        const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+        for (const pressed of [true, false]) {
+          buttons[button] = { pressed, value: 0, touched: pressed };
+          await frame();
+          await frame();
+        }
+      },
+    });
+    window.dispatchEvent(new Event("gamepadconnected"));
+  });
+  return {
+    async press(...inputs: Input[]) {
+      await page.evaluate(
+        async (places) => {
+          const { press } = window as unknown as { press(place: number): Promise<void> };
+          for (const place of places) await press(place);
+        },
+        inputs.map((input) => BUTTONS[input]),
+      );
+    },
+    focused: () => page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent),
+    saved: () => settings,
+  };
+}
+
+it("goes from the first start to changed settings without a key touched", async () => {
+  const pad = await plugIn();
+  await pad.press("menu");
+  expect(await pad.focused()).toBe("Gameplay");
+  await pad.press("next", "right");
+  expect(await pad.focused()).toBe("skipBattleAnimations");
+  await pad.press("down", "right", "right");
+  expect(await pad.focused()).toBe("battleSpeed");
+  await pad.press("down", "confirm");
+  expect(pad.saved()).toMatchObject({ battleSpeed: 1.7, quickMoves: false });
+  await pad.press("previous", "right", "down", "confirm", "confirm", "alternate");
+  expect(pad.saved()).toMatchObject({ textSpeed: "fast", battleSpeed: 1.7 });
+  await pad.press("back");
+  expect(await pad.focused()).toBe("nav-play");
+});
+
+it("types only when asked, and keeps the directions for the on-screen keyboard meanwhile", async () => {
+  const pad = await plugIn();
+  const search = open.page.locator("#settings-search");
+  const writable = () => search.evaluate((field: HTMLInputElement) => !field.readOnly);
+  await pad.press("menu", "up");
+  expect([await pad.focused(), await writable()]).toEqual(["settings-search", false]);
+  await pad.press("confirm");
+  expect(await writable()).toBe(true);
+  await open.page.keyboard.type("shiny");
+  await pad.press("down");
+  expect(await pad.focused()).toBe("settings-search");
+  await pad.press("back");
+  expect([await search.inputValue(), await writable()]).toEqual(["shiny", false]);
+  await pad.press("right");
+  expect(await pad.focused()).not.toBe("settings-search");
+  // A click gives the field to the keyboard again.
+  await search.click();
+  expect(await writable()).toBe(true);
+});
+
+it("reaches a long description's More beside its switch, and stays within a dialog", async () => {
+  const pad = await plugIn();
+  await open.page.click("#settings-cog");
+  await open.page.click('[data-tab="generations"]');
+  await open.page.focus("#generation4Pokemon");
+  await pad.press("left");
+  expect(await pad.focused()).toBe("More");
+  await pad.press("confirm");
+  expect(await pad.focused()).toBe("Less");
+  await pad.press("right");
+  expect(await pad.focused()).toBe("generation4Pokemon");
+  expect(pad.saved()).toEqual({});
+
+  await open.page.evaluate(() => document.querySelector<HTMLDialogElement>("#report-dialog")?.showModal());
+  await pad.press("down", "down", "down", "down", "down", "down", "down", "up", "left", "right");
+  expect(await open.page.evaluate(() => document.activeElement?.closest("dialog")?.id)).toBe("report-dialog");
+  await pad.press("back");
+  expect(await open.page.locator("#report-dialog").isVisible()).toBe(false);
+});

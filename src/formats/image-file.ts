@@ -1,5 +1,5 @@
 /** The one place where the disc reader touches the file system: small reads of a file that is never written. */
-import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 
 export type ImageFile = {
   size: number;
@@ -23,4 +23,10 @@ export function openImageFile(path: string): ImageFile {
     },
     close: () => closeSync(handle),
   };
+}
+
+/** Changes when the file is another: moved, replaced or mended. What is kept of a disc is kept under this. */
+export function imageStamp(path: string): string {
+  const state = statSync(path, { throwIfNoEntry: false });
+  return JSON.stringify([path, state?.size, state?.mtimeMs]);
 }

@@ -1,0 +1,106 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { commonArchive } from "../../world/common-rel.ts";
+import { writeDisc } from "../../world/disc.ts";
+import { type StreamParts, stream, xdStreams } from "../../world/sound.ts";
+import { withDisc } from "./disc.ts";
+import { archiveNames, decodeStream, readSongs, songFile, songRenderer, songTitle } from "./xd-sound.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "xd-sound-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const WRONG = "That sound isn't on the disc as it should be.";
+const run = (length: number, from = 0) => Array.from({ length }, (_, i) => ((i + from) % 16) - 8);
+
+function decoded(parts: StreamParts, most?: number) {
+  const { head, data } = stream(parts);
+  return decodeStream(head, data, most);
+}
+
+test("two channels take turns, block by block", () => {
+  const [left, right] = [run(100), run(100, 5)];
+  const both = decoded({ channels: [left, right], blockSize: 0x10 });
+  expect(both.channels.map((samples) => [...samples])).toEqual([left, right]);
+  expect(decoded({ channels: [left, right], blockSize: 0x10 }, 30).channels[1]).toHaveLength(30);
+  // Missing frames are silent.
+  const { head, data } = stream({ channels: [left] });
+  expect([...decodeStream(head, data.subarray(0, 8)).channels[0]!]).toEqual([
+    ...left.slice(0, 14),
+    ...new Array(86).fill(0),
+  ]);
+});
+
+test("a loop lasts to the stream's last nibble, cut to what is decoded", () => {
+  const channels = [run(28)];
+  expect(decoded({ channels, loop: { start: 2, end: 31 } }).loop).toEqual({ start: 0, end: 28 });
+  expect(decoded({ channels, loop: { start: 18, end: 31 } }, 20).loop).toEqual({ start: 14, end: 20 });
+  expect(decoded({ channels, loop: { start: 18, end: 31 } }, 14).loop).toBeNull();
+  expect(decoded({ channels, loop: { flag: 2, start: 2, end: 31 } }).loop).toBeNull();
+});
+
+test("damaged headers are refused before they take memory", () => {
+  const channels = [[1]];
+  for (const parts of [
+    { channels, rate: 0 },
+    { channels, claimed: 0 },
+    { channels, claimed: 3 },
+    { channels, count: 0xffffffff },
+  ]) {
+    expect(() => decoded(parts)).toThrow(WRONG);
+  }
+  const { head, data } = stream({ channels });
+  expect(() => decodeStream(head.subarray(0, 0x50), data)).toThrow(WRONG);
+  expect(() => decodeStream(head.fill(0, 0, 1), data)).toThrow(WRONG);
+});
+
+test("the song list follows the game's own, and its songs render", () => {
+  const song = (seconds: number): StreamParts => ({
+    channels: [run(seconds * 100)],
+    rate: 100,
+    loop: { start: 18 },
+  });
+  const { places, files } = xdStreams(
+    [
+      { file: "stm_bgm_pokecen.fsys", number: 0x901, sounds: [[10, song(3)]] },
+      // The game knows this one by the list's number.
+      { file: "stm_bgm_windycity.fsys", number: 0, listed: 0x925, sounds: [[11, song(2)]] },
+      { file: "stm_me_me_win.fsys", number: 0x902, sounds: [[12, song(1.9)]] },
+    ],
+    { songs: [11, 10, 12, 10, 99] },
+  );
+  const write = (name: string, change: Record<string, Uint8Array | string> = {}) =>
+    writeDisc(join(folder, name), {
+      game: "xd",
+      files: { "common.fsys": commonArchive(places), ...files, ...change },
+    });
+  withDisc(write("songs.iso"), (disc) => {
+    expect(readSongs(disc)).toEqual([
+      { id: "11", sound: 11, name: "Agate Village", file: "windycity", seconds: 2 },
+      { id: "10", sound: 10, name: "Pokémon Center", file: "pokecen", seconds: 3 },
+    ]);
+    const { render } = songRenderer(disc);
+    const whole = render(10);
+    expect(whole.left.slice(0, 3)).toEqual(Float32Array.of(-8 / 32768, -7 / 32768, -6 / 32768));
+    expect(whole.right).toBe(whole.left);
+    expect(whole).toMatchObject({ rate: 100, loop: { start: 0.14, end: 3 } });
+    expect(render(11, { most: 0.5 }).left).toHaveLength(50);
+    expect(() => render(99)).toThrow("That song is not on the disc.");
+  });
+  withDisc(write("no-toc.iso", { "gsfsys.toc": "GLLB" }), (disc) => {
+    expect([...archiveNames(disc).keys()]).toEqual([0x901, 0, 0x902]);
+    expect(readSongs(disc).map(({ sound }) => sound)).toEqual([10]);
+  });
+  const none = xdStreams([]);
+  const path = writeDisc(join(folder, "none.iso"), { files: { "common.fsys": commonArchive(none.places) } });
+  withDisc(path, (disc) => expect(() => readSongs(disc)).toThrow("The game disc has no song list."));
+});
+
+test.each([
+  ["stm_me_fanfare02.fsys", "VS Battle Fanfare 3", "me_fanfare02"],
+  ["stm_bgm_new_area.fsys", "New area", "new_area"],
+  ["stm_me_me_tune.fsys", "Jingle tune", "me_tune"],
+])("%s is titled %s", (file, title, replacement) => {
+  expect([songTitle(file), songFile(file)]).toEqual([title, replacement]);
+});

@@ -1,0 +1,190 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import { cardsHome } from "../../world/cards.ts";
+import { backupsOf, listBackups } from "./backup-list.ts";
+import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles } from "./backups.ts";
+import { moveBuildKeepingSaves, moveSharedXdSave } from "./move-saves.ts";
+import { replaceFiles } from "./replace-files.ts";
+import { restoreBackup } from "./restore.ts";
+
+let place: ReturnType<typeof cardsHome>;
+let card: string;
+let backups: string;
+beforeEach(() => {
+  place = cardsHome();
+  ({ backups } = place);
+  card = join(place.cards.colosseum, "card-a");
+  mkdirSync(card, { recursive: true });
+});
+
+const write = (name: string, text = name) => writeFileSync(join(card, name), text);
+const read = (name: string) => readFileSync(join(card, name), "utf8");
+const backUp = (folder = card) => backupSaves(folder, backups) as Backup;
+
+test("a backup holds the card's own files and proves them", () => {
+  const names = ["a.dat", "a.stat", "index.txt", "pokemon-packs.json", "x.boxes", "x.boxes2"];
+  for (const name of [
+    ...names,
+    "save-info.txt",
+    ".DS_Store",
+    "Thumbs.db",
+    "._a.dat",
+    "~syncthing~a.dat.tmp",
+  ]) {
+    write(name);
+  }
+  mkdirSync(join(card, ".stversions"));
+  const { id, directory, count } = backUp();
+  expect(count).toBe(names.length);
+  expect(readdirSync(join(directory, "files")).sort()).toEqual(names);
+  const manifest = JSON.parse(readFileSync(join(directory, "manifest.json"), "utf8"));
+  expect(manifest).toMatchObject({ version: 1, reason: "manual", source: card });
+  const hash = createHash("sha256").update("a.dat").digest("hex");
+  expect(manifest.files).toContainEqual({ name: "a.dat", hash });
+  expect(id).toMatch(/^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z-[0-9a-f]{6}$/);
+});
+
+test("a card with something unexpected in it is never half backed up", () => {
+  expect(backupSaves(join(card, "none"), backups)).toMatchObject({ empty: true });
+  write("a.dat");
+  mkdirSync(join(card, "folder"));
+  expect(() => backUp()).toThrow("Memory card contains an unexpected folder: folder");
+  rmSync(join(card, "folder"), { recursive: true });
+  symlinkSync("a.dat", join(card, "b.dat"));
+  expect(() => backUp()).toThrow("Memory card contains a symbolic link: b.dat");
+  expect(() => cardFiles(join(card, "a.dat"))).toThrow("Memory card path is not a folder:");
+  expect(listBackups(backups)).toEqual([]);
+});
+
+test("ids that aren't the launcher's own name no folder", () => {
+  expect(backupFolder("2024-05-01T10-20-30-123Z-0a1b2c", "/b")).toBe("/b/2024-05-01T10-20-30-123Z-0a1b2c");
+  for (const id of ["../x", "2024-05-01T10-20-30-123Z-0A1B2C", "2024.05-0a1b2c", "", undefined, 5]) {
+    expect(() => backupFolder(id, "/b")).toThrow("Invalid backup selection.");
+  }
+});
+
+test("the list has every backup, also one that arrives or goes while the launcher runs", () => {
+  write("a.dat");
+  const first = backUp();
+  mkdirSync(join(backups, "GBA saves"));
+  mkdirSync(join(backups, ".hidden"));
+  mkdirSync(join(backups, "later"));
+  writeFileSync(join(backups, "later", "manifest.json"), JSON.stringify({ version: 2, files: [] }));
+  const ids = () => listBackups(backups).map(({ id }) => id);
+  expect(ids()).toEqual([first.id]);
+
+  // Long after, nothing changed: the folder's time says so, and no manifest is read again.
+  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ["Date"] });
+  try {
+    expect(ids()).toEqual([first.id]);
+    expect(listBackups(backups)).toBe(listBackups(backups));
+    writeFileSync(join(backups, "GBA saves", "manifest.json"), JSON.stringify({ version: 1, files: [] }));
+    expect(ids()).toEqual(["GBA saves", first.id]);
+    rmSync(join(backups, "GBA saves"), { recursive: true });
+    expect(ids()).toEqual([first.id]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("backups stay with their card when the portable folder moves to another drive", () => {
+  const portable = join(place.home, "Teko-Launcher-Portable");
+  const moved = join(portable, "saves", "teko-port", "card-a-2");
+  mkdirSync(moved, { recursive: true });
+  writeFileSync(join(moved, "a.dat"), "");
+  const { id, directory } = backUp(moved);
+  const manifest = join(directory, "manifest.json");
+  const record = JSON.parse(readFileSync(manifest, "utf8"));
+  record.source = "E:\\Games\\Teko-Launcher-Portable\\saves\\teko-port\\card-a-2";
+  writeFileSync(manifest, JSON.stringify(record));
+  expect(backupsOf(moved, backups, null)).toEqual([]);
+  expect(backupsOf(moved, backups, portable)).toMatchObject([{ id }]);
+  // Also once the save is deleted, folder and all: this is what brings it back.
+  rmSync(moved, { recursive: true });
+  expect(backupsOf(moved, backups, portable)).toMatchObject([{ id }]);
+});
+
+test("a restore backs up the card first and keeps what the backup lacks", () => {
+  write("a.dat", "old");
+  const { id } = backUp();
+  write("a.dat", "new");
+  write("b.boxes");
+  const { restored, previous } = restoreBackup(id, card, backups);
+  expect([restored, read("a.dat"), read("b.boxes")]).toEqual([1, "old", "b.boxes"]);
+  expect(readFileSync(join(previous!, "files", "a.dat"), "utf8")).toBe("new");
+  expect(readdirSync(card).sort()).toEqual(["a.dat", "b.boxes"]);
+
+  rmSync(card, { recursive: true });
+  expect(restoreBackup(id, card, backups)).toEqual({ restored: 1, previous: null });
+  expect(read("a.dat")).toBe("old");
+});
+
+test("files go onto a card all or none", () => {
+  write("a.dat", "old");
+  // Nothing takes the place of a folder, which is found only once the first files are in theirs.
+  mkdirSync(join(card, "c.dat"));
+  const files = ["a.dat", "b.dat", "c.dat"].map((name) => ({ name, data: Buffer.from("new") }));
+  expect(() => replaceFiles(card, files, { purpose: "restore", notPutBack: (reason) => reason })).toThrow(
+    /EISDIR/,
+  );
+  expect(read("a.dat")).toBe("old");
+  expect(readdirSync(card).sort()).toEqual(["a.dat", "c.dat"]);
+});
+
+test.each([
+  ["a folder part", { name: "../a.dat" }],
+  ["a Windows folder part", { name: "x\\a.dat" }],
+  ["another kind of file", { name: "notes.txt" }],
+  ["another digest", { name: "a.dat", hash: "0".repeat(64) }],
+])("a backup whose manifest names %s is refused", (_, changed) => {
+  write("a.dat");
+  const { id, directory } = backUp();
+  const manifest = join(directory, "manifest.json");
+  const record = JSON.parse(readFileSync(manifest, "utf8"));
+  Object.assign(record.files[0], changed);
+  writeFileSync(manifest, JSON.stringify(record));
+  write("a.dat", "now");
+  expect(() => restoreBackup(id, card, backups)).toThrow(`Backup verification failed for ${changed.name}.`);
+  writeFileSync(manifest, JSON.stringify({ ...record, files: [] }));
+  expect(() => restoreBackup(id, card, backups)).toThrow("Backup manifest is invalid.");
+  expect(read("a.dat")).toBe("now");
+  expect(listBackups(backups)).toHaveLength(1);
+});
+
+test("an XD save leaves the card both games once shared, once", () => {
+  place.save(card);
+  place.save(card, "xd");
+  write("pokemon-packs.json");
+  const own = join(place.cards.xd, "card-a");
+  const moved = moveSharedXdSave(backups, place.computer);
+  expect(moved).toMatchObject({ from: card, to: own });
+  expect(readdirSync(card).sort()).toEqual([
+    "pokemon-packs.json",
+    "pokemon_colosseum.dat",
+    "pokemon_colosseum.stat",
+  ]);
+  expect(readdirSync(own).sort()).toEqual(["PokemonXD.dat", "PokemonXD.stat", "pokemon-packs.json"]);
+  expect(readdirSync(join(moved!.backup!, "files"))).toHaveLength(5);
+  // XD's own save is never replaced.
+  place.save(card, "xd");
+  expect(moveSharedXdSave(backups, place.computer)).toBeNull();
+});
+
+test("a card inside a build folder stays in its place when the build moves", async () => {
+  const build = join(place.home, "game", "build");
+  const inside = place.save(join(build, "card-a"));
+  const data = readFileSync(join(inside, "pokemon_colosseum.dat"));
+  const aside = `${build}.previous`;
+  await moveBuildKeepingSaves(build, aside, inside, backups);
+  expect(readFileSync(join(inside, "pokemon_colosseum.dat")).equals(data)).toBe(true);
+  expect(listBackups(backups)).toMatchObject([{ reason: "before-tools-change" }]);
+  expect(await moveBuildKeepingSaves(aside, `${build}.gone`, card, backups)).toBeNull();
+});
+
+test("the backups lie in the home folder, or with the portable launcher", () => {
+  expect(backupRoot(place.computer)).toBe(join(place.home, "Teko Launcher Backups"));
+  const env = { PORTABLE_EXECUTABLE_DIR: "/stick" };
+  expect(backupRoot({ env, platform: "win32" })).toBe("/stick/Teko-Launcher-Portable/Save Backups");
+});

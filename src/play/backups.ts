@@ -1,0 +1,134 @@
+import { createHash, randomBytes } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { root } from "../integrations/portable.ts";
+import { writeNew } from "../main/atomic-file.ts";
+import { type Computer, HERE, homeFolder } from "./card-folders.ts";
+
+/** Copies of memory cards, each verified, made before anything changes a card. None is ever removed. */
+
+/** The backups made without being asked for, with the words the log has for them. */
+export const AUTOMATIC_BACKUPS = {
+  "before-play": "before playing",
+  "after-play": "after playing",
+  "before-port-update": "before the update",
+  "before-cleanup": "before cleanup",
+} as const;
+
+export type BackupReason =
+  | keyof typeof AUTOMATIC_BACKUPS
+  | "manual"
+  | "before-restore"
+  | "before-dolphin-import"
+  | "before-tools-change"
+  | "before-moving-xd-save"
+  | "before-edit"
+  | "before-delete"
+  | "before-import"
+  | "before-randomizer-apply"
+  | "before-shadowtrade"
+  | "before-trade";
+
+export type Backup = { id: string; directory: string; count: number };
+export type NothingToBackUp = { empty: true; message: string };
+export type BackupResult = Backup | NothingToBackUp;
+
+export type Manifest = {
+  version: 1;
+  reason: string;
+  createdAt: string;
+  /** The card folder that was backed up. */
+  source: string;
+  files: { name: string; hash: string }[];
+};
+
+export const backupRoot = (computer: Computer = HERE): string => {
+  const portable = root(computer.env, computer.platform);
+  return portable ? join(portable, "Save Backups") : join(homeFolder(computer), "Teko Launcher Backups");
+};
+
+/** The memory card's own files, the rows of Pokémon packs that a save relies on, and the extra PC boxes. */
+export const isCardFile = (name: string): boolean =>
+  name === "index.txt" || name === "pokemon-packs.json" || /\.(dat|stat|boxes2?)$/.test(name);
+
+const SYNC_NAMES = new Set([
+  ".stfolder",
+  ".stignore",
+  ".stversions",
+  ".sync",
+  ".DS_Store",
+  "desktop.ini",
+  "Thumbs.db",
+]);
+
+/** What synchronisation tools and file browsers leave in the folders they look after. */
+export const isSyncMetadata = (name: string): boolean =>
+  SYNC_NAMES.has(name) || name.startsWith("._") || /^(\.syncthing\.|~syncthing~).*\.tmp$/s.test(name);
+
+/** The files to back up; a card folder with anything unexpected in it fails, lest a part of a save be missed. */
+export function cardFiles(folder: string): string[] {
+  const found = statSync(folder, { throwIfNoEntry: false });
+  if (!found) return [];
+  if (!found.isDirectory()) throw new Error(`Memory card path is not a folder: ${folder}`);
+  const entries = readdirSync(folder, { withFileTypes: true }).filter(({ name }) => !isSyncMetadata(name));
+  for (const entry of entries) {
+    if (entry.isSymbolicLink()) throw new Error(`Memory card contains a symbolic link: ${entry.name}`);
+    if (!entry.isFile()) throw new Error(`Memory card contains an unexpected folder: ${entry.name}`);
+  }
+  return entries.map(({ name }) => name).filter(isCardFile);
+}
+
+export const digestOf = (data: Uint8Array): string => createHash("sha256").update(data).digest("hex");
+
+const newId = (): string =>
+  `${new Date().toISOString().replace(/[:.]/g, "-")}-${randomBytes(3).toString("hex")}`;
+
+/** Copies a card into a backup of its own. The manifest comes last: without one a folder is no backup. */
+export function backupSaves(
+  card: string,
+  backups: string = backupRoot(),
+  reason: BackupReason = "manual",
+): BackupResult {
+  const names = cardFiles(card);
+  if (!names.length) {
+    const message = "Nothing to back up yet: the game makes its memory card the first time it saves.";
+    return { empty: true, message };
+  }
+  const id = newId();
+  const directory = join(backups, id);
+  mkdirSync(join(directory, "files"), { recursive: true, mode: 0o700 });
+  try {
+    const files = names.map((name) => ({ name, hash: copyVerified(card, join(directory, "files"), name) }));
+    const createdAt = new Date().toISOString();
+    const manifest: Manifest = { version: 1, reason, createdAt, source: card, files };
+    writeNew(join(directory, "manifest.json"), JSON.stringify(manifest, null, 2), 0o600);
+  } catch (error) {
+    removeHalfMade(directory);
+    throw error;
+  }
+  return { id, directory, count: names.length };
+}
+
+/** Copies a file and gives its digest, once the copy reads back the same as the file does now. */
+function copyVerified(from: string, to: string, name: string): string {
+  writeNew(join(to, name), readFileSync(join(from, name)), 0o600);
+  const hash = digestOf(readFileSync(join(from, name)));
+  if (digestOf(readFileSync(join(to, name))) !== hash)
+    throw new Error(`Backup verification failed for ${name}`);
+  return hash;
+}
+
+function removeHalfMade(directory: string): void {
+  try {
+    rmSync(directory, { recursive: true, force: true, maxRetries: 5 });
+  } catch {
+    // Without a manifest it is no backup.
+  }
+}
+
+/** A backup's folder. Ids come from the page, so no other form gets to be a path. */
+export function backupFolder(id: unknown, backups: string = backupRoot()): string {
+  if (typeof id !== "string" || !/^[0-9TZ-]+-[0-9a-f]{6}$/.test(id))
+    throw new Error("Invalid backup selection.");
+  return join(backups, id);
+}

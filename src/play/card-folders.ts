@@ -1,0 +1,62 @@
+import { readFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { root } from "../integrations/portable.ts";
+import type { GameId } from "../port/games.ts";
+
+/** Whose folders are asked for: this computer's, or in a test another's. */
+export type Computer = { env: NodeJS.ProcessEnv; platform: string };
+export const HERE: Computer = { env: process.env, platform: process.platform };
+
+export const MAX_SLOT = 99;
+
+export function homeFolder({ env, platform }: Computer): string {
+  return (platform === "win32" ? env.USERPROFILE : env.HOME) || homedir();
+}
+
+/** Where the games keep their memory cards. The game works this folder out itself, so the two must agree. */
+export function portDataDirectory(computer: Computer = HERE): string {
+  const { env, platform } = computer;
+  const portable = root(env, platform);
+  if (portable) return resolve(portable, "saves", "teko-port");
+  if (platform === "win32") {
+    return resolve(env.APPDATA || join(homeFolder(computer), "AppData", "Roaming"), "teko-port");
+  }
+  return resolve(env.XDG_DATA_HOME || join(homeFolder(computer), ".local", "share"), "teko-port");
+}
+
+/** What keeps a portable game's cards, caches and crash reports in the portable folder. */
+export function gameDataEnvironment({ env, platform }: Computer = HERE): Record<string, string> {
+  const portable = root(env, platform);
+  return portable ? { APPDATA: join(portable, "saves"), LOCALAPPDATA: join(portable, "cache") } : {};
+}
+
+/** Each game has cards of its own: the two saves together don't fit on one. */
+export function gameCardsDirectory(game: GameId, computer?: Computer): string {
+  const data = portDataDirectory(computer);
+  return game === "xd" ? join(data, "xd") : data;
+}
+
+export function slotDirectory(game: GameId, slot = 1, computer?: Computer): string {
+  if (!Number.isInteger(slot) || slot < 1 || slot > MAX_SLOT)
+    throw new Error(`There is no save slot ${slot}.`);
+  return join(gameCardsDirectory(game, computer), slot === 1 ? "card-a" : `card-a-${slot}`);
+}
+
+export const slotFile = (game: GameId, computer?: Computer): string =>
+  join(gameCardsDirectory(game, computer), "card-slot");
+
+/** The save the game plays next. The game chooses too, so it is never remembered here. */
+export function activeSlot(game: GameId, computer?: Computer): number {
+  let text: string;
+  try {
+    text = readFileSync(slotFile(game, computer), "utf8");
+  } catch {
+    return 1;
+  }
+  const slot = Number.parseInt(text.trim(), 10);
+  return slot >= 1 && slot <= MAX_SLOT ? slot : 1;
+}
+
+export const saveDirectory = (game: GameId, computer?: Computer): string =>
+  slotDirectory(game, activeSlot(game, computer), computer);

@@ -1,0 +1,77 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { log } from "../main/log.ts";
+import { activeGame, config } from "../main/preferences.ts";
+import { busy, slots } from "../main/tasks.ts";
+import { allFields, type GameId } from "../port/games.ts";
+import {
+  AUTOMATIC_BACKUPS,
+  type BackupReason,
+  type BackupResult,
+  backupRoot,
+  backupSaves,
+} from "./backups.ts";
+import { saveDirectory, slotDirectory } from "./card-folders.ts";
+import { runsFromBefore } from "./card-hooks.ts";
+import { moveSharedXdSave } from "./move-saves.ts";
+import { listSlots } from "./slots.ts";
+
+/** The memory cards of the games as the player has them set up, the chosen game's by default. */
+
+const chosen = (): GameId => activeGame().id;
+
+/** Whether the installed game keeps several saves; one that doesn't always plays slot 1. */
+export function playsSaveSlots(game: GameId = chosen()): boolean {
+  const checkout = allFields(config)[game]?.repo;
+  return Boolean(checkout) && existsSync(join(checkout as string, "host", "saveslots.c"));
+}
+
+export const cardDirectory = (game: GameId = chosen()): string =>
+  playsSaveSlots(game) ? saveDirectory(game) : slotDirectory(game);
+
+/** Whether a game's card must be left alone: this launcher works, or the game was left running by another. */
+export const cardInUse = (game: GameId): boolean => busy() || runsFromBefore(game);
+
+/** The card in use. The first look at XD's, while neither game runs, moves a save off the card both once shared. */
+export function currentSaveDirectory(game: GameId = chosen()): string {
+  if (game === "xd" && !slots.active && !runsFromBefore("xd") && !runsFromBefore("colosseum")) {
+    try {
+      const moved = moveSharedXdSave();
+      if (moved) {
+        const to = moved.backup ? ` to ${moved.backup}` : "";
+        log(
+          `Moved the XD save to XD's own memory card, ${moved.to}. The shared card was backed up first${to}.`,
+        );
+      }
+    } catch (error) {
+      log(`Could not move the XD save to XD's own memory card: ${(error as Error).message}`);
+    }
+  }
+  return cardDirectory(game);
+}
+
+const isAutomatic = (reason: BackupReason): reason is keyof typeof AUTOMATIC_BACKUPS =>
+  reason in AUTOMATIC_BACKUPS;
+
+/** Backs up every save of a game, since a New Game may overwrite any; gives the backup of the card in use. */
+export function makeSaveBackup(
+  reason: BackupReason,
+  game: GameId = chosen(),
+): BackupResult | { skipped: true } {
+  if (slots.active) throw new Error("Stop the running game or task before backing up saves.");
+  if (isAutomatic(reason) && config.settings.autoBackups === false) {
+    log(`Saves not backed up ${AUTOMATIC_BACKUPS[reason]}: automatic backups are off under Saves.`);
+    return { skipped: true };
+  }
+  const inUse = currentSaveDirectory(game);
+  let result: BackupResult = { empty: true, message: "No memory card files to back up yet." };
+  for (const { directory, save } of listSlots(game)) {
+    if (!save && directory !== inUse) continue;
+    const backup = backupSaves(directory, backupRoot(), reason);
+    log(
+      "empty" in backup ? backup.message : `Saved ${backup.count} memory card file(s) to ${backup.directory}`,
+    );
+    if (directory === inUse) result = backup;
+  }
+  return result;
+}

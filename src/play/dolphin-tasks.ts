@@ -1,0 +1,115 @@
+import { existsSync } from "node:fs";
+import { basename, join } from "node:path";
+import { dialog, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from "electron";
+import type { Sender } from "../main/bridge.ts";
+import { downloadsFolder } from "../main/folders.ts";
+import { log } from "../main/log.ts";
+import { activeGame, requireFeature } from "../main/preferences.ts";
+import { exportName } from "../saves/gci.ts";
+import { isRun, runsFromBefore } from "./card-hooks.ts";
+import { currentSaveDirectory } from "./cards.ts";
+import { type ChosenSave, importGci, readGciFiles } from "./dolphin.ts";
+import { readCardSave, writeGci } from "./gci-files.ts";
+
+const FILTERS = [{ name: "Dolphin save", extensions: ["gci"] }];
+
+/** The game would write over what an import puts on its card. */
+function refuseWhileOpen(): void {
+  const { id, shortName } = activeGame();
+  if (runsFromBefore(id)) throw new Error(`Close ${shortName} first: it uses its memory card while it runs.`);
+}
+
+async function askForFiles({ window }: Sender): Promise<string[]> {
+  const options: OpenDialogOptions = {
+    title: "Import Dolphin save",
+    properties: ["openFile", "multiSelections"],
+    filters: FILTERS,
+  };
+  const answer = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
+  return answer.canceled ? [] : answer.filePaths;
+}
+
+/** What the player reads before a save goes onto the card. */
+function question({ file, converted, skipped }: ChosenSave, card: string): MessageBoxOptions {
+  const { name, title, trainer, party, damaged } = converted;
+  const replaces = existsSync(join(card, `${name}.dat`));
+  const detail = [basename(file)];
+  if (trainer) detail.push(`Trainer: ${trainer}`);
+  if (party.length) detail.push(`Party: ${party.join(", ")}`);
+  if (skipped.length) {
+    detail.push(
+      "",
+      `Skipping ${skipped.map(({ file: other, reason }) => `${other} (${reason})`).join(", ")}.`,
+    );
+  }
+  detail.push("", `Destination: ${card}`);
+  detail.push("", "Your current memory card will be backed up first. The original .gci file is kept.");
+  if (damaged) {
+    const copies = damaged > 1 ? `${damaged} copies` : "copy";
+    detail.push(
+      "",
+      `The newest ${copies} of this save could not be read, so the game will load the one before. Your most recent progress may be missing.`,
+    );
+  }
+  return {
+    type: replaces || damaged ? "warning" : "question",
+    buttons: ["Cancel", "Import save"],
+    defaultId: 0,
+    cancelId: 0,
+    message: replaces
+      ? `Replace your ${title} save with this Dolphin save?`
+      : `Import this ${title} save from Dolphin?`,
+    detail: detail.join("\n"),
+  };
+}
+
+/** Brings a save from Dolphin onto the card in use; without files the player is asked for them. */
+export async function importDolphinSave(sender: Sender, dropped: unknown): Promise<Record<string, unknown>> {
+  requireFeature("gciSaves", "Dolphin saves");
+  refuseWhileOpen();
+  const files = dropped ?? (await askForFiles(sender));
+  if (!dropped && Array.isArray(files) && !files.length) return { cancelled: true };
+  if (!Array.isArray(files) || !files.length) throw new Error("Choose a Dolphin .gci save file.");
+  const chosen = readGciFiles(files, activeGame().id);
+  const card = currentSaveDirectory();
+  if (!(await confirmed(sender, question(chosen, card)))) return { cancelled: true };
+  refuseWhileOpen();
+  const { converted, skipped } = chosen;
+  const written = importGci(converted, card);
+  const previous = written.previous ? ` Previous saves: ${written.previous}` : "";
+  log(`Imported Dolphin ${converted.title} save into ${card}.${previous}`);
+  const { trainer, party } = converted;
+  return { ...written, trainer, party, file: basename(chosen.file), skipped };
+}
+
+/** Asks over the launcher's window; true for the second button, which does it. */
+export async function confirmed({ window }: Sender, options: MessageBoxOptions): Promise<boolean> {
+  const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
+  return answer.response === 1;
+}
+
+/** Saves the card in use as a GCI file where the player chooses. */
+export async function exportGciSave({ window }: Sender): Promise<Record<string, unknown>> {
+  requireFeature("gciSaves", "Dolphin saves");
+  const { id } = activeGame();
+  const card = currentSaveDirectory();
+  const save = readCardSave(card, id);
+  const options: SaveDialogOptions = {
+    title: "Export save",
+    defaultPath: join(downloadsFolder(), exportName(id)),
+    filters: FILTERS,
+  };
+  const answer = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
+  if (answer.canceled || !answer.filePath) return { cancelled: true };
+  const path = writeGci(save.gci, answer.filePath);
+  log(`Exported ${save.title} save to ${path}.`);
+  const { trainer, damaged, extraBoxPokemon, retailBoxes } = save;
+  return {
+    file: basename(path),
+    trainer,
+    damaged,
+    extraBoxPokemon,
+    retailBoxes,
+    randomized: isRun(card, id),
+  };
+}

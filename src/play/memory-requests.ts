@@ -1,0 +1,114 @@
+import { mkdirSync } from "node:fs";
+import { shell } from "electron";
+import type { Handlers, Sender } from "../main/bridge.ts";
+import { log } from "../main/log.ts";
+import { activeGame } from "../main/preferences.ts";
+import { exclusive } from "../main/tasks.ts";
+import type { Game, GameId } from "../port/games.ts";
+import { backupsOf } from "./backup-list.ts";
+import { backupRoot } from "./backups.ts";
+import { cardInUse, currentSaveDirectory, makeSaveBackup, playsSaveSlots } from "./cards.ts";
+import { confirmed, exportGciSave, importDolphinSave } from "./dolphin-tasks.ts";
+import { restoreBackup } from "./restore.ts";
+import { slotSummary } from "./slot-summary.ts";
+import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots.ts";
+
+type Answer = Record<string, unknown>;
+
+function refuseInUse(game: GameId, sentence: string): void {
+  if (cardInUse(game)) throw new Error(sentence);
+}
+
+const SLOTS_IN_USE = "Close the game first: it chooses its saves itself while it runs.";
+const CARD_IN_USE = "Stop the running game or task before restoring saves.";
+
+function listedSlot(game: GameId, slot: unknown): Slot {
+  const found = listSlots(game).find((entry) => entry.slot === slot);
+  if (!found) throw new Error("That save is no longer there.");
+  return found;
+}
+
+function changeSlot(sender: Sender, action: unknown, wanted: unknown): Answer | Promise<Answer> {
+  const { id: game, name } = activeGame();
+  refuseInUse(game, SLOTS_IN_USE);
+  if (!playsSaveSlots(game))
+    throw new Error("Update the game from the Play page to keep more than one save.");
+  switch (action) {
+    case "new": {
+      const slot = newSlot(game);
+      log(
+        `The next New Game in ${name} starts a new save (save ${slot}). Your other saves stay as they are.`,
+      );
+      return { slot };
+    }
+    case "use": {
+      const { slot } = listedSlot(game, wanted);
+      useSlot(slot, game);
+      log(`${name} plays save ${slot} from now on.`);
+      return { slot };
+    }
+    case "delete":
+      return deleteOnceConfirmed(sender, activeGame(), wanted);
+    default:
+      throw new Error("Unknown save action.");
+  }
+}
+
+async function deleteOnceConfirmed(
+  sender: Sender,
+  { id: game, name }: Game,
+  wanted: unknown,
+): Promise<Answer> {
+  const entry = listedSlot(game, wanted);
+  const trainer = slotSummary(entry, game)?.trainer;
+  const sure = await confirmed(sender, {
+    type: "warning",
+    buttons: ["Cancel", "Delete save"],
+    defaultId: 0,
+    cancelId: 0,
+    message: `Delete save ${entry.slot}${trainer ? ` (${trainer})` : ""}?`,
+    detail: "It is backed up first: Restore a backup brings it back, after choosing this save again.",
+  });
+  if (!sure) return { cancelled: true };
+  // The game may have been started while the question was open.
+  refuseInUse(game, SLOTS_IN_USE);
+  const { slot } = listedSlot(game, wanted);
+  const { backup } = deleteSlot(slot, game);
+  log(`Deleted ${name} save ${slot}.${backup ? ` Backed up to ${backup}.` : ""}`);
+  return { backup };
+}
+
+async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Answer> {
+  const { id: game } = activeGame();
+  refuseInUse(game, CARD_IN_USE);
+  const card = currentSaveDirectory(game);
+  const backup = backupsOf(card).find((listed) => listed.id === id);
+  if (!backup) throw new Error("Choose a backup for this memory card.");
+  const sure = await confirmed(sender, {
+    type: "warning",
+    buttons: ["Cancel", "Restore memory card"],
+    defaultId: 0,
+    cancelId: 0,
+    message: "Restore this backup?",
+    detail: "We'll back up your current saves first, then replace matching files.",
+  });
+  if (!sure) return { cancelled: true };
+  refuseInUse(game, CARD_IN_USE);
+  const result = restoreBackup(backup.id, card);
+  log(`Restored ${result.restored} memory card file(s) from ${backup.id}.`);
+  return result;
+}
+
+/** The Saves tab's requests. */
+export const memoryRequests: Handlers = {
+  "backup-saves": () => exclusive("Back up saves", () => makeSaveBackup("manual")),
+  "open-backups": () => {
+    mkdirSync(backupRoot(), { recursive: true, mode: 0o700 });
+    return shell.openPath(backupRoot());
+  },
+  "save-slot": (sender, action, slot) => changeSlot(sender, action, slot),
+  "restore-saves": (sender, id) => restoreOnceConfirmed(sender, id),
+  "import-dolphin-save": (sender, files) =>
+    exclusive("Import Dolphin save", () => importDolphinSave(sender, files)),
+  "export-gci-save": (sender) => exclusive("Export save", () => exportGciSave(sender)),
+};

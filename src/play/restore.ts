@@ -1,0 +1,42 @@
+import { readFileSync } from "node:fs";
+import { join, win32 } from "node:path";
+import { isRecord } from "../rules/values.ts";
+import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";
+import { type CardFile, replaceFiles } from "./replace-files.ts";
+
+export type Restored = {
+  restored: number;
+  /** The backup made of the card just before, or null when it was empty. */
+  previous: string | null;
+};
+
+/** Writes a backup's files onto a card, once every one of them is read and proven. Others on it stay. */
+export function restoreBackup(id: unknown, card: string, backups: string = backupRoot()): Restored {
+  const folder = backupFolder(id, backups);
+  const files = provenFiles(folder);
+  const before = backupSaves(card, backups, "before-restore");
+  const previous = "empty" in before ? null : before.directory;
+  replaceFiles(card, files, {
+    purpose: "restore",
+    notPutBack: (reason) =>
+      `Restoring failed and the memory card could not be put back as it was: ${reason}. Your backup is at ${previous ?? folder}.`,
+  });
+  return { restored: files.length, previous };
+}
+
+function provenFiles(folder: string): CardFile[] {
+  const manifest: unknown = JSON.parse(readFileSync(join(folder, "manifest.json"), "utf8"));
+  const listed = isRecord(manifest) && manifest.version === 1 ? manifest.files : null;
+  if (!Array.isArray(listed) || !listed.length) throw new Error("Backup manifest is invalid.");
+  const files = listed.map((entry: unknown): CardFile => {
+    const { name, hash } = isRecord(entry) ? entry : {};
+    const plain = typeof name === "string" && win32.basename(name) === name && isCardFile(name);
+    const data = plain ? readFileSync(join(folder, "files", name)) : null;
+    if (!plain || !data || digestOf(data) !== hash) {
+      throw new Error(`Backup verification failed for ${String(name)}.`);
+    }
+    return { name, data };
+  });
+  const isSave = ({ name }: CardFile) => Number(name.endsWith(".dat"));
+  return files.sort((a, b) => isSave(a) - isSave(b));
+}

@@ -1,0 +1,22 @@
+import type { StateRecord } from "../main/state-record.ts";
+import { backupsOf } from "./backup-list.ts";
+import { backupRoot } from "./backups.ts";
+import { currentSaveDirectory, playsSaveSlots } from "./cards.ts";
+import { saveSlots } from "./slot-summary.ts";
+
+type SavesState = Pick<
+  StateRecord,
+  "saveDirectory" | "backupDirectory" | "saveSlots" | "saveSlotsSupported" | "backups"
+>;
+
+/** What the page is told of the chosen game's saves. */
+export function savesState(): SavesState {
+  const saveDirectory = currentSaveDirectory();
+  return {
+    saveDirectory,
+    backupDirectory: backupRoot(),
+    saveSlots: saveSlots(),
+    saveSlotsSupported: playsSaveSlots(),
+    backups: backupsOf(saveDirectory),
+  };
+}

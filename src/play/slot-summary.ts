@@ -1,0 +1,72 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { log } from "../main/log.ts";
+import { activeGame } from "../main/preferences.ts";
+import type { SaveSlot } from "../main/state-record.ts";
+import type { GameId } from "../port/games.ts";
+import { CARD_FILES } from "../saves/card-files.ts";
+import { loadedSave } from "../saves/loaded-save.ts";
+import { isRun } from "./card-hooks.ts";
+import { playsSaveSlots } from "./cards.ts";
+import { listSlots, type Slot, writeSlotInfo } from "./slots.ts";
+
+/** What the page and the game's own list show of a save. */
+export type SlotSummary = { trainer: string; randomized: boolean; party: { name: string; level: number }[] };
+
+/** By game, folder, size and time, so that a save the game rewrote is read again. Null: it can't be read. */
+const summaries = new Map<string, SlotSummary | null>();
+const MOST_KEPT = 200;
+
+/** A save that can't be read here has none; the game may well load it all the same. */
+export function slotSummary({ directory, save }: Slot, game: GameId): SlotSummary | null {
+  if (!save) return null;
+  const key = `${game}|${directory}|${save.size}|${save.savedAt}`;
+  const known = summaries.get(key);
+  if (known !== undefined) return known;
+  const summary = readSummary(directory, game);
+  if (summaries.size > MOST_KEPT) summaries.clear();
+  summaries.set(key, summary);
+  return summary;
+}
+
+function readSummary(directory: string, game: GameId): SlotSummary | null {
+  try {
+    const file = join(directory, `${CARD_FILES[game].name}.dat`);
+    const { trainer, party } = loadedSave(game, readFileSync(file));
+    const members = party.flatMap((member) =>
+      member ? [{ name: member.nickname, level: member.level }] : [],
+    );
+    return { trainer, randomized: isRun(directory, game), party: members };
+  } catch {
+    return null;
+  }
+}
+
+/** The saves for the page. */
+export function saveSlots(game: GameId = activeGame().id): SaveSlot[] {
+  if (!playsSaveSlots(game)) return [];
+  return listSlots(game).map((entry) => ({
+    slot: entry.slot,
+    active: entry.active,
+    hasSave: Boolean(entry.save),
+    savedAt: entry.save?.savedAt ?? null,
+    ...slotSummary(entry, game),
+  }));
+}
+
+/** Writes each save's line in the game's own list of saves, before the game starts. */
+export function writeSlotInfos(game: GameId): void {
+  if (!playsSaveSlots(game)) return;
+  for (const entry of listSlots(game)) {
+    const summary = slotSummary(entry, game);
+    if (!summary) continue;
+    const { trainer, randomized, party } = summary;
+    const members = party.map(({ name, level }) => `${name} Lv. ${level}`);
+    const detail = [...(randomized ? ["Randomizer"] : []), ...members].join(" · ");
+    try {
+      writeSlotInfo(entry.directory, { trainer, detail });
+    } catch (error) {
+      log(`Could not write the list of saves: ${(error as Error).message}`);
+    }
+  }
+}

@@ -1,0 +1,143 @@
+import { existsSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { writeWhole } from "../main/atomic-file.ts";
+import type { GameId } from "../port/games.ts";
+import { BLOCK, CARD_FILES } from "../saves/card-files.ts";
+import { backupRoot, backupSaves, cardFiles } from "./backups.ts";
+import {
+  activeSlot,
+  type Computer,
+  gameCardsDirectory,
+  MAX_SLOT,
+  slotDirectory,
+  slotFile,
+} from "./card-folders.ts";
+
+/** A game's saves, each on a memory card of its own, and which of them the game plays next. */
+
+export type SlotSave = { size: number; savedAt: number };
+export type Slot = { slot: number; directory: string; active: boolean; save: SlotSave | null };
+
+/** What the game shows of each save when it asks for a slot. */
+export const SLOT_INFO = "save-info.txt";
+
+/** The slot of a folder's name, or 0 for any other name. */
+export function slotOfName(name: string): number {
+  if (name === "card-a") return 1;
+  const number = Number(/^card-a-([1-9]\d?)$/.exec(name)?.[1] ?? 0);
+  return number >= 2 ? number : 0;
+}
+
+function slotSave(directory: string, game: GameId): SlotSave | null {
+  try {
+    const file = statSync(join(directory, `${CARD_FILES[game].name}.dat`), { throwIfNoEntry: false });
+    if (!file?.isFile() || !file.size || file.size % BLOCK) return null;
+    return { size: file.size, savedAt: file.mtimeMs };
+  } catch {
+    return null;
+  }
+}
+
+function textOf(file: string): string | null {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return null;
+  }
+}
+
+function folderNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** The slots that hold a save, and the one in use whether or not it does, by number. */
+export function listSlots(game: GameId, computer?: Computer): Slot[] {
+  const inUse = activeSlot(game, computer);
+  const cards = gameCardsDirectory(game, computer);
+  const numbers = new Set([inUse, ...folderNames(cards).map(slotOfName)]);
+  numbers.delete(0);
+  return [...numbers]
+    .sort((a, b) => a - b)
+    .map((slot): Slot => {
+      const directory = slotDirectory(game, slot, computer);
+      return { slot, directory, active: slot === inUse, save: slotSave(directory, game) };
+    })
+    .filter(({ active, save }) => active || save);
+}
+
+/** Has the game play a slot from its next start; the game makes the slot's folder when it first saves there. */
+export function useSlot(slot: number, game: GameId, computer?: Computer): string {
+  const directory = slotDirectory(game, slot, computer);
+  const file = slotFile(game, computer);
+  writeWhole(file, `${slot}\n`, { temporary: `${file}.${process.pid}.new` });
+  return directory;
+}
+
+/** The lowest slot with nothing at all in its place, so that a new save starts on a clean card. */
+export function freeSlot(game: GameId, computer?: Computer): number {
+  for (let slot = 2; slot <= MAX_SLOT; slot++) {
+    if (!lstatSync(slotDirectory(game, slot, computer), { throwIfNoEntry: false })) return slot;
+  }
+  throw new Error(`There are already ${MAX_SLOT} saves.`);
+}
+
+/** Has the next New Game start a new save, and gives its slot. */
+export function newSlot(game: GameId, computer?: Computer): number {
+  const inUse = activeSlot(game, computer);
+  const slot = slotSave(slotDirectory(game, inUse, computer), game) ? freeSlot(game, computer) : inUse;
+  useSlot(slot, game, computer);
+  return slot;
+}
+
+/** Deletes a slot's save, once it is backed up. */
+export function deleteSlot(
+  slot: number,
+  game: GameId,
+  backups: string = backupRoot(),
+  computer?: Computer,
+): { backup: string | null } {
+  const directory = slotDirectory(game, slot, computer);
+  const backup = backupSaves(directory, backups, "before-delete");
+  // The `.dat` goes first: without it the game finds no save, rather than half of one.
+  const files = cardFiles(directory).sort((a, b) => Number(b.endsWith(".dat")) - Number(a.endsWith(".dat")));
+  for (const name of [...files, SLOT_INFO]) rmSync(join(directory, name), { force: true });
+  if (slot !== 1) removeIfEmpty(directory);
+  if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer), game, computer);
+  return { backup: "empty" in backup ? null : backup.directory };
+}
+
+function removeIfEmpty(directory: string): void {
+  try {
+    rmdirSync(directory);
+  } catch {
+    // Something of the player's is still in it.
+  }
+}
+
+function newestSlot(game: GameId, computer?: Computer): number {
+  const saves = listSlots(game, computer).filter(({ save }) => save);
+  const newest = Math.max(...saves.map(({ save }) => save?.savedAt ?? 0));
+  return saves.find(({ save }) => save?.savedAt === newest)?.slot ?? 1;
+}
+
+export type SlotInfo = { trainer?: string; detail?: string };
+
+/** One line of the game's list of saves; the game leaves off at 150 letters. */
+const infoLine = (value = ""): string =>
+  value
+    .replace(/[\r\n]+/g, " ")
+    .trim()
+    .slice(0, 150);
+
+/** Writes what the game shows of a save, when it isn't there already. */
+export function writeSlotInfo(directory: string, { trainer, detail }: SlotInfo): void {
+  if (!existsSync(directory)) return;
+  const file = join(directory, SLOT_INFO);
+  const text = `trainer=${infoLine(trainer)}\ndetail=${infoLine(detail)}\n`;
+  if (textOf(file) === text) return;
+  writeWhole(file, text, { temporary: `${file}.${process.pid}.new` });
+}

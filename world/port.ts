@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { GameId } from "../src/port/games.ts";
@@ -46,33 +46,6 @@ const PORT: Files = {
   "host/packcries.c": "",
   "host/teko.h": "#define TEKO_PACKS_FILE_MIB 512\n",
   "game/version.h": '#define PORT_VERSION "1"\n',
-};
-
-/** What the launcher's patches change in every port of this world. */
-const PATCHES: Record<string, string> = {
-  "port-launcher.patch": `diff --git a/game/launcher.c b/game/launcher.c
-new file mode 100644
---- /dev/null
-+++ b/game/launcher.c
-@@ -0,0 +1 @@
-+const char *launcher_patch = "patched by the launcher";
-diff --git a/tools/unit_cache.py b/tools/unit_cache.py
-new file mode 100644
---- /dev/null
-+++ b/tools/unit_cache.py
-@@ -0,0 +1 @@
-+"""Keeps compiled parts of the game between builds."""
-`,
-  "port-launcher-libc.patch": `diff --git a/tools/link.py b/tools/link.py
---- a/tools/link.py
-+++ b/tools/link.py
-@@ -1,4 +1,4 @@
--LIBC = '/lib/x86_64-linux-gnu/libc.so.6'
-+LIBC = 'libc.so.6'
- 
- 
- def link(objects, link_cwd):
-`,
 };
 
 const GIT_ENV = {
@@ -144,18 +117,4 @@ export function makePort(folder: string, files: Files = {}): WorldPort {
     decomp: newest(game),
   });
   return { port, decomps, release };
-}
-
-/**
- * What is shipped with the launcher, with this world's own pins: the scripts, the port's patches, and the
- * data files given by name.
- */
-export function makeResources(folder: string, data: Record<string, unknown> = {}): string {
-  cpSync(join(here, "..", "scripts"), join(folder, "scripts"), { recursive: true });
-  for (const [name, patch] of Object.entries(PATCHES)) writeFileSync(join(folder, "scripts", name), patch);
-  mkdirSync(join(folder, "data"), { recursive: true });
-  for (const [name, content] of Object.entries(data)) {
-    writeFileSync(join(folder, "data", name), JSON.stringify(content));
-  }
-  return folder;
 }

@@ -1,5 +1,5 @@
-import type { Stats } from "node:fs";
-import { chmod, lstat, mkdir, open, readdir, rename, rmdir, unlink } from "node:fs/promises";
+import { lstatSync, type Stats } from "node:fs";
+import { chmod, mkdir, open, readdir, rename, rmdir, unlink } from "node:fs/promises";
 import { dirname, extname, join, relative, resolve } from "node:path";
 import { sleep } from "../build/retry.ts";
 
@@ -42,18 +42,12 @@ export function looksLikeRom(header: Uint8Array): boolean {
   );
 }
 
-async function statusOf(path: string): Promise<Stats | null> {
-  try {
-    return await lstat(path);
-  } catch (error) {
-    if (["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "")) return null;
-    throw error;
-  }
-}
+/** Asked of every file of a removal: the folder was just read, so waiting for a thread would take far longer. */
+const statusOf = (path: string): Stats | undefined => lstatSync(path, { throwIfNoEntry: false });
 
 /** Whether a file is a disc or ROM. One that can't be read can't be told from one, so it counts. */
 export async function isRom(file: string, stats?: Stats | null): Promise<boolean> {
-  const status = stats ?? (await statusOf(file));
+  const status = stats ?? statusOf(file);
   if (!status?.isFile()) return false;
   if (ROM_EXTENSIONS.has(extname(file).toLowerCase())) return true;
   if (status.size < SMALLEST_ROM) return false;
@@ -71,7 +65,7 @@ export async function isRom(file: string, stats?: Stats | null): Promise<boolean
 }
 
 export async function romsIn(folder: string): Promise<string[]> {
-  const status = await statusOf(folder);
+  const status = statusOf(folder);
   if (!status?.isDirectory()) return (await isRom(folder, status)) ? [folder] : [];
   const found: string[] = [];
   for (const name of await readdir(folder)) found.push(...(await romsIn(join(folder, name))));
@@ -112,7 +106,7 @@ export async function removeKeepingRoms(folder: string, options: Options = {}): 
   const remove = async (path: string): Promise<boolean> => {
     stopped ||= shouldStop();
     if (stopped) return false;
-    const status = await statusOf(path);
+    const status = statusOf(path);
     if (!status) return true;
     if (spared.has(key(path))) {
       kept.push(path);
@@ -160,7 +154,7 @@ export async function carryRoms(from: string, to: string): Promise<{ from: strin
   const moved: { from: string; to: string }[] = [];
   for (const rom of await romsIn(from)) {
     const target = join(to, relative(from, rom));
-    if (await statusOf(target)) continue;
+    if (statusOf(target)) continue;
     await mkdir(dirname(target), { recursive: true });
     await rename(rom, target);
     moved.push({ from: rom, to: target });

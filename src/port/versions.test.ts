@@ -12,10 +12,12 @@ import { rename } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { makePort, makeResources, type WorldPort } from "../../world/port.ts";
+import { makePort, type WorldPort } from "../../world/port.ts";
+import { makeResources } from "../../world/releases.ts";
 import { useFolders } from "../main/folders.ts";
 import { buildSafely, recoverBuild } from "./build-transaction.ts";
 import { checkout } from "./checkout.ts";
+import { isPort } from "./checkout-parts.ts";
 import { buildCommand } from "./commands.ts";
 import { binaryPath } from "./games.ts";
 import { gitRevision } from "./git-revision.ts";
@@ -101,7 +103,7 @@ test("a version is downloaded at its commits, patched, built and then current", 
     "Prepare port source",
   ]);
   expect(readdirSync(dirname(root))).toHaveLength(1);
-  expect(matchesSource(root, source)).toBe(true);
+  expect([isPort(root), matchesSource(root, source)]).toEqual([true, true]);
   expect(gitRevision(root)).toBe(source.commit);
   expect(readFileSync(join(root, "tools/link.py"), "utf8")).toContain("LIBC = 'libc.so.6'");
   expect(JSON.parse(readFileSync(join(root, "launcher-source.json"), "utf8"))).toEqual(source);

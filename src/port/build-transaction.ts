@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { open, readFile, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { renameRetrying } from "../build/rename.ts";
 import { log } from "../main/log.ts";
 import { binaryPath } from "./games.ts";
@@ -111,8 +111,14 @@ async function bringBack(root: string, previous: string, why: "failed" | "interr
   await rm(journalFile(root), { force: true });
 }
 
-/** Undoes a build that an ended launcher left half done; whether there was one. */
-export async function recoverBuild(root: string): Promise<boolean> {
+/**
+ * Undoes a build that an ended launcher left half done; whether there was one. `relocate` finds a folder
+ * that has moved since with the portable launcher.
+ */
+export async function recoverBuild(
+  root: string,
+  relocate: (path: string) => string = (path) => path,
+): Promise<boolean> {
   const file = journalFile(root);
   if (!isThere(file)) return false;
   const build = buildFolder(root);
@@ -122,12 +128,12 @@ export async function recoverBuild(root: string): Promise<boolean> {
     await rm(file);
     return true;
   }
-  const { directory, previous } = (JSON.parse(text) ?? {}) as Partial<Journal>;
+  const { directory = "", previous = "" } = (JSON.parse(text) ?? {}) as Partial<Journal>;
   const ours =
-    directory === build &&
-    previous?.startsWith(`${build}.previous-`) === true &&
-    dirname(previous) === dirname(build);
+    join(relocate(dirname(directory)), basename(directory)) === build &&
+    previous.startsWith(`${directory}.previous-`) &&
+    dirname(previous) === dirname(directory);
   if (!ours) throw new Error("The recovery record is invalid.");
-  await bringBack(root, previous, "interrupted");
+  await bringBack(root, join(dirname(build), basename(previous)), "interrupted");
   return true;
 }

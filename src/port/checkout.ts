@@ -68,7 +68,10 @@ export async function checkout(root: string, options: Options): Promise<void> {
 
 /** Downloads of this folder that a launcher left when it was ended; only one task runs at a time. */
 async function removeAbandoned(parent: string, name: string): Promise<void> {
-  const abandoned = (await readdir(parent)).filter((entry) => entry.startsWith(`${name}.download-`));
+  const prefix = `${name}.download-`;
+  const abandoned = (await readdir(parent)).filter(
+    (entry) => entry.startsWith(prefix) && /^[0-9a-f-]{36}$/.test(entry.slice(prefix.length)),
+  );
   for (const entry of abandoned) await removeWhole(join(parent, entry));
 }
 

@@ -1,7 +1,9 @@
-import { readdirSync, realpathSync, type Stats, statSync } from "node:fs";
+import { type Dirent, readdirSync, realpathSync, type Stats, statSync } from "node:fs";
 import { join } from "node:path";
 
-function follow(path: string): Stats | null {
+/** What an entry is; of a link, what it leads to. Packs hold tens of thousands of files, so only links are asked about. */
+function kindOf(entry: Dirent, path: string): Dirent | Stats | null {
+  if (!entry.isSymbolicLink()) return entry;
   try {
     return statSync(path);
   } catch {
@@ -20,20 +22,21 @@ export function* followedFiles(
   const unread = [folder];
   const read = new Set<string>();
   for (let next = unread.pop(); next !== undefined; next = unread.pop()) {
-    let names: string[];
+    let entries: Dirent[];
     try {
       const real = realpathSync(next);
       if (read.has(real)) continue;
       read.add(real);
-      names = readdirSync(next);
+      entries = readdirSync(next, { withFileTypes: true });
     } catch {
       continue;
     }
-    for (const name of names) {
+    for (const entry of entries) {
+      const { name } = entry;
       const path = join(next, name);
-      const stats = follow(path);
-      if (stats?.isFile()) yield { name, path };
-      else if (stats?.isDirectory() && reads(name)) unread.push(path);
+      const kind = kindOf(entry, path);
+      if (kind?.isFile()) yield { name, path };
+      else if (kind?.isDirectory() && reads(name)) unread.push(path);
     }
   }
 }

@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
@@ -223,6 +224,12 @@ test("after a launcher that ended in the middle of a build, the old one comes ba
   expect(existsSync(journal)).toBe(true);
   writeFileSync(journal, "");
   expect(await recoverBuild(root)).toBe(true);
+
+  // The portable folder came to another drive before the next start.
+  const previous = "build.previous-0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f";
+  renameSync(join(root, "build"), join(root, previous));
+  writeFileSync(journal, JSON.stringify({ directory: "/usb/game/build", previous: `/usb/game/${previous}` }));
+  expect(await recoverBuild(root, (path) => path.replace("/usb/game", root))).toBe(true);
   expect(isCurrent(root, source, null)).toBe(true);
 });
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { redact, redactRecord, withoutLogin } from "./redact.ts";
+import { redact, redactRecord, withoutLogin, withoutLogins } from "./redact.ts";
 
 test.each([
   ["https://ann:ghp_secret@host.invalid/a/port.git", "https://host.invalid/a/port.git"],
@@ -35,4 +35,10 @@ test.each([
 test("every text of a record loses the home folder", () => {
   const record = { a: "/home/ann/x", b: [{ c: "/home/ann" }], n: 1, none: null };
   expect(redactRecord(record, linux)).toEqual({ a: "~/x", b: [{ c: "~" }], n: 1, none: null });
+});
+
+test("a record is shown without the logins in it, and stays as it was", () => {
+  const record = { sources: [{ repository: "https://ann:secret@host.invalid/a", ref: null }] };
+  expect(withoutLogins(record)).toEqual({ sources: [{ repository: "https://host.invalid/a", ref: null }] });
+  expect(record.sources[0]?.repository).toContain("secret");
 });

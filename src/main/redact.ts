@@ -12,6 +12,13 @@ export function withoutLogin(text: string): string {
   );
 }
 
+/** A record as it may be shown or sent: a copy with no login in any of its texts. */
+export function withoutLogins<T>(record: T): T {
+  return JSON.parse(JSON.stringify(record), (_, value) =>
+    typeof value === "string" ? withoutLogin(value) : value,
+  );
+}
+
 export type Home = { home: string; platform: NodeJS.Platform };
 
 /** How programs write the home folder, the longest form first. */

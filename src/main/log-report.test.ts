@@ -26,9 +26,9 @@ test("a huge log is read without its middle", async () => {
   const KIB = 1024;
   writeFileSync(file, "start");
   truncateSync(file, 300 * KIB);
-  const all = await readBounded(file, 300 * KIB);
-  expect(all.length).toBe(300 * KIB);
-  const text = (await readBounded(file, 200 * KIB)).toString();
+  const read = async (limit: number) => Buffer.concat(await readBounded(file, limit)).toString();
+  expect((await read(300 * KIB)).length).toBe(300 * KIB);
+  const text = await read(200 * KIB);
   const note = `\n[… ${100 * KIB} bytes of the log left out …]\n`;
   expect([text.indexOf(note), text.length]).toEqual([64 * KIB, 200 * KIB + note.length]);
   rmSync(folder, { recursive: true });

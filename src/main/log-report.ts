@@ -1,8 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { open } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
-import { promisify } from "node:util";
-import { gzip as gzipWithCallback } from "node:zlib";
+import { gzip, type LongText, partOf, readBounded as readLong, sizeOf } from "./long-text.ts";
 import { type Fetch, endpoint as roomServer } from "./telemetry.ts";
 
 /**
@@ -50,63 +48,44 @@ export const endpoint = (env: NodeJS.ProcessEnv = process.env): string =>
 
 export const newId = (): string => randomBytes(4).toString("hex");
 
-/** A file's text, its middle left out when it is larger than the limit. */
-export async function readBounded(file: string, limit = READ_LIMIT): Promise<Buffer> {
-  const handle = await open(file);
-  try {
-    const { size } = await handle.stat();
-    const read = async (start: number, length: number) => {
-      const { buffer, bytesRead } = await handle.read(Buffer.allocUnsafe(length), 0, length, start);
-      return buffer.subarray(0, bytesRead);
-    };
-    if (size <= limit) return await read(0, size);
-    const left = Buffer.from(`\n[… ${size - limit} bytes of the log left out …]\n`);
-    const end = limit - HEAD;
-    return Buffer.concat([await read(0, HEAD), left, await read(size - end, end)]);
-  } finally {
-    await handle.close();
-  }
-}
-
-// Runs beside the event loop: the log of a whole evening takes seconds, and may need many tries.
-const gzipAtBest = promisify<Uint8Array, { level: number; chunkSize: number }, Buffer>(gzipWithCallback);
-const gzip = (bytes: Uint8Array) => gzipAtBest(bytes, { level: 9, chunkSize: MIB });
+export const readBounded = (file: string, limit = READ_LIMIT): Promise<LongText> =>
+  readLong(file, limit, HEAD);
 
 /** The head and tail of a text that together keep about `keep` bytes, with a note of what is missing. */
-function withoutMiddle(bytes: Buffer, keep: number): { text: Buffer; cut: number } {
+function withoutMiddle(text: LongText, keep: number): { shorter: LongText; cut: number } {
   const head = Math.min(HEAD, Math.floor(keep / 2));
-  let tail = bytes.length - (keep - head);
-  const lineEnd = bytes.indexOf("\n", tail);
-  if (lineEnd >= 0 && lineEnd - tail < LINE_SEARCH) tail = lineEnd + 1;
+  let tail = sizeOf(text) - (keep - head);
+  // Rather from a whole line on.
+  tail += Buffer.concat(partOf(text, tail, tail + LINE_SEARCH)).indexOf("\n") + 1;
   const cut = tail - head;
   const note = Buffer.from(`\n[… ${cut} bytes of the log left out to fit the upload …]\n`);
-  return { text: Buffer.concat([bytes.subarray(0, head), note, bytes.subarray(tail)]), cut };
+  return { shorter: [...partOf(text, 0, head), note, ...partOf(text, tail)], cut };
 }
 
 export async function fitText(
   name: string,
-  text: string | Buffer,
+  given: string | LongText,
   budget: number,
 ): Promise<Required<Attachment>> {
-  const bytes = typeof text === "string" ? Buffer.from(text) : text;
-  const size = bytes.length;
-  if (size <= budget) return { name, data: bytes, size, cut: 0 };
-  const whole = await gzip(bytes);
-  if (whole.length <= budget) return { name: `${name}.gz`, data: whole, size, cut: 0 };
+  const text = typeof given === "string" ? [Buffer.from(given)] : given;
+  const size = sizeOf(text);
+  if (size <= budget) return { name, data: Buffer.concat(text), size, cut: 0 };
+  const whole = await gzip(text, budget);
+  if (whole.data) return { name: `${name}.gz`, data: whole.data, size, cut: 0 };
 
   const next = (kept: number, packed: number) => Math.floor(((kept * budget) / packed) * 0.9);
-  let keep = next(size, whole.length);
+  let keep = next(size, whole.size);
   for (let tries = 0; tries < 8 && keep > 0; tries++) {
-    const { text: shorter, cut } = withoutMiddle(bytes, keep);
-    const data = await gzip(shorter);
-    if (data.length <= budget) return { name: `${name}.gz`, data, size, cut };
-    keep = next(keep, data.length);
+    const { shorter, cut } = withoutMiddle(text, keep);
+    const packed = await gzip(shorter, budget);
+    if (packed.data) return { name: `${name}.gz`, data: packed.data, size, cut };
+    keep = next(keep, packed.size);
   }
   const sorry = `The log (${size} bytes) could not be made small enough to send.`;
   return { name, data: Buffer.from(sorry), size, cut: size };
 }
 
-export type Contents = { log: string | Buffer; crashReport?: string | null; settings: unknown };
+export type Contents = { log: string | LongText; crashReport?: string | null; settings: unknown };
 
 export async function prepareFiles(contents: Contents, budget: number): Promise<Attachment[]> {
   const others: Attachment[] = [];

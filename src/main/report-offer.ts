@@ -1,6 +1,5 @@
 import { statSync } from "node:fs";
 import { homedir, release } from "node:os";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { app, net } from "electron";
 import { allFields, type GameId, get } from "../port/games.ts";
 import { gameArch } from "../port/platform.ts";
@@ -10,6 +9,7 @@ import { read as readCrashReport } from "./crash-reports.ts";
 import { broadcast } from "./events.ts";
 import { activityLog, log, sessionLog, unfinishedLines } from "./log.ts";
 import { endpoint, newId, type ReportKind, readBounded, send } from "./log-report.ts";
+import { changeLines, type LongText } from "./long-text.ts";
 import { activeGame, config, portableRoot, saveConfig } from "./preferences.ts";
 import { type Home, redact, redactRecord, withoutLogin } from "./redact.ts";
 import type { ReportOffer } from "./state-record.ts";
@@ -118,28 +118,13 @@ function reportVersions(id: GameId): { game: string; launcher: string; system: s
 const lines = (entries: Parameters<typeof formatEntry>[0][]): string =>
   entries.map((entry) => `${formatEntry(entry)}\n`).join("");
 
-const PIECE = 1024 * 1024;
-
-/** Redacts a long log in pieces that end with a line, so that the window never waits for it. */
-async function redactLog(text: Buffer, where: Home): Promise<Buffer> {
-  const pieces: Buffer[] = [];
-  for (let start = 0; start < text.length; ) {
-    const end = text.indexOf("\n", start + PIECE) + 1 || text.length;
-    pieces.push(Buffer.from(redact(text.toString("utf8", start, end), where)));
-    start = end;
-    await nextTurn();
-  }
-  return Buffer.concat(pieces);
-}
-
 /** The session log with the lines that have not ended; if it can't be read, what is still remembered. */
-async function sessionText(): Promise<Buffer> {
+async function sessionText(): Promise<LongText> {
   try {
-    const file = sessionLog().file();
-    return Buffer.concat([await readBounded(file), Buffer.from(lines(unfinishedLines()))]);
+    return [...(await readBounded(sessionLog().file())), Buffer.from(lines(unfinishedLines()))];
   } catch (error) {
     const why = `(The session log could not be read: ${(error as Error).message})\n`;
-    return Buffer.from(why + lines(activityLog.snapshot()));
+    return [Buffer.from(why + lines(activityLog.snapshot()))];
   }
 }
 
@@ -176,7 +161,7 @@ export async function sendReport(input: {
       contact: text(input.contact),
       ...reportVersions(sent.game),
     },
-    log: await redactLog(await sessionText(), where),
+    log: await changeLines(await sessionText(), (text) => redact(text, where)),
     crashReport: redact(crashText(sent.crashReport), where),
     settings: redactRecord(config.settings, where),
   });

@@ -1,12 +1,26 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
+import { memoryRequests } from "../play/memory-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "./bridge.ts";
+import { coreRequests } from "./core-requests.ts";
 import { PAGE_ORIGIN } from "./page-origin.ts";
+import { preferenceRequests } from "./preference-requests.ts";
+import { state } from "./state.ts";
+import { windowRequests } from "./window-requests.ts";
+
+/** Every answer the launcher has for its page. */
+export const handlers: Handlers = {
+  state: () => state(),
+  ...preferenceRequests({ state }),
+  ...windowRequests,
+  ...coreRequests({ state }),
+  ...memoryRequests,
+};
 
 type Answer = (sender: Sender, ...args: unknown[]) => unknown;
 
 /** Only the launcher's own page, in its own main frame, is answered. */
 function senderOf({ sender, senderFrame }: IpcMainInvokeEvent): Sender {
-  const ours = senderFrame && senderFrame === sender.mainFrame && senderFrame.origin === PAGE_ORIGIN;
+  const ours = senderFrame && !senderFrame.parent && senderFrame.url.startsWith(`${PAGE_ORIGIN}/`);
   if (!ours) throw new Error("Only the launcher's own page can ask this.");
   return { window: BrowserWindow.fromWebContents(sender) };
 }

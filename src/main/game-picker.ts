@@ -1,0 +1,39 @@
+import { ids, switchGame } from "../port/games.ts";
+import { log } from "./log.ts";
+import { config, gameFieldOptions, gameName, saveConfig, useConfig } from "./preferences.ts";
+import { noteInstalledGame, recoverGame } from "./start-preferences.ts";
+import { busy } from "./tasks.ts";
+
+function refuseWhileBusy(): void {
+  if (busy()) throw new Error("Finish the current task before choosing another game.");
+}
+
+/** Chooses a game, as the picker on the Play page does. */
+export async function selectGame(asked: unknown): Promise<void> {
+  refuseWhileBusy();
+  const id = ids().find((known) => known === String(asked));
+  if (!id) throw new Error("No such game.");
+  if (id === config.game) return;
+  // Recovered before it is chosen, so that no task can start on a build that is being put back.
+  await recoverGame(switchGame(config, id, gameFieldOptions).repo);
+  refuseWhileBusy();
+  useConfig(switchGame(config, id, gameFieldOptions));
+  noteInstalledGame();
+  saveConfig();
+  log(`Chose ${gameName()}.`);
+}
+
+/** The game named on the command line, chosen as if the player had picked it. */
+export async function chooseStartGame(id: string | null): Promise<void> {
+  if (!id || id === config.game) return;
+  if (!ids().some((known) => known === id)) {
+    log(`Opened on ${gameName()}: the launcher has no game "${id}".`);
+    return;
+  }
+  try {
+    await selectGame(id);
+  } catch (error) {
+    // A full drive must not keep the launcher from opening; the choice stands for this run.
+    log(`Could not save preferences: ${(error as Error).message}`);
+  }
+}

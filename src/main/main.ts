@@ -1,0 +1,90 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { app, protocol } from "electron";
+import { copyScripts, root } from "../integrations/portable.ts";
+import { useLauncherScripts } from "../port/launcher-scripts.ts";
+import { sendEventsTo } from "./events.ts";
+import { exitDescription } from "./exit-explanations.ts";
+import { shippedFile, useFolders } from "./folders.ts";
+import { chooseStartGame } from "./game-picker.ts";
+import { flushPartialOutput, log } from "./log.ts";
+import { servePage } from "./page-origin.ts";
+import { handlers, registerHandlers } from "./requests.ts";
+import { startOptions } from "./start-options.ts";
+import { loadConfig } from "./start-preferences.ts";
+import { endTasksForQuit, isPlayLabel } from "./tasks.ts";
+import { createWindow, mainWindow, sendToPage, showWindow } from "./window.ts";
+
+const portable = root();
+const options = startOptions(process.argv.slice(1));
+
+useLauncherFolders();
+protocol.registerSchemesAsPrivileged([
+  { scheme: "teko-texture", privileges: { standard: true, secure: true } },
+]);
+sendEventsTo(sendToPage);
+
+if (app.requestSingleInstanceLock()) {
+  app.on("second-instance", showWindow);
+  keepScripts();
+  tellWhatGoesWrong();
+  quitInOrder();
+  void app.whenReady().then(start);
+} else {
+  app.quit();
+}
+
+async function start(): Promise<void> {
+  await loadConfig();
+  registerHandlers(handlers);
+  servePage(join(__dirname, "page"));
+  await chooseStartGame(options.game);
+  createWindow();
+}
+
+/** Before anything reads the data folder: the single-instance lock is keyed on it too. */
+function useLauncherFolders(): void {
+  if (portable) {
+    mkdirSync(portable, { recursive: true });
+    app.setPath("userData", portable);
+    app.setPath("sessionData", join(portable, "browser"));
+  }
+  useFolders({
+    data: app.getPath("userData"),
+    resources: app.isPackaged ? process.resourcesPath : __dirname,
+    downloads: app.getPath("downloads"),
+  });
+}
+
+/** A second start of the portable program deletes the folder that the first one runs from. */
+function keepScripts(): void {
+  if (app.isPackaged && portable) useLauncherScripts(copyScripts(shippedFile("scripts"), portable));
+}
+
+function tellWhatGoesWrong(): void {
+  const told = (error: Error) => error.stack || error.message;
+  process.on("uncaughtExceptionMonitor", (error) => {
+    log(`Uncaught launcher error: ${told(error)}`);
+    flushPartialOutput();
+  });
+  process.on("warning", (warning) => log(`Launcher warning: ${told(warning)}`));
+  app.on("render-process-gone", (_event, _contents, { reason, exitCode }) =>
+    log(`Launcher renderer ${reason}: ${exitDescription("Renderer", exitCode, null)}`),
+  );
+  app.on("child-process-gone", (_event, { type, name, reason, exitCode }) =>
+    log(`Launcher ${type} process ${reason}: ${exitDescription(name || type, exitCode, null)}`),
+  );
+}
+
+function quitInOrder(): void {
+  app.on("window-all-closed", () => {
+    if (process.platform !== "darwin") app.quit();
+  });
+  app.on("activate", () => {
+    if (!mainWindow()) createWindow();
+  });
+  app.on("before-quit", () => {
+    flushPartialOutput();
+    endTasksForQuit(isPlayLabel);
+  });
+}

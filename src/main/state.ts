@@ -1,0 +1,126 @@
+import { existsSync } from "node:fs";
+import { app } from "electron";
+import { savesState } from "../play/saves-state.ts";
+import { isPort } from "../port/checkout-parts.ts";
+import { validateRom } from "../port/disc-check.ts";
+import { gameReadsLanguages, languageFolder } from "../port/ensure-language.ts";
+import { allFields, type GameId, summary } from "../port/games.ts";
+import { catalogFor, choices } from "../port/language-packs.ts";
+import { platformInfo } from "../port/platform.ts";
+import { pinnedRelease } from "../port/releases.ts";
+import { currentSource } from "../port/source-tasks.ts";
+import { hdVisualsInstalled, texturePack, texturePackInstalled } from "../port/texture-packs.ts";
+import { installed, isCurrent } from "../port/versions.ts";
+import { onlineFeatures } from "./capabilities.ts";
+import { summary as crashSummary, directory } from "./crash-reports.ts";
+import { activityLog } from "./log.ts";
+import { openglOffer } from "./opengl-offer.ts";
+import { activeGame, binaryOf, config, portableRoot, setupGuideDue, supports } from "./preferences.ts";
+import { withoutLogins } from "./redact.ts";
+import { reportOffer } from "./report-offer.ts";
+import type { GameVersions, StateRecord } from "./state-record.ts";
+import { activityState } from "./tasks.ts";
+import { usageCount } from "./usage.ts";
+
+/** The disc check's sentence; empty for a disc that passes, and while none is chosen. */
+function discProblem(disc: string, game: GameId): string {
+  if (!disc) return "";
+  try {
+    validateRom(disc, game);
+    return "";
+  } catch (error) {
+    return (error as Error).message;
+  }
+}
+
+function gameState(): StateRecord["currentGame"] {
+  const game = activeGame();
+  const release = pinnedRelease(game.id);
+  return {
+    ...summary(game.id),
+    release: {
+      repository: release?.repository ?? "",
+      branch: release?.branch ?? "",
+      decompRepository: release?.decompRepository ?? "",
+    },
+  };
+}
+
+function discState(): Pick<StateRecord, "romReady" | "romError" | "teamDiscReady"> {
+  const { rom, game } = config;
+  const romError = discProblem(rom, game);
+  const romReady = rom !== "" && romError === "";
+  if (game === "colosseum") return { romReady, romError, teamDiscReady: romReady };
+  // Later generations and the team builder read Colosseum's disc, whichever game is chosen.
+  const colosseum = allFields(config).colosseum?.rom ?? "";
+  return { romReady, romError, teamDiscReady: colosseum !== "" && !discProblem(colosseum, "colosseum") };
+}
+
+/** What the chosen game's checkout holds; all of it false without one. */
+function checkoutState(repoReady: boolean) {
+  const { repo, settings, game } = config;
+  const can = repoReady ? onlineFeatures(repo) : null;
+  const pack = texturePack(game);
+  return {
+    repoReady,
+    binaryReady: repoReady && existsSync(binaryOf(repo)),
+    hdVisualsReady: repoReady && (!supports("hdTextures") || hdVisualsInstalled(repo, settings, game)),
+    texturesInstalled: repoReady && supports("hdTextures") && texturePackInstalled(repo, game),
+    texturePack: { size: (pack?.size ?? 0) + (pack?.patch?.size ?? 0), unpacked: pack?.unpacked ?? 0 },
+    languages: choices(languageFolder(), catalogFor(game), settings.language),
+    languageCatalog: catalogFor(game).length > 0,
+    languagesReady: repoReady && supports("languagePacks") && gameReadsLanguages(repo),
+    randomizerGenerations: can?.randomizerGenerations ?? false,
+    randomizerGen6: can?.randomizerGen6 ?? false,
+    randomizerGen7: can?.randomizerGen7 ?? false,
+    randomizerPacks: can?.randomizerPacks ?? false,
+    randomizerNoRepeats: can?.randomizerNoRepeats ?? false,
+    randomizerBaseForms: can?.randomizerBaseForms ?? false,
+  };
+}
+
+function versionsState(repoReady: boolean, binaryReady: boolean): GameVersions {
+  const source = currentSource();
+  const built = binaryReady ? installed(config.repo) : null;
+  const previous = config.previousInstall?.repo ?? "";
+  return {
+    launcherVersion: app.getVersion(),
+    availableVersion: source?.version ?? null,
+    installedVersion: built?.gameVersion ?? null,
+    installedToolVersion: built?.toolVersion ?? null,
+    toolVersion: null,
+    needsUpdate: repoReady && source !== null && !isCurrent(config.repo, source, portableRoot()),
+    previousReady: isPort(previous, config.game) && existsSync(binaryOf(previous)),
+  };
+}
+
+/** The one record the page draws itself from, built afresh whenever it is asked for. */
+export function state(): StateRecord {
+  const checkout = checkoutState(isPort(config.repo, config.game));
+  // The page is shown no login that a repository's address holds.
+  const shown = withoutLogins(config);
+  const { gameSource } = shown;
+  return {
+    config: shown,
+    platform: platformInfo(),
+    setupGuideDue: setupGuideDue(),
+    currentGame: gameState(),
+    portable: portableRoot() !== null,
+    ...discState(),
+    ...checkout,
+    pathProblem: null,
+    toolsFolder: "",
+    tools: { ready: false, mode: "missing" },
+    gameSource: gameSource && { override: gameSource.override, version: gameSource.resolved.version },
+    game: versionsState(checkout.repoReady, checkout.binaryReady),
+    active: activityState(),
+    logs: activityLog.snapshot(),
+    logResetSequence: activityLog.resetSequence(),
+    ...savesState(),
+    crashReports: crashSummary(directory()),
+    directPlayFailure: null,
+    reportOffer: reportOffer(),
+    openglOffer: openglOffer(),
+    usage: usageCount(),
+  };
+}

@@ -1,0 +1,69 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { dataFolder } from "../main/folders.ts";
+import { log } from "../main/log.ts";
+import { config } from "../main/preferences.ts";
+import { allFields, type GameId, get, ids, supports } from "../port/games.ts";
+import { chosenFolder, folder as languageFolder } from "../port/language-packs.ts";
+import { normalizeLanguage } from "../port/languages.ts";
+import { indexFolders } from "../port/texture-names.ts";
+import { customTextureDirectory, texturePackFolders, texturePackInstalled } from "../port/texture-packs.ts";
+import { cachedLogo, hdLogoFile } from "./title-logo.ts";
+
+let kept: { key: string; index: Map<string, string> } = { key: "", index: new Map() };
+
+/** The HD images that may stand for a game's logo; the folders are read again only when they are others. */
+function logoTextureIndex(game: GameId, checkout: string): Map<string, string> {
+  const { settings } = config;
+  const textures =
+    settings.textures &&
+    Boolean(checkout) &&
+    supports(game, "hdTextures") &&
+    texturePackInstalled(checkout, game);
+  const folders = texturePackFolders(
+    { ...settings, textures },
+    checkout,
+    customTextureDirectory(dataFolder()),
+  );
+  const key = folders.join("\n");
+  if (kept.key !== key) kept = { key, index: indexFolders(folders) };
+  return kept.index;
+}
+
+async function logoOf(game: GameId, rom: string, checkout: string): Promise<string> {
+  const { settings } = config;
+  const translated = supports(game, "languagePacks");
+  const language = translated ? normalizeLanguage(settings.language) : "en";
+  const packFolder = translated ? chosenFolder(settings, languageFolder(dataFolder(), game)) : null;
+  const { file, hdNames } = await cachedLogo(join(dataFolder(), "title-logos"), game, rom, {
+    language,
+    packFolder,
+  });
+  const image = (hdNames.length && hdLogoFile(logoTextureIndex(game, checkout), hdNames)) || file;
+  return `data:image/png;base64,${readFileSync(image).toString("base64")}`;
+}
+
+/** The page asks whenever its inputs change; the same trouble is logged once. */
+const told = new Set<string>();
+
+/** Each game's title logo as a data URL, or null where the page shows the game's name instead. */
+export async function gameLogos(): Promise<Record<GameId, string | null>> {
+  const logos: Record<GameId, string | null> = { colosseum: null, xd: null };
+  const fields = allFields(config);
+  for (const game of ids()) {
+    const { rom = "", repo = "" } = fields[game] ?? {};
+    if (!rom || !existsSync(rom)) continue;
+    try {
+      logos[game] = await logoOf(game, rom, repo);
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      const trouble = [game, rom, reason].join("\n");
+      if (told.has(trouble)) continue;
+      told.add(trouble);
+      log(
+        `The ${get(game).name} logo couldn't be read from its disc, so the Play page shows its name: ${reason}`,
+      );
+    }
+  }
+  return logos;
+}

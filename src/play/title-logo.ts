@@ -1,0 +1,78 @@
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { colosseumLogo, type Logo } from "../formats/colosseum-logo.ts";
+import { withDisc } from "../formats/disc.ts";
+import { png } from "../formats/png.ts";
+import { xdLogo } from "../formats/xd-logo.ts";
+import { writeWhole } from "../main/atomic-file.ts";
+import { type GameId, get, identifyDisc } from "../port/games.ts";
+import { textureNames } from "../port/texture-names.ts";
+
+/** A game's title logo, read once from the player's own disc and then kept as a PNG. */
+
+type PackFolder = string | null | undefined;
+export type LogoOptions = { language?: string; packFolder?: PackFolder };
+export type CachedLogo = { file: string; hdNames: string[] };
+
+/** Where a language pack keeps its own logo scene. */
+export const packLogoFile = (packFolder: PackFolder): string | null =>
+  packFolder ? join(packFolder, "files", "title.fsys", "logo_demo.rdat") : null;
+
+export function readLogo(game: GameId, rom: string, { packFolder }: LogoOptions = {}): Logo {
+  return withDisc(rom, (disc) => {
+    if (identifyDisc(disc.gameId)?.game.id !== game) {
+      throw new Error(`The disc isn't ${get(game).name} (it is ${disc.gameId}).`);
+    }
+    if (game === "xd") return xdLogo(disc);
+    const own = packLogoFile(packFolder);
+    return colosseumLogo(disc, own && existsSync(own) ? readFileSync(own) : null);
+  });
+}
+
+/** Another disc, language or pack logo gives another key, so a kept logo is never an old one. */
+export function cacheKey(game: GameId, rom: string, language = "en", packFolder?: PackFolder): string {
+  const { size, mtimeMs } = statSync(rom);
+  const own = packLogoFile(packFolder);
+  const ownTime = (own && statSync(own, { throwIfNoEntry: false })?.mtimeMs) ?? null;
+  const parts = JSON.stringify([game, resolve(rom), size, mtimeMs, language, ownTime]);
+  return `${game}-${createHash("sha256").update(parts).digest("hex").slice(0, 20)}`;
+}
+
+function keptNames(file: string): string[] {
+  try {
+    const { hdNames } = JSON.parse(readFileSync(file, "utf8"));
+    return Array.isArray(hdNames) ? hdNames.filter((name) => typeof name === "string") : [];
+  } catch {
+    return [];
+  }
+}
+
+/** The logo from the cache folder, which holds one for each game, or else from the disc. */
+export async function cachedLogo(
+  folder: string,
+  game: GameId,
+  rom: string,
+  options: LogoOptions = {},
+): Promise<CachedLogo> {
+  const key = cacheKey(game, rom, options.language, options.packFolder);
+  const file = join(folder, `${key}.png`);
+  const record = join(folder, `${key}.json`);
+  if (existsSync(file)) return { file, hdNames: keptNames(record) };
+
+  const { width, height, rgba, disc } = readLogo(game, rom, options);
+  const hdNames = disc ? await textureNames(disc) : [];
+  mkdirSync(folder, { recursive: true });
+  for (const name of readdirSync(folder)) {
+    if (name.startsWith(`${game}-`) && !name.startsWith(key)) rmSync(join(folder, name), { force: true });
+  }
+  writeWhole(record, JSON.stringify({ width, height, hdNames }));
+  writeWhole(file, png(width, height, rgba));
+  return { file, hdNames };
+}
+
+/** The image an HD texture pack has for the logo, or null. */
+export function hdLogoFile(index: ReadonlyMap<string, string>, hdNames: readonly string[]): string | null {
+  const name = hdNames.find((one) => index.has(one));
+  return name === undefined ? null : index.get(name)!;
+}

@@ -1,3 +1,4 @@
+import type { GameId } from "../port/games.ts";
 import type { ActivityEntry } from "./activity-log.ts";
 import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
 
@@ -76,7 +77,7 @@ export const REQUESTS = {
   "pokedex-clip": request<[key: string, form: number, index: number]>(),
   "pokedex-cry": request<[key: string]>(),
   "pokedex-save-model": request<[key: string, form: number, label: string]>(),
-  "game-logos": request<[], Partial<Record<string, string>>>(),
+  "game-logos": request<[], Record<GameId, string | null>>(),
   "doll-model": request<[]>(),
 
   // Later generations' Pokémon

@@ -1,4 +1,5 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
+import { gameLogos } from "../play/game-logos.ts";
 import { memoryRequests } from "../play/memory-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "./bridge.ts";
 import { coreRequests } from "./core-requests.ts";
@@ -14,6 +15,7 @@ export const handlers: Handlers = {
   ...windowRequests,
   ...coreRequests({ state }),
   ...memoryRequests,
+  "game-logos": () => gameLogos(),
 };
 
 type Answer = (sender: Sender, ...args: unknown[]) => unknown;

@@ -58,8 +58,7 @@ export function explainSpawnFailure(error: TaskError, command: string, cwd?: str
 }
 
 function startGame(command: string, args: readonly string[], options: SpawnOptions): ChildProcess {
-  if (process.platform === "win32") return spawn(command, args, { ...options, detached: true });
-  const start = { ...options, detached: true };
+  if (process.platform === "win32") return spawn(command, args, options);
   const found = inspectProgram(command);
   if (found.size === 0) {
     // The system would run an emptied file as a script that does nothing, and call it a success.
@@ -72,11 +71,11 @@ function startGame(command: string, args: readonly string[], options: SpawnOptio
     if (!found.isFile) throw new Error("not a file");
   } catch {
     // Started directly, it fails with the system's own reason.
-    return spawn(command, args, start);
+    return spawn(command, args, options);
   }
   // The game plays on when the launcher quits. Its output pipes then break, and the next line it
   // prints would kill it with SIGPIPE, with hours of play unsaved. `exec` keeps the process id.
-  return spawn("/bin/sh", ["-c", 'trap "" PIPE; exec "$0" "$@"', command, ...args], start);
+  return spawn("/bin/sh", ["-c", 'trap "" PIPE; exec "$0" "$@"', command, ...args], options);
 }
 
 function start(
@@ -96,7 +95,8 @@ function start(
     },
     stdio: ["ignore", "pipe", "pipe"],
   };
-  if (isGame) return startGame(command, args, options);
+  // On Windows this also keeps the game, a console program, from opening a console.
+  if (isGame) return startGame(command, args, { ...options, detached: true });
   return spawn(command, args, { ...options, detached: process.platform !== "win32", windowsHide: true });
 }
 

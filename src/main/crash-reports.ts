@@ -29,24 +29,25 @@ export function directory(place: Place = {}): string {
 
 export type CrashReport = { file: string; time: number };
 
+/** What `look` finds, or nothing where the system won't let it. */
+function attempt<T>(look: () => T): T | null {
+  try {
+    return look();
+  } catch {
+    return null;
+  }
+}
+
 /** The newest first. */
 export function list(folder: string): CrashReport[] {
   const found: CrashReport[] = [];
-  for (const name of namesIn(folder)) {
+  for (const name of attempt(() => readdirSync(folder)) ?? []) {
     if (!name.startsWith("crash-") || !name.endsWith(".log")) continue;
     const file = join(folder, name);
-    const time = statSync(file, { throwIfNoEntry: false })?.mtimeMs;
-    if (time !== undefined) found.push({ file, time });
+    const time = attempt(() => statSync(file).mtimeMs);
+    if (time !== null) found.push({ file, time });
   }
   return found.sort((a, b) => b.time - a.time);
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
 
 /** The report of a play begun at `since`; an older one is another play's. */

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { broadcast } from "./events.ts";
 import type { TaskRecord } from "./state-record.ts";
 import { system32 } from "./system32.ts";
@@ -41,14 +41,14 @@ export function taskProgress(detail: string, percent: number | null = null): voi
   pushActivity();
 }
 
-/** Ends a process and everything it started. */
-export function endProcessTree(pid: number, platform: NodeJS.Platform = process.platform): void {
-  if (platform === "win32") {
-    const killer = spawn(system32("taskkill.exe"), ["/PID", String(pid), "/T", "/F"], {
-      stdio: "ignore",
-      windowsHide: true,
-    });
-    killer.on("error", () => {});
+/** Ends a process and everything it started; `wait` for when the launcher itself is about to end. */
+function endProcessTree(pid: number, { wait = false } = {}): void {
+  if (process.platform === "win32") {
+    const args = ["/PID", String(pid), "/T", "/F"];
+    const options = { stdio: "ignore", windowsHide: true, timeout: 5000 } as const;
+    // Windows ends taskkill together with the launcher, and the tree can't be found without its root.
+    if (wait) spawnSync(system32("taskkill.exe"), args, options);
+    else spawn(system32("taskkill.exe"), args, options).on("error", () => {});
     return;
   }
   try {
@@ -80,5 +80,7 @@ export const isQuitting = (): boolean => quitting;
 export function endTasksForQuit(isPlay: (label: string) => boolean): void {
   quitting = true;
   const { active } = slots;
-  if (active?.child?.pid && !active.game && !isPlay(active.label)) endProcessTree(active.child.pid);
+  if (active?.child?.pid && !active.game && !isPlay(active.label)) {
+    endProcessTree(active.child.pid, { wait: true });
+  }
 }

@@ -1,0 +1,241 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { dialog } from "electron";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { cardsHome } from "../../world/cards.ts";
+import { colosseumSave, gciFile } from "../../world/saves.ts";
+import type { Channel, Sender } from "../main/bridge.ts";
+import { useFolders } from "../main/folders.ts";
+import { activityLog } from "../main/log.ts";
+import { config, readPreferences, useConfig } from "../main/preferences.ts";
+import { slots } from "../main/tasks.ts";
+import { backupRoot } from "./backups.ts";
+import { useCardHooks } from "./card-hooks.ts";
+import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
+import { memoryRequests } from "./memory-requests.ts";
+import { savesState } from "./saves-state.ts";
+import { writeSlotInfos } from "./slot-summary.ts";
+import { useSlot } from "./slots.ts";
+
+let place: ReturnType<typeof cardsHome>;
+let cards: string;
+const slot = (number: number) => join(cards, number === 1 ? "card-a" : `card-a-${number}`);
+
+beforeEach(() => {
+  place = cardsHome();
+  cards = place.cards.colosseum;
+  for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
+  useFolders({ data: place.home, resources: place.home, downloads: place.home });
+  useConfig(readPreferences({}));
+  // The installed game keeps several saves.
+  for (const game of ["game", "game-xd"]) {
+    mkdirSync(join(place.home, game, "host"), { recursive: true });
+    writeFileSync(join(place.home, game, "host", "saveslots.c"), "");
+  }
+});
+afterEach(() => {
+  useCardHooks({ runsFromBefore: () => false, isRun: () => false });
+  slots.operation = null;
+  slots.active = null;
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
+
+type Answer = (sender: Sender, ...args: unknown[]) => Record<string, unknown>;
+const ask = async (channel: Channel, ...args: unknown[]) =>
+  (memoryRequests[channel] as Answer)({ window: null }, ...args);
+const answering = (response: number, meanwhile = () => {}) =>
+  vi.spyOn(dialog, "showMessageBox").mockImplementation(async () => {
+    meanwhile();
+    return { response, checkboxChecked: false };
+  });
+const lastLine = () => activityLog.snapshot().at(-1)?.text;
+const working = { label: "Build", detail: "", percent: null, startedAt: 0 };
+
+test("the page sees each save with its trainer and party, and the backups of the card in use", async () => {
+  place.save(slot(1), "colosseum", { party: [{ nickname: "EEVEE", level: 10 }] });
+  place.save(slot(3), "colosseum", { damaged: [0, 1, 2] });
+  useCardHooks({ isRun: (folder) => folder === slot(1) });
+  useSlot(3, "colosseum");
+  await ask("backup-saves");
+  const { saveSlots, backups, ...rest } = savesState();
+  expect(rest).toEqual({ saveDirectory: slot(3), backupDirectory: backupRoot(), saveSlotsSupported: true });
+  expect(saveSlots).toMatchObject([
+    {
+      slot: 1,
+      active: false,
+      hasSave: true,
+      trainer: "WES",
+      randomized: true,
+      party: [{ name: "EEVEE", level: 10 }],
+    },
+    { slot: 3, active: true, hasSave: true },
+  ]);
+  expect(saveSlots[1]).not.toHaveProperty("trainer");
+  expect(backups).toMatchObject([{ reason: "manual", source: slot(3), count: 2 }]);
+  expect(readdirSync(backupRoot())).toHaveLength(2);
+
+  writeSlotInfos("colosseum");
+  const info = readFileSync(join(slot(1), "save-info.txt"), "utf8");
+  expect(info).toBe("trainer=WES\ndetail=Randomizer · EEVEE Lv. 10\n");
+  expect(existsSync(join(slot(3), "save-info.txt"))).toBe(false);
+});
+
+test("a game without save slots always plays its first card", () => {
+  config.repo = join(place.home, "older");
+  useSlot(3, "colosseum");
+  expect(savesState()).toMatchObject({ saveDirectory: slot(1), saveSlotsSupported: false, saveSlots: [] });
+});
+
+test("saves are chosen, begun and deleted from the page", async () => {
+  place.save(slot(1));
+  expect(await ask("save-slot", "new", undefined)).toEqual({ slot: 2 });
+  place.save(slot(2), "colosseum", { trainer: "SECOND" });
+  expect(await ask("save-slot", "use", 1)).toEqual({ slot: 1 });
+  expect(currentSaveDirectory()).toBe(slot(1));
+  await expect(ask("save-slot", "use", "../2")).rejects.toThrow("That save is no longer there.");
+  await expect(ask("save-slot", "rename", 1)).rejects.toThrow("Unknown save action.");
+
+  const question = answering(0);
+  expect(await ask("save-slot", "delete", 2)).toEqual({ cancelled: true });
+  expect(question.mock.calls[0]?.at(-1)).toMatchObject({ message: "Delete save 2 (SECOND)?", cancelId: 0 });
+  answering(1);
+  const { backup } = await ask("save-slot", "delete", 2);
+  expect(existsSync(slot(2))).toBe(false);
+  expect(lastLine()).toBe(`Deleted Pokémon Colosseum save 2. Backed up to ${backup}.`);
+});
+
+test("only a backup of the card in use is restored onto it", async () => {
+  place.save(slot(1), "colosseum", { trainer: "OLD" });
+  place.save(slot(2));
+  await ask("backup-saves");
+  const [own] = savesState().backups;
+  place.save(slot(1), "colosseum", { trainer: "NEW" });
+  answering(1);
+  useSlot(2, "colosseum");
+  await expect(ask("restore-saves", own?.id)).rejects.toThrow("Choose a backup for this memory card.");
+  useSlot(1, "colosseum");
+  expect(await ask("restore-saves", own?.id)).toMatchObject({ restored: 2 });
+  expect(savesState().saveSlots[0]?.trainer).toBe("OLD");
+});
+
+const left = (game: string) => () => useCardHooks({ runsFromBefore: (id) => id === game });
+const building = () => {
+  slots.operation = working;
+};
+
+test.each([
+  ["a game left running", left("colosseum")],
+  ["a task", building],
+])("%s keeps its card as it is, also when it comes while a question is open", async (_, begin) => {
+  place.save(slot(1));
+  await ask("backup-saves");
+  const [backup] = savesState().backups;
+  const changes = [() => ask("save-slot", "delete", 1), () => ask("restore-saves", backup?.id)];
+  const content = readFileSync(join(slot(1), "pokemon_colosseum.dat"));
+  for (const change of changes) {
+    answering(1, begin);
+    await expect(change()).rejects.toThrow(/^(Close the game first|Stop the running game or task)/);
+    // It runs now: nobody is even asked.
+    const question = answering(1);
+    question.mockClear();
+    await expect(change()).rejects.toThrow();
+    expect(question).not.toHaveBeenCalled();
+    useCardHooks({ runsFromBefore: () => false });
+    slots.operation = null;
+  }
+  begin();
+  await expect(ask("save-slot", "new")).rejects.toThrow(/^Close the game first/);
+  expect(readFileSync(join(slot(1), "pokemon_colosseum.dat")).equals(content)).toBe(true);
+  expect(readdirSync(backupRoot())).toHaveLength(1);
+});
+
+test("an import never goes onto the card of a game left running", async () => {
+  const file = join(place.home, "save.gci");
+  writeFileSync(file, gciFile(colosseumSave()));
+  const question = answering(1, left("colosseum"));
+  await expect(ask("import-dolphin-save", [file])).rejects.toThrow(/^Close Colosseum first/);
+  expect(question).toHaveBeenCalledOnce();
+  await expect(ask("import-dolphin-save", [file])).rejects.toThrow(/^Close Colosseum first/);
+  expect(question).toHaveBeenCalledOnce();
+  expect(existsSync(slot(1))).toBe(false);
+});
+
+test("the XD save stays on the shared card until neither game runs", () => {
+  place.save(slot(1), "xd");
+  config.game = "xd";
+  const own = join(place.cards.xd, "card-a");
+  for (const game of ["colosseum", "xd"]) {
+    left(game)();
+    expect(currentSaveDirectory()).toBe(own);
+    expect(existsSync(own)).toBe(false);
+  }
+  left("none")();
+  expect(currentSaveDirectory()).toBe(own);
+  expect(readdirSync(own).sort()).toEqual(["PokemonXD.dat", "PokemonXD.stat"]);
+  expect(lastLine()).toMatch(
+    /^Moved the XD save to XD's own memory card, .*card-a\. The shared card was backed up first to /,
+  );
+});
+
+test("automatic backups can be off, a backup asked for never is", () => {
+  place.save(slot(1));
+  place.save(slot(2));
+  place.save(join(place.cards.xd, "card-a"), "xd");
+  expect(makeSaveBackup("after-play", "xd")).toMatchObject({ count: 2 });
+  config.settings.autoBackups = false;
+  expect(makeSaveBackup("before-play")).toEqual({ skipped: true });
+  expect(lastLine()).toBe("Saves not backed up before playing: automatic backups are off under Saves.");
+  const backup = makeSaveBackup("manual");
+  expect(savesState().backups).toMatchObject([{ id: "id" in backup && backup.id }]);
+  slots.active = { ...working, child: null, game: true };
+  expect(() => makeSaveBackup("manual")).toThrow("Stop the running game or task before backing up saves.");
+});
+
+test("the player reads what an import brings before it replaces anything", async () => {
+  place.save(slot(1));
+  const folder = join(place.home, "Card A");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "a.gci"), gciFile(colosseumSave({ trainer: "DOLPHIN", damaged: [1, 2] })));
+  writeFileSync(join(folder, "b.gci"), gciFile(colosseumSave(), { code: "GC6P01" }));
+  const question = answering(0);
+  expect(await ask("import-dolphin-save", [folder])).toEqual({ cancelled: true });
+  expect(question.mock.calls[0]?.at(-1)).toMatchObject({
+    type: "warning",
+    message: "Replace your Pokémon Colosseum save with this Dolphin save?",
+    detail: [
+      "a.gci",
+      "Trainer: DOLPHIN",
+      "Party: UMBREON, ESPEON",
+      "",
+      "Skipping b.gci (another region's Pokémon Colosseum save).",
+      "",
+      `Destination: ${slot(1)}`,
+      "",
+      "Your current memory card will be backed up first. The original .gci file is kept.",
+      "",
+      "The newest 2 copies of this save could not be read, so the game will load the one before. Your most recent progress may be missing.",
+    ].join("\n"),
+  });
+  answering(1);
+  expect(await ask("import-dolphin-save", [folder])).toMatchObject({
+    trainer: "DOLPHIN",
+    file: "a.gci",
+    directory: slot(1),
+    skipped: [{ file: "b.gci" }],
+  });
+
+  const target = join(place.home, "out.gci");
+  vi.spyOn(dialog, "showSaveDialog").mockResolvedValue({ canceled: false, filePath: target });
+  expect(await ask("export-gci-save")).toEqual({
+    file: "out.gci",
+    trainer: "DOLPHIN",
+    damaged: 2,
+    extraBoxPokemon: 0,
+    retailBoxes: 3,
+    randomized: false,
+  });
+  await expect(ask("import-dolphin-save", "a.gci")).rejects.toThrow("Choose a Dolphin .gci save file.");
+  vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: true, filePaths: [] });
+  expect(await ask("import-dolphin-save", null)).toEqual({ cancelled: true });
+});

@@ -1,0 +1,36 @@
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+
+/**
+ * Runs in a process of its own: ends it with SIGKILL just before its n-th change to the file system, as a power
+ * cut or the task manager would. A write it hits gets half its bytes out first.
+ */
+export function dieAtChange(wanted: number): { changes: () => number } {
+  let changes = 0;
+  const step = (halfDone?: () => void): void => {
+    changes++;
+    if (changes !== wanted) return;
+    halfDone?.();
+    process.kill(process.pid, "SIGKILL");
+  };
+
+  type Call = (...args: unknown[]) => unknown;
+  const wrap = (owner: object, names: string[]): void => {
+    const functions = owner as Record<string, Call>;
+    for (const name of names) {
+      const original = functions[name] as Call;
+      functions[name] = (...args) => {
+        const [target, data] = args;
+        const half =
+          typeof data === "string" || data instanceof Uint8Array ? data.slice(0, data.length / 2) : null;
+        step(name === "writeFileSync" && half ? () => original(target, half) : undefined);
+        return original(...args);
+      };
+    }
+  };
+  wrap(fs, ["mkdirSync", "writeFileSync", "fsyncSync", "renameSync", "copyFileSync"]);
+  wrap(fs, ["rmSync", "rmdirSync", "unlinkSync", "symlinkSync"]);
+  wrap(fs.promises, ["mkdir", "writeFile", "rename", "copyFile", "cp", "rm", "rmdir", "unlink", "symlink"]);
+  syncBuiltinESMExports();
+  return { changes: () => changes };
+}

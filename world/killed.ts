@@ -1,0 +1,72 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+
+const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
+type Ended = { killed: boolean; changes: number };
+
+/** Bundles a module's exported function into a program that can be killed at any of its changes to the drive. */
+export async function killable(module: string, name: string) {
+  const program = join(mkdtempSync(join(tmpdir(), "killed-")), "program.mjs");
+  await build({
+    stdin: {
+      contents: `
+        import { dieAtChange } from ${JSON.stringify(here("kill-switch.ts"))};
+        import { ${name} as work } from ${JSON.stringify(module)};
+        const [at, ...args] = process.argv.slice(2);
+        const { changes } = dieAtChange(Number(at));
+        await work(...args);
+        process.stdout.write(String(changes()));`,
+      resolveDir: here("."),
+    },
+    outfile: program,
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    alias: { electron: here("../shell/electron.ts") },
+    logLevel: "error",
+  });
+
+  const run = (at: number, args: string[]) =>
+    new Promise<Ended>((done, fail) => {
+      const child = spawn(process.execPath, [program, String(at), ...args], {
+        stdio: ["ignore", "pipe", "inherit"],
+      });
+      let output = "";
+      child.stdout.on("data", (text) => {
+        output += text;
+      });
+      child.on("error", fail);
+      child.on("close", (code, signal) => {
+        if (code) fail(new Error(`The program failed with ${code}.`));
+        else done({ killed: signal === "SIGKILL", changes: Number(output) });
+      });
+    });
+
+  /**
+   * Runs the work in fresh surroundings again and again, killed at each of its changes in turn, and has what it
+   * left behind checked. Gives how often it was killed.
+   */
+  return async function atEveryChange<Place>(
+    prepare: () => { place: Place; args: string[] },
+    check: (place: Place, at: number) => void | Promise<void>,
+  ): Promise<number> {
+    const { changes } = await run(0, prepare().args);
+    let next = 1;
+    const worker = async (): Promise<void> => {
+      while (next <= changes) {
+        const at = next++;
+        const { place, args } = prepare();
+        const { killed } = await run(at, args);
+        if (!killed) throw new Error(`It wasn't killed at change ${at}.`);
+        await check(place, at);
+      }
+    };
+    await Promise.all(Array.from({ length: 6 }, worker));
+    return changes;
+  };
+}

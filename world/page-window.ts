@@ -107,6 +107,7 @@ async function openWindow(
   await context.addInitScript(bridge);
 
   const page = await context.newPage();
+  page.setDefaultTimeout(5000);
   page.on("pageerror", (error) => faults.push(String(error)));
   page.on("console", (message) => {
     if (message.type() === "error") faults.push(message.text());

@@ -57,9 +57,11 @@ function drawDrawer(): void {
 }
 
 export function setConsoleOpen(next: boolean): void {
+  const opens = next && !open;
   open = next;
   if (!open) expanded = false;
   drawDrawer();
+  if (opens) drawLog();
   if (open && following) scrollToEnd();
 }
 
@@ -108,6 +110,8 @@ const drawn = new Map<number, { line: HTMLElement; sequence: number }>();
 
 function drawLog(): void {
   redrawPending = false;
+  // A closed drawer costs a build nothing; opening it draws what came meanwhile.
+  if (!open) return;
   const entries = activityLog.snapshot();
   const kept = new Set(entries.map((entry) => entry.id));
   for (const [id, { line }] of drawn) {
@@ -136,7 +140,7 @@ function drawLog(): void {
 
   setVisible(element("console-empty"), entries.length === 0);
   setText(element("console-count"), `${entries.length} ${entries.length === 1 ? "entry" : "entries"}`);
-  if (following && open) scrollToEnd();
+  if (following) scrollToEnd();
 }
 
 /** However fast output comes, the log is drawn once a frame. */
@@ -170,4 +174,7 @@ export function wireScrolling(): void {
     },
     { passive: true },
   );
+  new ResizeObserver(() => {
+    if (open && following) scrollToEnd();
+  }).observe(lines);
 }

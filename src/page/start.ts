@@ -3,7 +3,7 @@ import { runAction } from "./actions.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
 import { startController } from "./controller.ts";
 import { openDialog, wireDialogs } from "./dialogs.ts";
-import { element, onClick, setText } from "./dom.ts";
+import { element, find, onClick, setText } from "./dom.ts";
 import { refresh, sync } from "./draw.ts";
 import { errorText } from "./errors.ts";
 import {
@@ -65,6 +65,7 @@ function wireConsole(): void {
   onClick("console-save", () => void teko.saveActivityLog().catch(showError));
   onClick("console-stop", () => runAction("stop"));
   onClick("message-activity", showActivityLog);
+  find("task-log")?.addEventListener("click", showActivityLog);
   onClick("message-close", () => setMessage(""));
   wireScrolling();
 }
@@ -81,7 +82,9 @@ function wireKeys(): void {
   });
   // A file dropped beside its place must not replace the page.
   for (const kind of ["dragover", "drop"] as const) {
-    window.addEventListener(kind, (event) => event.preventDefault());
+    window.addEventListener(kind, (event) => {
+      if (event.dataTransfer?.types.includes("Files")) event.preventDefault();
+    });
   }
 }
 
@@ -96,6 +99,7 @@ export async function start(): Promise<void> {
   teko.onLogReset(resetLog);
   teko.onActivity(takeActivity);
   teko.onSettingsChanged(() => void sync().catch(showError));
+  teko.onAppUpdate((status) => services.renderAppUpdate?.(status));
   startController();
   askWindowState();
 

@@ -68,7 +68,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
   });
 
   test("shows a line that grows as one entry, and saves it once", async () => {
-    await sh("printf Unpack; sleep 0.05; printf ing; sleep 0.05; echo ' done'");
+    await sh("printf Unpack; sleep 0.15; printf ing; sleep 0.15; echo ' done'; sleep 0.15");
     const writes = pushed.filter(([event]) => event === "log").map(([, entry]) => entry);
     const growing = writes.filter((entry) => (entry as { stream: string }).stream === "stdout");
     expect(growing.map((entry) => (entry as { text: string }).text)).toEqual([
@@ -155,6 +155,8 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
         .match(/part\.o/g),
     ).toHaveLength(100_000);
     expect(activityLog.snapshot()).toHaveLength(700);
+    // The page gets what it can still show, not each of them.
+    expect(pushed.length).toBeLessThan(20_000);
     expect(longest).toBeLessThan(100);
   });
 });

@@ -24,10 +24,36 @@ function saveLine(text: string, stream: ActivityStream): void {
   if (hasDataFolder()) sessionLog().write(withoutLogin(text), stream);
 }
 
-/** Saves what `work` logs in one go: a program can print thousands of lines at once. */
+/** How long output waits for the page after some was sent: a build can print far more than anyone reads. */
+const PAGE_REST = 100;
+
+/** Output the page hasn't got yet, by id. */
+const unsent = new Map<number, ActivityEntry>();
+let resting = false;
+let together = false;
+
+function sendOutput(): void {
+  if (resting || together || !unsent.size) return;
+  const oldest = activityLog.snapshot()[0]?.id ?? 0;
+  for (const entry of unsent.values()) if (entry.id >= oldest) broadcast("log", entry);
+  unsent.clear();
+  resting = true;
+  setTimeout(() => {
+    resting = false;
+    sendOutput();
+  }, PAGE_REST);
+}
+
+/** Saves and shows what `work` logs in one go: a program can print thousands of lines at once. */
 export function logTogether(work: () => void): void {
-  if (hasDataFolder()) sessionLog().together(work);
-  else work();
+  together = true;
+  try {
+    if (hasDataFolder()) sessionLog().together(work);
+    else work();
+  } finally {
+    together = false;
+    sendOutput();
+  }
 }
 
 export function logOutput(
@@ -36,8 +62,13 @@ export function logOutput(
   previous?: ActivityEntry | null,
 ): ActivityEntry {
   const entry = activityLog.write(withoutLogin(text), stream, previous);
-  if (stream !== "launcher") partialOutput.set(entry.id, entry);
-  broadcast("log", entry);
+  if (stream === "launcher") {
+    broadcast("log", entry);
+  } else {
+    partialOutput.set(entry.id, entry);
+    unsent.set(entry.id, entry);
+    sendOutput();
+  }
   return entry;
 }
 
@@ -68,6 +99,7 @@ export function flushPartialOutput(): void {
 export function startNewLog(): void {
   activityLog.reset();
   partialOutput.clear();
+  unsent.clear();
   broadcast("log-reset", activityLog.resetSequence());
   if (hasDataFolder()) sessionLog().reset();
 }

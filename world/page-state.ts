@@ -4,7 +4,7 @@ import { normalize as normalizeOnline } from "../src/online/setup.ts";
 import { type GameId, loadGames, summary } from "../src/port/games.ts";
 import { normalizeSettings } from "../src/port/settings.ts";
 
-type Parts = Partial<Omit<StateRecord, "config">> & {
+type Parts = Partial<Omit<StateRecord, "config" | "game">> & {
   game?: Partial<StateRecord["game"]>;
   /** The chosen game. */
   chosen?: GameId;

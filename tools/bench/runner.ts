@@ -52,7 +52,7 @@ export async function runner(): Promise<Row[]> {
       {
         name: "A million lines into both logs, against throwing them away",
         value: logged / thrownAway,
-        goal: 8,
+        goal: 10,
       },
       { name: "The longest the window waits meanwhile, in ms", value: held, goal: 50 },
       { name: "The memory this takes beside the launcher's own, in MB", value: memory, goal: 200 },

@@ -5,7 +5,7 @@
 import { latin1, marked, u8, u32 } from "./bytes.ts";
 import { DAMAGED_TABLE, type FileMap, parseFst } from "./file-table.ts";
 import { type ImageFile, openImageFile } from "./image-file.ts";
-import { programSize } from "./main-program.ts";
+import { dolSize } from "./main-program.ts";
 
 export { type DiscFile, type FileMap, parseFst } from "./file-table.ts";
 
@@ -101,8 +101,8 @@ function openOn(image: ImageFile): Disc {
   if (table.size > LARGEST) throw new Error(DAMAGED_TABLE);
   const files = parseFst(read(table.offset, table.size));
 
-  const dolSize = () => {
-    const size = programSize(read(program, PROGRAM_HEADER));
+  const checkedDolSize = () => {
+    const size = dolSize(read(program, PROGRAM_HEADER));
     if (size > LARGEST) throw new Error(DAMAGED_PROGRAM);
     return size;
   };
@@ -117,12 +117,12 @@ function openOn(image: ImageFile): Disc {
       if (!file) throw new Error(`The game disc has no ${name}.`);
       return read(file.offset, file.size);
     },
-    dol: () => read(program, dolSize()),
+    dol: () => read(program, checkedDolSize()),
     dataEnd() {
       const apploader = read(APPLOADER, 0x20);
       let end = Math.max(
         APPLOADER + 0x20 + u32(apploader, 0x14) + u32(apploader, 0x18),
-        program + dolSize(),
+        program + checkedDolSize(),
         table.offset + table.size,
       );
       for (const { offset, size } of files.values()) end = Math.max(end, offset + size);

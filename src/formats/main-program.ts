@@ -15,7 +15,7 @@ function sections(dol: Uint8Array): { offset: number; address: number; size: num
 }
 
 /** How long the whole program is, from its header. */
-export function programSize(header: Uint8Array): number {
+export function dolSize(header: Uint8Array): number {
   return Math.max(HEADER, ...sections(header).map(({ offset, size }) => offset + size));
 }
 

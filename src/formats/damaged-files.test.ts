@@ -1,0 +1,219 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { dice } from "../../world/bytes.ts";
+import { commonArchive, dataSection } from "../../world/common-rel.ts";
+import { ciso, discImage, mainProgram } from "../../world/disc.ts";
+import { archive } from "../../world/fsys.ts";
+import { messageTable } from "../../world/messages.ts";
+import { colosseumCries, stream, xdStreams } from "../../world/sound.ts";
+import { standaloneTexture, texture } from "../../world/textures.ts";
+import { logoMovie, logoTexture, titleArchive, titleScene } from "../../world/title-screen.ts";
+import { colosseumLogo, datTextures } from "./colosseum-logo.ts";
+import { type Disc, describe, withDisc } from "./disc.ts";
+import { entries, firstEntryId } from "./fsys.ts";
+import { decodeStandalone } from "./gx-texture.ts";
+import { dolOffset } from "./main-program.ts";
+import { readMessages } from "./messages.ts";
+import { create } from "./pokemon-cries.ts";
+import { xdLogo, xdLogoFromMovie } from "./xd-logo.ts";
+import { decodeStream, readSongs, songRenderer } from "./xd-sound.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "damaged-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+const path = join(folder, "disc.iso");
+
+/** Puts the damaged image where a disc reader opens it. */
+const asDisc = (use: (disc: Disc) => unknown) => (bytes: Uint8Array) => {
+  writeFileSync(path, bytes);
+  return withDisc(path, use);
+};
+
+/** Everything a player may read when a file is damaged. */
+const SENTENCE = new RegExp(
+  [
+    "This file of the game disc (is damaged|isn't an archive)",
+    "The game disc (file ended early|has no .+)",
+    "The game disc's (file table|main\\.dol) appears to be damaged",
+    "This CISO file is damaged",
+    "The game on this disc isn't laid out as it should be",
+    "The game data on this disc isn't where it should be",
+    "The disc's title screen has no .+",
+    "XD's title menu (file is damaged|has no logo frame|drew no logo)",
+    "That (sound isn't on the disc as it should be|song is not on the disc)",
+  ].join("|"),
+);
+
+type Kind = {
+  name: string;
+  bytes: Uint8Array;
+  read: (bytes: Uint8Array) => unknown;
+  runs?: number;
+  /** The memory one reading may take. */
+  most?: number;
+};
+
+const seen = new Set<string>();
+
+const small = { width: 20, height: 12 };
+const sounds = colosseumCries([{ sound: 3, national: 1, nibbles: [1, 2, 3, 4] }]);
+const songs = xdStreams(
+  [
+    {
+      file: "stm_bgm_title.fsys",
+      number: 0x900,
+      sounds: [[3, { channels: [new Array(900).fill(3)], rate: 100 }]],
+    },
+    {
+      file: "stm_se_nakigoe1.fsys",
+      number: 0x901,
+      sounds: [
+        [
+          4,
+          {
+            channels: [
+              [1, 2],
+              [3, 4],
+            ],
+          },
+        ],
+      ],
+    },
+  ],
+  { songs: [3, 4], cries: [{ national: 1, sound: 4 }] },
+);
+const song = stream({ channels: [new Array(99).fill(1), new Array(99).fill(2)], loop: { start: 2 } });
+const title = { files: { "title.fsys": titleArchive("colosseum"), "a/b/c.bin": "deep", "d.bin": "last" } };
+
+function everyCry(bytes: Uint8Array) {
+  writeFileSync(path, bytes);
+  const cries = create();
+  cries.has(path, 3);
+  return [cries.soundOf(path, 1), cries.wav(path, 3), cries.wav(path, 4)];
+}
+
+/** Every kind of file with what reads it. A new reader gets its row here. */
+const KINDS: Kind[] = [
+  {
+    name: "a disc",
+    bytes: discImage(title),
+    read: asDisc((disc) => [disc.dataEnd(), disc.dol(), colosseumLogo(disc)]),
+  },
+  {
+    name: "a CISO disc",
+    bytes: ciso(discImage(title), 0x1000),
+    // Blocks left out read as zeros, so a file may be as long as a full disc and cost nothing.
+    read: asDisc((disc) => disc.file("a/b/c.bin")),
+    most: 1.5e9,
+    runs: 100,
+  },
+  {
+    name: "a described disc",
+    bytes: discImage(title),
+    read(bytes) {
+      writeFileSync(path, bytes);
+      return describe(path);
+    },
+  },
+  {
+    name: "an archive",
+    bytes: archive([
+      { data: titleArchive("xd"), packed: true },
+      { name: "b", data: new Uint8Array(40).fill(7) },
+    ]),
+    read: (bytes) => [firstEntryId(bytes), entries(bytes).map((entry) => entry.data())],
+  },
+  {
+    name: "a main program",
+    bytes: mainProgram({ address: 0x80003100, bytes: new Uint8Array(64) }),
+    read: (bytes) => dolOffset(bytes, 0x80003110),
+  },
+  {
+    name: "messages",
+    bytes: dataSection(
+      [
+        [
+          0,
+          messageTable([
+            [1, "ONE"],
+            [2, "TWO"],
+          ]),
+        ],
+      ],
+      0x100,
+    ),
+    read: (bytes) => readMessages(bytes, 200, [0]),
+  },
+  {
+    name: "a texture file",
+    bytes: standaloneTexture(
+      small,
+      0x01,
+      texture(9, small, (x) => x),
+      { format: 3, bytes: new Uint8Array(64) },
+    ),
+    read: decodeStandalone,
+  },
+  { name: "a title scene", bytes: titleScene([logoTexture(30, 10), logoTexture(40, 8)]), read: datTextures },
+  { name: "a title movie", bytes: logoMovie(), read: xdLogoFromMovie, runs: 150 },
+  {
+    name: "XD's title",
+    bytes: discImage({ files: { "title.fsys": titleArchive("xd") } }),
+    read: asDisc(xdLogo),
+    runs: 50,
+  },
+  { name: "a stream's header", bytes: song.head, read: (bytes) => decodeStream(bytes, song.data) },
+  {
+    name: "Colosseum's cries",
+    bytes: discImage({
+      files: { "common.fsys": commonArchive(sounds.places, sounds.entries), ...sounds.files },
+    }),
+    read: everyCry,
+    runs: 60,
+  },
+  {
+    name: "XD's cries",
+    bytes: discImage({ game: "xd", files: { "common.fsys": commonArchive(songs.places), ...songs.files } }),
+    read: everyCry,
+    runs: 60,
+  },
+  {
+    name: "XD's songs",
+    bytes: discImage({ game: "xd", files: { "common.fsys": commonArchive(songs.places), ...songs.files } }),
+    read: asDisc((disc) => readSongs(disc).map(({ sound }) => songRenderer(disc).render(sound))),
+    runs: 60,
+  },
+];
+
+test.each(KINDS)(
+  "$name: damaged bytes are read or refused, soon and in little memory",
+  ({ bytes, read, runs = 250, most = 2 ** 26 + bytes.length * 16 }) => {
+    const roll = dice(bytes.length);
+    // Files are mostly zeros and sound data; what steers a reader are the other bytes and those beside them.
+    const telling = [...bytes.keys()].filter((at) => bytes[at] || bytes[at + 1]);
+    const place = () => telling[roll(Math.min(telling.length, roll(3) ? 400 : telling.length))]!;
+    expect(() => read(bytes.slice())).not.toThrow();
+    for (let run = 0; run < runs; run++) {
+      const damaged = bytes.slice(0, run % 9 ? bytes.length : roll(bytes.length));
+      for (let changes = 1 + roll(8); changes; changes--) {
+        if (roll(2)) damaged[place()] = roll(3) ? roll(256) : 255;
+        else damaged.copyWithin(place(), place() & ~3, (place() & ~3) + 4);
+      }
+      const memory = process.memoryUsage().arrayBuffers;
+      const start = performance.now();
+      try {
+        read(damaged);
+      } catch (error) {
+        expect((error as Error).message).toMatch(SENTENCE);
+        seen.add((error as Error).message);
+      }
+      expect(performance.now() - start).toBeLessThan(2000);
+      expect(process.memoryUsage().arrayBuffers - memory).toBeLessThan(most);
+    }
+  },
+);
+
+test("the damage above reached the readers' own checks", () => {
+  expect(seen.size).toBeGreaterThan(12);
+});

@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { homedir, release } from "node:os";
-import { app, net } from "electron";
+import { app } from "electron";
 import { allFields, type GameId, get } from "../port/games.ts";
 import { gameArch } from "../port/platform.ts";
 import { normalizeSettings } from "../port/settings.ts";
@@ -10,6 +10,7 @@ import { broadcast } from "./events.ts";
 import { activityLog, log, sessionLog, unfinishedLines } from "./log.ts";
 import { endpoint, newId, type ReportKind, readBounded, send } from "./log-report.ts";
 import { changeLines, type LongText } from "./long-text.ts";
+import { fetchOutside } from "./outside.ts";
 import { activeGame, config, portableRoot, saveConfig } from "./preferences.ts";
 import { type Home, redact, redactRecord, withoutLogin } from "./redact.ts";
 import type { ReportOffer } from "./state-record.ts";
@@ -149,7 +150,7 @@ export async function sendReport(input: {
   }
   const where: Home = { home: homedir(), platform: process.platform };
   const { id } = await send({
-    fetch: net.fetch,
+    fetch: fetchOutside,
     url: endpoint(),
     report: {
       id: sent.id,

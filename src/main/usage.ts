@@ -1,5 +1,6 @@
-import { app, net } from "electron";
+import { app } from "electron";
 import { broadcast } from "./events.ts";
+import { fetchOutside } from "./outside.ts";
 import { config } from "./preferences.ts";
 import { isPlayLabel, slots } from "./tasks.ts";
 import {
@@ -24,7 +25,7 @@ export function setupTelemetry(
   if (!app.isPackaged && !process.env.TEKO_TELEMETRY_URL) return;
   reporter = createReporter({
     url: endpoint(),
-    fetch: net.fetch,
+    fetch: fetchOutside,
     sharing: () => config.settings.shareUsage,
     getPayload: () => ({
       ...versions(),

@@ -60,7 +60,7 @@ function titleOf(offer: ReportOffer): string {
 /** Shows an offer to send the logs once, or withdraws the one shown when a new log has started. */
 export function showReportOffer(offer: ReportOffer | null): void {
   if (!offer) {
-    if (dialog().open && reportOffer && !reportSent) dialog().close();
+    if (reportOffer && !reportSent) closeReport();
     return;
   }
   if (inJukeboxWindow() || reportOffersShown.has(offer.id)) return;
@@ -133,6 +133,13 @@ async function sendReport(): Promise<void> {
   }
 }
 
+/** Closes the dialog and dismisses its offer at once: another one may follow before the page says "closed". */
+function closeReport(): void {
+  if (!dialog().open) return;
+  dialog().close();
+  void dismissed().catch(showError);
+}
+
 async function dismissed(): Promise<void> {
   const offer = reportOffer;
   reportOffer = null;
@@ -154,7 +161,7 @@ export async function useOpengl(): Promise<void> {
   setOpenglOffer(null);
   const record = current();
   if (record) record.openglOffer = null;
-  if (dialog().open) dialog().close();
+  closeReport();
   setMessage("");
   refresh(await teko.useOpengl(offer.id));
   if (offer.again) await action(offer.again satisfies ActionMethod);
@@ -163,7 +170,9 @@ export async function useOpengl(): Promise<void> {
 
 export function wireReports(): void {
   onClick("report-send", () => void sendReport());
-  dialog().addEventListener("close", () => void dismissed().catch(showError));
+  dialog().addEventListener("close", () => {
+    if (!dialog().open) void dismissed().catch(showError);
+  });
   for (const id of ["message-opengl", "report-opengl"]) {
     onClick(id, () => void useOpengl().catch(showError));
   }

@@ -1,6 +1,8 @@
+import type { TaskError } from "../main/task-error.ts";
+
 /** What a failed step said, read for causes that trying again can't mend. */
 
-type Failure = Partial<Error> & { output?: string[]; code?: string };
+export type Failure = Partial<TaskError> | string[] | null | undefined;
 
 /** How the system, Windows, MSYS2's package manager, git, tar and the compilers say that a drive is full. */
 export const DISK_FULL =
@@ -10,18 +12,39 @@ export const DISK_FULL =
 export const FORK_FAILED =
   /child_copy: .*copy failed|\bWin32 error 299\b|cannot fork\(\)|\bfork: (?:retry: )?Resource temporarily unavailable|died waiting for dll loading|address space needed by .+ is already occupied/i;
 
+/**
+ * Windows' 0xC0000142: one of a program's DLLs refused to start in it, which comes and goes. Older versions
+ * of the game tell it only as a demangler that printed nothing.
+ */
+export const DLL_INIT_FAILED =
+  /\b(?:3221225794|0xC0000142)\b|-1073741502(?!\w)|STATUS_DLL_INIT_FAILED|application was unable to start correctly|did not demangle \S+ \(it printed ''\)/i;
+
 /** The message, then the last lines the program printed. */
-export function errorLines(error: Failure | string[] | null | undefined): string[] {
+export function errorLines(error: Failure): string[] {
   if (!error) return [];
   if (Array.isArray(error)) return error;
   return [error.message ?? "", ...(error.output ?? [])].filter(Boolean);
 }
 
-export const outOfSpace = (error: Failure | string[] | null | undefined): boolean =>
-  (!Array.isArray(error) && error?.code === "ENOSPC") ||
-  errorLines(error).some((line) => DISK_FULL.test(line));
+export const says = (error: Failure, pattern: RegExp): boolean =>
+  errorLines(error).some((line) => pattern.test(line));
 
-export const forkFailed = (
-  error: Failure | string[] | null | undefined,
-  platform: string = process.platform,
-): boolean => platform === "win32" && errorLines(error).some((line) => FORK_FAILED.test(line));
+/** The last line that matches, short enough to be quoted in a sentence. */
+export function saidLine(error: Failure, pattern: RegExp): string | null {
+  const line = errorLines(error).findLast((line) => pattern.test(line));
+  if (line === undefined) return null;
+  return line
+    .trim()
+    .replace(/\s+/g, " ")
+    .slice(0, 200)
+    .replace(/[.\s]+$/, "");
+}
+
+export const outOfSpace = (error: Failure): boolean =>
+  (!Array.isArray(error) && error?.code === "ENOSPC") || says(error, DISK_FULL);
+
+export const forkFailed = (error: Failure, platform: string = process.platform): boolean =>
+  platform === "win32" && says(error, FORK_FAILED);
+
+export const dllInitFailed = (error: Failure, platform: string = process.platform): boolean =>
+  platform === "win32" && says(error, DLL_INIT_FAILED);

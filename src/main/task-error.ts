@@ -14,6 +14,8 @@ export type TaskError = Error & {
   noReport?: boolean;
   /** The message already says what to do about a known cause. */
   buildHint?: string;
+  /** The program of the build that Windows would not run. */
+  blockedTool?: string;
   code?: string;
   errno?: number;
   syscall?: string;

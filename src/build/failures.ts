@@ -1,0 +1,128 @@
+import { statSync } from "node:fs";
+import { posix, win32 } from "node:path";
+import type { TaskError } from "../main/task-error.ts";
+import {
+  DISK_FULL,
+  DLL_INIT_FAILED,
+  dllInitFailed,
+  FORK_FAILED,
+  forkFailed,
+  outOfSpace,
+  saidLine,
+} from "./failure-lines.ts";
+import { missingTools, missingToolsMessage, toolsFolderOf } from "./tool-files.ts";
+
+/** A failed step told by its cause, with what the player can do about it. */
+
+export type BuildHint =
+  "disk-full" | "mandatory-aslr" | "dll-init-failed" | "damaged-compiler" | "unstable-pc";
+
+type Folders = { dataFolder: string; gameFolder?: string | null; platform?: string };
+
+export const hinted = (message: string, buildHint: BuildHint, output?: string[]): TaskError =>
+  Object.assign(new Error(message), { buildHint, ...(output && { output }) });
+
+const pathsOf = (platform: string) => (platform === "win32" ? win32 : posix);
+
+function driveOf(folder: string, platform: string): string {
+  const { resolve, parse } = pathsOf(platform);
+  return parse(resolve(folder)).root.replace(/[\\/]$/, "");
+}
+
+const deviceOf = (folder: string) => statSync(folder, { throwIfNoEntry: false })?.dev;
+
+function onSameDrive(one: string, other: string, platform: string): boolean {
+  const [device, otherDevice] = [deviceOf(one), deviceOf(other)];
+  if (device !== undefined && otherDevice !== undefined) return device === otherDevice;
+  return driveOf(one, platform).toLowerCase() === driveOf(other, platform).toLowerCase();
+}
+
+export function outOfSpaceError(error: TaskError, options: Folders): TaskError | null {
+  if (error.buildHint || !outOfSpace(error)) return null;
+  const { dataFolder, gameFolder, platform = process.platform } = options;
+  const place = (what: string, folder: string) =>
+    platform === "win32"
+      ? `your ${driveOf(folder, platform)} drive (${what}, ${folder})`
+      : `the drive holding ${what} (${folder})`;
+  const places = [place("the launcher's data folder", dataFolder)];
+  if (gameFolder && !onSameDrive(dataFolder, gameFolder, platform)) {
+    places.push(place("the game folder", gameFolder));
+  }
+  const full = places.join(" or ").replace(/^./, (letter) => letter.toUpperCase());
+  const why = saidLine(error, DISK_FULL) ?? "ENOSPC";
+  return hinted(
+    `${full} is full (${why}). Free up space on it, then try again: the build tools take a few GB, and HD textures need about 4 GB more. Settings, Manage game, Free up space removes old game versions the launcher no longer uses.`,
+    "disk-full",
+  );
+}
+
+export function forkFailedError(error: TaskError, platform: string = process.platform): TaskError | null {
+  if (error.buildHint || !forkFailed(error, platform)) return null;
+  return hinted(
+    `Windows stopped the build tools from starting their own programs (${saidLine(error, FORK_FAILED)}). Windows Security's Mandatory ASLR setting usually causes this: open Windows Security, App & browser control, Exploit protection settings, and set "Force randomization for images (Mandatory ASLR)" back to "Use default (Off)". Then restart the computer and try again.`,
+    "mandatory-aslr",
+  );
+}
+
+export function dllInitFailedError(error: TaskError, platform: string = process.platform): TaskError | null {
+  if (error.buildHint || !dllInitFailed(error, platform)) return null;
+  return hinted(
+    `Windows could not start some of the build's programs (${saidLine(error, DLL_INIT_FAILED)}; 0xC0000142 means a DLL failed to start inside them). Programs that put their own DLLs into every other program usually cause this: antivirus, overlays and screen recorders (such as MSI Afterburner or RivaTuner, Razer Synapse or Cortex, Nahimic, OBS) or custom Exploit protection settings. Close those programs, or add the launcher's folder to your antivirus's exclusions, restart the computer, and try again.`,
+    "dll-init-failed",
+  );
+}
+
+/** A clearer error for a failed step, or null. A hint once given is never replaced. */
+export const hintedError = (error: TaskError, options: Folders): TaskError | null =>
+  outOfSpaceError(error, options) ??
+  forkFailedError(error, options.platform) ??
+  dllInitFailedError(error, options.platform);
+
+/** Tools that were there when the build began and are gone now. */
+export function deletedToolsError(data: string, platform: string = process.platform): TaskError | null {
+  const missing = missingTools(data, platform);
+  if (!missing?.length) return null;
+  const told = missingToolsMessage(data, missing, platform);
+  return new Error(`${told} Then try again: the launcher sets the build tools up again.`);
+}
+
+/** How GCC, clang, Ninja, the shell and Windows itself say that a program may not run. */
+const BLOCKED_TOOL = [
+  /cannot execute '(?<tool>[^']+)': CreateProcess: (?<reason>.+)/i,
+  /unable to execute command: .*'(?<tool>[^']+\.exe)'(?:: (?<reason>.+))?/i,
+  /CreateProcess(?: failed)?: (?<reason>Access is denied|The system cannot find the file specified)/i,
+  /(?<tool>[^\s:'"]+\.exe): (?<reason>Permission denied|Access is denied|cannot execute binary file)/i,
+  /(?<reason>Operation did not complete successfully because the file contains a virus or potentially unwanted software)/i,
+];
+const PROGRAM_NAME = /[^\s/\\:'"]+\.exe\b/i;
+
+/** The last line that says so: its program, when it names one, and the reason given. */
+function blockedTool(lines: readonly string[]): { tool?: string; reason?: string } | null {
+  for (const line of lines.toReversed()) {
+    for (const pattern of BLOCKED_TOOL) {
+      const found = pattern.exec(line)?.groups;
+      if (found) return { tool: found.tool ?? PROGRAM_NAME.exec(line)?.[0], reason: found.reason };
+    }
+  }
+  return null;
+}
+
+const programName = (tool: string): string => {
+  const name = win32.basename(tool);
+  return win32.extname(name) ? name : `${name}.exe`;
+};
+
+/** A program of the build that Windows would not run, most often because antivirus holds it. */
+export function blockedToolError(
+  data: string,
+  lines: readonly string[],
+  platform: string = process.platform,
+): TaskError | null {
+  const found = platform === "win32" ? blockedTool(lines) : null;
+  if (!found) return null;
+  const tool = found.tool ? programName(found.tool) : "one of the build tools";
+  const reason = found.reason ? ` (${found.reason.trim().replace(/\.$/, "")})` : "";
+  const [what, which] = found.tool ? ["it", "it"] : ["the build tools", "any"];
+  const message = `Windows wouldn't run ${tool} while building the game${reason}. Antivirus usually causes this: restore ${what} from your antivirus's quarantine if it took ${which}, and allow ${toolsFolderOf(data, platform)} in your antivirus (in Windows Security: Virus & threat protection, Manage settings, Exclusions), then try again: the launcher sets up any build tools that are missing again.`;
+  return Object.assign(new Error(message), { blockedTool: tool });
+}

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { cardsHome } from "../../world/cards.ts";
 import { backupsOf, listBackups } from "./backup-list.ts";
-import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles } from "./backups.ts";
+import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles, isCardFile } from "./backups.ts";
 import { moveBuildKeepingSaves, moveSharedXdSave } from "./move-saves.ts";
 import { replaceFiles } from "./replace-files.ts";
 import { restoreBackup } from "./restore.ts";
@@ -172,14 +172,25 @@ test("an XD save leaves the card both games once shared, once", () => {
   expect(moveSharedXdSave(backups, place.computer)).toBeNull();
 });
 
-test("a card inside a build folder stays in its place when the build moves", async () => {
+test("every card inside a build folder stays in its place when the build moves", async () => {
   const build = join(place.home, "game", "build");
-  const inside = place.save(join(build, "card-a"));
-  const data = readFileSync(join(inside, "pokemon_colosseum.dat"));
+  const computer = { env: { HOME: place.home, XDG_DATA_HOME: build }, platform: "linux" };
+  const saves = join(build, "teko-port");
+  const inside = place.save(join(saves, "card-a-2"));
+  const others = [place.save(join(saves, "card-a")), place.save(join(saves, "xd", "card-a"), "xd")];
+  writeFileSync(join(saves, "card-slot"), "2\n");
   const aside = `${build}.previous`;
-  await moveBuildKeepingSaves(build, aside, inside, backups);
-  expect(readFileSync(join(inside, "pokemon_colosseum.dat")).equals(data)).toBe(true);
-  expect(listBackups(backups)).toMatchObject([{ reason: "before-tools-change" }]);
+  const backup = await moveBuildKeepingSaves(build, aside, inside, backups, computer);
+  expect(backup).toMatchObject({ count: readdirSync(inside).length });
+  for (const folder of [inside, ...others]) {
+    const moved = join(aside, relative(build, folder));
+    expect(readdirSync(folder)).toEqual(readdirSync(moved).filter(isCardFile));
+    for (const name of readdirSync(folder)) {
+      expect(readFileSync(join(folder, name)).equals(readFileSync(join(moved, name)))).toBe(true);
+    }
+  }
+  expect(readFileSync(join(saves, "card-slot"), "utf8")).toBe("2\n");
+  expect(listBackups(backups).map(({ reason }) => reason)).toEqual(Array(3).fill("before-tools-change"));
   expect(await moveBuildKeepingSaves(aside, `${build}.gone`, card, backups)).toBeNull();
 });
 

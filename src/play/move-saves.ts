@@ -1,13 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { renameRetrying } from "../build/rename.ts";
 import { inside } from "../integrations/portable.ts";
 import { renameOver, writeWhole } from "../main/atomic-file.ts";
+import { ids } from "../port/games.ts";
 import { CARD_FILES } from "../saves/card-files.ts";
 import { type BackupResult, backupRoot, backupSaves } from "./backups.ts";
-import { type Computer, slotDirectory } from "./card-folders.ts";
+import { type Computer, gameCardsDirectory, slotDirectory, slotFile } from "./card-folders.ts";
 import { restoreBackup } from "./restore.ts";
+import { slotOfName } from "./slots.ts";
 
 const XD = CARD_FILES.xd.name;
 const PACKS = "pokemon-packs.json";
@@ -41,24 +43,40 @@ const BUILD_FOLDERS = ["build", "build-64", "build-mac", "build32"];
 export const cleanupWouldRemoveSaves = (checkout: string, card: string): boolean =>
   BUILD_FOLDERS.some((name) => inside(resolve(checkout, name), resolve(card)));
 
-/** Moves a build folder aside and puts a memory card that was inside it back in its old place. */
+/** What the games keep of their saves inside a folder: every slot's card, and which slot is played. */
+function savesInside(folder: string, card: string, computer?: Computer) {
+  const cards = new Set([resolve(card)]);
+  const chosen: { file: string; text: Buffer }[] = [];
+  for (const game of ids()) {
+    const all = gameCardsDirectory(game, computer);
+    if (!existsSync(all)) continue;
+    for (const name of readdirSync(all)) if (slotOfName(name)) cards.add(join(all, name));
+    const file = slotFile(game, computer);
+    if (inside(folder, file) && existsSync(file)) chosen.push({ file, text: readFileSync(file) });
+  }
+  return { cards: [...cards].filter((place) => inside(folder, place)), chosen };
+}
+
+/** Moves a build folder aside and puts the memory cards that were inside it back in their old places. */
 export async function moveBuildKeepingSaves(
   build: string,
   destination: string,
   card: string,
   backups: string = backupRoot(),
+  computer?: Computer,
 ): Promise<BackupResult | null> {
   const from = resolve(build);
   const to = resolve(destination);
-  const backup = inside(from, resolve(card)) ? backupSaves(card, backups, "before-tools-change") : null;
+  const { cards, chosen } = savesInside(from, card, computer);
+  const kept = cards.map((place) => ({ place, backup: backupSaves(place, backups, "before-tools-change") }));
   await renameRetrying(from, to);
-  if (!backup || "empty" in backup) return backup;
   try {
-    restoreBackup(backup.id, card, backups);
+    for (const { place, backup } of kept) if (!("empty" in backup)) restoreBackup(backup.id, place, backups);
+    for (const { file, text } of chosen) writeWhole(file, text);
   } catch (error) {
     if (existsSync(from)) await renameRetrying(from, `${from}.restore-failed-${randomUUID()}`);
     await renameRetrying(to, from);
     throw error;
   }
-  return backup;
+  return kept.find(({ place }) => place === resolve(card))?.backup ?? null;
 }

@@ -98,6 +98,8 @@ test("a failure is told once and offered to the developers", async () => {
     await fail("Nothing for the developers", marks);
     expect(reportOffer()?.id).toBe(id);
   }
+  await fail("The compiler is damaged", { buildHint: "damaged-compiler" });
+  expect(reportOffer()?.id).not.toBe(id);
 });
 
 test("a failure that the player let go isn't offered again", async () => {

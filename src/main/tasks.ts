@@ -12,6 +12,9 @@ export type { TaskError } from "./task-error.ts";
 export { useTaskHooks } from "./task-hooks.ts";
 export * from "./task-slots.ts";
 
+/** Causes outside the game that the message says how to mend: no log tells the developers more of them. */
+const SELF_EXPLAINED: ReadonlySet<string> = new Set(["disk-full", "mandatory-aslr", "dll-init-failed"]);
+
 const labelOf = (game: Game): string => `Play ${game.name}`;
 
 export const playLabel = (): string => labelOf(activeGame());
@@ -55,8 +58,8 @@ export async function exclusive<T>(
       log(`✕ ${label}: ${error.message}`);
       error.activityLogged = true;
     }
-    // A hint already says what to do.
-    if (!hint && !error.buildHint && !wasStopped(startedAt)) offerReport(label, error);
+    const explained = hint !== null || SELF_EXPLAINED.has(error.buildHint ?? "");
+    if (!explained && !wasStopped(startedAt)) offerReport(label, error);
     throw error;
   } finally {
     slots.operation = null;

@@ -28,6 +28,8 @@ export type PageWindow = {
   /** What the page logged as an error or threw. */
   faults: string[];
   push<E extends EventName>(event: E, payload: PayloadOf<E>): Promise<void>;
+  /** Hands the window to the next test, which opens it twice as fast as a new one. */
+  release(): void;
 };
 
 type Options = {
@@ -54,8 +56,30 @@ export async function pageWindows() {
     buildPage(folder),
   ]);
   const script = bridge.outputFiles[0]!.text;
+  const idle: Awaited<ReturnType<typeof makeWindow>>[] = [];
   return {
-    open: (options?: Options) => openWindow(browser, folder, script, options),
+    async open({ width = 1080, height = 760, query = "", reducedMotion = true, ...answers }: Options = {}) {
+      const window = idle.pop() ?? (await makeWindow(browser, folder, script));
+      const { page } = window;
+      const { requests, faults } = window.answerWith(answers);
+      await page.setViewportSize({ width, height });
+      await page.emulateMedia({ reducedMotion: reducedMotion ? "reduce" : "no-preference" });
+      await page.goto(`${ORIGIN}/index.html${query}`);
+      await page.waitForFunction(() => document.getElementById("platform-name")?.textContent !== "Loading…");
+      const open: PageWindow = {
+        page,
+        requests,
+        faults,
+        push: (event, payload) =>
+          page.evaluate(
+            ([name, value]) =>
+              (globalThis as unknown as { pushEvent(n: string, v: unknown): void }).pushEvent(name, value),
+            [event, payload] as const,
+          ),
+        release: () => void idle.push(window),
+      };
+      return open;
+    },
     async close() {
       await browser.close();
       rmSync(folder, { recursive: true, force: true });
@@ -63,23 +87,8 @@ export async function pageWindows() {
   };
 }
 
-async function openWindow(
-  browser: Browser,
-  folder: string,
-  bridge: string,
-  {
-    record = stateRecord(),
-    answers = {},
-    width = 1080,
-    height = 760,
-    query = "",
-    reducedMotion = true,
-  }: Options = {},
-): Promise<PageWindow> {
-  const context = await browser.newContext({
-    viewport: { width, height },
-    reducedMotion: reducedMotion ? "reduce" : "no-preference",
-  });
+async function makeWindow(browser: Browser, folder: string, bridge: string) {
+  const context = await browser.newContext();
   await context.route(`${ORIGIN}/**`, async (route) => {
     const file = join(folder, decodeURIComponent(new URL(route.request().url()).pathname));
     const body = await readFile(file).catch(() => null);
@@ -87,13 +96,9 @@ async function openWindow(
     return route.fulfill({ body, contentType: TYPES[extname(file)] });
   });
 
-  const requests: PageWindow["requests"] = [];
-  const faults: string[] = [];
-  const replies: Answers = {
-    state: () => record,
-    "window-state": () => ({ fullscreen: false, maximized: false, minimized: false }),
-    ...answers,
-  };
+  let replies: Answers = {};
+  let requests: PageWindow["requests"] = [];
+  let faults: string[] = [];
   await context.exposeFunction("answerRequest", async (channel: Channel, args: unknown[]) => {
     requests.push({ channel, args });
     try {
@@ -105,24 +110,23 @@ async function openWindow(
     }
   });
   await context.addInitScript(bridge);
-
   const page = await context.newPage();
   page.setDefaultTimeout(5000);
   page.on("pageerror", (error) => faults.push(String(error)));
   page.on("console", (message) => {
     if (message.type() === "error") faults.push(message.text());
   });
-  await page.goto(`${ORIGIN}/index.html${query}`);
-  await page.waitForFunction(() => document.getElementById("platform-name")?.textContent !== "Loading…");
   return {
     page,
-    requests,
-    faults,
-    push: (event, payload) =>
-      page.evaluate(
-        ([name, value]) =>
-          (window as unknown as { pushEvent(n: string, v: unknown): void }).pushEvent(name, value),
-        [event, payload] as const,
-      ),
+    answerWith({ record = stateRecord(), answers = {} }: Pick<Options, "record" | "answers">) {
+      replies = {
+        state: () => record,
+        "window-state": () => ({ fullscreen: false, maximized: false, minimized: false }),
+        ...answers,
+      };
+      requests = [];
+      faults = [];
+      return { requests, faults };
+    },
   };
 }

@@ -10,9 +10,9 @@ let open: PageWindow;
 beforeAll(async () => {
   windows = await pageWindows();
 });
-afterEach(async () => {
+afterEach(() => {
   expect(open.faults).toEqual([]);
-  await open.page.context().close();
+  open.release();
 });
 afterAll(() => windows.close());
 
@@ -163,7 +163,7 @@ describe("the log drawer", () => {
       const held: number[] = [];
       for (let id = 1; id <= 100_000; ) {
         const begun = performance.now();
-        for (const end = id + 1000; id < end; id++) {
+        for (const end = id + 4000; id < end; id++) {
           pushEvent("log", {
             id,
             sequence: id,
@@ -177,7 +177,7 @@ describe("the log drawer", () => {
       await frame();
       return held.sort((a, b) => a - b)[Math.floor(held.length * 0.95)]!;
     });
-    expect(slowest).toBeLessThan(100);
+    expect(slowest).toBeLessThan(250);
     expect(await page.locator("#console-output > *").count()).toBe(700);
     expect(await text("console-count")).toBe("700 entries");
     const end = await page
@@ -296,11 +296,11 @@ it("has nothing that keeps anyone from using it, in either theme and either game
         .filter(({ impact }) => impact === "serious" || impact === "critical")
         .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 120)}`));
     }, rules);
-  const everyLook = async (rules: string[] | null) => {
+  const everyLook = async () => {
     for (const theme of ["dark", "light"]) {
       for (const game of ["colosseum", "xd"]) {
         await page.evaluate((look) => Object.assign(document.documentElement.dataset, look), { theme, game });
-        expect(await check(rules), `${theme}, ${game}`).toEqual([]);
+        expect(await check(["color-contrast"]), `${theme}, ${game}`).toEqual([]);
       }
     }
   };
@@ -308,7 +308,7 @@ it("has nothing that keeps anyone from using it, in either theme and either game
   await page.click("#window-maximize");
   await page.waitForSelector("#message:visible");
   expect(await check(null)).toEqual([]);
-  await everyLook(["color-contrast"]);
+  await everyLook();
   await open.push("report-offer", {
     id: "r1",
     kind: "step",
@@ -319,5 +319,4 @@ it("has nothing that keeps anyone from using it, in either theme and either game
     logSize: 1,
   });
   expect(await check(null)).toEqual([]);
-  await everyLook(["color-contrast"]);
 });

@@ -41,7 +41,7 @@ function discLike(size: number): Uint8Array {
 /** The least times of two ways, taken in turns so that whatever else the computer does slows both. */
 function against(ours: () => void, theirs: () => void): number {
   let [a, b] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
-  for (let i = 0; i < 100; i++) {
+  for (let i = 0; i < 300; i++) {
     a = Math.min(a, time(ours));
     b = Math.min(b, time(theirs));
   }

@@ -1,0 +1,110 @@
+import { readFileSync, rmSync } from "node:fs";
+import type { Settings } from "../port/settings.ts";
+import { isRecord } from "../rules/values.ts";
+
+/**
+ * The file in which the running game tells what the player changed on its own Settings screen: by setting, the
+ * name of the value as that screen shows it.
+ */
+
+/** Gives the launcher's value for a name, or undefined for a name it doesn't know. */
+type Reader<Value> = (name: string) => Value | undefined;
+
+const choice =
+  <Value>(values: Readonly<Record<string, Value>>): Reader<Value> =>
+  (name) =>
+    Object.hasOwn(values, name) ? values[name] : undefined;
+
+const onOff = choice({ On: true, Off: false });
+
+const whole =
+  (low: number, high: number): Reader<number> =>
+  (name) => {
+    const number = /^\d+$/.test(name) ? Number(name) : Number.NaN;
+    return number >= low && number <= high ? number : undefined;
+  };
+
+const times = (...counts: number[]): Reader<number> =>
+  choice({ Off: 0, ...Object.fromEntries(counts.map((count) => [`${count}x`, count])) });
+
+const FSR_MODES = ["native", "quality", "balanced", "performance", "ultraperformance"] as const;
+
+function resolution(name: string): string | undefined {
+  const size = /^(\d{3,5}) x (\d{3,5})$/.exec(name);
+  return name === "Desktop" ? "desktop" : size ? `${size[1]}x${size[2]}` : undefined;
+}
+
+function display(name: string): string | undefined {
+  const monitor = /^Monitor (\d+)( \(primary\))?$/.exec(name);
+  return monitor ? (monitor[2] ? "primary" : `monitor${monitor[1]}`) : undefined;
+}
+
+const READERS: { readonly [Key in keyof Settings]?: Reader<Settings[Key]> } = {
+  fullscreen: onOff,
+  fullscreenMode: choice({ Borderless: "desktop", Exclusive: "exclusive" }),
+  exclusiveResolution: resolution,
+  display,
+  aspect: choice({ Keep: "keep", Stretch: "stretch", "Whole Multiples": "integer" }),
+  brightness: whole(50, 200),
+  frameRate: choice({ "30 fps": 30, "60 fps": 60, "120 fps": 120 }),
+  vsync: choice({ Off: "off", On: "on", Adaptive: "adaptive" }),
+  overlay: onOff,
+  resolution: choice({ Native: 1, "2x": 2, "3x": 3, "4x": 4, "5x": 5, "6x": 6 }),
+  msaa: times(2, 4, 8),
+  fxaa: onOff,
+  anisotropic: times(2, 4, 8, 16),
+  sharpen: (name) => (name === "Off" ? 0 : whole(0, 100)(name)),
+  presentFilter: choice({
+    Bilinear: "bilinear",
+    Sharp: "sharp",
+    Nearest: "nearest",
+    "FSR 1": "fsr",
+    NIS: "nis",
+  }),
+  fsrMode: (name) => FSR_MODES.find((mode) => mode === name.toLowerCase().replace(/\s/g, "")),
+  textures: onOff,
+  shaderWarmup: onOff,
+  volumeMaster: whole(0, 100),
+  volumeMusic: whole(0, 100),
+  volumeEffects: whole(0, 100),
+};
+
+export type SettingsChanges = Partial<Settings>;
+
+/** The changes of a read file that are understood; what isn't keeps the value it had. */
+export function translate(changes: unknown): SettingsChanges {
+  if (!isRecord(changes)) return {};
+  const understood = Object.entries(changes).flatMap(([key, name]) => {
+    const reader = Object.hasOwn(READERS, key) ? READERS[key as keyof Settings] : undefined;
+    const value = typeof name === "string" || typeof name === "number" ? reader?.(String(name)) : undefined;
+    return value === undefined ? [] : [[key, value]];
+  });
+  return Object.fromEntries(understood);
+}
+
+/** Reads the game's file and removes it. */
+export function take(file: string): SettingsChanges {
+  let text: string;
+  try {
+    text = readFileSync(file, "utf8");
+  } catch {
+    return {};
+  }
+  try {
+    rmSync(file);
+  } catch {
+    // Read again next time, it then differs from nothing.
+  }
+  try {
+    return translate(JSON.parse(text));
+  } catch {
+    return {};
+  }
+}
+
+/** What the changes make different, for the log. */
+export const describe = (settings: Settings, changes: SettingsChanges): string =>
+  Object.entries(changes)
+    .filter(([key, value]) => settings[key as keyof Settings] !== value)
+    .map(([key, value]) => `${key} ${value}`)
+    .join(", ");

@@ -51,8 +51,10 @@ function searchGroup(group: Element, pane: Element, whole: boolean, matches: Mat
   let results = hits.filter((row) => !hiddenForNow(row, pane)).length;
 
   // Something hidden for now matches: the group shows its way in, such as the switch that brings it.
+  // What the chosen game lacks has no way in.
   const [first] = rows;
-  if (results === 0 && hits.length > 0 && first && !hiddenForNow(first, pane)) {
+  const canBeBrought = hits.some((row) => !row.closest(".feature-off"));
+  if (results === 0 && canBeBrought && first && !hiddenForNow(first, pane)) {
     mark(first, false);
     results = 1;
   }

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { GameId } from "../src/port/games.ts";
@@ -47,6 +47,15 @@ const PORT: Files = {
   "host/teko.h": "#define TEKO_PACKS_FILE_MIB 512\n",
   "game/version.h": '#define PORT_VERSION "1"\n',
 };
+
+/** The game's own code, as it lies beside this file. */
+const gameFiles = (): Files =>
+  Object.fromEntries(
+    readdirSync(join(here, "game")).map((name) => [
+      `game/${name}`,
+      readFileSync(join(here, "game", name), "utf8"),
+    ]),
+  );
 
 const GIT_ENV = {
   ...process.env,
@@ -102,7 +111,7 @@ export function makePort(folder: string, files: Files = {}): WorldPort {
   const newest = (id: GameId) => decomps[id].git("rev-parse", "HEAD");
   const port = makeRepository(join(folder, "port"), {
     ...PORT,
-    "game/game.c": readFileSync(join(here, "game", "game.c"), "utf8"),
+    ...gameFiles(),
     "tools/ci/linux-build.sh": `#!/bin/sh\nDECOMP_REF=${newest("colosseum")}\nXD_DECOMP_REF=${newest("xd")}\n`,
     ...files,
   });

@@ -37,10 +37,12 @@ export function gameCardsDirectory(game: GameId, computer?: Computer): string {
   return game === "xd" ? join(data, "xd") : data;
 }
 
+export const slotName = (slot: number): string => (slot === 1 ? "card-a" : `card-a-${slot}`);
+
 export function slotDirectory(game: GameId, slot = 1, computer?: Computer): string {
   if (!Number.isInteger(slot) || slot < 1 || slot > MAX_SLOT)
     throw new Error(`There is no save slot ${slot}.`);
-  return join(gameCardsDirectory(game, computer), slot === 1 ? "card-a" : `card-a-${slot}`);
+  return join(gameCardsDirectory(game, computer), slotName(slot));
 }
 
 export const slotFile = (game: GameId, computer?: Computer): string =>

@@ -8,24 +8,22 @@ import { CARD_FILES } from "../saves/card-files.ts";
 import { loadedSave } from "../saves/loaded-save.ts";
 import { isRun } from "./card-hooks.ts";
 import { playsSaveSlots } from "./cards.ts";
-import { listSlots, type Slot, writeSlotInfo } from "./slots.ts";
+import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
 
 /** What the page and the game's own list show of a save. */
 export type SlotSummary = { trainer: string; randomized: boolean; party: { name: string; level: number }[] };
 
-/** By game, folder, size and time, so that a save the game rewrote is read again. Null: it can't be read. */
-const summaries = new Map<string, SlotSummary | null>();
-const MOST_KEPT = 200;
+/** The last summary of each save's folder, with what the save then was. Null: it can't be read. */
+const known = new Map<string, SlotSave & { summary: SlotSummary | null }>();
 
 /** A save that can't be read here has none; the game may well load it all the same. */
 export function slotSummary({ directory, save }: Slot, game: GameId): SlotSummary | null {
   if (!save) return null;
-  const key = `${game}|${directory}|${save.size}|${save.savedAt}`;
-  const known = summaries.get(key);
-  if (known !== undefined) return known;
+  const last = known.get(directory);
+  // The game writes its saves itself, so each is read again once it changed.
+  if (last && last.savedAt === save.savedAt && last.size === save.size) return last.summary;
   const summary = readSummary(directory, game);
-  if (summaries.size > MOST_KEPT) summaries.clear();
-  summaries.set(key, summary);
+  known.set(directory, { ...save, summary });
   return summary;
 }
 

@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
 import type { GameId } from "../port/games.ts";
 import { BLOCK, CARD_FILES } from "../saves/card-files.ts";
@@ -11,6 +11,7 @@ import {
   MAX_SLOT,
   slotDirectory,
   slotFile,
+  slotName,
 } from "./card-folders.ts";
 
 /** A game's saves, each on a memory card of its own, and which of them the game plays next. */
@@ -30,7 +31,7 @@ export function slotOfName(name: string): number {
 
 function slotSave(directory: string, game: GameId): SlotSave | null {
   try {
-    const file = statSync(join(directory, `${CARD_FILES[game].name}.dat`), { throwIfNoEntry: false });
+    const file = statSync(`${directory}${sep}${CARD_FILES[game].name}.dat`, { throwIfNoEntry: false });
     if (!file?.isFile() || !file.size || file.size % BLOCK) return null;
     return { size: file.size, savedAt: file.mtimeMs };
   } catch {
@@ -63,7 +64,7 @@ export function listSlots(game: GameId, computer?: Computer): Slot[] {
   return [...numbers]
     .sort((a, b) => a - b)
     .map((slot): Slot => {
-      const directory = slotDirectory(game, slot, computer);
+      const directory = `${cards}${sep}${slotName(slot)}`;
       return { slot, directory, active: slot === inUse, save: slotSave(directory, game) };
     })
     .filter(({ active, save }) => active || save);

@@ -1,5 +1,5 @@
 import { closeSync, openSync, readdirSync, readSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 
 /** Which DLLs a Windows program loads, read from its file. Windows' names have no letter case. */
 
@@ -96,6 +96,55 @@ export function systemCopies(
   });
 }
 
+export type Dll = Imports & { file: string };
+/** Finds a DLL for a machine by its name, in whatever letter case. */
+export type FindDll = (name: string, machine: number) => Dll | null;
+
+/** Looks through folders in their order; each folder is listed, and each DLL read, once. */
+export function dllFinder(folders: readonly string[]): FindDll {
+  const places = folders.map((folder) => ({ folder, names: listing(folder) }));
+  const read = new Map<string, Imports | null>();
+  const importsOf = (file: string) => {
+    if (!read.has(file)) read.set(file, imports(file));
+    return read.get(file) ?? null;
+  };
+  return (name, machine) => {
+    for (const { folder, names } of places) {
+      const written = names.get(name.toLowerCase());
+      const file = written && join(folder, written);
+      const found = file ? importsOf(file) : null;
+      if (file && found?.machine === machine) return { ...found, file };
+    }
+    return null;
+  };
+}
+
+/** Walks a program's imports, and theirs, each once: those found, and the lower-case names of the others. */
+export function walkImports(
+  { machine, dlls }: Imports,
+  find: FindDll,
+  skipped: RegExp,
+): { found: Dll[]; missing: string[] } {
+  const found: Dll[] = [];
+  const missing: string[] = [];
+  // A set goes on to what is added while it is walked.
+  const names = new Set(dlls.map((name) => name.toLowerCase()));
+  for (const name of names) {
+    if (skipped.test(name)) continue;
+    const dll = find(name, machine);
+    if (!dll) {
+      missing.push(name);
+      continue;
+    }
+    found.push(dll);
+    for (const next of dll.dlls) names.add(next.toLowerCase());
+  }
+  return { found, missing };
+}
+
+/** Windows' API sets are names without files. */
+const API_SETS = /^(?:api|ext)-ms-/;
+
 /** The DLLs a program would miss with only these folders to look in; null when it is no program. */
 export function unresolved(
   program: string,
@@ -104,25 +153,7 @@ export function unresolved(
 ): string[] | null {
   const own = imports(program);
   if (!own) return null;
-  const places = folders.map((folder) => ({ folder, names: listing(folder) }));
-  const walked = new Set<string>();
-  const missing: string[] = [];
-  const waiting = [...own.dlls];
-  for (let next = waiting.shift(); next !== undefined; next = waiting.shift()) {
-    const name = next.toLowerCase();
-    // Windows' API sets are names without files.
-    if (walked.has(name) || /^(?:api|ext)-ms-/.test(name)) continue;
-    walked.add(name);
-    const found = places
-      .flatMap(({ folder, names }) =>
-        names.has(name) ? [imports(join(folder, names.get(name) ?? name))] : [],
-      )
-      .find((dll) => dll?.machine === own.machine);
-    if (found) waiting.push(...found.dlls);
-    else missing.push(name);
-  }
-  const copies = systemCopies(missing, own.machine, environment).map((file) => file.toLowerCase());
-  return missing.filter(
-    (name) => !copies.some((file) => file.endsWith(`\\${name}`) || file.endsWith(`/${name}`)),
-  );
+  const { missing } = walkImports(own, dllFinder(folders), API_SETS);
+  const copies = systemCopies(missing, own.machine, environment).map((file) => basename(file).toLowerCase());
+  return missing.filter((name) => !copies.includes(name));
 }

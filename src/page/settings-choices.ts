@@ -1,63 +1,25 @@
-import type { LanguageChoice, StateRecord } from "../main/state-record.ts";
+import type { StateRecord } from "../main/state-record.ts";
 import { teko } from "./bridge.ts";
 import { element, setText, setVisible } from "./dom.ts";
 import { chosenGame, current } from "./record.ts";
-import { type Choice, controlOf, fill, noteOf, setChoices, textOf } from "./settings-controls.ts";
+import { controlOf, fill, noteOf, setChoices, textOf } from "./settings-controls.ts";
 import type { SelectKey } from "./settings-keys.ts";
+import {
+  type Channel,
+  channelChoices,
+  displayChoices,
+  languageChoices,
+  resolutionChoices,
+} from "./settings-lists.ts";
 import { controlsAreAhead, setChanging } from "./settings-save.ts";
 
 const list = (key: SelectKey) => controlOf(key) as HTMLSelectElement;
-
-const SCREEN_SIZES = [
-  "1280x720",
-  "1600x900",
-  "1920x1080",
-  "2560x1080",
-  "2560x1440",
-  "3440x1440",
-  "3840x2160",
-];
-
-/** The sizes a screen can show, and the one chosen even when this screen is too small for it. */
-export function resolutionChoices(chosen: string, screen: { width: number; height: number }): Choice[] {
-  const fitting = SCREEN_SIZES.filter((size) => {
-    const [width = 0, height = 0] = size.split("x").map(Number);
-    return width <= screen.width && height <= screen.height;
-  });
-  if (chosen && chosen !== "desktop" && !fitting.includes(chosen)) fitting.push(chosen);
-  return [
-    { value: "desktop", label: `Desktop (${screen.width}×${screen.height})` },
-    ...fitting.map((size) => ({ value: size, label: size.replace("x", "×") })),
-  ];
-}
 
 /** Screen sizes leave the page's zoom out, the pixel ratio includes it. */
 function nativeSize(): { width: number; height: number } {
   const scale = window.devicePixelRatio / (teko.zoomFactor() || 1);
   const { width = 1920, height = 1080 } = window.screen ?? {};
   return { width: Math.round(width * scale), height: Math.round(height * scale) };
-}
-
-export function displayChoices(chosen: string): Choice[] {
-  const number = /^monitor(\d+)$/.exec(chosen)?.[1];
-  return [
-    { value: "launcher", label: "Same as the launcher" },
-    { value: "primary", label: "Primary monitor" },
-    ...(number ? [{ value: chosen, label: `Monitor ${number} (chosen in the game)` }] : []),
-  ];
-}
-
-export function languageChoices(
-  languages: readonly LanguageChoice[] | undefined,
-  chosen = "en",
-  game = "the game",
-): Choice[] {
-  const known: LanguageChoice[] = languages?.length ? [...languages] : [{ code: "en", name: "English" }];
-  if (!known.some(({ code }) => code === chosen)) known.push({ code: chosen, name: chosen, missing: true });
-  return known.map(({ code, name, missing, local }) => {
-    if (missing) return { value: code, label: `${name} (English in ${game})` };
-    return { value: code, label: local ? `${name} (your folder)` : name };
-  });
 }
 
 function renderLanguageHelp(catalog: boolean, game: string): void {
@@ -75,19 +37,7 @@ function renderLanguageHelp(catalog: boolean, game: string): void {
   );
 }
 
-type Channel = { id: string; label: string; detail?: string; missing?: boolean };
 let channels: Channel[] = [{ id: "stable", label: "Stable" }];
-
-export function channelChoices(offered: readonly Channel[], chosen: string): Choice[] {
-  const known = offered.some(({ id }) => id === chosen)
-    ? offered
-    : [...offered, { id: chosen, label: chosen, missing: true }];
-  return known.map(({ id, label, detail, missing }) => ({
-    value: id,
-    label: missing ? `${label} (no longer available)` : label,
-    title: detail ?? "",
-  }));
-}
 
 function renderUpdateChannels(chosen: string): void {
   setChoices(list("updateChannel"), channelChoices(channels, chosen));

@@ -12,6 +12,7 @@ import {
   SWITCHES,
   type SwitchKey,
 } from "./settings-keys.ts";
+import type { Choice } from "./settings-lists.ts";
 
 export type Control = HTMLInputElement | HTMLSelectElement;
 
@@ -64,8 +65,6 @@ export function fill(key: SettingKey, value: unknown): void {
     control.value = String(value);
   }
 }
-
-export type Choice = { value: string; label: string; title?: string };
 
 /** Writes a list's choices, only when they differ: a list that is open would close. */
 export function setChoices(list: HTMLSelectElement, choices: readonly Choice[]): void {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { block } from "./bytes.ts";
@@ -16,6 +16,7 @@ export function cardsHome() {
     env,
     backups: join(home, "backups"),
     cards: { colosseum: data, xd: join(data, "xd") },
+    remove: () => rmSync(home, { recursive: true, force: true }),
     /** Puts a save into a card folder and gives the folder. */
     save(folder: string, game: "colosseum" | "xd" = "colosseum", content: SaveContent = {}): string {
       mkdirSync(folder, { recursive: true });

@@ -13,7 +13,9 @@ export function writeNew(file: string, data: string | Uint8Array, mode = 0o666):
 }
 
 const BUSY = new Set(["EPERM", "EACCES", "EBUSY"]);
-const pause = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+const pause = (ms: number): void => {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+};
 
 /**
  * Puts a file in another's place. Windows refuses while a virus scanner reads a file just written, so there

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cardsHome } from "../../world/cards.ts";
 import { backupsOf, listBackups } from "./backup-list.ts";
 import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles, isCardFile } from "./backups.ts";
@@ -10,6 +10,7 @@ import { replaceFiles } from "./replace-files.ts";
 import { restoreBackup } from "./restore.ts";
 
 let place: ReturnType<typeof cardsHome>;
+afterEach(() => place.remove());
 let card: string;
 let backups: string;
 beforeEach(() => {
@@ -192,6 +193,22 @@ test("every card inside a build folder stays in its place when the build moves",
   expect(readFileSync(join(saves, "card-slot"), "utf8")).toBe("2\n");
   expect(listBackups(backups).map(({ reason }) => reason)).toEqual(Array(3).fill("before-tools-change"));
   expect(await moveBuildKeepingSaves(aside, `${build}.gone`, card, backups)).toBeNull();
+});
+
+test("a build whose card can't be put back comes back itself", async () => {
+  const build = join(place.home, "game", "build");
+  const inside = place.save(join(build, "card-a"));
+  // Its temporary name is longer than a drive takes.
+  const long = `${"x".repeat(245)}.dat`;
+  writeFileSync(join(inside, long), "");
+  await expect(moveBuildKeepingSaves(build, `${build}.previous`, inside, backups)).rejects.toThrow(
+    /ENAMETOOLONG/,
+  );
+  expect(readdirSync(inside)).toContain(long);
+  expect(readdirSync(join(place.home, "game"))).toEqual([
+    "build",
+    expect.stringMatching(/^build\.restore-failed-/),
+  ]);
 });
 
 test("the backups lie in the home folder, or with the portable launcher", () => {

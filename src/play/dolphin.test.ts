@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { cardsHome } from "../../world/cards.ts";
 import { colosseumSave, gciFile, otherGameGci, xdSave } from "../../world/saves.ts";
 import { listBackups } from "./backup-list.ts";
@@ -8,6 +8,7 @@ import { importGci, readGciFiles } from "./dolphin.ts";
 import { readCardSave, readGci, writeGci } from "./gci-files.ts";
 
 let place: ReturnType<typeof cardsHome>;
+afterEach(() => place.remove());
 let folder: string;
 let card: string;
 beforeEach(() => {

@@ -39,6 +39,7 @@ afterEach(() => {
   slots.active = null;
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
+  place.remove();
 });
 
 type Answer = (sender: Sender, ...args: unknown[]) => Record<string, unknown>;

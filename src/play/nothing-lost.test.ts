@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { CARD_WORK, type CardWork } from "../../world/card-work.ts";
 import { cardsHome } from "../../world/cards.ts";
 import { killable } from "../../world/killed.ts";
@@ -22,9 +22,15 @@ const saves = {
   xd: xdSave({ trainer: "MICHAEL" }),
 };
 
+const homes: ReturnType<typeof cardsHome>[] = [];
+afterEach(() => {
+  for (const { remove } of homes.splice(0)) remove();
+});
+
 /** A player with a save, a backup of an earlier one, and another in Dolphin. */
 function home(work: CardWork) {
   const place = cardsHome();
+  homes.push(place);
   const card = join(place.cards.colosseum, "card-a");
   const put = (name: string, data: Uint8Array) => writeFileSync(join(card, name), data);
   mkdirSync(card, { recursive: true });

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { cardsHome } from "../../world/cards.ts";
 import {
   activeSlot,
@@ -21,6 +21,7 @@ import {
 import { deleteSlot, freeSlot, listSlots, newSlot, slotOfName, useSlot, writeSlotInfo } from "./slots.ts";
 
 let place: ReturnType<typeof cardsHome>;
+afterEach(() => place.remove());
 let cards: string;
 beforeEach(() => {
   place = cardsHome();

@@ -1,6 +1,7 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
 import { gameLogos } from "../play/game-logos.ts";
 import { memoryRequests } from "../play/memory-requests.ts";
+import { portRequests } from "../port/port-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "./bridge.ts";
 import { coreRequests } from "./core-requests.ts";
 import { PAGE_ORIGIN } from "./page-origin.ts";
@@ -15,6 +16,7 @@ export const handlers: Handlers = {
   ...windowRequests,
   ...coreRequests({ state }),
   ...memoryRequests,
+  ...portRequests,
   "game-logos": () => gameLogos(),
 };
 

@@ -28,25 +28,73 @@ export const CONTROLS = [
 ] as const;
 export type ControlId = (typeof CONTROLS)[number]["id"];
 
+type Defaults = Readonly<Record<ControlId, readonly string[]>>;
+const defaultsOf = (kind: "keys" | "pads") =>
+  Object.fromEntries(CONTROLS.map((control) => [control.id, control[kind] as readonly string[]])) as Defaults;
+export const DEFAULTS = defaultsOf("keys");
+export const PAD_DEFAULTS = defaultsOf("pads");
+
 /** Only what the player changed: every other control keeps the game's own keys or buttons. */
 export type Bindings = Partial<Record<ControlId, string[]>>;
+
+type Stick = { name: "Left stick" | "Right stick"; axis: number; sign: 1 | -1 };
+
+/** What a controller's sticks do in the game, whatever is bound. Up and left are negative. */
+const STICKS: Partial<Record<ControlId, Stick>> = {
+  STICK_UP: { name: "Left stick", axis: 1, sign: -1 },
+  STICK_DOWN: { name: "Left stick", axis: 1, sign: 1 },
+  STICK_LEFT: { name: "Left stick", axis: 0, sign: -1 },
+  STICK_RIGHT: { name: "Left stick", axis: 0, sign: 1 },
+  CSTICK_UP: { name: "Right stick", axis: 3, sign: -1 },
+  CSTICK_DOWN: { name: "Right stick", axis: 3, sign: 1 },
+  CSTICK_LEFT: { name: "Right stick", axis: 2, sign: -1 },
+  CSTICK_RIGHT: { name: "Right stick", axis: 2, sign: 1 },
+};
 
 /** The limits are the game's own. */
 const MAX_KEYS = 8;
 const MAX_PADS = 4;
 
-const numbered = (prefix: string, from: number, to: number) =>
-  Array.from({ length: to - from + 1 }, (_, index) => `${prefix}${from + index}`);
+const numbered = (code: string, name: string, from: number, to: number): [string, string][] =>
+  Array.from({ length: to - from + 1 }, (_, index) => [`${code}${from + index}`, `${name}${from + index}`]);
 
-/** Every key the game can read, by the name it knows it by. */
-const KEYS: ReadonlySet<string> = new Set([
-  ..."ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789",
-  ...numbered("KP_", 0, 9),
-  ...numbered("F", 1, 12),
-  ..."ENTER ESCAPE BACKSPACE TAB SPACE MINUS EQUALS LBRACKET RBRACKET SEMICOLON".split(" "),
-  ..."APOSTROPHE COMMA PERIOD SLASH UP DOWN LEFT RIGHT KP_DIVIDE KP_MULTIPLY KP_MINUS".split(" "),
-  ..."KP_PLUS KP_ENTER LCTRL LSHIFT LALT RCTRL RSHIFT RALT".split(" "),
+/** Every key the game can read: the physical key's code, and the name the game knows it by. */
+const KEY_NAMES = new Map([
+  ...[..."ABCDEFGHIJKLMNOPQRSTUVWXYZ"].map((letter): [string, string] => [`Key${letter}`, letter]),
+  ...numbered("Digit", "", 0, 9),
+  ...numbered("Numpad", "KP_", 0, 9),
+  ...numbered("F", "F", 1, 12),
+  ["Enter", "ENTER"],
+  ["Escape", "ESCAPE"],
+  ["Backspace", "BACKSPACE"],
+  ["Tab", "TAB"],
+  ["Space", "SPACE"],
+  ["Minus", "MINUS"],
+  ["Equal", "EQUALS"],
+  ["BracketLeft", "LBRACKET"],
+  ["BracketRight", "RBRACKET"],
+  ["Semicolon", "SEMICOLON"],
+  ["Quote", "APOSTROPHE"],
+  ["Comma", "COMMA"],
+  ["Period", "PERIOD"],
+  ["Slash", "SLASH"],
+  ["ArrowUp", "UP"],
+  ["ArrowDown", "DOWN"],
+  ["ArrowLeft", "LEFT"],
+  ["ArrowRight", "RIGHT"],
+  ["NumpadDivide", "KP_DIVIDE"],
+  ["NumpadMultiply", "KP_MULTIPLY"],
+  ["NumpadSubtract", "KP_MINUS"],
+  ["NumpadAdd", "KP_PLUS"],
+  ["NumpadEnter", "KP_ENTER"],
+  ["ControlLeft", "LCTRL"],
+  ["ShiftLeft", "LSHIFT"],
+  ["AltLeft", "LALT"],
+  ["ControlRight", "RCTRL"],
+  ["ShiftRight", "RSHIFT"],
+  ["AltRight", "RALT"],
 ]);
+export const KEYS: ReadonlySet<string> = new Set(KEY_NAMES.values());
 
 /** Controller buttons in the order of the standard gamepad mapping. */
 export const PAD_BUTTONS = [
@@ -68,13 +116,14 @@ export const PAD_BUTTONS = [
   { id: "PAD_DPRIGHT", label: "D-pad right" },
   { id: "PAD_GUIDE", label: "Guide" },
 ] as const;
-const PAD_IDS: ReadonlySet<string> = new Set(PAD_BUTTONS.map(({ id }) => id));
+export type PadButton = (typeof PAD_BUTTONS)[number]["id"];
+const PAD_LABELS: ReadonlyMap<string, string> = new Map(PAD_BUTTONS.map(({ id, label }) => [id, label]));
 
 /** One button, or two different ones held together. */
 function validPad(binding: string): boolean {
   const parts = binding.split("+");
   return (
-    parts.length <= 2 && parts.every((part) => PAD_IDS.has(part)) && new Set(parts).size === parts.length
+    parts.length <= 2 && parts.every((part) => PAD_LABELS.has(part)) && new Set(parts).size === parts.length
   );
 }
 
@@ -107,4 +156,46 @@ export function normalizePads(input: unknown): Bindings {
     if (known.length > 0 && !same(known, pads)) changed[id] = known;
   }
   return changed;
+}
+
+export const keysFor = (bindings: Bindings, id: ControlId): readonly string[] => bindings[id] ?? DEFAULTS[id];
+export const padsFor = (padBindings: Bindings, id: ControlId): readonly string[] =>
+  padBindings[id] ?? PAD_DEFAULTS[id];
+
+/** The game's name for a physical key, or null for one it can't read. */
+export const keyFromCode = (code: string): string | null => KEY_NAMES.get(code) ?? null;
+export const keyLabel = (key: string): string => key.replace("_", " ");
+
+export const padFromIndex = (index: number): PadButton | null => PAD_BUTTONS[index]?.id ?? null;
+export const padLabel = (binding: string): string =>
+  binding
+    .split("+")
+    .map((part) => PAD_LABELS.get(part) ?? part)
+    .join(" + ");
+
+/** Two buttons held together; one pressed on two controllers is still one button. */
+export const padCombo = (first: PadButton, second: PadButton): string =>
+  first === second ? first : `${first}+${second}`;
+
+export const stickFor = (id: ControlId): Stick | null => STICKS[id] ?? null;
+
+type StickPad = { mapping: string; axes: readonly number[] };
+
+/** The stick directions pushed now. Only the standard mapping tells which axis is which. */
+export function sticksPushed(pads: readonly (StickPad | null)[], threshold = 0.5): Set<ControlId> {
+  const standard = pads.filter((pad) => pad?.mapping === "standard");
+  const directions = Object.entries(STICKS) as [ControlId, Stick][];
+  const pushed = ({ axis, sign }: Stick) => standard.some((pad) => (pad?.axes[axis] ?? 0) * sign > threshold);
+  return new Set(directions.filter(([, stick]) => pushed(stick)).map(([id]) => id));
+}
+
+const FILE_NOTE =
+  "# Written by Quarn Launcher from Settings → Controls. Changes here are replaced on the next launch.";
+
+/** The bindings file the game reads. Controller buttons the player didn't change are left to the game. */
+export function fileText(bindings: Bindings, padBindings: Bindings = {}): string {
+  const lines = CONTROLS.map(({ id }) =>
+    [id, "=", ...keysFor(bindings, id), ...(padBindings[id] ?? [])].join(" "),
+  );
+  return [FILE_NOTE, ...lines, ""].join("\n");
 }

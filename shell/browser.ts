@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import type { Protocol } from "../node_modules/playwright-core/types/protocol.d.ts";
 import { findChromium } from "./chromium.mjs";
+import { beganAt } from "./processes.ts";
 
 /** The browser process behind the windows, spoken to over a pair of pipes of its own. */
 
@@ -84,19 +85,19 @@ function flags(start: Start, page: string): string[] {
   ];
 }
 
+function browserIn(lock: string): number {
+  try {
+    return Number(readlinkSync(lock).split("-").at(-1));
+  } catch {
+    return 0;
+  }
+}
+
 /** A browser that was killed with an earlier launcher may take a moment to let go of its folder. */
 function forgetDeadBrowser(profile: string): void {
   const lock = join(profile, "SingletonLock");
   const deadline = Date.now() + 3000;
-  for (;;) {
-    let pid = 0;
-    try {
-      pid = Number(readlinkSync(lock).split("-").at(-1));
-      process.kill(pid, 0);
-    } catch {
-      break;
-    }
-    if (Date.now() > deadline) return;
+  while (beganAt(browserIn(lock)) && Date.now() < deadline) {
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20);
   }
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
@@ -113,7 +114,7 @@ export function startBrowser(start: Start): void {
   mkdirSync(folder, { recursive: true });
   forgetDeadBrowser(folder);
   const started = spawn(program, ["--remote-debugging-pipe", ...flags(start, EMPTY_PAGE)], {
-    stdio: ["ignore", "ignore", process.env.SHELL_VERBOSE ? "inherit" : "ignore", "pipe", "pipe"],
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // A Ctrl+C in the terminal is the launcher's; the browser ends with it.
     detached: process.platform !== "win32",
   });
@@ -122,6 +123,11 @@ export function startBrowser(start: Start): void {
   started.on("error", ended);
   (started.stdio[3] as Writable).on("error", () => {});
   listen(started.stdio[4] as Readable);
+  // Of all the browser says, only where a driver finds it is worth passing on.
+  started.stderr?.on("data", (text: Buffer) => {
+    const place = /^DevTools listening on .*$/m.exec(text.toString());
+    if (place) console.error(place[0]);
+  });
   void send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }).catch(() => {});
 }
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { IpcMainInvokeEvent, WebContents as RealContents, WebFrameMain } from "electron";
 import type { Protocol } from "../node_modules/playwright-core/types/protocol.d.ts";
 import { browserEvents, type Session, send } from "./browser.ts";
-import { answerRequest } from "./ipc.ts";
+import { answerRequest, answerWith } from "./ipc.ts";
 import { answer, leaveParcel, openRoad } from "./requests.ts";
 import { fromText, pack, toBytes, unpack } from "./values.ts";
 
@@ -172,8 +172,9 @@ export class WebContents extends EventEmitter {
     const senderFrame = (this.contexts.get(context) ?? null) as unknown as WebFrameMain | null;
     const event = { type: "frame", processId: 1, frameId: 1, sender: this, senderFrame };
     const { id, channel, args } = message;
-    const answered = this.own
-      ? Promise.resolve({ value: this.own.call(channel, args) })
+    const { own } = this;
+    const answered = own
+      ? answerWith(channel, () => own.call(channel, args))
       : answerRequest(event as unknown as IpcMainInvokeEvent, channel, args);
     void answered.then((result) => {
       try {
@@ -221,6 +222,18 @@ export class WebContents extends EventEmitter {
     const { errorText } = await session.send("Page.navigate", { url });
     if (errorText) throw new Error(`${errorText} loading '${url}'`);
     await loaded;
+  }
+
+  /** Runs code in the page's own world. */
+  async executeJavaScript(expression: string): Promise<unknown> {
+    const session = await this.session;
+    const { result } = await session.send("Runtime.evaluate", {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    return result.value;
   }
 
   getURL = (): string => this.mainFrame.url;

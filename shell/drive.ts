@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -13,6 +13,8 @@ export const SHELL = join(ROOT, ".cache/shell/run.cjs");
 export type Opening = {
   /** The data folder; without one a fresh folder, removed again at the end. */
   data?: string;
+  /** Opens on the player's own data folder. */
+  ownData?: boolean;
   env?: Record<string, string | undefined>;
   args?: readonly string[];
   size?: { width: number; height: number };
@@ -26,7 +28,7 @@ export type Launcher = {
   process: ChildProcess;
   /** What the launcher has written to its output so far. */
   output(): string;
-  /** The next file dialog or message box; one that is open already counts. */
+  /** The next file dialog or message box that opens, or has opened since the last one asked for. */
   dialog(): Promise<Page>;
   /** Drops files of this computer on an element. */
   drop(selector: string, files: readonly string[]): Promise<void>;
@@ -46,15 +48,6 @@ async function until<Value>(
       throw new Error(`The launcher ended with ${process.exitCode} before ${what}.`);
     if (Date.now() > deadline) throw new Error(`The launcher opened without ${what}.`);
     await new Promise((wait) => setTimeout(wait, 5));
-  }
-}
-
-function readPort(profile: string): string | undefined {
-  try {
-    const [port, path] = readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n");
-    return path && `ws://127.0.0.1:${port}${path}`;
-  } catch {
-    return undefined;
   }
 }
 
@@ -83,8 +76,6 @@ async function endProcess(process: ChildProcess): Promise<void> {
 
 export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
   const data = opening.data ?? mkdtempSync(join(tmpdir(), "launcher-"));
-  const profile = join(data, "browser");
-  rmSync(join(profile, "DevToolsActivePort"), { force: true });
   const args = [
     `--user-data-dir=${data}`,
     "--headless",
@@ -99,7 +90,7 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
   for (const stream of [child.stdout, child.stderr]) stream.on("data", (text) => (output += text));
 
   try {
-    const address = await until(() => readPort(profile), "its window", child);
+    const address = await until(() => /DevTools listening on (\S+)/.exec(output)?.[1], "its window", child);
     const browser = await chromium.connectOverCDP(address);
     const context: BrowserContext = browser.contexts()[0]!;
     const page = await until(
@@ -108,13 +99,23 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
       child,
     );
     await page.waitForLoadState();
+    // The page tells the platform once it has drawn its first record.
+    await page.waitForFunction(() => document.querySelector("#platform-name")?.textContent !== "Loading…");
+    const dialogs = new Set<Page>();
     if (opening.size) await page.setViewportSize(opening.size);
     return {
       page,
       data,
       process: child,
       output: () => output,
-      dialog: async () => context.pages().find(isDialog) ?? (await context.waitForEvent("page", isDialog)),
+      async dialog() {
+        // One that has its answer may still be closing.
+        const isNext = (one: Page): boolean => isDialog(one) && !dialogs.has(one);
+        const open = await until(() => context.pages().find(isNext), "a dialog", child);
+        dialogs.add(open);
+        await open.locator("footer:visible").waitFor();
+        return open;
+      },
       drop: (selector, files) => dropFiles(page, selector, files),
       async close() {
         await browser.close();

@@ -14,17 +14,21 @@ export const ipcMain = {
   removeHandler: (channel: string): void => void handlers.delete(channel),
 };
 
-/** Runs the channel's handler; its failure becomes the sentence that the page's request rejects with. */
-export async function answerRequest(
-  event: IpcMainInvokeEvent,
-  channel: string,
-  args: unknown[],
-): Promise<{ value: unknown } | { error: string }> {
+type Answer = { value: unknown } | { error: string };
+
+/** A failure becomes the sentence that the page's request rejects with. */
+export async function answerWith(channel: string, work: () => unknown): Promise<Answer> {
   try {
-    const handler = handlers.get(channel);
-    if (!handler) throw new Error(`No handler registered for '${channel}'`);
-    return { value: await handler(event, ...args) };
+    return { value: await work() };
   } catch (error) {
     return { error: `Error invoking remote method '${channel}': ${error}` };
   }
+}
+
+export function answerRequest(event: IpcMainInvokeEvent, channel: string, args: unknown[]): Promise<Answer> {
+  return answerWith(channel, () => {
+    const handler = handlers.get(channel);
+    if (!handler) throw new Error(`No handler registered for '${channel}'`);
+    return handler(event, ...args);
+  });
 }

@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import {
   linkSync,
   mkdirSync,
@@ -10,6 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { beganAt } from "./processes.ts";
 
 /**
  * One launcher a data folder. The lock names its process and when that began, so a killed launcher's lock
@@ -17,22 +17,6 @@ import { join } from "node:path";
  */
 
 type Owner = { pid: number; began: string };
-
-function beganAt(pid: number): string {
-  try {
-    process.kill(pid, 0);
-    if (process.platform === "linux") {
-      const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
-      return stat.slice(stat.lastIndexOf(")")).split(" ")[20] ?? "";
-    }
-    if (process.platform === "darwin") {
-      return execFileSync("ps", ["-o", "lstart=", "-p", String(pid)], { encoding: "utf8" }).trim();
-    }
-    return "running";
-  } catch {
-    return "";
-  }
-}
 
 function ownerOf(file: string): Owner | undefined {
   try {

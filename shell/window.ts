@@ -52,6 +52,8 @@ export class BrowserWindow extends EventEmitter {
   private minimum: [number, number];
   private focused = false;
   private destroyed = false;
+  /** Changes of mode that are on their way: until then the browser still tells the old one. */
+  private entering = 0;
   private changes: Promise<unknown>;
 
   constructor(options: BrowserWindowConstructorOptions = {}, own?: OwnPage) {
@@ -105,11 +107,13 @@ export class BrowserWindow extends EventEmitter {
     if (mode === old || this.destroyed) return;
     if (mode === "minimized" || mode === "fullscreen") this.before = old === "minimized" ? this.before : old;
     this.mode = mode;
+    this.entering++;
     this.change(async () => {
       const setState = (windowState: Mode): Promise<unknown> =>
         send("Browser.setWindowBounds", { windowId: this.windowId, bounds: { windowState } });
       if (old !== "normal") await setState("normal");
       if (mode !== "normal") await setState(mode);
+      this.entering--;
       this.tellMode(old, mode);
     });
   }
@@ -136,7 +140,7 @@ export class BrowserWindow extends EventEmitter {
       if (mode === "normal") this.bounds = { x: left, y: top, width, height };
       this.emit("resize");
       const old = this.mode;
-      if (mode === old) return;
+      if (mode === old || this.entering) return;
       if (mode === "minimized" || mode === "fullscreen") this.before = old;
       this.mode = mode;
       this.tellMode(old, mode);

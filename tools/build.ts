@@ -8,7 +8,7 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join, relative, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { type BuildOptions, build } from "esbuild";
 
@@ -46,6 +46,8 @@ const forNode: BuildOptions = {
 };
 const forPage: BuildOptions = { ...common, platform: "browser", target: "chrome130" };
 
+const LOADERS: BuildOptions["loader"] = { ".woff2": "file", ".svg": "dataurl" };
+
 function copyData(source: string, dist: string): void {
   mkdirSync(join(dist, "data"), { recursive: true });
   for (const feature of readdirSync(source)) {
@@ -74,7 +76,7 @@ export async function buildPage(outdir: string, source = join(ROOT, "src")): Pro
       splitting: true,
       entryPoints: [join(source, "page/main.ts")],
       outdir,
-      loader: { ".woff2": "file", ".svg": "dataurl" },
+      loader: LOADERS,
       assetNames: "fonts/[name]",
       external: ["assets/*"],
     }),
@@ -119,6 +121,8 @@ export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): P
 export async function buildShell(): Promise<void> {
   const shell = join(ROOT, "shell");
   const outdir = join(ROOT, ".cache/shell");
+  mkdirSync(join(outdir, "inside"), { recursive: true });
+  cpSync(join(shell, "inside/dialog.html"), join(outdir, "inside/dialog.html"));
   await Promise.all([
     build({
       ...forNode,
@@ -131,7 +135,20 @@ export async function buildShell(): Promise<void> {
       ...forPage,
       format: "esm",
       sourcemap: false,
-      entryPoints: ["main-world", "preload-world"].map((name) => join(shell, "inside", `${name}.ts`)),
+      loader: LOADERS,
+      assetNames: "[name]",
+      external: ["electron", "assets/*"],
+      entryPoints: ["main-world.ts", "preload-world.ts", "dialog.css"].map((name) =>
+        join(shell, "inside", name),
+      ),
+      outdir: join(outdir, "inside"),
+    }),
+    build({
+      ...forPage,
+      format: "cjs",
+      sourcemap: false,
+      external: ["electron"],
+      entryPoints: [join(shell, "inside/dialog.ts")],
       outdir: join(outdir, "inside"),
     }),
   ]);
@@ -139,8 +156,12 @@ export async function buildShell(): Promise<void> {
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
   const begun = performance.now();
-  await Promise.all([buildLauncher(), buildShell()]);
-  console.log(
-    `Built ${relative(process.cwd(), join(ROOT, "dist")) || "."} in ${Math.round(performance.now() - begun)} ms.`,
-  );
+  try {
+    await Promise.all([buildLauncher(), buildShell()]);
+    console.log(`Built the launcher in ${Math.round(performance.now() - begun)} ms.`);
+  } catch (error) {
+    // esbuild has shown its own errors already.
+    if (!(error instanceof Error && "errors" in error)) console.error(error);
+    process.exitCode = 1;
+  }
 }

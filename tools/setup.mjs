@@ -1,0 +1,87 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { findChromium } from "../shell/chromium.mjs";
+
+/** Installs what a fresh machine lacks. Plain JavaScript: at this point there may be nothing but Node.js. */
+
+export const ROOT = resolve(dirname(fileURLToPath(import.meta.url)), "..");
+
+/**
+ * Runs a program where the person can see it.
+ * @param {string} program
+ * @param {readonly string[]} args
+ * @param {{ env?: NodeJS.ProcessEnv }} [options]
+ */
+export function run(program, args, { env = process.env } = {}) {
+  // npm is a .cmd file on Windows, which only starts through a shell; its arguments here are fixed words.
+  const shell = process.platform === "win32" && program === "npm";
+  const { status, error } = spawnSync(program, args, { cwd: ROOT, env, shell, stdio: "inherit" });
+  if (error) throw error;
+  return status ?? 1;
+}
+
+/** @param {string} file */
+const readLock = (file) => JSON.parse(readFileSync(join(ROOT, file), "utf8")).packages;
+
+/** npm notes what it installed; a package of another version, or none, means that the lock file moved on. */
+function packagesAreInstalled() {
+  if (!existsSync(join(ROOT, "node_modules/.package-lock.json"))) return false;
+  const wanted = readLock("package-lock.json");
+  const installed = readLock("node_modules/.package-lock.json");
+  return Object.keys(wanted).every(
+    (path) => !path || wanted[path].optional || installed[path]?.version === wanted[path].version,
+  );
+}
+
+export function installPackages() {
+  if (packagesAreInstalled()) return;
+  console.log("Installing the launcher's packages…");
+  const status = run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
+  if (status !== 0) fail("The packages could not be installed. The reason stands above.");
+}
+
+/**
+ * Programs that the launcher's window and its tests need, with Debian's packages for them.
+ * @type {[(() => unknown), string][]}
+ */
+const PROGRAMS = [
+  [() => findChromium(), "chromium"],
+  [() => works("git"), "git"],
+];
+
+/** @param {string} program */
+const works = (program) => spawnSync(program, ["--version"], { stdio: "ignore" }).status === 0;
+
+export function installPrograms() {
+  const missing = PROGRAMS.filter(([there]) => !there()).map(([, name]) => name);
+  if (!missing.length) return;
+  if (process.platform === "linux" && process.getuid?.() === 0 && existsSync("/usr/bin/apt-get")) {
+    console.log(`Installing ${missing.join(" and ")}…`);
+    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+    run("apt-get", ["update", "-qq"], { env });
+    if (run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...missing], { env }) === 0)
+      return;
+  }
+  const names = missing.map((name) =>
+    name === "chromium" ? "Chromium, Google Chrome or Microsoft Edge" : name,
+  );
+  fail(`Please install ${names.join(" and ")}, then run this again.`);
+}
+
+/**
+ * @param {string} sentence
+ * @returns {never}
+ */
+export function fail(sentence) {
+  console.error(`\n${sentence}`);
+  process.exit(1);
+}
+
+/**
+ * Runs one of the project's TypeScript tools.
+ * @param {string} tool
+ * @param {readonly string[]} [args]
+ */
+export const runTool = (tool, args = []) => run(process.execPath, ["--import", "tsx", tool, ...args]);

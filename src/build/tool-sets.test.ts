@@ -231,6 +231,13 @@ test("macOS: Apple's tools come first, and a look at the Mac is shared while it 
   expect(await setUp(mac)).toMatchObject({ ready: true, mode: "private", appleReady: true });
   expect(phases.at(-1)).toBe("Checking build tools again, as some did not run: cmake hangs");
 
+  // Complete tools that don't run are no working tools.
+  const archive = `/${tools.darwin.asset.name}`;
+  const downloads = server.count(archive);
+  looks.push(seen(ready, cmake), seen(ready, cmake), seen(ready));
+  expect(await setUp(mac)).toMatchObject({ ready: true });
+  expect(server.count(archive)).toBe(downloads + 1);
+
   inspectMac.mockClear();
   inspectMac.mockImplementation(async () => seen(ready));
   await check(data, mac);

@@ -142,9 +142,12 @@ const COMPILERS: Readonly<Record<string, string>> = {
   linux: "env/bin/g++",
 };
 
+const patientCheck = (data: string, { platform, inspectMac }: PrepareOptions): Promise<ToolsStatus> =>
+  check(data, { platform, refresh: true, timeout: FIRST_START_MS, inspectMac });
+
 /** Proves that the tools in place are whole, this release's own, and run here. */
 async function requireWorking(data: string, root: string, options: PrepareOptions): Promise<void> {
-  const { platform = process.platform, progress = () => {}, inspectMac } = options;
+  const { platform = process.platform, progress = () => {} } = options;
   progress(null, "Checking build tools…");
   const missing = filesMissing(root, platform);
   if (missing.length) {
@@ -157,14 +160,13 @@ async function requireWorking(data: string, root: string, options: PrepareOption
     throw new Error("The downloaded compiler could not start on this computer.");
   if (platform !== "darwin") return;
 
-  const look = () => check(data, { platform, refresh: true, timeout: FIRST_START_MS, inspectMac });
-  const first = await look();
+  const first = await patientCheck(data, options);
   if (first.ready) return;
   const problems = (first.requirements as Requirement[])
     .filter(isMissing)
     .map(({ problem, label }) => problem ?? label);
   progress(null, `Checking build tools again, as some did not run: ${problems.join("; ")}`);
-  const second = await look();
+  const second = await patientCheck(data, options);
   if (!second.ready) throw new Error(String(second.message));
 }
 
@@ -212,12 +214,13 @@ async function replaceTools(
 export async function prepare(data: string, options: PrepareOptions): Promise<ToolsStatus> {
   const { platform = process.platform, arch = process.arch, progress = () => {}, inspectMac } = options;
   requireSupported(platform, arch);
-  if (platform === "darwin") {
-    const apple = await check(data, { platform, refresh: true, inspectMac });
-    if (!apple.appleReady) throw new Error(String(apple.message));
-  }
+  const mac = platform === "darwin" ? await check(data, { platform, refresh: true, inspectMac }) : null;
+  if (mac && !mac.appleReady) throw new Error(String(mac.message));
   const lost = missingTools(data, platform);
-  if (!options.forcePrivate && lost?.length === 0) return status(data, platform);
+  if (!options.forcePrivate && lost?.length === 0) {
+    // Tools that are all there and yet don't run on this Mac are set up again, like lost ones.
+    if (!mac || mac.ready || (await patientCheck(data, options)).ready) return status(data, platform);
+  }
   if (lost?.length) progress(null, `${missingToolsMessage(data, lost, platform)} Setting them up again.`);
 
   const source = options.source ?? assetFor(platform, arch);

@@ -1,0 +1,30 @@
+import { clipboard, shell } from "electron";
+import type { Handlers } from "../main/bridge.ts";
+import type { StateRecord } from "../main/state-record.ts";
+import { checkTools, shownPathProblem, toolsStatus } from "./prepare-tools.ts";
+
+/** One of the commands that the Mac setup help shows. */
+export function macCommand(commands: unknown, index: unknown): string {
+  const lines = String(commands ?? "")
+    .split("\n")
+    .filter(Boolean);
+  const command = Number.isInteger(index) ? lines[index as number] : undefined;
+  if (!command) throw new Error("Check your Mac tools again.");
+  return command;
+}
+
+/** What the page asks about the build tools and the folder they build in. */
+export const toolRequests = ({ state }: { state: () => StateRecord | Promise<StateRecord> }): Handlers => ({
+  "check-tools": async () => {
+    await checkTools(true);
+    return state();
+  },
+  "copy-mac-command": (_, index) => {
+    if (process.platform !== "darwin") throw new Error("This help is for macOS.");
+    clipboard.writeText(macCommand(toolsStatus().commands, index));
+  },
+  "show-path-folder": () => {
+    const problem = shownPathProblem();
+    if (problem) shell.showItemInFolder(problem.folder);
+  },
+});

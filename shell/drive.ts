@@ -75,13 +75,10 @@ async function endProcess(process: ChildProcess): Promise<void> {
 }
 
 export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
-  const data = opening.data ?? mkdtempSync(join(tmpdir(), "launcher-"));
-  const args = [
-    `--user-data-dir=${data}`,
-    "--headless",
-    "--remote-debugging-port=0",
-    ...(opening.args ?? []),
-  ];
+  const fresh = !opening.data && !opening.ownData;
+  const data = fresh ? mkdtempSync(join(tmpdir(), "launcher-")) : (opening.data ?? "");
+  const folder = data ? [`--user-data-dir=${data}`] : [];
+  const args = [...folder, "--headless", "--remote-debugging-port=0", ...(opening.args ?? [])];
   const child = spawn(process.execPath, [SHELL, opening.app ?? join(ROOT, "dist"), ...args], {
     env: { ...process.env, ...opening.env },
     stdio: ["ignore", "pipe", "pipe"],
@@ -120,7 +117,7 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
       async close() {
         await browser.close();
         await endProcess(child);
-        if (!opening.data) rmSync(data, { recursive: true, force: true });
+        if (fresh) rmSync(data, { recursive: true, force: true });
       },
     };
   } catch (error) {

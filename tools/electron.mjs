@@ -16,13 +16,13 @@ function installed() {
 }
 
 /** Electron's program, downloaded the first time; none where it can't be had, which is tried again weekly. */
-export function electronProgram() {
+export async function electronProgram() {
   const found = installed();
   if (found) return found;
   const tried = statSync(NOTE, { throwIfNoEntry: false });
   if (tried && Date.now() - tried.mtimeMs < WEEK) return undefined;
   console.log("Getting Electron…");
-  run(process.execPath, [join(PACKAGE, "install.js")]);
+  await run(process.execPath, [join(PACKAGE, "install.js")]);
   const program = installed();
   if (program) return program;
   mkdirSync(dirname(NOTE), { recursive: true });

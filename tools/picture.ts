@@ -1,12 +1,14 @@
 import { mkdirSync } from "node:fs";
-import { resolve } from "node:path";
+import { join } from "node:path";
 import { openLauncher } from "../shell/drive.ts";
+import { ROOT } from "./setup.mjs";
 
 /** Where there is no display, the launcher opens unseen and leaves a picture of its page. */
 
-const picture = resolve("shots/launcher.png");
-mkdirSync("shots", { recursive: true });
-const launcher = await openLauncher({ args: process.argv.slice(2), ownData: true });
+const [app, ...args] = process.argv.slice(2);
+const picture = join(ROOT, "shots/launcher.png");
+mkdirSync(join(ROOT, "shots"), { recursive: true });
+const launcher = await openLauncher({ app, args, ownData: true });
 await launcher.page.screenshot({ path: picture });
 await launcher.close();
 console.log(

@@ -3,6 +3,6 @@ import { installPackages, installPrograms, runTool } from "./setup.mjs";
 /** `node tools/run.mjs tools/<tool>.ts [arguments]`, also on a machine where nothing is installed yet. */
 
 const [tool = "", ...args] = process.argv.slice(2);
-installPackages();
-installPrograms();
-process.exitCode = runTool(tool, args);
+await installPackages();
+await installPrograms();
+process.exitCode = await runTool(tool, args);

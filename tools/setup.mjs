@@ -1,4 +1,4 @@
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -9,17 +9,20 @@ import { findChromium } from "../shell/chromium.mjs";
 export const ROOT = resolve(dirname(fileURLToPath(import.meta.url)), "..");
 
 /**
- * Runs a program where the person can see it.
+ * Runs a program where the person can see it, and gives its exit code.
  * @param {string} program
  * @param {readonly string[]} args
  * @param {{ env?: NodeJS.ProcessEnv }} [options]
+ * @returns {Promise<number>}
  */
 export function run(program, args, { env = process.env } = {}) {
   // npm is a .cmd file on Windows, which only starts through a shell; its arguments here are fixed words.
   const shell = process.platform === "win32" && program === "npm";
-  const { status, error } = spawnSync(program, args, { cwd: ROOT, env, shell, stdio: "inherit" });
-  if (error) throw error;
-  return status ?? 1;
+  return new Promise((done, failed) => {
+    const child = spawn(program, args, { cwd: ROOT, env, shell, stdio: "inherit" });
+    child.on("error", failed);
+    child.on("exit", (code) => done(code ?? 1));
+  });
 }
 
 /** @param {string} file */
@@ -35,10 +38,10 @@ function packagesAreInstalled() {
   );
 }
 
-export function installPackages() {
+export async function installPackages() {
   if (packagesAreInstalled()) return;
   console.log("Installing the launcher's packages…");
-  const status = run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
+  const status = await run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
   if (status !== 0) fail("The packages could not be installed. The reason stands above.");
 }
 
@@ -54,15 +57,15 @@ const PROGRAMS = [
 /** @param {string} program */
 const works = (program) => spawnSync(program, ["--version"], { stdio: "ignore" }).status === 0;
 
-export function installPrograms() {
+export async function installPrograms() {
   const missing = PROGRAMS.filter(([there]) => !there()).map(([, name]) => name);
   if (!missing.length) return;
   if (process.platform === "linux" && process.getuid?.() === 0 && existsSync("/usr/bin/apt-get")) {
     console.log(`Installing ${missing.join(" and ")}…`);
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-    run("apt-get", ["update", "-qq"], { env });
-    if (run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...missing], { env }) === 0)
-      return;
+    await run("apt-get", ["update", "-qq"], { env });
+    const install = ["install", "-y", "-qq", "--no-install-recommends", ...missing];
+    if ((await run("apt-get", install, { env })) === 0) return;
   }
   const names = missing.map((name) =>
     name === "chromium" ? "Chromium, Google Chrome or Microsoft Edge" : name,
@@ -83,5 +86,7 @@ export function fail(sentence) {
  * Runs one of the project's TypeScript tools.
  * @param {string} tool
  * @param {readonly string[]} [args]
+ * @param {{ env?: NodeJS.ProcessEnv }} [options]
  */
-export const runTool = (tool, args = []) => run(process.execPath, ["--import", "tsx", tool, ...args]);
+export const runTool = (tool, args = [], options) =>
+  run(process.execPath, ["--import", "tsx", tool, ...args], options);

@@ -5,8 +5,8 @@ import { installPackages, installPrograms, ROOT } from "./setup.mjs";
 
 /** `npm test`: every check, also on a machine where nothing is installed yet. */
 
-installPackages();
-installPrograms();
+await installPackages();
+await installPrograms();
 
 const REPORT = join(ROOT, ".cache/tests.json");
 

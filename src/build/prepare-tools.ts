@@ -41,14 +41,25 @@ export function requireRepo(): string {
 const msysRoot = (platform?: string): string =>
   process.env.TEKO_MSYS2_ROOT || join(rootFor(dataFolder(), platform), "msys64");
 
+/** Where the next game version is built; null while there is nothing to build. */
+function nextVersionFolder(): string | null {
+  const source = currentSource();
+  if (!config.repo || !source) return null;
+  try {
+    return snapshotPath(config.installRoot || config.repo, source);
+  } catch {
+    // Without its patches the launcher builds nothing; the page must still open.
+    return null;
+  }
+}
+
 /** What keeps Windows from building in `root`: by default in the folder of the next game version. */
 export function pathProblem(root?: string, platform: NodeJS.Platform = process.platform): PathProblem | null {
   if (platform !== "win32") return null;
-  const base = config.installRoot || config.repo;
-  const source = currentSource();
-  const place = root ?? (config.repo && source ? snapshotPath(base, source) : null);
+  const place = root ?? nextVersionFolder();
   const portable = portableRoot();
-  const where = { platform, portable: portable !== null, folder: portable ?? dirname(base) };
+  const folder = portable ?? dirname(config.installRoot || config.repo);
+  const where = { platform, portable: portable !== null, folder };
   return longPathProblem(place, { ...where, msys: msysRoot(platform) }) ?? pathCharacterProblem(place, where);
 }
 

@@ -47,7 +47,7 @@ beforeEach(() => {
   phases = [];
   release({ ...tools.linux.data, ...tools.darwin.data });
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const release = (catalogs: Record<string, unknown>) =>
   useFolders({ resources: makeResources(join(folder, "resources"), catalogs) });

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
 import type { ToolsStatus } from "../main/state-record.ts";
 import { system32 } from "../main/system32.ts";
@@ -230,7 +230,7 @@ export async function prepare(data: string, options: PrepareOptions): Promise<To
   mkdirSync(parent, { recursive: true, mode: 0o700 });
   const archive =
     options.archiveFile ??
-    (await fetchVerified(source.url, join(parent, basename(source.name)), source.sha256, (percent) =>
+    (await fetchVerified(source.url, join(parent, source.name), source.sha256, (percent) =>
       progress(percent),
     ));
   if ((await hashFile(archive)) !== source.sha256)

@@ -1,3 +1,4 @@
+import { forgetBlockedPath } from "../build/prepare-tools.ts";
 import { ids, switchGame } from "../port/games.ts";
 import { log } from "./log.ts";
 import { config, gameFieldOptions, gameName, saveConfig, useConfig } from "./preferences.ts";
@@ -18,6 +19,7 @@ export async function selectGame(asked: unknown): Promise<void> {
   await recoverGame(switchGame(config, id, gameFieldOptions).repo);
   refuseWhileBusy();
   useConfig(switchGame(config, id, gameFieldOptions));
+  forgetBlockedPath();
   noteInstalledGame();
   saveConfig();
   log(`Chose ${gameName()}.`);

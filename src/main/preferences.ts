@@ -98,6 +98,18 @@ export function saveConfig(): void {
   writeWhole(configFile(), JSON.stringify(stored, null, 2), { mode: 0o600 });
 }
 
+/** Changes the record and saves it; when that fails, nothing has changed. */
+export function changeConfig(changes: Partial<Preferences>): void {
+  const before = config;
+  config = { ...config, ...changes };
+  try {
+    saveConfig();
+  } catch (error) {
+    config = before;
+    throw error;
+  }
+}
+
 /** For saves on the launcher's own account, which must not stop what it is doing. */
 export function trySaveConfig(): void {
   try {

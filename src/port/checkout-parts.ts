@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { get } from "./games.ts";
+import { binaryPath, get } from "./games.ts";
 
 /** Where a checkout of the port keeps what it is built from; only an older port has its renderer apart. */
 export function dependencyPaths(root: string, game?: unknown): { decomp: string; renderer: string } {
@@ -21,3 +21,7 @@ export function isPort(root: string | null | undefined, game?: unknown): boolean
   ];
   return needed.every((file) => existsSync(file));
 }
+
+/** Whether a folder holds this game, built. */
+export const binaryReady = (root: string | null | undefined, game?: unknown): boolean =>
+  isPort(root, game) && existsSync(binaryPath(root as string, process.platform, game));

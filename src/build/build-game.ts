@@ -1,0 +1,136 @@
+import { existsSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { dataFolder } from "../main/folders.ts";
+import { log } from "../main/log.ts";
+import { activeGame, changeConfig, config, portableRoot } from "../main/preferences.ts";
+import { asError } from "../main/task-error.ts";
+import { currentSaveDirectory, makeSaveBackup } from "../play/cards.ts";
+import { binaryReady } from "../port/checkout-parts.ts";
+import { placeMainDol, validateRom } from "../port/disc-check.ts";
+import { binaryPath } from "../port/games.ts";
+import { hdVisualsReady } from "../port/hd-visuals.ts";
+import { nonAsciiPathProblem } from "../port/install-folders.ts";
+import type { GameRelease } from "../port/releases.ts";
+import type { Settings } from "../port/settings.ts";
+import { carryUserFiles, type Moved, restoreUserFiles } from "../port/shared-folders.ts";
+import { requireSource } from "../port/source-tasks.ts";
+import { isCurrent, matchesSource, snapshotPath } from "../port/versions.ts";
+import { trim } from "./caches.ts";
+import { compileGame } from "./compile.ts";
+import { installTextures } from "./install-textures.ts";
+import { removeOldBuildTools, removeOldVersions } from "./old-versions.ts";
+import { downloadSource } from "./port-source.ts";
+import { ensureBuildTools, requireBuildablePath, requireRepo } from "./prepare-tools.ts";
+
+/** What the game was played with when the build began; the choices of a player who goes on are not in it. */
+type Played = { repo: string; disc: string; settings: Settings };
+
+/**
+ * Builds the chosen game and has Play start it from now on. Until then the version played so far stays as it
+ * is: a new one is built in a folder of its own. `forceFresh` builds even a current version anew.
+ */
+export async function build(forceFresh = false) {
+  const played: Played = {
+    repo: requireRepo(),
+    disc: validateRom(config.rom, activeGame().id),
+    settings: { ...config.settings },
+  };
+  const card = currentSaveDirectory();
+  makeSaveBackup("before-port-update");
+  await ensureBuildTools();
+  const source = requireSource();
+  const root = await folderToBuild(played.repo, source, forceFresh);
+  const moved = await carryTextures(played.repo, root);
+  let result: Awaited<ReturnType<typeof compileGame>>;
+  try {
+    await prepareFolder(root, played);
+    result = await compileGame({ root, source, card });
+    playFrom(root, played);
+  } catch (error) {
+    await restoreUserFiles(moved).catch((reason: Error) =>
+      log(`Could not move the HD textures back: ${reason.message}`),
+    );
+    throw error;
+  }
+  log(`Game ${source.version} is ready. Your saved games stay in the same folder.`);
+  await removeOldVersions();
+  await removeOldBuildTools();
+  await trim(dataFolder()).catch((error: Error) =>
+    log(`Could not trim the compiler cache: ${error.message}`),
+  );
+  return result;
+}
+
+/** A download of this very source that was never built needs no second folder. */
+const neverBuilt = (root: string, source: GameRelease): boolean =>
+  existsSync(join(root, "launcher-source.json")) &&
+  !existsSync(binaryPath(root, process.platform, source.game)) &&
+  matchesSource(root, source);
+
+/** The folder to build, with the source in it. */
+async function folderToBuild(playing: string, source: GameRelease, forceFresh: boolean): Promise<string> {
+  const inPlace = isCurrent(playing, source, portableRoot()) || neverBuilt(playing, source);
+  if (!forceFresh && inPlace) return playing;
+  let root = snapshotPath(config.installRoot ?? playing, source);
+  if (forceFresh || (existsSync(root) && !matchesSource(root, source))) root += `.fresh-${Date.now()}`;
+  if (!existsSync(root)) await downloadSource(root);
+  if (!matchesSource(root, source)) {
+    throw new Error(
+      "The update folder has changed. Choose another setup location in Settings and try again.",
+    );
+  }
+  return root;
+}
+
+async function carryTextures(playing: string, root: string): Promise<Moved[]> {
+  const moved = await carryUserFiles(playing, root);
+  if (moved.length) {
+    log(
+      "This drive cannot link folders (it is likely exFAT or FAT32, as SD cards and USB drives often are), so the HD textures moved into the new game version instead of being shared with the one before.",
+    );
+  }
+  return moved;
+}
+
+/** Everything but compiling: refuses a folder in which the build would fail, and fills in what it reads. */
+async function prepareFolder(root: string, played: Played): Promise<void> {
+  requireBuildablePath(root);
+  const portable = portableRoot();
+  const problem = nonAsciiPathProblem(root, {
+    platform: process.platform,
+    portable: portable !== null,
+    folder: portable ?? dirname(config.installRoot ?? played.repo),
+  });
+  if (problem) {
+    log(problem.message);
+    throw Object.assign(new Error(problem.message), { activityLogged: true });
+  }
+  if (!hdVisualsReady(root, played.settings)) await installTextures(root);
+  placeDiscProgram(root, played.disc);
+}
+
+/** Windows' executable takes its icon from the disc's program; a game may need that program itself. */
+function placeDiscProgram(root: string, disc: string): void {
+  const { id, name, needsMainDol } = activeGame();
+  if (!needsMainDol && process.platform !== "win32") return;
+  try {
+    placeMainDol(root, disc, id);
+  } catch (thrown) {
+    const { message } = asError(thrown);
+    if (needsMainDol) {
+      throw new Error(`Could not copy main.dol from your ${name} disc, which the build needs: ${message}`);
+    }
+    log(`Could not copy main.dol from your disc for the game's icon: ${message}`);
+  }
+}
+
+/** Play starts the new version from now on, and can still start the one before. */
+function playFrom(root: string, { repo, settings, disc }: Played): void {
+  const replaced = resolve(root) !== resolve(repo) && binaryReady(repo, activeGame().id);
+  changeConfig({
+    repo: root,
+    installRoot: config.installRoot ?? repo,
+    completedSetup: true,
+    ...(replaced && { previousInstall: { repo, settings, rom: disc } }),
+  });
+}

@@ -1,0 +1,133 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { cardsHome } from "../../world/cards.ts";
+import { writeDisc } from "../../world/disc.ts";
+import type { WorldPort } from "../../world/port.ts";
+import { makeReleases } from "../../world/releases.ts";
+import { startServer, type WorldServer } from "../../world/server.ts";
+import { makeTools } from "../../world/tools.ts";
+import type { Channel, Handlers } from "../main/bridge.ts";
+import { useFolders } from "../main/folders.ts";
+import { activityLog, startNewLog } from "../main/log.ts";
+import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";
+import type { StateRecord } from "../main/state-record.ts";
+import { listBackups } from "../play/backup-list.ts";
+import { backupRoot } from "../play/backups.ts";
+import { installed } from "../port/versions.ts";
+import { buildRequests } from "./build-requests.ts";
+import { executable } from "./caches.ts";
+
+let server: WorldServer;
+let place: ReturnType<typeof cardsHome>;
+let world: { port: WorldPort; resources: string };
+
+const handlers: Handlers = buildRequests({ state: () => ({ portable: false }) as StateRecord });
+const ask = async (channel: Channel, ...args: unknown[]) =>
+  (handlers[channel] as (sender: { window: null }, ...args: unknown[]) => unknown)({ window: null }, ...args);
+const lines = () => activityLog.snapshot().map(({ text }) => text);
+const play = (root = config.repo) => execFileSync(binaryOf(root), { encoding: "utf8" }).split("\n")[0];
+
+/** A new launcher release that pins the port as it is now. */
+function release(version: string): void {
+  const pin = world.port.release("colosseum", version);
+  writeFileSync(join(world.resources, "data", "game-release.json"), JSON.stringify(pin));
+}
+
+beforeAll(async () => {
+  server = await startServer();
+  place = cardsHome();
+  world = makeReleases(join(place.home, "world"), server, makeTools(server).data);
+});
+afterAll(async () => {
+  await server.close();
+  rmSync(place.home, { recursive: true });
+});
+beforeEach(() => {
+  for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
+  vi.stubEnv("JOBS", "4");
+  startNewLog();
+});
+afterEach(() => vi.unstubAllEnvs());
+
+test("a game is downloaded, built where it lies, and recorded as installed", async () => {
+  const data = join(place.home, "launcher");
+  useFolders({ data, resources: world.resources, downloads: place.home });
+  const ccache = executable(data);
+  mkdirSync(dirname(ccache), { recursive: true });
+  writeFileSync(ccache, "#!/bin/sh\necho ccache version 4.14.2\n", { mode: 0o755 });
+  useConfig(readPreferences({ rom: writeDisc(join(place.home, "disc.iso")) }));
+  place.save(join(place.cards.colosseum, "card-a"));
+
+  await expect(ask("setup-game")).rejects.toThrow(
+    "Download the setup files or choose a folder that already has them.",
+  );
+  expect(await ask("install-port")).toEqual({ ok: true });
+  const { repo } = config;
+  expect(await ask("setup-game")).toEqual({ portable: false });
+  expect(play()).toBe("colosseum 1, decompilation 1");
+  expect(config).toMatchObject({ repo, installRoot: repo, completedSetup: true, previousInstall: null });
+  expect(JSON.parse(readFileSync(configFile(), "utf8"))).toMatchObject({ repo, installRoot: repo });
+  expect(installed(repo)?.toolRoot).toContain("build-tools");
+  expect(readdirSync(join(repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
+  expect(listBackups(backupRoot())).toMatchObject([{ reason: "before-port-update" }]);
+  expect(lines()).toContain("Game 1.0 is ready. Your saved games stay in the same folder.");
+
+  startNewLog();
+  await ask("update-port");
+  expect(lines()).toEqual(["Your game is up to date for this launcher release."]);
+});
+
+test("a chosen source is followed, and built beside the game, which stays playable", async () => {
+  const first = config.repo;
+  await ask("set-game-source", { port: { repository: world.port.port.address, ref: "main" } });
+  const commit = world.port.port.commit({ "game/version.h": '#define PORT_VERSION "2"\n' });
+  await ask("update-port");
+  expect(installed(config.repo)).toMatchObject({ commit, gameVersion: `custom ${commit.slice(0, 7)}` });
+  expect([play(), play(first)]).toEqual(["colosseum 2, decompilation 1", "colosseum 1, decompilation 1"]);
+  expect(config).toMatchObject({ installRoot: first, previousInstall: { repo: first, rom: config.rom } });
+  expect(existsSync(join(config.repo, "mods/textures/teko-upscale-4x/.release"))).toBe(true);
+});
+
+test("a build that fails changes nothing", async () => {
+  await ask("set-game-source", null);
+  const before = { ...config };
+  world.port.port.commit({ "game/broken.c": "int broken(void) { return u99; }\n" });
+  release("3.0");
+  await expect(ask("update-port")).rejects.toThrow(/^Build Pokémon Colosseum/);
+  expect(config).toEqual(before);
+  expect(play()).toBe("colosseum 2, decompilation 1");
+  // Once more with fewer jobs, which fails alike, and once more without the caches.
+  const tries = lines().filter((line) => line === "▶ Build Pokémon Colosseum");
+  expect(tries.length).toBeGreaterThan(1);
+  expect(lines()).toContain(
+    "The build stopped at broken.o with 4 jobs at once. Building again with 2, carrying on from where it stopped…",
+  );
+});
+
+test("a version that can't be recorded is not played; the next try needs no download", async () => {
+  const before = { ...config };
+  world.port.port.commit({ "game/broken.c": "", "game/version.h": '#define PORT_VERSION "4"\n' });
+  release("4.0");
+  mkdirSync(`${configFile()}.tmp`);
+  await expect(ask("setup-game")).rejects.toThrow();
+  rmSync(`${configFile()}.tmp`, { recursive: true });
+  expect(config).toEqual(before);
+
+  startNewLog();
+  await ask("setup-game");
+  expect(play()).toBe("colosseum 4, decompilation 1");
+  expect(lines()).not.toContain("▶ Download port source");
+  // Only the version played and the one before it are kept.
+  expect(readdirSync(`${config.installRoot}.releases`)).toHaveLength(2);
+  expect(existsSync(config.installRoot!)).toBe(false);
+});
+
+test("Rebuild builds a current version anew, in a folder of its own", async () => {
+  const before = config.repo;
+  await ask("build");
+  expect(config.repo).toMatch(/\.fresh-\d+$/);
+  expect(config.previousInstall?.repo).toBe(before);
+  expect(play()).toBe("colosseum 4, decompilation 1");
+});

@@ -1,0 +1,99 @@
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { dialog } from "electron";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { makeCheckout, writeFiles } from "../../world/checkout.ts";
+import { writeDisc } from "../../world/disc.ts";
+import { useFolders } from "../main/folders.ts";
+import { activityLog } from "../main/log.ts";
+import { config, readPreferences, useConfig } from "../main/preferences.ts";
+import { slots } from "../main/tasks.ts";
+import { chooseLocation, chooseRepo, chooseRom } from "./choose-files.ts";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "choose-"));
+  useFolders({ data: join(folder, "launcher"), resources: folder });
+  const previousInstall = { repo: "/old" };
+  useConfig(readPreferences({ repo: "/now", installRoot: "/first", previousInstall, completedSetup: true }));
+});
+afterEach(() => {
+  slots.operation = null;
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+/** Has the player answer the next dialog, while `meanwhile` happens. */
+function answer(path: string | null, meanwhile = () => {}) {
+  return vi.spyOn(dialog, "showOpenDialog").mockImplementation(async () => {
+    meanwhile();
+    return { canceled: path === null, filePaths: path === null ? [] : [path] };
+  });
+}
+const sender = { window: null };
+const working = { label: "Build game", detail: "", percent: null, startedAt: 0 };
+
+test("the other game's disc chooses that game", async () => {
+  makeCheckout(join(folder, "launcher/game-xd"), { game: "xd", built: true });
+  const disc = writeDisc(join(folder, "xd.iso"), { game: "xd" });
+  answer(disc);
+  await chooseRom(sender);
+  expect(config).toMatchObject({ game: "xd", rom: disc, completedSetup: true });
+  expect(config.games.colosseum).toMatchObject({ repo: "/now", rom: "" });
+  expect(activityLog.snapshot().at(-1)?.text).toBe(
+    "That's your Pokémon XD: Gale of Darkness disc, so the launcher switched to Pokémon XD: Gale of Darkness.",
+  );
+  answer(writeFiles(folder, { "notes.txt": "" }));
+  await expect(chooseRom(sender)).rejects.toThrow("not a folder");
+  expect(config.rom).toBe(disc);
+});
+
+test("a chosen setup folder starts a game's versions anew", async () => {
+  const built = makeCheckout(join(folder, "built"), { built: true });
+  answer(built);
+  await chooseRepo(sender);
+  const fresh = { installRoot: null, previousInstall: null };
+  expect(config).toMatchObject({ repo: built, completedSetup: true, ...fresh });
+
+  mkdirSync(join(folder, "Colosseum Game"));
+  answer(folder);
+  await chooseLocation(sender);
+  expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), completedSetup: false, ...fresh });
+});
+
+test("folders that can't be the game's are refused", async () => {
+  const before = config;
+  answer(folder);
+  await expect(chooseRepo(sender)).rejects.toThrow(
+    "That folder does not have the setup files this launcher needs for Pokémon Colosseum.",
+  );
+  writeFiles(folder, { "Colosseum Game/notes.txt": "" });
+  await expect(chooseLocation(sender)).rejects.toThrow("That location already has a game setup folder.");
+  answer(makeCheckout(join(folder, "launcher/game-xd")));
+  await expect(chooseRepo(sender)).rejects.toThrow("That folder is the other game's.");
+  answer(null);
+  await chooseRepo(sender);
+  expect(config).toBe(before);
+});
+
+test("nothing changes while a task runs, though it began with the dialog open", async () => {
+  const before = config;
+  const disc = writeDisc(join(folder, "disc.iso"));
+  const refusal = "Finish the current task before changing game files.";
+  for (const [choose, path] of [
+    [chooseRom, disc],
+    [chooseRepo, makeCheckout(join(folder, "game"))],
+    [chooseLocation, folder],
+  ] as const) {
+    const asked = answer(path, () => {
+      slots.operation = working;
+    });
+    await expect(choose(sender)).rejects.toThrow(refusal);
+    await expect(choose(sender)).rejects.toThrow(refusal);
+    expect(asked).toHaveBeenCalledTimes(1);
+    slots.operation = null;
+    vi.restoreAllMocks();
+  }
+  expect(config).toBe(before);
+});

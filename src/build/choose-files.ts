@@ -1,0 +1,126 @@
+import { existsSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { dialog, type OpenDialogOptions } from "electron";
+import type { Sender } from "../main/bridge.ts";
+import { log } from "../main/log.ts";
+import {
+  activeGame,
+  binaryOf,
+  changeConfig,
+  config,
+  gameFieldOptions,
+  gameName,
+  portableRoot,
+} from "../main/preferences.ts";
+import { hooks } from "../main/task-hooks.ts";
+import { busy } from "../main/tasks.ts";
+import { isPort } from "../port/checkout-parts.ts";
+import { type Refusal, validateRom } from "../port/disc-check.ts";
+import { allFields, type GameId, ids, switchGame } from "../port/games.ts";
+import { endOldVersionRemoval } from "./old-versions.ts";
+import { isTaken } from "./port-source.ts";
+import { forgetBlockedPath } from "./prepare-tools.ts";
+
+/** The player's choice of the disc, and of the folder the game is set up in. */
+
+function refuseWhileBusy(): void {
+  if (busy()) throw new Error("Finish the current task before changing game files.");
+}
+
+function refusePortable(): void {
+  if (portableRoot()) throw new Error("The portable launcher keeps its setup files in its own folder.");
+}
+
+/** What the player chose, or null. A task can have begun while the dialog was open. */
+async function ask({ window }: Sender, options: OpenDialogOptions): Promise<string | null> {
+  refuseWhileBusy();
+  const answer = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
+  const chosen = answer.canceled ? undefined : answer.filePaths[0];
+  if (!chosen) return null;
+  // It may be removing the very folder that was chosen.
+  await endOldVersionRemoval();
+  refuseWhileBusy();
+  return chosen;
+}
+
+/** The disc as the game it belongs to: one of the other game's chooses that game. */
+function identifyDisc(file: string): { disc: string; game: GameId } {
+  const game = activeGame().id;
+  try {
+    return { disc: validateRom(file, game), game };
+  } catch (error) {
+    const { otherGame } = error as Refusal;
+    if (!otherGame) throw error;
+    return { disc: validateRom(file, otherGame), game: otherGame };
+  }
+}
+
+export async function chooseRom(sender: Sender): Promise<void> {
+  const file = await ask(sender, {
+    title: `Choose a file from your own ${gameName()} disc`,
+    properties: ["openFile"],
+    filters: [
+      { name: "Game disc files", extensions: ["iso", "gcm"] },
+      { name: "All files", extensions: ["*"] },
+    ],
+  });
+  if (!file) return;
+  const { disc, game } = identifyDisc(file);
+  if (game === config.game) changeConfig({ rom: disc });
+  else {
+    const switched = switchGame(config, game, gameFieldOptions);
+    const completedSetup = switched.completedSetup || existsSync(binaryOf(switched.repo, game));
+    changeConfig({ ...switched, rom: disc, completedSetup });
+    forgetBlockedPath();
+    log(`That's your ${gameName()} disc, so the launcher switched to ${gameName()}.`);
+  }
+  hooks.broadcastOnline?.();
+}
+
+/** Whether a folder is another game's, now or since its first setup. */
+export function otherGameFolder(folder: string): boolean {
+  const every = allFields(config);
+  const others = ids().filter((id) => id !== config.game);
+  return others
+    .flatMap((id) => [every[id]?.repo, every[id]?.installRoot])
+    .some((path) => path && resolve(path) === resolve(folder));
+}
+
+function useFolder(repo: string): void {
+  if (otherGameFolder(repo)) {
+    throw new Error("That folder is the other game's. Each game needs its own setup folder.");
+  }
+  const completedSetup = existsSync(binaryOf(repo));
+  changeConfig({ repo, installRoot: null, previousInstall: null, completedSetup });
+  forgetBlockedPath();
+  hooks.broadcastOnline?.();
+}
+
+/** A folder that has the setup files already. */
+export async function chooseRepo(sender: Sender): Promise<void> {
+  refusePortable();
+  const folder = await ask(sender, {
+    title: "Choose a folder with setup files",
+    properties: ["openDirectory"],
+  });
+  if (!folder) return;
+  if (!isPort(folder, activeGame().id)) {
+    throw new Error(`That folder does not have the setup files this launcher needs for ${gameName()}.`);
+  }
+  useFolder(folder);
+}
+
+/** A place for the game's own folder, which Download port source fills. */
+export async function chooseLocation(sender: Sender): Promise<void> {
+  refusePortable();
+  const place = await ask(sender, {
+    title: "Choose where to download setup files",
+    properties: ["openDirectory", "createDirectory"],
+  });
+  if (!place) return;
+  const folder = join(place, activeGame().locationFolder);
+  if (isTaken(folder)) {
+    throw new Error("That location already has a game setup folder. Choose another location.");
+  }
+  useFolder(folder);
+}

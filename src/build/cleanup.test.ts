@@ -1,0 +1,121 @@
+import { existsSync, rmSync, truncateSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { cardsHome } from "../../world/cards.ts";
+import { makeCheckout, writeFiles } from "../../world/checkout.ts";
+import { writeProgram } from "../../world/windows-program.ts";
+import { useFolders } from "../main/folders.ts";
+import { activityLog, startNewLog } from "../main/log.ts";
+import { config, readPreferences, useConfig } from "../main/preferences.ts";
+import { exclusive, useTaskHooks } from "../main/tasks.ts";
+import { listBackups } from "../play/backup-list.ts";
+import { backupRoot } from "../play/backups.ts";
+import { clean, removeBuildTools } from "./cleanup.ts";
+import { endOldVersionRemoval, removeOldVersions, removeOldVersionsInBackground } from "./old-versions.ts";
+
+let place: ReturnType<typeof cardsHome>;
+let game: string;
+beforeEach(() => {
+  place = cardsHome();
+  for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
+  useFolders({ data: join(place.home, "launcher"), resources: place.home });
+  game = makeCheckout(join(place.home, "game"), { built: true });
+  useConfig(readPreferences({ repo: game }));
+  startNewLog();
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(place.home, { recursive: true });
+});
+const lines = () => activityLog.snapshot().map(({ text }) => text);
+const file = (name: string, text = "x") => join(writeFiles(place.home, { [name]: text }), name);
+
+test("Free up space tells what it would free, then removes the build but for the player's files", async () => {
+  const object = file("game/build/obj/a.o");
+  const disc = file("game/build/discs/own.iso");
+  config.usumRom = file("game/build/renamed");
+  // 0.1 GB each, without taking room on the drive.
+  for (const path of [object, disc, config.usumRom]) truncateSync(path, 1e8);
+  place.save(join(place.cards.colosseum, "card-a"));
+  await clean(true);
+  expect(lines()).toEqual([
+    "Free up space would remove the game's build (0.1 GB). The next Play builds it again.",
+  ]);
+  expect(existsSync(object)).toBe(true);
+
+  await clean(false);
+  expect([object, disc, config.usumRom].map((path) => existsSync(path))).toEqual([false, true, true]);
+  const left = (path: string) =>
+    `Left ${path} where it is: the launcher never deletes your game discs, ROMs or the files you chose.`;
+  expect(lines()).toEqual(expect.arrayContaining([left(disc), left(config.usumRom)]));
+  expect(listBackups(backupRoot())).toMatchObject([{ reason: "before-cleanup" }]);
+  // Each is told of once.
+  startNewLog();
+  await clean(false);
+  expect(lines().filter((line) => line.startsWith("Left "))).toEqual([]);
+});
+
+test("a memory card inside the build keeps the whole build", async () => {
+  vi.stubEnv("XDG_DATA_HOME", join(game, "build"));
+  const card = place.save(join(game, "build", "teko-port", "card-a-7"));
+  await expect(clean(false)).rejects.toThrow(
+    "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",
+  );
+  expect([existsSync(card), listBackups(backupRoot()).length]).toEqual([true, 0]);
+});
+
+test("old versions go, but for what the player keeps in them", async () => {
+  const version = (name: string) => makeCheckout(join(place.home, "game.releases", name), { built: true });
+  const [now, before, old, saves] = ["now", "before", "old", "saves"].map(version) as string[];
+  vi.stubEnv("XDG_DATA_HOME", saves);
+  const card = place.save(join(saves!, "teko-port", "card-a"));
+  const failed = file("game.releases/now/build.failed-00000000-0000-0000-0000-000000000000/a.o");
+
+  await removeOldVersions();
+  expect([existsSync(old!), lines()]).toEqual([true, []]);
+  Object.assign(config, { repo: now, installRoot: game, previousInstall: { repo: before } });
+  await removeOldVersions();
+  expect([now, before, card, game].every((path) => existsSync(path!))).toBe(true);
+  expect([old, failed].some((path) => existsSync(path!))).toBe(false);
+  expect(lines()).toEqual([
+    "Removed 1 old game version to free up disk space.",
+    "Removed 1 replaced or unfinished game build to free up disk space.",
+  ]);
+});
+
+test("a task ends the removal in the background before it begins", async () => {
+  const now = makeCheckout(join(place.home, "game.releases/now"), { built: true });
+  Object.assign(config, { repo: now, installRoot: game });
+  for (let n = 0; n < 50; n++) file(`game.releases/old/${n}`);
+  useTaskHooks({ endOldVersionRemoval });
+  removeOldVersionsInBackground();
+  const there = await exclusive("Build game", () => existsSync(join(place.home, "game.releases/old")));
+  expect(there).toBe(true);
+  removeOldVersionsInBackground();
+  await vi.waitFor(() => expect(existsSync(join(place.home, "game.releases/old"))).toBe(false));
+});
+
+test("the build tools go only from where every game plays without them", async () => {
+  const tools = file("launcher/build-tools/windows-x64/msys64/usr/bin/bash.exe");
+  const refused = (platform: string) => removeBuildTools(platform).catch((error: Error) => error.message);
+  expect(await refused("linux")).toMatch(
+    /^On this computer the game runs with libraries from the build tools/,
+  );
+  const needed =
+    "The game still needs DLLs from the build tools. Update or rebuild the game, then try again.";
+  expect(await refused("win32")).toBe(needed);
+  vi.stubEnv("TEKO_MSYS2_ROOT", "C:\\msys64");
+  expect(await refused("win32")).toMatch(/^The launcher builds with your own MSYS2/);
+  vi.stubEnv("TEKO_MSYS2_ROOT", undefined);
+
+  writeProgram(join(game, "build/colosseum.exe"), []);
+  const other = makeCheckout(join(place.home, "launcher/game-xd"), { game: "xd" });
+  writeProgram(join(other, "build/xd.exe"), ["libgcc.dll"]);
+  expect(await refused("win32")).toBe(needed);
+  writeProgram(join(other, "build/libgcc.dll"), []);
+  await removeBuildTools("win32");
+  expect(existsSync(tools)).toBe(false);
+  expect(lines().at(-1)).toMatch(
+    /^Removed the build tools from .*build-tools\. The game plays without them;/,
+  );
+});

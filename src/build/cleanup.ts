@@ -1,0 +1,115 @@
+import { lstatSync, readdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { dataFolder } from "../main/folders.ts";
+import { log } from "../main/log.ts";
+import { activeGame, config } from "../main/preferences.ts";
+import { taskProgress } from "../main/tasks.ts";
+import { makeSaveBackup } from "../play/cards.ts";
+import { cleanupWouldRemoveSaves } from "../play/move-saves.ts";
+import { isPort } from "../port/checkout-parts.ts";
+import { allFields, binaryPath, type GameFields, type GameId } from "../port/games.ts";
+import { isRom, type RemovalError, removeKeepingRoms } from "../port/keep-discs.ts";
+import { isThere } from "../port/paths.ts";
+import { playsWithoutTools } from "../port/versions.ts";
+import { clear } from "./caches.ts";
+import { removeOldBuildTools, removeOldVersions } from "./old-versions.ts";
+import { cardFolders, logKeptRom, playerFiles } from "./player-files.ts";
+import { requireRepo } from "./prepare-tools.ts";
+import { toolsFolderOf } from "./tool-files.ts";
+import { status } from "./tool-status.ts";
+
+/** Frees disk space for the player: what the launcher can make again goes, what is the player's stays. */
+
+/** The bytes a cleanup of the folder would free, up to the first folder that can't be read. */
+async function removableBytes(folder: string): Promise<number> {
+  const own = new Set(playerFiles().map((file) => resolve(file)));
+  let bytes = 0;
+  const add = async (path: string): Promise<void> => {
+    const status = lstatSync(path);
+    if (own.has(resolve(path))) return;
+    if (status.isDirectory()) for (const name of readdirSync(path)) await add(join(path, name));
+    else if (status.isFile() && !(await isRom(path, status))) bytes += status.size;
+  };
+  await add(folder).catch(() => {});
+  return bytes;
+}
+
+/** Removes the build but for the player's files, and tells of each that stays. */
+async function removeBuild(folder: string): Promise<void> {
+  try {
+    const { kept } = await removeKeepingRoms(folder, { keep: playerFiles() });
+    kept.forEach(logKeptRom);
+  } catch (error) {
+    (error as RemovalError).keptRoms?.forEach(logKeptRom);
+    throw error;
+  }
+}
+
+/** Free up space; a dry run only tells how much. */
+export async function clean(dryRun: boolean): Promise<{ ok: true }> {
+  const root = requireRepo();
+  const build = join(root, "build");
+  if (dryRun) {
+    const size = ((await removableBytes(build)) / 1e9).toFixed(1);
+    log(`Free up space would remove the game's build (${size} GB). The next Play builds it again.`);
+    return { ok: true };
+  }
+  if (cardFolders().some((card) => cleanupWouldRemoveSaves(root, card))) {
+    throw new Error(
+      "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",
+    );
+  }
+  makeSaveBackup("before-cleanup");
+  await removeBuild(build);
+  log("Removed the game's build. It builds again the next time you play.");
+  try {
+    await clear(dataFolder());
+    log("Removed the compiler cache.");
+  } catch (error) {
+    log(`Could not remove the compiler cache: ${(error as Error).message}`);
+  }
+  await removeOldVersions();
+  await removeOldBuildTools();
+  return { ok: true };
+}
+
+/** Whether every game that can be played, the chosen one among them, can be without the tools. */
+function gamesPlayWithoutTools(platform: string): boolean {
+  const games = Object.entries(allFields(config)) as [GameId, GameFields][];
+  const playable = games.filter(
+    ([id, { repo }]) => isPort(repo, id) && isThere(binaryPath(repo, platform, id)),
+  );
+  return (
+    playable.some(([id]) => id === activeGame().id) &&
+    playable.every(([id, { repo }]) => playsWithoutTools(repo, platform, process.env, id))
+  );
+}
+
+export async function removeBuildTools(platform: string = process.platform): Promise<void> {
+  if (platform !== "win32") {
+    throw new Error("On this computer the game runs with libraries from the build tools, so they stay.");
+  }
+  if (status(dataFolder(), platform).mode === "own") {
+    throw new Error("The launcher builds with your own MSYS2 (TEKO_MSYS2_ROOT) and never removes it.");
+  }
+  requireRepo();
+  if (!gamesPlayWithoutTools(platform)) {
+    throw new Error(
+      "The game still needs DLLs from the build tools. Update or rebuild the game, then try again.",
+    );
+  }
+  taskProgress("Removing build tools…");
+  const folder = toolsFolderOf(dataFolder(), platform);
+  try {
+    await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  } catch (error) {
+    throw new Error(
+      `Some build tools could not be removed (${(error as Error).message}). Close programs using files in ${folder}, then try again.`,
+      { cause: error },
+    );
+  }
+  log(
+    `Removed the build tools from ${folder}. The game plays without them; the launcher downloads them again the next time it builds or sets up the game.`,
+  );
+}

@@ -1,0 +1,117 @@
+import { cpus, totalmem } from "node:os";
+import { launch } from "../main/child-runner.ts";
+import { dataFolder } from "../main/folders.ts";
+import { log } from "../main/log.ts";
+import { asError, type TaskError } from "../main/task-error.ts";
+import { wasStopped } from "../main/tasks.ts";
+import { backupRoot } from "../play/backups.ts";
+import { moveBuildKeepingSaves } from "../play/move-saves.ts";
+import { buildSafely } from "../port/build-transaction.ts";
+import { buildCommand } from "../port/commands.ts";
+import { ofSource } from "../port/games.ts";
+import { buildJobs } from "../port/jobs.ts";
+import type { GameRelease } from "../port/releases.ts";
+import { clearUnits, withBuildCaches, withoutCaches } from "./caches.ts";
+import { blockedToolError, deletedToolsError } from "./failures.ts";
+import { buildToolsFolder, hintedError, repairBuildTools, toolEnv, toolsStatus } from "./prepare-tools.ts";
+import { buildSteadily, builtUnsteadily, type SteadyRecord } from "./steadier.ts";
+import { missingTools, rootFor } from "./tool-files.ts";
+
+/** Compiles a game version, again where the computer, the compiler or a cache got in the way. */
+
+type Environment = NodeJS.ProcessEnv;
+type Version = { root: string; source: GameRelease; card: string };
+
+const DLL_INIT_RETRIES = 2;
+
+/** With its own tools in use, the player's computer may lack the launcher's without harm. */
+const usesOwnTools = (): boolean => toolsStatus().mode === "own";
+const lacksTools = (): boolean => !usesOwnTools() && Boolean(missingTools(dataFolder())?.length);
+
+/** How many steps run at once, unless the player has said. */
+function withJobs(env: Environment): Environment {
+  if (env.JOBS) return env;
+  const cores = cpus().length;
+  const jobs = buildJobs(cores, totalmem());
+  if (jobs < cores) {
+    const memory = (totalmem() / 1024 ** 3).toFixed(1);
+    log(
+      `Building with ${jobs} jobs at once instead of ${cores}, as this computer has ${memory} GB of memory.`,
+    );
+  }
+  return { ...env, JOBS: String(jobs) };
+}
+
+/** Why a build failed, as clearly as it can be told. */
+async function explained(error: TaskError): Promise<TaskError> {
+  const hint = await hintedError(error);
+  if (hint) return hint;
+  const deleted = usesOwnTools() ? null : deletedToolsError(dataFolder());
+  return deleted ?? blockedToolError(dataFolder(), error.output ?? []) ?? error;
+}
+
+function compileOnce({ root, source, card }: Version, environment: Environment) {
+  const game = ofSource(source);
+  const { command, args, cwd, env } = buildCommand(root, process.platform, environment, game.id);
+  const run = async () => {
+    try {
+      return await launch(command, args, { cwd, env }, `Build ${game.name}`);
+    } catch (error) {
+      throw await explained(asError(error));
+    }
+  };
+  return buildSafely(root, card, run, {
+    backups: backupRoot(),
+    source,
+    toolFolder: usesOwnTools() ? null : rootFor(dataFolder()),
+    moveBuild: moveBuildKeepingSaves,
+  });
+}
+
+const compileSteadily = (version: Version, env: Environment, record: SteadyRecord) =>
+  buildSteadily((jobs) => compileOnce(version, { ...env, JOBS: String(jobs) }), record, {
+    stopped: wasStopped,
+    toolsMissing: lacksTools,
+    log,
+    dllRetries: DLL_INIT_RETRIES,
+    repairTools: repairBuildTools,
+    folder: buildToolsFolder(),
+  });
+
+export async function compileGame(version: Version) {
+  const startedAt = Date.now();
+  const base = toolEnv({ ...process.env, NINJA_STATUS: "[%f/%t] " });
+  const env = withJobs(await withBuildCaches(base, version.root));
+  const steady: SteadyRecord = { jobs: Number(env.JOBS) || 2 };
+  const result = await compileSteadily(version, env, steady).catch((error: TaskError) => {
+    const explained = error.buildHint || error.blockedTool || lacksTools();
+    if (!env.TEKO_UNIT_CACHE || wasStopped(startedAt) || explained) throw error;
+    return compileWithoutCaches(version, env, steady);
+  });
+  if (builtUnsteadily(steady)) tellUnsteady(steady);
+  return result;
+}
+
+/** A damaged cache fails every build through it. */
+async function compileWithoutCaches(version: Version, env: Environment, steady: SteadyRecord) {
+  log("The build failed with the compiler cache. Building again without it…");
+  const result = await compileSteadily(version, withoutCaches(env), steady);
+  if (process.env.TEKO_UNIT_CACHE === undefined) {
+    try {
+      await clearUnits(dataFolder());
+    } catch (error) {
+      log(`Could not empty the compiler cache: ${asError(error).message}`);
+    }
+    log(
+      "The build got through without the compiler cache, so the cache of compiled game code starts again empty: something in it was damaged.",
+    );
+  }
+  return result;
+}
+
+function tellUnsteady({ jobs, failures = [] }: SteadyRecord): void {
+  const count = failures.length === 1 ? "once" : `${failures.length} times`;
+  log(
+    `The build got through with ${jobs} jobs at once after stopping partway ${count}. If it keeps doing that, the computer may not be stable under full load: updating the motherboard's BIOS or turning off an overclock or XMP/EXPO memory profile usually helps.`,
+  );
+}

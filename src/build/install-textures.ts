@@ -1,0 +1,25 @@
+import { launch } from "../main/child-runner.ts";
+import { log } from "../main/log.ts";
+import { activeGame, config, supports } from "../main/preferences.ts";
+import { textureCommand } from "../port/commands.ts";
+import { texturePackInstalled } from "../port/texture-packs.ts";
+import { ensureBuildTools, requireRepo, toolEnv } from "./prepare-tools.ts";
+
+/** Installs the HD texture pack into a game version, when the settings ask for it. */
+export async function installTextures(root: string = requireRepo()): Promise<{ installed: true }> {
+  if (!supports("hdTextures")) return { installed: true };
+  const { id } = activeGame();
+  await ensureBuildTools();
+  if (config.settings.textures) {
+    if (texturePackInstalled(root, id)) log("HD textures are already installed.");
+    else {
+      const { command, args, cwd, env } = textureCommand(root, process.platform, toolEnv(), id);
+      await launch(command, args, { cwd, env }, "Install HD textures");
+      if (!texturePackInstalled(root, id)) {
+        throw new Error("Texture installer finished without a usable texture pack.");
+      }
+    }
+  }
+  log("HD visuals are ready for the next game launch.");
+  return { installed: true };
+}

@@ -1,0 +1,108 @@
+import { basename } from "node:path";
+import { dataFolder } from "../main/folders.ts";
+import { log } from "../main/log.ts";
+import { config, portableRoot } from "../main/preferences.ts";
+import type { TaskError } from "../main/task-error.ts";
+import { binaryReady } from "../port/checkout-parts.ts";
+import { allFields, binaryPath, type GameFields, type GameId, ids } from "../port/games.ts";
+import { isThere } from "../port/paths.ts";
+import { pruneBuildLeftovers, pruneSnapshots } from "../port/prune-versions.ts";
+import { toolRoot } from "../port/versions.ts";
+import { cardFolders, logKeptRom, playerFiles } from "./player-files.ts";
+import { pruneToolsets } from "./prune-tool-sets.ts";
+
+/** Removes the game versions, unfinished builds and build tools that nothing uses any more. */
+
+type ShouldStop = () => boolean;
+
+const keptVersions = ({ repo, previousInstall }: GameFields): string[] =>
+  [repo, previousInstall?.repo].filter((folder): folder is string => Boolean(folder));
+
+const plural = (count: number, what: string): string => `${count} ${what}${count === 1 ? "" : "s"}`;
+
+const BUSY = new Set(["EBUSY", "EPERM", "EACCES"]);
+
+const logFailure = (what: string) => (error: TaskError, folder: string) => {
+  const { code = "", path, message } = error;
+  if (BUSY.has(code) && path) {
+    log(
+      `Could not remove all of ${what} ${folder}: another program has ${basename(path)} open. The launcher tries again the next time it starts.`,
+    );
+  } else log(`Could not remove ${what} ${folder}: ${message}`);
+};
+
+/** One pass over every game. `shouldStop` is asked before each file. */
+export async function removeOldVersions(shouldStop: ShouldStop = () => false): Promise<void> {
+  const every = allFields(config);
+  const current = Object.values(every).map(({ repo }) => repo);
+  const protect = [...cardFolders(), ...playerFiles(every), ...current].filter(Boolean);
+  for (const id of ids()) {
+    const fields = every[id];
+    if (fields && !shouldStop()) await removeOldGameVersions(id, fields, protect, shouldStop);
+  }
+}
+
+export async function removeOldGameVersions(
+  id: GameId,
+  fields: GameFields,
+  protect: readonly string[],
+  shouldStop: ShouldStop = () => false,
+): Promise<void> {
+  if (!fields.installRoot || !binaryReady(fields.repo, id)) return;
+  const kept = keptVersions(fields);
+  const guarded = protect.filter((path) => !kept.includes(path));
+  const options = { protect: guarded, shouldStop, onKept: logKeptRom };
+
+  const versions = await pruneSnapshots(fields.installRoot, kept, {
+    ...options,
+    onError: logFailure("old game version"),
+  });
+  if (versions.length) {
+    log(`Removed ${plural(versions.length, "old game version")} to free up disk space.`);
+  }
+  let builds = 0;
+  for (const root of kept) {
+    if (shouldStop()) break;
+    const removed = await pruneBuildLeftovers(root, { ...options, onError: logFailure("old game build") });
+    builds += removed.length;
+  }
+  if (builds) log(`Removed ${plural(builds, "replaced or unfinished game build")} to free up disk space.`);
+}
+
+/** Removes the tool sets that no kept version was built with: outside Windows a game plays with theirs. */
+export async function removeOldBuildTools(): Promise<void> {
+  const every = Object.entries(allFields(config)) as [GameId, GameFields][];
+  const built = every.flatMap(([id, fields]) =>
+    keptVersions(fields).filter((root) => isThere(binaryPath(root, process.platform, id))),
+  );
+  const used = built.map((root) => toolRoot(root, portableRoot()));
+  const removed = await pruneToolsets(dataFolder(), used, {
+    // A version that doesn't say what it was built with may need any of them.
+    leftoversOnly: used.includes(null),
+    onError: (error, path) => log(`Could not remove old build tools ${path}: ${error.message}`),
+  });
+  if (!removed.length) return;
+  const what = removed.length === 1 ? "old build tools" : `${removed.length} old build tool folders`;
+  log(`Removed ${what} that no game version uses any more, to free up disk space.`);
+}
+
+let removing: { stop: boolean; done: Promise<void> } | null = null;
+
+/** At start-up, beside the window: on Windows removing a version can take minutes. */
+export function removeOldVersionsInBackground(): void {
+  if (removing) return;
+  const job = { stop: false, done: Promise.resolve() };
+  removing = job;
+  job.done = removeOldVersions(() => job.stop)
+    .catch((error: Error) => log(`Could not remove old game versions: ${error.message}`))
+    .finally(() => {
+      removing = null;
+    });
+}
+
+/** Has the background removal end after the file it is on; what is left goes another time. */
+export async function endOldVersionRemoval(): Promise<void> {
+  if (!removing) return;
+  removing.stop = true;
+  await removing.done;
+}

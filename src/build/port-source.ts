@@ -1,0 +1,29 @@
+import { readdirSync } from "node:fs";
+import { capture, launch } from "../main/child-runner.ts";
+import { activeGame, config } from "../main/preferences.ts";
+import { wasStopped } from "../main/tasks.ts";
+import { checkout } from "../port/checkout.ts";
+import { isPort } from "../port/checkout-parts.ts";
+import { isFolder, isThere } from "../port/paths.ts";
+import { requireSource } from "../port/source-tasks.ts";
+import { ensureBuildTools, toolEnv } from "./prepare-tools.ts";
+
+/** Whether anything that isn't an empty folder is at a path. */
+export const isTaken = (path: string): boolean =>
+  isFolder(path) ? readdirSync(path).length > 0 : isThere(path);
+
+/** Downloads what the chosen game is built from now into a folder that isn't there yet. */
+export async function downloadSource(root: string): Promise<void> {
+  const source = requireSource();
+  await checkout(root, { git: "git", run: launch, capture, env: toolEnv(), source, stopped: wasStopped });
+}
+
+/** Fills the chosen setup folder, unless it has the game's source already. */
+export async function installPort(): Promise<{ ok: true }> {
+  await ensureBuildTools();
+  const { repo } = config;
+  if (isPort(repo, activeGame().id)) return { ok: true };
+  if (isTaken(repo)) throw new Error("That folder is not empty. Choose another download location.");
+  await downloadSource(repo);
+  return { ok: true };
+}

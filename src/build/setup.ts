@@ -1,0 +1,59 @@
+import { log } from "../main/log.ts";
+import { activeGame, config, portableRoot } from "../main/preferences.ts";
+import { validateRom } from "../port/disc-check.ts";
+import { hdVisualsReady } from "../port/hd-visuals.ts";
+import { currentSource, refreshGameSource } from "../port/source-tasks.ts";
+import { isCurrent } from "../port/versions.ts";
+import { build } from "./build-game.ts";
+import { installTextures } from "./install-textures.ts";
+import { ensureBuildTools, requireRepo, toolEnv } from "./prepare-tools.ts";
+
+/** The steps before a play: what is missing or outdated is made, and a game that is ready is left alone. */
+
+/** The later generations' models, made once the game is built. Neither step ever fails its caller. */
+type ModelSteps = { ensureModelAssets(): Promise<void>; ensureModelTextures(): Promise<void> };
+export const modelSteps: Partial<ModelSteps> = {};
+
+export function useModelSteps(given: Partial<ModelSteps>): void {
+  Object.assign(modelSteps, given);
+}
+
+function requireSetup(): void {
+  requireRepo();
+  validateRom(config.rom, activeGame().id);
+}
+
+function gameIsCurrent(): boolean {
+  const source = currentSource();
+  return source !== null && isCurrent(config.repo, source, portableRoot());
+}
+
+async function followSource(): Promise<void> {
+  await ensureBuildTools();
+  await refreshGameSource(toolEnv);
+}
+
+export async function updatePort(): Promise<void> {
+  requireSetup();
+  // A current game of this release needs no tools, which may have been removed to free up space.
+  if (config.gameSource || !gameIsCurrent()) await followSource();
+  if (!gameIsCurrent()) await build();
+  else if (config.gameSource) log("Your game is up to date with the chosen game source.");
+  else log("Your game is up to date for this launcher release.");
+}
+
+/** Makes the game playable as the settings ask for it. */
+export async function setupGame(): Promise<void> {
+  requireSetup();
+  if (!gameIsCurrent()) await build();
+  else if (!hdVisualsReady(config.repo, config.settings)) await installTextures();
+  await modelSteps.ensureModelAssets?.();
+  await modelSteps.ensureModelTextures?.();
+}
+
+/** The same, with a chosen source followed to its newest commit first. */
+export async function prepareGame(): Promise<void> {
+  requireSetup();
+  if (config.gameSource) await followSource();
+  await setupGame();
+}

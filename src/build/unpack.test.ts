@@ -128,9 +128,10 @@ test("Windows' tar is told where to unpack by short paths, and reports its files
     "msys64",
   ]);
   expect(nativeUnpackArgs("/elsewhere/a", staging, "msys64", folder)[1]).toBe("/elsewhere/a");
-  await native("seq 1000 >&2; touch here");
+  writeFileSync(archive, tarGz(Array.from({ length: 1500 }, (_, n) => ({ name: `env/${n}` }))));
+  await unpackNative("tar", nativeUnpackArgs(archive, staging, "env", folder), progress, { cwd: folder });
   expect(phases).toEqual(["Unpacking build tools… 1,000 files"]);
-  expect(existsSync(join(folder, "here"))).toBe(true);
+  expect(existsSync(join(staging, "env/1499"))).toBe(true);
 });
 
 const GENERAL = unpackAdvice([], "C:\\Tools");

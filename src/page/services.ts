@@ -40,6 +40,13 @@ export type Services = {
   setWizardStep(step: number): void;
   showPathProblem(): boolean;
   renderGuideBuild(task: TaskRecord | null): void;
+  /** Asks about a waiting update, or offers Steam, before a play; true when that then plays by itself. */
+  askBeforePlay(): boolean;
+  offerSteam(): boolean;
+  refreshSteamBanner(): void;
+  /** Makes a source's models, or asks for its disc or ROM first. */
+  offerPbrModels(): void;
+  offerUsumModels(): void;
 
   // The Controls tab
   capturing(): boolean;

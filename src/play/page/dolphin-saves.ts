@@ -1,0 +1,66 @@
+import type { StateRecord } from "../../main/state-record.ts";
+import { teko } from "../../page/bridge.ts";
+import { element, onClick, setAttribute, setDisabled, setText } from "../../page/dom.ts";
+import { sync } from "../../page/draw.ts";
+import { errorText } from "../../page/errors.ts";
+import { showError } from "../../page/message-bar.ts";
+import { chosenGame, current } from "../../page/record.ts";
+import { EXPORT_NAMES, exportedWords, importedWords } from "./save-words.ts";
+
+/** Bringing a save from Dolphin, and carrying one back. */
+
+const drop = element("dolphin-save-drop");
+const busy = () => Boolean(current()?.active);
+
+async function show(result: string, work: () => Promise<string>): Promise<void> {
+  const line = element(result);
+  setText(line, "");
+  line.classList.remove("error");
+  try {
+    setText(line, await work());
+  } catch (error) {
+    setText(line, errorText(error));
+    line.classList.add("error");
+  }
+  await sync().catch(showError);
+}
+
+function importSave(files?: File[]): void {
+  if (busy()) return;
+  void show("dolphin-import-result", async () => importedWords(await teko.importDolphinSave(files)));
+}
+
+export function renderDolphin(record: StateRecord): void {
+  const { id, name } = chosenGame(record);
+  setText(
+    element("dolphin-save-help"),
+    `Drop your North American ${name} .gci save here, or the folder it is in, or choose it. Dolphin names it ${EXPORT_NAMES[id]}. Your current saves are backed up before importing.`,
+  );
+  const working = record.active !== null;
+  setAttribute(drop, "aria-disabled", working ? "true" : null);
+  for (const button of ["import-dolphin-save", "export-gci-save"])
+    setDisabled(element<HTMLButtonElement>(button), working);
+}
+
+export function wireDolphin(): void {
+  const mark = (over: boolean) => drop.classList.toggle("over", over);
+  drop.addEventListener("dragover", (event) => {
+    event.preventDefault();
+    mark(!busy());
+  });
+  drop.addEventListener("dragleave", ({ relatedTarget }) => {
+    // The pointer may only have moved on to something inside.
+    if (!(relatedTarget instanceof Node && drop.contains(relatedTarget))) mark(false);
+  });
+  drop.addEventListener("drop", (event) => {
+    event.preventDefault();
+    mark(false);
+    const files = [...(event.dataTransfer?.files ?? [])];
+    if (files.length) importSave(files);
+  });
+  onClick("import-dolphin-save", () => importSave());
+  onClick(
+    "export-gci-save",
+    () => void show("gci-export-result", async () => exportedWords(await teko.exportGciSave())),
+  );
+}

@@ -1,0 +1,66 @@
+import type { StateRecord } from "../../main/state-record.ts";
+import { isRecord, recordOf } from "../../rules/values.ts";
+
+/** The player's own disc and ROM that later generations' models are made from, as the record tells of them. */
+
+export type SourceId = "pbr" | "usum";
+
+export type ModelFile = {
+  supported: boolean;
+  /** The chosen file's path, or empty. */
+  file: string;
+  found: boolean;
+  problem: string;
+  wanted: number;
+  made: number;
+  choice: { ok: boolean; file: string; message: string; warning: string } | null;
+};
+
+const FIELDS = {
+  pbr: { file: "disc", found: "discFound", problem: "discProblem" },
+  usum: { file: "rom", found: "romFound", problem: "romProblem" },
+} as const;
+const NOUNS = { pbr: "disc", usum: "ROM" } as const;
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+
+export function modelFile(record: StateRecord, id: SourceId): ModelFile {
+  const state = recordOf(record[id]);
+  const fields = FIELDS[id];
+  const choice = isRecord(state.choice) ? state.choice : null;
+  return {
+    supported: state.supported === true,
+    file: textOf(state[fields.file]),
+    found: state[fields.found] === true,
+    problem: textOf(state[fields.problem]),
+    wanted: Number(state.wanted) || 0,
+    made: Number(state.made) || 0,
+    choice: choice && {
+      ok: choice.ok === true,
+      file: textOf(choice.file),
+      message: textOf(choice.message),
+      warning: textOf(choice.warning),
+    },
+  };
+}
+
+export const isUsable = ({ found, problem }: ModelFile): boolean => found && !problem;
+
+export const baseName = (path: string): string => path.split(/[\\/]/).at(-1) ?? "";
+
+type Check = { kind: "error" | "warn" | "ok"; title: string; detail: string };
+
+/** What there is to say about the file: why it can't be used first. */
+export function checkFile(id: SourceId, source: ModelFile): Check | null {
+  const { file, found, problem, choice } = source;
+  const noun = NOUNS[id];
+  if (choice && !choice.ok)
+    return { kind: "error", title: `${baseName(choice.file)} can't be used`, detail: choice.message };
+  if (file && problem) return { kind: "error", title: `Your ${noun} can't be used`, detail: problem };
+  if (file && !found) {
+    const detail = `${file} is no longer there. Choose it again.`;
+    return { kind: "warn", title: `Your ${noun} wasn't found`, detail };
+  }
+  if (choice?.warning) return { kind: "warn", title: `Your ${noun} was found`, detail: choice.warning };
+  return choice ? { kind: "ok", title: `Your ${noun} is ready`, detail: choice.message } : null;
+}

@@ -1,0 +1,108 @@
+import "../play.css";
+import type { StateRecord } from "../../main/state-record.ts";
+import { element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
+import { onDraw } from "../../page/draw.ts";
+import { onPage } from "../../page/navigation.ts";
+import { current } from "../../page/record.ts";
+import { provide } from "../../page/services.ts";
+import { openGameSource } from "../../page/settings.ts";
+import { renderGames, switchGame, syncLogos, wireGames } from "./game-choice.ts";
+import { offerPendingModels, openSetupGuide, renderGuide, renderGuideBuild, wireGuide } from "./guide.ts";
+import { renderMacTools, showMacHelp, wireMacHelp } from "./mac-help.ts";
+import { showPathProblem, wirePathProblem } from "./path-problem.ts";
+import { closePlayMenu, renderPlayMenu, wirePlayMenu } from "./play-menu.ts";
+import { playValues, type Step } from "./play-values.ts";
+import { readyButton, readyHeadline, SETUP_HEADLINE } from "./play-words.ts";
+import { playOrAsk } from "./setup-actions.ts";
+import { pressStep, renderSetupPanel, wireSetupPanel } from "./setup-panel.ts";
+import { requiredStep, stepButton, stepToShow } from "./setup-words.ts";
+import { layoutPlayStage, tweenPlayStage, watchStage } from "./stage.ts";
+
+/** The Play page: the launcher's home. It draws itself from every record and puts its parts together here. */
+
+const play = element<HTMLButtonElement>("play-button");
+
+function renderPlayButton(record: StateRecord, step: Step): void {
+  const pending = playValues.setupPending !== null;
+  const { symbol, words } =
+    step === 0 ? readyButton(record, pending) : { symbol: "", words: stepButton(record, step, pending) };
+  const sign = play.querySelector<HTMLElement>(".symbol");
+  setText(sign, symbol && `${symbol}  `);
+  setVisible(sign, symbol !== "");
+  sign?.classList.toggle("icon-way-update", symbol === "↻");
+  setText(play.querySelector(".label"), words);
+  setDisabled(play, record.active !== null || pending);
+}
+
+/** Draws the step that is due, or the page ready to play. */
+function showWizardStep(record: StateRecord): void {
+  const step = stepToShow(playValues.wizardStep, requiredStep(record));
+  playValues.wizardStep = step;
+  const draw = () => {
+    element("page-home").classList.toggle("ready-mode", step === 0);
+    const { title, line } = step === 0 ? readyHeadline(record) : SETUP_HEADLINE;
+    setText(element("headline-title"), title);
+    setText(element("headline-line"), line);
+    renderSetupPanel(record, step);
+    renderPlayButton(record, step);
+    renderPlayMenu(record);
+  };
+  const wasReady = element("page-home").classList.contains("ready-mode");
+  if (wasReady === (step === 0)) draw();
+  else tweenPlayStage(draw, true);
+}
+
+/** Says that the game is built from a source of the player's own. */
+function renderSourceChip({ gameSource }: StateRecord): void {
+  const chip = element("custom-source");
+  setVisible(chip, Boolean(gameSource));
+  if (!gameSource) return;
+  const override = gameSource.override as Partial<Record<"port" | "decomp", { ref?: string }>> | null;
+  const ref = override?.port?.ref || override?.decomp?.ref || "";
+  const commit = gameSource.version.replace(/^custom /, "");
+  const parts = [ref, commit === ref ? "" : commit].filter(Boolean);
+  setText(chip.querySelector(".detail"), parts.join(" · "));
+}
+
+function pressPlay(): void {
+  const step = playValues.wizardStep;
+  if (step) void pressStep(step);
+  else if (current()?.setupGuideDue) openSetupGuide("play");
+  else playOrAsk();
+}
+
+onDraw("chosen-game", renderGames);
+onDraw("game-logos", ({ config }) => void syncLogos(config));
+onDraw("setup", showWizardStep);
+onDraw("setup", ({ tools }) => renderMacTools(tools));
+onDraw("play", renderSourceChip);
+onDraw("play", () => layoutPlayStage());
+onDraw("setup-guide", renderGuide);
+onDraw("pending-models", offerPendingModels);
+
+onClick("play-button", pressPlay);
+onClick("custom-source", openGameSource);
+wireGames();
+wireSetupPanel();
+wirePlayMenu();
+wireMacHelp();
+wirePathProblem();
+wireGuide();
+watchStage();
+onPage("play", { show: () => layoutPlayStage() });
+
+provide({
+  closePlayMenu,
+  playButton: () => play,
+  chooseGame: switchGame,
+  choosingGame: () => playValues.choosingGame,
+  setupPending: () => playValues.setupPending !== null,
+  wizardStep: () => playValues.wizardStep,
+  setWizardStep: (step) => {
+    playValues.wizardStep = step as Step;
+  },
+  showPathProblem,
+  renderGuideBuild,
+  openGuide: () => openSetupGuide(null),
+  openMacHelp: showMacHelp,
+});

@@ -1,0 +1,129 @@
+import "../saves.css";
+import { html, nothing, render } from "lit-html";
+import type { SaveBackup, SaveSlot, StateRecord } from "../../main/state-record.ts";
+import { runAction } from "../../page/actions.ts";
+import { teko } from "../../page/bridge.ts";
+import { element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
+import { onDraw, sync } from "../../page/draw.ts";
+import { setMessage, showError } from "../../page/message-bar.ts";
+import { provide } from "../../page/services.ts";
+import { setChoices } from "../../page/settings-controls.ts";
+import type { Choice } from "../../page/settings-lists.ts";
+import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
+import { backupReason, localTime, slotDetail, slotName } from "./save-words.ts";
+
+/** The Saves tab: which save plays next, the backups, and the way from and to Dolphin. */
+
+const list = element<HTMLSelectElement>("backup-list");
+const button = (id: string) => element<HTMLButtonElement>(id);
+
+/** The slots as drawn last: a list that says the same keeps its buttons, and the focus on them. */
+let saveSlotsKey = "";
+
+async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): Promise<void> {
+  setMessage("");
+  setText(element("save-slot-note"), "");
+  try {
+    const answer = await (slot === undefined ? teko.saveSlot(action) : teko.saveSlot(action, slot));
+    if (action === "new" && answer.slot)
+      setText(element("save-slot-note"), `The next New Game starts save ${answer.slot}.`);
+  } catch (error) {
+    showError(error);
+  }
+  await sync().catch(showError);
+}
+
+const act = (...request: Parameters<typeof saveSlotAction>) => void saveSlotAction(...request);
+
+const slotRow = (slot: SaveSlot, busy: boolean) => html`
+  <div role="listitem" class="item save-slot" ?data-active=${slot.active}>
+    <span class="number figures">${slot.slot}</span>
+    <span class="words">
+      <span>${slotName(slot)}</span>${
+        slot.active
+          ? html`<span class="badge accent">${slot.hasSave ? "Plays next" : "Next New Game"}</span>`
+          : nothing
+      }
+      <small title=${slotDetail(slot)}>${slotDetail(slot)}</small>
+    </span>
+    ${
+      slot.hasSave && !slot.active
+        ? html`<button type="button" class="small" ?disabled=${busy} @click=${() => act("use", slot.slot)}>
+            Play this save
+          </button>`
+        : nothing
+    }
+    ${
+      slot.hasSave
+        ? html`<button
+            type="button"
+            class="small danger"
+            aria-label="Delete save ${slot.slot}"
+            ?disabled=${busy}
+            @click=${() => act("delete", slot.slot)}
+          >
+            Delete
+          </button>`
+        : nothing
+    }
+  </div>
+`;
+
+export function renderSaveSlots(slots: readonly SaveSlot[], busy: boolean): void {
+  const key = JSON.stringify([slots, busy]);
+  if (key === saveSlotsKey) return;
+  saveSlotsKey = key;
+  render(
+    slots.map((slot) => slotRow(slot, busy)),
+    element("save-slots"),
+  );
+  const emptyInUse = slots.some(({ active, hasSave }) => active && !hasSave);
+  setDisabled(button("new-save-slot"), busy || emptyInUse);
+}
+
+const backupChoice = ({ id, createdAt, reason, count }: SaveBackup): Choice => ({
+  value: id,
+  label: `${localTime(createdAt)} · ${backupReason(reason)} · ${count} files`,
+});
+
+/** The backups in the list: they never change, so the same ones need no new drawing. */
+let backupsKey = "";
+
+function renderBackups({ backups = [], active }: StateRecord): void {
+  const busy = active !== null;
+  const key = backups.map(({ id }) => id).join("\n");
+  if (key !== backupsKey) setChoices(list, backups.map(backupChoice));
+  backupsKey = key;
+  setVisible(element("no-backups"), backups.length === 0);
+  setDisabled(list, busy || backups.length === 0);
+  setDisabled(button("restore-saves"), busy || backups.length === 0);
+  setDisabled(button("backup-saves"), busy);
+}
+
+function renderSaves(record: StateRecord): void {
+  setVisible(element("save-slots-group"), record.saveSlotsSupported === true);
+  renderSaveSlots(record.saveSlots ?? [], record.active !== null);
+  const path = `Saved games: ${record.saveDirectory}\nBackups: ${record.backupDirectory}`;
+  setText(element("save-path"), path);
+  setAttribute(element("save-path"), "title", path);
+  renderDolphin(record);
+}
+
+async function restoreSaves(): Promise<void> {
+  setMessage("");
+  try {
+    await teko.restoreSaves(list.value);
+  } catch (error) {
+    showError(error);
+  }
+  await sync().catch(showError);
+}
+
+onDraw("saves", renderSaves);
+onDraw("backups", renderBackups);
+onClick("new-save-slot", () => act("new"));
+onClick("backup-saves", () => runAction("backupSaves"));
+onClick("open-backups", () => runAction("openBackups"));
+onClick("restore-saves", () => void restoreSaves());
+wireDolphin();
+provide({ tekoSaves: {} });

@@ -1,0 +1,167 @@
+import { element, find } from "../../page/dom.ts";
+import { currentPage } from "../../page/navigation.ts";
+import type { GameId } from "../../port/games.ts";
+import { layout, type StageMeasure } from "./play-stage.ts";
+
+/** Measures the Play page, places the stage's parts on it and moves them from where they were. */
+
+export const GAME_IDS = ["colosseum", "xd"] as const satisfies readonly GameId[];
+
+const page = element("page-home");
+const column = element("play-column");
+const headline = element("play-headline");
+const playPanel = element("play-panel");
+const setupPanel = element("setup-panel");
+
+export const gameButton = (game: GameId) => element<HTMLButtonElement>(`choose-${game}`);
+const artOf = (game: GameId) => element(`${game}-art`);
+const logoOf = (game: GameId) => element<HTMLImageElement>(`${game}-logo`);
+
+export const shownGame = (): GameId => (document.documentElement.dataset.stage === "xd" ? "xd" : "colosseum");
+
+/** The chosen game's Steam banner, where there is one. */
+function steamBanner(): HTMLElement | null {
+  const banner = find("add-to-steam");
+  return banner && !banner.hidden && banner.getBoundingClientRect().height > 0 ? banner : null;
+}
+
+function aspectOf(game: GameId): number {
+  const logo = logoOf(game);
+  return logo.hidden || !logo.naturalHeight ? 0 : logo.naturalWidth / logo.naturalHeight;
+}
+
+/** The page as it stands now, or null when there is nothing to measure. */
+export function stageGeometry(): (StageMeasure & { origin: { x: number; page: number } }) | null {
+  const [W, H] = [document.documentElement.clientWidth, document.documentElement.clientHeight];
+  if (currentPage() !== "play" || !W || !H || !page.clientHeight) return null;
+  const { left, top } = column.getBoundingClientRect();
+  // Where Play stands, also while it is still on its way there.
+  const playLeft = left + playPanel.offsetLeft;
+  const banner = steamBanner()?.getBoundingClientRect();
+  const panel = !setupPanel.hidden;
+  return {
+    W,
+    H,
+    pageTop: top + page.scrollTop,
+    active: shownGame(),
+    panel,
+    aspect: { colosseum: aspectOf("colosseum"), xd: aspectOf("xd") },
+    play: { left: playLeft, right: playLeft + playPanel.offsetWidth, top: playPanel.offsetTop },
+    visibleBottom: page.clientHeight - 8,
+    banner: banner
+      ? { left: banner.left, right: banner.right, top: banner.top - top, bottom: banner.bottom - top }
+      : null,
+    band: panel ? Number.parseFloat(getComputedStyle(column).paddingTop) : 0,
+    headlineHeight: headline.offsetHeight,
+    origin: { x: element("game-buttons").getBoundingClientRect().left, page: left },
+  };
+}
+
+const px = (value: number) => `${Math.round(value * 10) / 10}px`;
+
+function placeHeadline(measure: NonNullable<ReturnType<typeof stageGeometry>>) {
+  const places = layout(measure);
+  const place = places.headline;
+  headline.style.left = px((place?.cx ?? places[measure.active].cx) - measure.origin.page);
+  headline.style.top = place ? px(place.top) : "";
+  headline.style.maxWidth = place ? px(place.maxWidth) : "";
+  headline.classList.toggle("placed", place !== undefined);
+  return places;
+}
+
+/** How wide the headline is on one line. */
+function headlineWidth(): number {
+  const { maxWidth } = headline.style;
+  headline.style.maxWidth = "none";
+  const width = headline.offsetWidth;
+  headline.style.maxWidth = maxWidth;
+  return width;
+}
+
+/** Places the logos and the headline. False when the Play page can't be measured. */
+export function layoutPlayStage(full = true): boolean {
+  const banner = steamBanner();
+  if (full) banner?.classList.remove("compact");
+  const measure = stageGeometry();
+  if (!measure) return false;
+  let places = placeHeadline(measure);
+
+  if (full && banner && measure.panel && places.headline && headlineWidth() > places.headline.maxWidth) {
+    banner.classList.add("compact");
+    return layoutPlayStage(false);
+  }
+  const height = headline.offsetHeight;
+  if (places.headline && Math.abs(height - measure.headlineHeight) > 1)
+    places = placeHeadline({ ...measure, headlineHeight: height });
+
+  for (const game of GAME_IDS) {
+    const { cx, cy, w, h } = places[game];
+    const { style } = gameButton(game);
+    style.left = px(cx - measure.origin.x);
+    style.top = px(cy - h / 2);
+    style.width = px(w);
+    artOf(game).style.height = px(h);
+  }
+  column.classList.add("placed");
+  return true;
+}
+
+const TWEEN = { duration: 750, easing: "cubic-bezier(.7, 0, .25, 1)" };
+const reducedMotion = matchMedia("(prefers-reduced-motion: reduce)");
+let stageAnimations: Animation[] = [];
+
+const parts = (): { part: HTMLElement; scales: boolean }[] => [
+  ...GAME_IDS.flatMap((game) => [
+    { part: artOf(game), scales: true },
+    { part: element(`${game}-mark`), scales: false },
+  ]),
+  { part: headline, scales: false },
+  { part: setupPanel, scales: false },
+  { part: playPanel, scales: false },
+];
+
+/** How far the running move has come, to go on from there. */
+function running(): { elapsed: number; progress: number } | null {
+  const animation = stageAnimations.find(({ playState }) => playState === "running");
+  const elapsed = Number(animation?.currentTime ?? 0);
+  const progress = animation?.effect?.getComputedTiming().progress ?? 1;
+  return elapsed > 0 && progress < 0.9 ? { elapsed, progress } : null;
+}
+
+const rounded = (value: number, digits: number) => Number(value.toFixed(digits));
+
+/**
+ * Changes the page and moves the stage's parts from where they were. A change that comes while they still
+ * move can be carried: it ends together with that move.
+ */
+export function tweenPlayStage(change: () => void, carry = false): void {
+  const wanted = currentPage() === "play" && column.classList.contains("placed") && !reducedMotion.matches;
+  const before = wanted ? parts().map(({ part }) => part.getBoundingClientRect()) : [];
+  const carried = carry ? running() : null;
+  for (const animation of stageAnimations) animation.cancel();
+  stageAnimations = [];
+  change();
+  if (!layoutPlayStage() || !wanted) return;
+
+  const keep = carried ? 1 / (1 - carried.progress) : 1;
+  parts().forEach(({ part, scales }, index) => {
+    const [from, to] = [before[index], part.getBoundingClientRect()];
+    if (!from?.width || !to.width) return;
+    const dx = from.left + from.width / 2 - to.left - to.width / 2;
+    const dy = from.top + from.height / 2 - to.top - to.height / 2;
+    const grown = scales ? from.width / to.width - 1 : 0;
+    if (Math.abs(dx) < 0.5 && Math.abs(dy) < 0.5 && Math.abs(grown) < 0.002) return;
+    const start = `translate(${rounded(dx * keep, 2)}px, ${rounded(dy * keep, 2)}px) scale(${rounded(1 + grown * keep, 4)})`;
+    const animation = part.animate([{ transform: start }, { transform: "none" }], TWEEN);
+    if (carried) animation.currentTime = carried.elapsed;
+    stageAnimations.push(animation);
+  });
+}
+
+/** Keeps the stage placed when the window, the panel under Play or a logo changes size. */
+export function watchStage(): void {
+  const observer = new ResizeObserver(() => layoutPlayStage());
+  observer.observe(page);
+  observer.observe(playPanel);
+  for (const game of GAME_IDS) logoOf(game).addEventListener("load", () => layoutPlayStage());
+}

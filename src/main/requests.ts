@@ -1,4 +1,6 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
+import { checkTools } from "../build/prepare-tools.ts";
+import { toolRequests } from "../build/tool-requests.ts";
 import { gameLogos } from "../play/game-logos.ts";
 import { memoryRequests } from "../play/memory-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
@@ -11,7 +13,11 @@ import { windowRequests } from "./window-requests.ts";
 
 /** Every answer the launcher has for its page. */
 export const handlers: Handlers = {
-  state: () => state(),
+  state: async () => {
+    await checkTools(false);
+    return state();
+  },
+  ...toolRequests({ state }),
   ...preferenceRequests({ state }),
   ...windowRequests,
   ...coreRequests({ state }),

@@ -1,5 +1,7 @@
 import { existsSync } from "node:fs";
 import { app } from "electron";
+import { buildToolsFolder, shownPathProblem, toolsStatus } from "../build/prepare-tools.ts";
+import { toolsetFor } from "../build/tool-catalog.ts";
 import { savesState } from "../play/saves-state.ts";
 import { isPort } from "../port/checkout-parts.ts";
 import { validateRom } from "../port/disc-check.ts";
@@ -88,7 +90,7 @@ function versionsState(repoReady: boolean, binaryReady: boolean): GameVersions {
     availableVersion: source?.version ?? null,
     installedVersion: built?.gameVersion ?? null,
     installedToolVersion: built?.toolVersion ?? null,
-    toolVersion: null,
+    toolVersion: toolsetFor(),
     needsUpdate: repoReady && source !== null && !isCurrent(config.repo, source, portableRoot()),
     previousReady: isPort(previous, config.game) && existsSync(binaryOf(previous)),
   };
@@ -108,9 +110,9 @@ export function state(): StateRecord {
     portable: portableRoot() !== null,
     ...discState(),
     ...checkout,
-    pathProblem: null,
-    toolsFolder: "",
-    tools: { ready: false, mode: "missing" },
+    pathProblem: shownPathProblem(),
+    toolsFolder: buildToolsFolder(),
+    tools: toolsStatus(),
     gameSource: gameSource && { override: gameSource.override, version: gameSource.resolved.version },
     game: versionsState(checkout.repoReady, checkout.binaryReady),
     active: activityState(),

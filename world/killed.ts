@@ -49,7 +49,7 @@ export async function killable(module: string, name: string) {
 
   /**
    * Runs the work in fresh surroundings again and again, killed at each of its changes in turn, and has what it
-   * left behind checked. Gives how often it was killed.
+   * left behind checked. Gives how often it was killed: work that waits for others may have a change more or less.
    */
   return async function atEveryChange<Place>(
     prepare: () => { place: Place; args: string[] },
@@ -57,16 +57,16 @@ export async function killable(module: string, name: string) {
   ): Promise<number> {
     const { changes } = await run(0, prepare().args);
     let next = 1;
+    let kills = 0;
     const worker = async (): Promise<void> => {
       while (next <= changes) {
         const at = next++;
         const { place, args } = prepare();
-        const { killed } = await run(at, args);
-        if (!killed) throw new Error(`It wasn't killed at change ${at}.`);
+        if ((await run(at, args)).killed) kills++;
         await check(place, at);
       }
     };
     await Promise.all(Array.from({ length: 6 }, worker));
-    return changes;
+    return kills;
   };
 }

@@ -1,0 +1,209 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { app } from "electron";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installedGames } from "../../world/installed-game.ts";
+import { xdSave } from "../../world/saves.ts";
+import { sendEventsTo } from "../main/events.ts";
+import { activityLog } from "../main/log.ts";
+import { binaryPath, type GameId } from "../port/games.ts";
+import { closeAdoptLink, openAdoptLink, refuseBesideGameFromBefore, runsFromBefore } from "./adoption.ts";
+import { listBackups } from "./backup-list.ts";
+import {
+  forgetGameRunning,
+  forgetHeldAnswer,
+  type GameNote,
+  gameProcessAlive,
+  heldGame,
+  linkFile,
+  noteGameRunning,
+} from "./game-note.ts";
+import { additions, usePlayAdditions } from "./play-additions.ts";
+import { running } from "./running.ts";
+
+let place: ReturnType<typeof installedGames>;
+let events: unknown[][];
+let games: ChildProcess[];
+
+beforeEach(() => {
+  place = installedGames();
+  place.open();
+  for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
+  vi.spyOn(app, "isReady").mockReturnValue(true);
+  events = [];
+  games = [];
+  sendEventsTo((event, payload) => void events.push([event, payload]));
+  forgetHeldAnswer();
+});
+afterEach(() => {
+  closeAdoptLink();
+  for (const name of Object.keys(additions)) delete additions[name as keyof typeof additions];
+  for (const game of games) game.kill("SIGKILL");
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
+
+const noteFile = () => join(place.data, "game-running.json");
+const logged = () => activityLog.snapshot().map(({ text }) => text);
+const eventually = (check: () => void) => vi.waitFor(check, { interval: 10, timeout: 4000 });
+
+/** A game that a launcher started before it closed. */
+async function leftRunning(game: GameId): Promise<ChildProcess> {
+  const program = binaryPath(place.checkouts[game], "linux", game);
+  const env = { ...process.env, ...place.env, TEKO_LINK_FILE: linkFile() };
+  const child = spawn(program, ["disc.iso"], { env, stdio: "ignore" });
+  games.push(child);
+  await once(child, "spawn");
+  noteGameRunning(game, child.pid as number, program);
+  const note = JSON.parse(readFileSync(noteFile(), "utf8"));
+  writeFileSync(noteFile(), JSON.stringify({ ...note, launcher: 1 }));
+  return child;
+}
+
+test("a game left running is held, linked again, kept through a lost connection, and backed up at its end", async () => {
+  const syncTrades = vi.fn();
+  usePlayAdditions({ syncTrades });
+  const game = await leftRunning("xd");
+  expect(heldGame()).toEqual({ game: "xd", pid: game.pid });
+  expect([runsFromBefore("xd"), runsFromBefore("colosseum")]).toEqual([true, false]);
+  const refusal =
+    "XD is still running from before (it was open when the launcher closed). Close it first, then play.";
+  expect(refuseBesideGameFromBefore).toThrow(refusal);
+
+  await openAdoptLink();
+  const adopted =
+    "XD was already running (it was open when the launcher closed): it's linked to the launcher again, and trades go through the game (world.1).";
+  await eventually(() => expect(logged()).toContain(adopted));
+  expect([running.storyGame, heldGame(), runsFromBefore("xd")]).toEqual(["xd", null, true]);
+  expect(events).toContainEqual(["pokemon-changed", "xd"]);
+  expect(refuseBesideGameFromBefore).toThrow(refusal);
+
+  // The connection breaks, not the game: its card stays guarded, and it comes back.
+  const links = () => logged().filter((line) => line === adopted).length;
+  running.adoptLink?.socket?.destroy();
+  await eventually(() => expect(running.storyGame).toBe(null));
+  expect(runsFromBefore("xd")).toBe(true);
+  await eventually(() => expect(links()).toBe(2));
+  expect([running.storyGame, existsSync(noteFile())]).toEqual(["xd", true]);
+
+  // Colosseum is chosen, but it is XD's card that the game saved on.
+  const save = join(place.home, "new.dat");
+  writeFileSync(save, xdSave({ trainer: "LATER" }));
+  place.tell(`save ${save}`, "exit 0");
+  await eventually(() => expect(logged()).toContain("XD closed (the game that was running from before)."));
+  await eventually(() => expect(running.adoptLink?.port).toBeGreaterThan(0));
+  expect([existsSync(noteFile()), running.storyGame, heldGame()]).toEqual([false, null, null]);
+  const [backup, ...others] = listBackups();
+  expect(others).toEqual([]);
+  expect(backup).toMatchObject({ reason: "after-play", source: join(place.cards.xd, "card-a") });
+  await eventually(() => expect(syncTrades).toHaveBeenCalledOnce());
+});
+
+test("a game that the launcher doesn't know is let go, and the next one finds a fresh link", async () => {
+  await openAdoptLink();
+  const first = running.adoptLink;
+  const { connect } = await import("node:net");
+  const socket = connect(first?.port ?? 0, "127.0.0.1");
+  socket.on("error", () => {});
+  socket.write(`hello link=1 token=${first?.token} game=gale\n`);
+  await eventually(() => expect(running.adoptLink).not.toBe(first));
+  await eventually(() => expect(running.adoptLink).toBeTruthy());
+  expect(logged()).toContain("Launcher link: a game linked while another plays: let go.");
+  expect(readFileSync(linkFile(), "utf8")).toBe(`${running.adoptLink?.port}:${running.adoptLink?.token}\n`);
+  expect(running.storyGame).toBe(null);
+});
+
+test("nobody listens while a story starts, and one end of listening wins over its start", async () => {
+  running.storyStarting++;
+  await openAdoptLink();
+  expect(running.adoptLink).toBe(null);
+  running.storyStarting--;
+  const opening = openAdoptLink();
+  closeAdoptLink();
+  await opening;
+  expect(running.adoptLink).toBe(null);
+});
+
+test("the page hears of the running game's save at most four times a second", async () => {
+  let change = (_: { whole: boolean; closed: boolean }): void => {};
+  usePlayAdditions({
+    liveGame: (link, changed) => {
+      change = changed;
+      return { link, current: () => null };
+    },
+  });
+  await leftRunning("colosseum");
+  await openAdoptLink();
+  await eventually(() => expect(running.storyGame).toBe("colosseum"));
+  vi.useFakeTimers();
+  events.length = 0;
+  change({ whole: true, closed: false });
+  vi.advanceTimersByTime(100);
+  change({ whole: false, closed: false });
+  vi.advanceTimersByTime(149);
+  expect(events).toEqual([]);
+  vi.advanceTimersByTime(500);
+  expect(events).toEqual([["pokemon-changed", "colosseum"]]);
+});
+
+test("a process is the game by its program, also one replaced on the drive since", async () => {
+  const game = await leftRunning("colosseum");
+  const note = JSON.parse(readFileSync(noteFile(), "utf8")) as GameNote;
+  await eventually(() => expect(gameProcessAlive(note)).toBe(true));
+  const program = binaryPath(place.checkouts.colosseum, "linux");
+  writeFileSync(`${program}.new`, "");
+  renameSync(`${program}.new`, program);
+  expect(gameProcessAlive(note)).toBe(true);
+  expect(gameProcessAlive({ ...note, pid: process.pid })).toBe(false);
+  game.kill("SIGKILL");
+  await once(game, "exit");
+  expect(gameProcessAlive(note)).toBe(false);
+});
+
+test("Windows names the program only after a while", async () => {
+  const note: GameNote = { game: "xd", pid: process.pid, exe: "xd.exe", launcher: 1, at: Date.now() };
+  const windows = (answer: string | Error) => ({
+    platform: "win32",
+    list: async () => {
+      if (answer instanceof Error) throw answer;
+      return answer;
+    },
+  });
+  const settled = () => new Promise((done) => setTimeout(done));
+  const other = windows('"node.exe","4242","Console","1","35,124 K"\r\n');
+  expect(gameProcessAlive(note, other)).toBe(true);
+  await settled();
+  expect(gameProcessAlive(note, other)).toBe(false);
+  expect(events).toEqual([["pokemon-changed", "xd"]]);
+  for (const [exe, answer] of [
+    ["XD2.exe", '\r\n"xd2.exe","4242"\r\n'],
+    ["xd3.exe", new Error("timed out")],
+  ] as const) {
+    const same = { ...note, exe };
+    gameProcessAlive(same, windows(answer));
+    await settled();
+    expect(gameProcessAlive(same, windows(answer))).toBe(true);
+  }
+});
+
+test("a note that no longer tells anything is removed, one that can't be read is left", async () => {
+  const game = await leftRunning("colosseum");
+  const note = JSON.parse(readFileSync(noteFile(), "utf8"));
+  const ask = (text: string) => {
+    writeFileSync(noteFile(), text);
+    forgetHeldAnswer();
+    return [heldGame()?.pid ?? null, existsSync(noteFile())];
+  };
+  await eventually(() => expect(ask(JSON.stringify(note))).toEqual([game.pid, true]));
+  const day = 24 * 60 * 60 * 1000;
+  for (const stale of [{ launcher: process.pid }, { at: Date.now() - 3.1 * day }, { pid: "7" }, { pid: 0 }]) {
+    expect(ask(JSON.stringify({ ...note, ...stale }))).toEqual([null, false]);
+  }
+  expect(ask('{"game": "xd"')).toEqual([null, true]);
+  writeFileSync(noteFile(), JSON.stringify(note));
+  forgetGameRunning(process.pid);
+  expect(existsSync(noteFile())).toBe(true);
+});

@@ -1,0 +1,148 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { app } from "electron";
+import { broadcast } from "../main/events.ts";
+import { log } from "../main/log.ts";
+import { type GameId, ids } from "../port/games.ts";
+import { makeSaveBackup } from "./cards.ts";
+import {
+  forgetGameRunning,
+  forgetHeldAnswer,
+  gameProcessAlive,
+  heldGame,
+  readNote,
+  shortGameName,
+  writeGameLink,
+} from "./game-note.ts";
+import { GameLink, type Hello } from "./link.ts";
+import { running } from "./running.ts";
+import { capabilityList, closeStoryLink, storyEnded, unwireStoryLive, wireStoryLive } from "./story-link.ts";
+
+/**
+ * A game plays on when the launcher closes. The next launcher listens for it, and takes it for the running
+ * story once it links.
+ */
+
+/** Rises with each end of listening, which then also ends a listener that is only just starting. */
+let adoptEpoch = 0;
+
+/** How long a game may take to end after its connection did, before it counts as still running. */
+const EXIT_WAIT_MS = 5000;
+
+const adoptable = (): boolean =>
+  !running.adoptLink &&
+  !running.storyGame &&
+  !running.storyLive &&
+  running.storyStarting === 0 &&
+  app.isReady();
+
+/** Listens for a game left running, when nothing plays. Never fails. */
+export async function openAdoptLink(): Promise<void> {
+  if (!adoptable()) return;
+  const epoch = adoptEpoch;
+  const link = new GameLink({ log });
+  try {
+    await link.listen();
+  } catch {
+    return; // The link has logged why.
+  }
+  if (!adoptable() || epoch !== adoptEpoch) {
+    link.close();
+    return;
+  }
+  running.adoptLink = link;
+  writeGameLink(link);
+  link.on("hello", (hello) => adopt(link, hello));
+}
+
+export function closeAdoptLink(): void {
+  adoptEpoch++;
+  const link = running.adoptLink;
+  if (!link) return;
+  running.adoptLink = null;
+  leave();
+  closeStoryLink(link);
+}
+
+/** The game that was adopted is no longer the running story. */
+function leave(): void {
+  if (!running.adopted) return;
+  running.adopted = false;
+  running.storyGame = null;
+  forgetHeldAnswer();
+}
+
+function adopt(link: GameLink, hello: Hello): void {
+  const game = ids().find((id) => id === hello.game);
+  if (!game || running.storyGame || running.adoptLink !== link) {
+    log("Launcher link: a game linked while another plays: let go.");
+    closeAdoptLink();
+    void openAdoptLink();
+    return;
+  }
+  running.adopted = true;
+  running.storyGame = game;
+  forgetHeldAnswer();
+  wireStoryLive(link, game);
+  link.once("close", () => {
+    if (running.adoptLink === link) void connectionEnded(link, game);
+  });
+  log(
+    `${shortGameName(game)} was already running (it was open when the launcher closed): it's linked to the launcher again, and trades go through the game (${capabilityList(hello)}).`,
+  );
+  broadcast("pokemon-changed", game);
+}
+
+/**
+ * The connection can also break under a game that plays on. Until its process is gone the link goes on
+ * listening for it, and its note keeps everyone off its save.
+ */
+async function connectionEnded(link: GameLink, game: GameId): Promise<void> {
+  leave();
+  unwireStoryLive(link);
+  const note = readNote();
+  const since = Date.now();
+  let told = false;
+  while (note?.game === game && gameProcessAlive(note)) {
+    const isLate = Date.now() - since >= EXIT_WAIT_MS;
+    if (isLate && !told) {
+      told = true;
+      log(`${shortGameName(game)} lost its link to the launcher, but still runs.`);
+      broadcast("pokemon-changed", game);
+    }
+    await sleep(isLate ? 1000 : 50, undefined, { ref: false });
+    // It linked again, or a play has begun.
+    if (running.adoptLink !== link || running.adopted) return;
+  }
+  running.adoptLink = null;
+  closeStoryLink(link);
+  forgetGameRunning();
+  log(`${shortGameName(game)} closed (the game that was running from before).`);
+  storyEnded(game);
+  backUpAfterPlay(game);
+  void openAdoptLink();
+}
+
+/** Never fails: the play is over, and what it saved is on the card. */
+export function backUpAfterPlay(game: GameId): void {
+  try {
+    makeSaveBackup("after-play", game);
+  } catch (error) {
+    log(`Save backup failed: ${(error as Error).message}`);
+  }
+}
+
+/** The game that runs without being this launcher's child, linked or not. */
+const gameFromBefore = (): GameId | null =>
+  running.adopted ? running.storyGame : (heldGame()?.game ?? null);
+
+/** Whether a game left running by an earlier launcher has this game's card open. */
+export const runsFromBefore = (game: GameId): boolean => gameFromBefore() === game;
+
+/** A second game would share the first one's card, caches and settings. */
+export function refuseBesideGameFromBefore(): void {
+  const game = gameFromBefore();
+  if (!game) return;
+  throw new Error(
+    `${shortGameName(game)} is still running from before (it was open when the launcher closed). Close it first, then play.`,
+  );
+}

@@ -1,0 +1,85 @@
+import { join } from "node:path";
+import { environmentAtRoot } from "../build/build-environment.ts";
+import { toolEnv } from "../build/prepare-tools.ts";
+import { onlineFeatures } from "../main/capabilities.ts";
+import { dataFolder } from "../main/folders.ts";
+import { config, portableRoot, supports } from "../main/preferences.ts";
+import { bindingsEnvironment } from "../port/bindings-file.ts";
+import { languageFolder } from "../port/ensure-language.ts";
+import { buildEnvironment } from "../port/environment.ts";
+import { environment as languageEnvironment } from "../port/language-packs.ts";
+import { promptDirectory } from "../port/prompt-files.ts";
+import { customTextureDirectory } from "../port/texture-packs.ts";
+import { toolRoot } from "../port/versions.ts";
+import { gameDataEnvironment } from "./card-folders.ts";
+import { linkFile } from "./game-note.ts";
+import { gameSettingsFile } from "./keep-game-settings.ts";
+import type { GameLink } from "./link.ts";
+import { playFolder, type Run } from "./run.ts";
+
+type Environment = Record<string, string>;
+
+/** What the settings give, as far as this version of the game can do it. */
+function settingsEnvironment({ settings, disc, root, game, options }: Run): Environment {
+  const can = onlineFeatures(root, game.id);
+  return buildEnvironment(settings, disc, root, {
+    customTextures: customTextureDirectory(dataFolder()),
+    laterGenerations: can.randomizerGenerations,
+    gen6Randomizer: can.randomizerGen6,
+    gen7Randomizer: can.randomizerGen7,
+    noRepeats: can.randomizerNoRepeats,
+    baseForms: can.randomizerBaseForms,
+    spread: can.randomizerSpread,
+    ...options,
+    game: game.id,
+  });
+}
+
+/** Where the randomizer tells what it changed. */
+const spoilerFile = (game: string): string =>
+  join(dataFolder(), game === "colosseum" ? "randomizer-spoiler.txt" : `randomizer-spoiler-${game}.txt`);
+
+function ownVariables({ game, own, battle }: Run, link: GameLink | null): Environment {
+  const inPlayFolder = (name: string) => join(playFolder(), name);
+  const shaders = game.id === "colosseum" ? "gx-programs.bin" : `gx-programs-${game.id}.bin`;
+  return {
+    ...(supports("quickMoves") && { ZRN_BUTTON_PROMPT_DIR: promptDirectory() }),
+    ...(!battle &&
+      supports("ecard") &&
+      config.ecardFolder && {
+        TEKO_ECARD: config.ecardFolder,
+        TEKO_ECARD_NEXT: join(dataFolder(), "ecard-next.txt"),
+      }),
+    ...(supports("randomizer") && { TEKO_RANDOMIZER_LOG: spoilerFile(game.id) }),
+    ZRN_GX_SHADER_CACHE: inPlayFolder(shaders),
+    ZRN_TEXTURE_PACK_CACHE: inPlayFolder("texture-mips"),
+    TEKO_SETTINGS_SAVE: gameSettingsFile(),
+    ...(link && { ...link.environment(), TEKO_LINK_FILE: linkFile(), TEKO_SOFT_RESET: "restart" }),
+    ...(battle && { TEKO_ONLINE: String(battle.port), TEKO_SKIP_MOVIES: "1", TEKO_NOCARD: "1" }),
+    ...(own.discordPresence && supports("discordPresence") && { TEKO_PRESENCE: "1" }),
+    // Unless the pictures are there.
+    TEKO_ITEM_SPRITES: "0",
+  };
+}
+
+/** The HD texture folders, "0" for none. A battle's looks repaint HD images, so they need some. */
+function textureFolders(list: string | undefined, { battle, texturesFirst, texturesLast }: Run): string {
+  const packs = [...(list && list !== "0" ? [list] : []), ...texturesLast];
+  const looks = packs.length && battle ? battle.looks : [];
+  return [...texturesFirst, ...looks, ...packs].join(";") || "0";
+}
+
+/** The environment of a run, around the tools that its version of the game was built with. */
+export function gameEnvironment(run: Run, link: GameLink | null): NodeJS.ProcessEnv {
+  const environment: Environment = {
+    ...settingsEnvironment(run),
+    ...gameDataEnvironment(),
+    ...bindingsEnvironment(run.settings),
+    ...(supports("languagePacks") && languageEnvironment(run.settings, languageFolder(run.game.id))),
+    ...ownVariables(run, link),
+    ...run.variables,
+  };
+  environment.ZRN_TEXTURE_PACKS = textureFolders(environment.ZRN_TEXTURE_PACKS, run);
+  const tools = toolRoot(run.root, portableRoot());
+  return tools ? environmentAtRoot(tools, environment) : toolEnv(environment);
+}

@@ -1,0 +1,75 @@
+import type { GameId } from "../port/games.ts";
+import type { GameLink } from "./link.ts";
+import type { Run } from "./run.ts";
+import type { StoryLive } from "./running.ts";
+
+/**
+ * What later subsystems add to a play, each at its own place in the order. One that isn't there leaves its
+ * place empty.
+ */
+
+/** Prepares something for the run and notes on it what the game is given. */
+export type RunStep = (run: Run) => void | Promise<void>;
+
+/** The places in a run's preparation; `PREPARATION` has their order. */
+export type RunPlace =
+  /** Co-op: a guest's game has the host's Pokémon. */
+  | "hostPokemon"
+  /** The HD textures of Battle Revolution's and the 3DS games' models. */
+  | "modelTextures"
+  /** The expansion file with the Pokémon packs and later generations. */
+  | "expansion"
+  /** HD faces and sprites of the expansion's Pokémon. */
+  | "hdSprites"
+  /** Remembers the story's Pokémon rules for a co-op room opened from it. */
+  | "storyPokemon"
+  /** The heroes' rides and field or snag models. */
+  | "heroModels"
+  /** The hero chosen for every story save. */
+  | "storyHero"
+  /** The heroes in their own colours. */
+  | "storyColors"
+  /** The Story editor's active version and the run's teams. */
+  | "storyEdits"
+  /** Refuses while a trade is changing the save. */
+  | "tradesIdle"
+  /** The Game Boy Advances on the controller sockets. */
+  | "gbaLink"
+  /** The co-op game that the player hosts or joins. */
+  | "coop"
+  /** The item pictures and the Mega Evolution effect. */
+  | "pictures"
+  /** The player's own songs. */
+  | "soundtrack";
+
+type OtherAdditions = {
+  /** Stops the music in the Jukebox's own window; the page hears of it by itself. */
+  stopMusic(): void;
+  /** Makes the bag's item pictures when they are due, once a request; never fails. */
+  itemPictures(): Promise<void>;
+  /** Shows the play on Discord, and ends that. */
+  startPresence(since: number, battle: boolean): void;
+  stopPresence(): void;
+  /** The live picture of the running game's save. */
+  liveGame(link: GameLink, changed: (change: LiveChange) => void): StoryLive;
+  /** Gives what is done for the trades that wait for a game's save, each time its live picture changes. */
+  watchSave(game: GameId): (live: StoryLive, change: LiveChange) => void;
+  /** Wires live co-op hosting to a running story's link. */
+  hostLive(link: GameLink, game: GameId): void;
+  /** Settles the trades that waited for a game to close. */
+  syncTrades(): void;
+};
+
+export type LiveChange = {
+  /** The whole picture came, not its header alone. */
+  whole: boolean;
+  closed: boolean;
+};
+
+type PlayAdditions = Record<RunPlace, RunStep> & OtherAdditions;
+
+export const additions: Partial<PlayAdditions> = {};
+
+export function usePlayAdditions(given: Partial<PlayAdditions>): void {
+  Object.assign(additions, given);
+}

@@ -1,0 +1,11 @@
+import type { Handlers } from "../main/bridge.ts";
+import { exclusive, playLabel } from "../main/tasks.ts";
+import { launchGame, playInstalled, playPrevious } from "./play.ts";
+
+/** The page's ways to play. Each begins a new log. */
+export const playRequests: Handlers = {
+  play: () => exclusive(playLabel(), playInstalled, true),
+  "launch-game": () => exclusive("Prepare game", () => launchGame(), true),
+  "update-and-play": () => exclusive("Prepare game", () => launchGame(true), true),
+  "play-previous": () => exclusive(playLabel(), playPrevious, true),
+};

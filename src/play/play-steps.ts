@@ -1,0 +1,88 @@
+import { mkdirSync } from "node:fs";
+import { log } from "../main/log.ts";
+import { supports } from "../main/preferences.ts";
+import { binaryReady } from "../port/checkout-parts.ts";
+import { validateRom } from "../port/disc-check.ts";
+import { ensureLanguage } from "../port/ensure-language.ts";
+import { hdVisualsReady } from "../port/hd-visuals.ts";
+import { dropLeftOutTextures } from "../port/texture-packs.ts";
+import { refuseBesideGameFromBefore } from "./adoption.ts";
+import { makeSaveBackup } from "./cards.ts";
+import { additions, type RunPlace, type RunStep } from "./play-additions.ts";
+import { playFolder, type Run } from "./run.ts";
+import { writeSlotInfos } from "./slot-summary.ts";
+
+/** What happens between Play and the start of the game. */
+
+/** The place of another subsystem's step. */
+const place =
+  (name: RunPlace): RunStep =>
+  (run) =>
+    additions[name]?.(run);
+
+/** A step that a battle skips: it plays on no save. */
+const story =
+  (step: RunStep): RunStep =>
+  (run) =>
+    run.battle ? undefined : step(run);
+
+function checkDisc(run: Run): void {
+  run.disc = validateRom(run.disc, run.game.id);
+}
+
+function checkGame({ root, game, settings }: Run): void {
+  if (!binaryReady(root, game.id)) throw new Error("Set up this version of the game before playing.");
+  if (!hdVisualsReady(root, settings)) {
+    throw new Error(
+      "HD visuals need to be set up. Return to the main screen to finish setup, or turn them off in Settings.",
+    );
+  }
+}
+
+function dropWrongTextures({ root, game, settings }: Run): void {
+  if (!settings.textures) return;
+  for (const name of dropLeftOutTextures(root, game.id)) {
+    log(`Removed ${name} from the HD texture pack: the game draws its own.`);
+  }
+}
+
+async function downloadLanguage({ settings }: Run): Promise<void> {
+  if (supports("languagePacks")) await ensureLanguage(settings);
+}
+
+function backUpCard({ restarted, game }: Run): void {
+  if (!restarted) makeSaveBackup("before-play", game.id);
+}
+
+const PREPARATION: readonly RunStep[] = [
+  story(place("hostPokemon")),
+  checkDisc,
+  checkGame,
+  // From here on files change that a running game has open.
+  refuseBesideGameFromBefore,
+  dropWrongTextures,
+  place("modelTextures"),
+  downloadLanguage,
+  story(backUpCard),
+  story(({ game }) => writeSlotInfos(game.id)),
+  () => void mkdirSync(playFolder(), { recursive: true }),
+  place("expansion"),
+  place("hdSprites"),
+  story(place("storyPokemon")),
+  story(place("heroModels")),
+  story(place("storyHero")),
+  story(place("storyColors")),
+  story(place("storyEdits")),
+  story(place("tradesIdle")),
+  place("gbaLink"),
+  story(place("coop")),
+  place("pictures"),
+  place("soundtrack"),
+  // One may have linked meanwhile.
+  refuseBesideGameFromBefore,
+];
+
+/** Prepares every file the game is given; fails with the sentence the player reads. */
+export async function prepare(run: Run): Promise<void> {
+  for (const step of PREPARATION) await step(run);
+}

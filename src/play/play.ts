@@ -1,0 +1,145 @@
+import { existsSync } from "node:fs";
+import { build } from "../build/build-game.ts";
+import { installTextures } from "../build/install-textures.ts";
+import { requireRepo } from "../build/prepare-tools.ts";
+import { modelSteps } from "../build/setup.ts";
+import { type LaunchResult, launch } from "../main/child-runner.ts";
+import { noteCrashReport } from "../main/crash-reports.ts";
+import { broadcast } from "../main/events.ts";
+import { vulkanDeviceLost } from "../main/exit-explanations.ts";
+import { log } from "../main/log.ts";
+import { offerOpengl } from "../main/opengl-offer.ts";
+import { activeGame, binaryOf, config, portableRoot } from "../main/preferences.ts";
+import { asError, type TaskError } from "../main/task-error.ts";
+import { playLabel, slots, wasStopped } from "../main/tasks.ts";
+import { gameRunCommand } from "../port/commands.ts";
+import { validateRom } from "../port/disc-check.ts";
+import type { GameId } from "../port/games.ts";
+import { hdVisualsReady } from "../port/hd-visuals.ts";
+import { currentSource } from "../port/source-tasks.ts";
+import { isCurrent } from "../port/versions.ts";
+import { backUpAfterPlay, closeAdoptLink, openAdoptLink, refuseBesideGameFromBefore } from "./adoption.ts";
+import { gameEnvironment } from "./environment.ts";
+import { forgetGameRunning, noteGameRunning } from "./game-note.ts";
+import { keepGameSettings } from "./keep-game-settings.ts";
+import type { GameLink } from "./link.ts";
+import { additions } from "./play-additions.ts";
+import { prepare } from "./play-steps.ts";
+import { type Battle, type Installation, newRun, type Run, type RunRequest } from "./run.ts";
+import { running } from "./running.ts";
+import { closeStoryLink, openStoryLink, storyEnded } from "./story-link.ts";
+
+/** From the request to play to the game's exit. Always inside the one-task gate. */
+
+const GAME_SETTINGS_POLL_MS = 500;
+
+/** Plays until the player leaves the game, over all its soft resets. */
+export async function play(installation?: Installation | null, battle?: Battle): Promise<LaunchResult> {
+  refuseBesideGameFromBefore();
+  broadcast("jukebox-stop");
+  additions.stopMusic?.();
+  if (battle) return playGame({ installation, battle });
+  await additions.itemPictures?.();
+  running.storyStarting++;
+  try {
+    let result = await playGame({ installation });
+    while (result.softReset) result = await playGame({ installation, restarted: true });
+    return result;
+  } finally {
+    running.storyStarting--;
+    void openAdoptLink();
+  }
+}
+
+/** One run of the game. */
+async function playGame(request: RunRequest): Promise<LaunchResult> {
+  // Before the run's settings are read: a game that crashed may have left some.
+  keepGameSettings();
+  const run = newRun(request);
+  await prepare(run);
+  if (run.battle) return runGame(run, null);
+  closeAdoptLink();
+  const link = await openStoryLink(run.game.id);
+  try {
+    return await runGame(run, link);
+  } finally {
+    // Also when the game was never started.
+    closeStoryLink(link);
+  }
+}
+
+/** Starts the game and waits for its end. Only a story has a link. */
+async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
+  const environment = gameEnvironment(run, link);
+  const { command, args, cwd, env } = gameRunCommand(
+    run.root,
+    run.disc,
+    process.platform,
+    environment,
+    undefined,
+    run.game.id,
+  );
+  const since = Date.now();
+  additions.startPresence?.(since, run.battle !== null);
+  const poll = setInterval(() => keepGameSettings(), GAME_SETTINGS_POLL_MS);
+  if (link) running.storyGame = run.game.id;
+  let softReset = false;
+  try {
+    const playing = launch(command, args, { cwd, env }, playLabel(), true);
+    const pid = slots.active?.child?.pid;
+    if (link && pid) noteGameRunning(run.game.id, pid, command);
+    const result = await playing;
+    softReset = result.softReset === true;
+    return result;
+  } catch (thrown) {
+    if (!wasStopped(since)) throw explained(asError(thrown), run, since);
+    log("Stopped the game.");
+    return { ok: true };
+  } finally {
+    additions.stopPresence?.();
+    clearInterval(poll);
+    keepGameSettings();
+    if (link) endStory(run.game.id, link, softReset);
+  }
+}
+
+function explained(error: TaskError, { own, again }: Run, since: number): TaskError {
+  noteCrashReport(error, since);
+  if (own.renderer === "vulkan" && vulkanDeviceLost(error)) offerOpengl(error, again);
+  return error;
+}
+
+function endStory(game: GameId, link: GameLink, softReset: boolean): void {
+  running.storyGame = null;
+  closeStoryLink(link);
+  forgetGameRunning(process.pid);
+  storyEnded(game);
+  if (!softReset) backUpAfterPlay(game);
+}
+
+/** Whether an update of the chosen game is waiting. */
+export function updateWaits(): boolean {
+  const source = currentSource();
+  return source !== null && !isCurrent(config.repo, source, portableRoot());
+}
+
+/** Makes the game ready, with `update` also up to date, and plays it. */
+export async function launchGame(update: boolean = config.settings.autoUpdate): Promise<LaunchResult> {
+  keepGameSettings();
+  requireRepo();
+  validateRom(config.rom, activeGame().id);
+  refuseBesideGameFromBefore();
+  if (!existsSync(binaryOf(config.repo)) || (update && updateWaits())) await build();
+  if (!hdVisualsReady(config.repo, config.settings)) await installTextures();
+  if (update) await modelSteps.ensureModelAssets?.();
+  await modelSteps.ensureModelTextures?.();
+  return play();
+}
+
+/** Plays what is installed: nothing is downloaded or built. */
+export const playInstalled = async (): Promise<LaunchResult> => play({ repo: requireRepo() });
+
+export async function playPrevious(): Promise<LaunchResult> {
+  if (!config.previousInstall) throw new Error("There is no previous version available.");
+  return play(config.previousInstall);
+}

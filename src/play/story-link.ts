@@ -1,0 +1,61 @@
+import { broadcast } from "../main/events.ts";
+import { log } from "../main/log.ts";
+import type { GameId } from "../port/games.ts";
+import { writeGameLink } from "./game-note.ts";
+import { GameLink, type Hello } from "./link.ts";
+import { additions } from "./play-additions.ts";
+import { running } from "./running.ts";
+
+/** The link of the story that runs, and what the launcher keeps up from it. */
+
+/** The page is told of changes to the running game's save at most this often. */
+const LIVE_REFRESH_MS = 250;
+
+export const capabilityList = ({ caps }: Hello): string => [...caps].join(", ") || "no features";
+
+/** Has the launcher follow the save of a running game. */
+export function wireStoryLive(link: GameLink, game: GameId): void {
+  let telling = false;
+  const tell = (): void => {
+    if (telling) return;
+    telling = true;
+    setTimeout(() => {
+      telling = false;
+      broadcast("pokemon-changed", game);
+    }, LIVE_REFRESH_MS);
+  };
+  const settleTrades = additions.watchSave?.(game);
+  const live = additions.liveGame?.(link, (change) => {
+    tell();
+    if (!change.closed && live) settleTrades?.(live, change);
+  });
+  running.storyLive = live ?? null;
+  additions.hostLive?.(link, game);
+}
+
+/** Opens the link for the next run of a story; fails when it can't listen. */
+export async function openStoryLink(game: GameId): Promise<GameLink> {
+  if (running.storyLive) closeStoryLink(running.storyLive.link);
+  const link = new GameLink({ log });
+  await link.listen();
+  writeGameLink(link);
+  wireStoryLive(link, game);
+  link.on("hello", (hello) => log(`The game is linked to the launcher (${capabilityList(hello)}).`));
+  return link;
+}
+
+export function unwireStoryLive(link: GameLink): void {
+  if (running.storyLive?.link === link) running.storyLive = null;
+}
+
+export function closeStoryLink(link: GameLink | null): void {
+  if (!link) return;
+  link.close();
+  unwireStoryLive(link);
+}
+
+/** What follows the end of a story, whoever started it. The trades wait until all of that end is done. */
+export function storyEnded(game: GameId): void {
+  broadcast("pokemon-changed", game);
+  setImmediate(() => additions.syncTrades?.());
+}

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -22,6 +22,10 @@ import { play } from "./play.ts";
 import { additions, usePlayAdditions } from "./play-additions.ts";
 import { playRequests } from "./play-requests.ts";
 import { running } from "./running.ts";
+
+const builder = vi.hoisted(() => ({ build: vi.fn(), installTextures: vi.fn() }));
+vi.mock("../build/build-game.ts", () => ({ build: builder.build }));
+vi.mock("../build/install-textures.ts", () => ({ installTextures: builder.installTextures }));
 
 let place: ReturnType<typeof installedGames>;
 let events: unknown[];
@@ -245,6 +249,27 @@ test("what can't be played says why, before anything starts", async () => {
   place.open("xd");
   await expect(exclusive("Play", () => play(null, { port: 1, looks: [], rules: {} }))).rejects.toThrow();
   expect(listBackups()).toEqual([]);
+});
+
+test("a game is built before it is played when it is missing, or outdated and to be updated", async () => {
+  const pin = { version: "2", repository: "r", commit: "c", decompRepository: "d", decomp: "e" };
+  mkdirSync(join(place.home, "data"), { recursive: true });
+  writeFileSync(join(place.home, "data", "game-release.json"), JSON.stringify(pin));
+  config.settings.autoUpdate = false;
+  place.tell("exit 0");
+  await ask("launch-game");
+  expect(builder.build).not.toHaveBeenCalled();
+  place.tell("exit 0");
+  await ask("update-and-play");
+  expect(builder.build).toHaveBeenCalledOnce();
+  expect(builder.installTextures).not.toHaveBeenCalled();
+
+  rmSync(binaryPath(place.checkouts.colosseum, "linux"));
+  config.settings.textures = true;
+  // Neither does anything here, so there is nothing to play.
+  await expect(ask("launch-game")).rejects.toThrow("Set up this version of the game before playing.");
+  expect(builder.build).toHaveBeenCalledTimes(2);
+  expect(builder.installTextures).toHaveBeenCalledOnce();
 });
 
 test("--play plays without the window, or says why it opened", async () => {

@@ -55,7 +55,11 @@ test("a CISO image reads the same disc as the plain image it was made from", () 
 test("sizes on the disc never take memory the image can't fill", () => {
   const image = discImage(contents);
   expect(() => Disc(written(image.subarray(0, 0x1f)))).toThrow(EARLY);
-  withDisc(written(image), (disc) => expect(() => disc.read(image.length - 1, 2)).toThrow(EARLY));
+  withDisc(written(image), (disc) => {
+    expect(() => disc.read(image.length - 1, 2)).toThrow(EARLY);
+    // Where a trimmed image's table puts a file without bytes.
+    expect(disc.read(image.length + 9, 0)).toHaveLength(0);
+  });
   withDisc(written(ciso(image)), (disc) => {
     expect(() => disc.read(0, 1_459_978_241)).toThrow(EARLY);
     expect(disc.read(1e9, 100)).toEqual(new Uint8Array(100));

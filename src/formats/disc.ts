@@ -1,100 +1,34 @@
-/**
- * The player's own GameCube disc image, read in place: a plain image (.iso, .gcm) or a CISO one, which leaves out
- * blocks that hold no data. Nothing beyond the headers is read until it is asked for.
- */
-import { latin1, marked, u8, u32 } from "./bytes.ts";
+/** The player's own GameCube disc image, read in place. Nothing beyond the headers is read until it is asked for. */
+import { latin1, marked, u32 } from "./bytes.ts";
+import { CISO_DATA, type DiscLayout, isCiso, isSoundCiso, layoutOf } from "./disc-layout.ts";
 import { DAMAGED_TABLE, type FileMap, parseFst } from "./file-table.ts";
 import { type ImageFile, openImageFile } from "./image-file.ts";
 import { dolSize } from "./main-program.ts";
 
 export { type DiscFile, type FileMap, parseFst } from "./file-table.ts";
 
-export type Disc = {
+export type Disc = DiscLayout & {
   gameId: string;
   files: FileMap;
-  /** Exactly `length` bytes of the disc. */
-  read(offset: number, length: number): Uint8Array<ArrayBuffer>;
   /** A whole file by its path, in any letter case. */
   file(name: string): Uint8Array<ArrayBuffer>;
   /** The main program, as a disc extractor writes main.dol. */
   dol(): Uint8Array<ArrayBuffer>;
   /** Where the last byte the game reads ends. */
   dataEnd(): number;
-  /** How long the image file must be to hold the disc up to `end`. */
-  storedSize(end: number): number;
-  /** Exactly `length` bytes of the image file itself. */
-  readRaw(offset: number, length: number): Uint8Array<ArrayBuffer>;
   close(): void;
 };
 
-const ENDED_EARLY = "The game disc file ended early.";
 const DAMAGED_PROGRAM = "The game disc's main.dol appears to be damaged.";
 const HEADER = 0x440;
 const APPLOADER = 0x2440;
 const PROGRAM_HEADER = 0x100;
 /** No file table or main program is larger. */
 const LARGEST = 0x1000000;
-const FULL_DISC = 1_459_978_240;
-
-const CISO = { map: 8, blocks: 0x7ff8, data: 0x8000, smallest: 0x20, largest: 0x200000 };
-
-function littleEndian(bytes: Uint8Array, at: number): number {
-  return (
-    (u8(bytes, at) | (u8(bytes, at + 1) << 8) | (u8(bytes, at + 2) << 16) | (u8(bytes, at + 3) << 24)) >>> 0
-  );
-}
-
-/** The image file as the disc it holds. */
-type Layout = Pick<Disc, "read" | "storedSize">;
-
-function readExactly(image: ImageFile, offset: number, length: number): Uint8Array<ArrayBuffer> {
-  // Sizes come from the disc: what the file can't hold must not take memory first.
-  if (!(offset >= 0 && length >= 0 && offset + length <= image.size)) throw new Error(ENDED_EARLY);
-  const bytes = new Uint8Array(length);
-  if (image.fill(bytes, offset) < length) throw new Error(ENDED_EARLY);
-  return bytes;
-}
-
-function cisoLayout(image: ImageFile, blockSize: number): Layout {
-  if (!blockSize) throw new Error("This CISO file is damaged.");
-  const map = readExactly(image, CISO.map, CISO.blocks);
-  let stored = 0;
-  const places = Int32Array.from(map, (isStored) => (isStored ? stored++ : -1));
-  return {
-    read(offset, length) {
-      if (!(offset >= 0 && length >= 0 && length <= FULL_DISC)) throw new Error(ENDED_EARLY);
-      const bytes = new Uint8Array(length);
-      let done = 0;
-      while (done < length) {
-        const block = Math.floor((offset + done) / blockSize);
-        if (block >= places.length) break;
-        const within = (offset + done) % blockSize;
-        const part = Math.min(length - done, blockSize - within);
-        const place = places[block]!;
-        if (place >= 0) {
-          const from = CISO.data + place * blockSize + within;
-          if (image.fill(bytes.subarray(done, done + part), from) < part) throw new Error(ENDED_EARLY);
-        }
-        done += part;
-      }
-      return bytes;
-    },
-    storedSize(end) {
-      let block = Math.min(Math.floor((end - 1) / blockSize), places.length - 1);
-      while (block >= 0 && places[block]! < 0) block--;
-      if (block < 0) return CISO.data;
-      return CISO.data + places[block]! * blockSize + Math.min(blockSize, end - block * blockSize);
-    },
-  };
-}
 
 function openOn(image: ImageFile): Disc {
-  const readRaw = (offset: number, length: number) => readExactly(image, offset, length);
-  const start = readRaw(0, 0x20);
-  const { read, storedSize } = marked(start, "CISO")
-    ? cisoLayout(image, littleEndian(start, 4))
-    : { read: readRaw, storedSize: (end: number) => end };
-
+  const layout = layoutOf(image);
+  const { read } = layout;
   const header = read(0, HEADER);
   const program = u32(header, 0x420);
   const table = { offset: u32(header, 0x424), size: u32(header, 0x428) };
@@ -107,11 +41,9 @@ function openOn(image: ImageFile): Disc {
     return size;
   };
   return {
+    ...layout,
     gameId: latin1(header, 0, 6),
     files,
-    read,
-    readRaw,
-    storedSize,
     file(name) {
       const file = files.get(name.toLowerCase());
       if (!file) throw new Error(`The game disc has no ${name}.`);
@@ -199,13 +131,10 @@ export function describe(path: string): DiscDescription {
   const { size } = image;
   try {
     head = startOf(image, 0);
-    if (marked(head, "CISO") && head.length >= 9) {
-      const blockSize = littleEndian(head, 4);
-      if (blockSize < CISO.smallest || blockSize > CISO.largest || head[CISO.map] !== 1) {
-        return { format: "damaged-ciso", size };
-      }
+    if (isCiso(head) && head.length >= 9) {
+      if (!isSoundCiso(head)) return { format: "damaged-ciso", size };
       format = "ciso";
-      head = startOf(image, CISO.data);
+      head = startOf(image, CISO_DATA);
       if (head.length < HEADER) return { format, size, needed: null };
     }
   } finally {

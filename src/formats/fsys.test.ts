@@ -59,6 +59,7 @@ test("LZSS follows its ring", () => {
   // A claimed size takes no memory that the coded bytes can't fill.
   expect(lzss(join(lzssHeader(0xffffffff), [1, a])).buffer.byteLength).toBeLessThan(20);
   expect(text(lzss(letters("not packed")))).toBe("not packed");
+  expect(lzss(lzssHeader(9).subarray(0, 6))).toHaveLength(0);
 });
 
 /** The format word for word, with its ring: slow, and plainly right. */

@@ -75,9 +75,9 @@ function unpackGroups(bytes: Uint8Array, out: Uint8Array): { from: number; at: n
 
 /** Unpacks a stream; bytes that are none come back as they are, and one cut short gives what it held. */
 export function lzss(bytes: Uint8Array): Uint8Array {
-  if (!marked(bytes, "LZSS") || bytes.length < HEADER) return bytes;
+  if (!marked(bytes, "LZSS")) return bytes;
   const end = bytes.length;
-  const size = Math.min(u32(bytes, 4), (end - HEADER) * MOST_PER_BYTE);
+  const size = end > HEADER ? Math.min(u32(bytes, 4), (end - HEADER) * MOST_PER_BYTE) : 0;
   const out = new Uint8Array(size);
   let { from, at } = unpackGroups(bytes, out);
   let flags = 1;

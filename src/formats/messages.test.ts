@@ -32,6 +32,8 @@ test.each([
 test("a text ends at its limit or at the data's end", () => {
   expect(messageText(messageBytes("abc defg"), 0, 4)).toBe("abc");
   expect(messageText(messageBytes("abc").subarray(0, 5), 0)).toBe("ab");
+  // What the game's box is told takes no room in the text.
+  expect(messageText(messageBytes(`${"\uffff\x07".repeat(60)}abc`), 0, 2)).toBe("ab");
   expect(messageText(messageBytes("\uffff\0").subarray(0, 2), 0)).toBe("");
 });
 

@@ -4,12 +4,13 @@ import { MESSAGES } from "./game-tables.ts";
 
 const CONTROL = 0xffff;
 const NEW_LINE = 0;
+const MOST_CONTROLS = 500;
 
 /** The text that begins at `at`, in at most `limit` code units. A new line of the game's box reads as a space. */
 export function messageText(data: Uint8Array, at: number, limit = 200): string {
   let text = "";
   // Damaged data may be control codes without end, which add nothing to the text.
-  const end = Math.min(data.length, at + limit * 8);
+  const end = Math.min(data.length, at + limit * 2 + MOST_CONTROLS * 3);
   for (let next = at; next + 1 < end && text.length < limit; next += 2) {
     const unit = u16(data, next);
     if (!unit) break;

@@ -1,18 +1,29 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { app, protocol } from "electron";
+import { compilerCrashSite } from "../build/failed-alike.ts";
+import { hintedError } from "../build/failures.ts";
+import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
 import { copyScripts, root } from "../integrations/portable.ts";
+import { openAdoptLink, runsFromBefore } from "../play/adoption.ts";
+import { useCardHooks } from "../play/card-hooks.ts";
+import { playDirectly } from "../play/direct-play.ts";
+import { binaryReady } from "../port/checkout-parts.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
+import { currentSource } from "../port/source-tasks.ts";
+import { installed } from "../port/versions.ts";
 import { sendEventsTo } from "./events.ts";
 import { exitDescription } from "./exit-explanations.ts";
 import { shippedFile, useFolders } from "./folders.ts";
 import { chooseStartGame } from "./game-picker.ts";
 import { flushPartialOutput, log } from "./log.ts";
 import { servePage } from "./page-origin.ts";
+import { config } from "./preferences.ts";
 import { handlers, registerHandlers } from "./requests.ts";
 import { startOptions } from "./start-options.ts";
 import { loadConfig } from "./start-preferences.ts";
-import { endTasksForQuit, isPlayLabel } from "./tasks.ts";
+import { endTasksForQuit, isPlayLabel, useTaskHooks } from "./tasks.ts";
+import { setupTelemetry } from "./usage.ts";
 import { createWindow, mainWindow, sendToPage, showWindow } from "./window.ts";
 
 const portable = root();
@@ -22,7 +33,7 @@ useLauncherFolders();
 protocol.registerSchemesAsPrivileged([
   { scheme: "teko-texture", privileges: { standard: true, secure: true } },
 ]);
-sendEventsTo(sendToPage);
+joinUp();
 
 if (app.requestSingleInstanceLock()) {
   app.on("second-instance", showWindow);
@@ -39,8 +50,25 @@ async function start(): Promise<void> {
   registerHandlers(handlers);
   servePage(join(__dirname, "page"));
   await chooseStartGame(options.game);
+  if (options.play && (await playDirectly())) return app.quit();
   createWindow();
+  setupTelemetry(gameVersions);
+  void openAdoptLink();
+  void removeOldVersionsInBackground();
 }
+
+/** Tells the lower parts of the launcher what they need of the parts that stand on them. */
+function joinUp(): void {
+  sendEventsTo(sendToPage);
+  useTaskHooks({ hintedError, compilerCrashSite, endOldVersionRemoval, installedBuild: installed });
+  useCardHooks({ runsFromBefore });
+}
+
+/** What the count of players online is told of the game. */
+const gameVersions = () => ({
+  gameVersion: binaryReady(config.repo) ? installed(config.repo)?.gameVersion : null,
+  availableVersion: currentSource()?.version,
+});
 
 /** Before anything reads the data folder: the single-instance lock is keyed on it too. */
 function useLauncherFolders(): void {

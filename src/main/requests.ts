@@ -1,8 +1,10 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
+import { buildRequests } from "../build/build-requests.ts";
 import { checkTools } from "../build/prepare-tools.ts";
 import { toolRequests } from "../build/tool-requests.ts";
 import { gameLogos } from "../play/game-logos.ts";
 import { memoryRequests } from "../play/memory-requests.ts";
+import { playRequests } from "../play/play-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "./bridge.ts";
 import { coreRequests } from "./core-requests.ts";
@@ -18,9 +20,11 @@ export const handlers: Handlers = {
     return state();
   },
   ...toolRequests({ state }),
+  ...buildRequests({ state }),
   ...preferenceRequests({ state }),
   ...windowRequests,
   ...coreRequests({ state }),
+  ...playRequests,
   ...memoryRequests,
   ...portRequests,
   "game-logos": () => gameLogos(),

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { app } from "electron";
 import { buildToolsFolder, shownPathProblem, toolsStatus } from "../build/prepare-tools.ts";
 import { toolsetFor } from "../build/tool-catalog.ts";
+import { directPlayFailure } from "../play/direct-play.ts";
 import { savesState } from "../play/saves-state.ts";
 import { isPort } from "../port/checkout-parts.ts";
 import { validateRom } from "../port/disc-check.ts";
@@ -120,7 +121,7 @@ export function state(): StateRecord {
     logResetSequence: activityLog.resetSequence(),
     ...savesState(),
     crashReports: crashSummary(directory()),
-    directPlayFailure: null,
+    directPlayFailure: directPlayFailure(),
     reportOffer: reportOffer(),
     openglOffer: openglOffer(),
     usage: usageCount(),

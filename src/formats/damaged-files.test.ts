@@ -18,7 +18,8 @@ import { dolOffset } from "./main-program.ts";
 import { readMessages } from "./messages.ts";
 import { create } from "./pokemon-cries.ts";
 import { xdLogo, xdLogoFromMovie } from "./xd-logo.ts";
-import { decodeStream, readSongs, songRenderer } from "./xd-sound.ts";
+import { readSongs, songRenderer } from "./xd-songs.ts";
+import { decodeStream } from "./xd-streams.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "damaged-"));
 afterAll(() => rmSync(folder, { recursive: true }));

@@ -4,7 +4,7 @@ import { type Disc, withDisc } from "./disc.ts";
 import { isXd } from "./game-tables.ts";
 import { imageStamp } from "./image-file.ts";
 import { wav } from "./wav.ts";
-import * as xd from "./xd-sound.ts";
+import * as xd from "./xd-cries.ts";
 
 export { SOUND_EFFECT, SOUNDS, VOICE } from "./colosseum-cries.ts";
 export { decodeAdpcm } from "./dsp-adpcm.ts";

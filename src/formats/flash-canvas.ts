@@ -14,22 +14,26 @@ function boxOf(points: readonly Point[]): Box {
  * The straight colour at a place measured from the bitmap's top-left corner, between its four nearest texels. Clear
  * texels have no say in the colour, so a picture's edge doesn't darken.
  */
-export function sampleBitmap(bitmap: Picture, u: number, v: number, colour: Float64Array): void {
-  const { width, height, rgba } = bitmap;
-  const left = Math.floor(u - 0.5);
-  const top = Math.floor(v - 0.5);
-  colour.fill(0);
-  for (let i = 0; i < 4; i++) {
-    const x = left + (i & 1);
-    const y = top + (i >> 1);
-    const share = (1 - Math.abs(u - 0.5 - x)) * (1 - Math.abs(v - 0.5 - y));
-    if (!share) continue;
-    const texel = (Math.max(0, Math.min(height - 1, y)) * width + Math.max(0, Math.min(width - 1, x))) * 4;
-    const alpha = rgba[texel + 3]! * share;
-    for (let channel = 0; channel < 3; channel++) colour[channel]! += rgba[texel + channel]! * alpha;
-    colour[3]! += alpha;
+function sampleBitmap({ width, height, rgba }: Picture, u: number, v: number, colour: Float64Array): void {
+  const x = Math.floor(u - 0.5);
+  const y = Math.floor(v - 0.5);
+  const left = Math.max(0, x);
+  const right = Math.min(width - 1, x + 1);
+  const top = Math.max(0, y) * width;
+  const bottom = Math.min(height - 1, y + 1) * width;
+  const [a, b, c, d] = [(top + left) * 4, (top + right) * 4, (bottom + left) * 4, (bottom + right) * 4];
+  const across = u - 0.5 - x;
+  const down = v - 0.5 - y;
+  const shareA = rgba[a + 3]! * (1 - across) * (1 - down);
+  const shareB = rgba[b + 3]! * across * (1 - down);
+  const shareC = rgba[c + 3]! * (1 - across) * down;
+  const shareD = rgba[d + 3]! * across * down;
+  const alpha = shareA + shareB + shareC + shareD;
+  for (let i = 0; i < 3; i++) {
+    const sum = rgba[a + i]! * shareA + rgba[b + i]! * shareB + rgba[c + i]! * shareC + rgba[d + i]! * shareD;
+    colour[i] = alpha && sum / alpha;
   }
-  if (colour[3]) for (let channel = 0; channel < 3; channel++) colour[channel]! /= colour[3];
+  colour[3] = alpha;
 }
 
 const transformed = (value: number, colours: Colours, at: number) =>

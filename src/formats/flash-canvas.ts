@@ -1,5 +1,6 @@
 /** Draws a Flash movie's quads as the game does, onto premultiplied floating-point RGBA from 0 to 255. */
-import type { Colours, Point, Quad } from "./flash-movie.ts";
+import type { Point, Quad } from "./flash-frame.ts";
+import type { Colours } from "./flash-movie.ts";
 import type { Picture } from "./gx-texture.ts";
 
 type Box = { left: number; top: number; right: number; bottom: number };

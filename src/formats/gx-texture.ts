@@ -1,5 +1,8 @@
 /** The GameCube's texture formats as RGBA pixels, and the games' standalone texture files. */
 import { u16, u32 } from "./bytes.ts";
+import { I4, I8, IA4, IA8, PALETTE, PALETTE_COLOURS, paletteColours, RGB5A3, RGB565 } from "./gx-colours.ts";
+
+export { PALETTE } from "./gx-colours.ts";
 
 /** Four bytes a pixel (red, green, blue, alpha), rows from the top, straight alpha. */
 export type Picture = { width: number; height: number; rgba: Uint8Array };
@@ -28,8 +31,6 @@ export const GX = {
   CMPR: 14,
 } as const;
 
-export const PALETTE = { IA8: 0, RGB565: 1, RGB5A3: 2 } as const;
-
 type Tile = { across: number; down: number; bytes: number };
 const SQUARE8: Tile = { across: 8, down: 8, bytes: 32 };
 const WIDE: Tile = { across: 8, down: 4, bytes: 32 };
@@ -57,62 +58,6 @@ export function isColourIndex(format: number): boolean {
 export function textureSize(format: number, width: number, height: number): number {
   const tile = TILES[format];
   return tile ? Math.ceil(width / tile.across) * Math.ceil(height / tile.down) * tile.bytes : 0;
-}
-
-// Pixels are written as whole words. Every machine the launcher runs on is little-endian: red is the lowest byte.
-function pixel(red: number, green: number, blue: number, alpha: number): number {
-  return (red | (green << 8) | (blue << 16) | (alpha << 24)) >>> 0;
-}
-
-const wide3 = (v: number) => (v << 5) | (v << 2) | (v >> 1);
-const wide4 = (v: number) => v * 17;
-const wide5 = (v: number) => (v << 3) | (v >> 2);
-const wide6 = (v: number) => (v << 2) | (v >> 4);
-
-function ia8(v: number): number {
-  const intensity = v & 255;
-  return pixel(intensity, intensity, intensity, v >> 8);
-}
-
-function rgb565(v: number): number {
-  return pixel(wide5(v >> 11), wide6((v >> 5) & 63), wide5(v & 31), 255);
-}
-
-function rgb5a3(v: number): number {
-  return v & 0x8000
-    ? pixel(wide5((v >> 10) & 31), wide5((v >> 5) & 31), wide5(v & 31), 255)
-    : pixel(wide4((v >> 8) & 15), wide4((v >> 4) & 15), wide4(v & 15), wide3((v >> 12) & 7));
-}
-
-/** The colours of every value a texel can have: looking one up is faster than working it out. */
-function table(size: number, colour: (value: number) => number): () => Uint32Array {
-  let made: Uint32Array | undefined;
-  return () => {
-    made ??= Uint32Array.from({ length: size }, (_, value) => colour(value));
-    return made;
-  };
-}
-
-const I4 = table(16, (v) => wide4(v) * 0x01010101);
-const I8 = table(256, (v) => v * 0x01010101);
-const IA4 = table(256, (v) => pixel(wide4(v & 15), wide4(v & 15), wide4(v & 15), wide4(v >> 4)));
-const IA8 = table(65536, ia8);
-const RGB565 = table(65536, rgb565);
-const RGB5A3 = table(65536, rgb5a3);
-
-const PALETTE_COLOURS: Readonly<Record<number, (value: number) => number>> = {
-  [PALETTE.IA8]: ia8,
-  [PALETTE.RGB565]: rgb565,
-  [PALETTE.RGB5A3]: rgb5a3,
-};
-
-/** A palette's `size` colours; an entry it lacks reads as the value 0. */
-function paletteColours(size: number, palette: Uint8Array | null | undefined, format: number): Uint32Array {
-  const colour = PALETTE_COLOURS[format] ?? ia8;
-  const colours = new Uint32Array(size).fill(colour(0));
-  const entries = Math.min(size, (palette?.length ?? 0) >> 1);
-  for (let i = 0; i < entries; i++) colours[i] = colour(u16(palette!, i * 2));
-  return colours;
 }
 
 /**

@@ -11,7 +11,8 @@ import {
   readJoints,
 } from "./hsd-joints.ts";
 import type { TextureList } from "./hsd-material.ts";
-import { makeDrawTable, readShapes } from "./hsd-shapes.ts";
+import { readShapes } from "./hsd-shapes.ts";
+import { makeDrawTable } from "./hsd-skinning.ts";
 import type { BakedClip, ModelData, ModelJoint } from "./model-data.ts";
 import { readHeader } from "./pkx-header.ts";
 import { readParticles } from "./pkx-particles.ts";

@@ -16,7 +16,8 @@ import {
   titleScene,
 } from "../../world/title-screen.ts";
 import { datTextures, pickColosseumLogo } from "./colosseum-logo.ts";
-import { displayList, frameQuads, readFlash } from "./flash-movie.ts";
+import { displayList, frameQuads } from "./flash-frame.ts";
+import { readFlash } from "./flash-movie.ts";
 import { xdLogoFromMovie } from "./xd-logo.ts";
 
 const pixel = ({ width, rgba }: { width: number; rgba: Uint8Array }, x: number, y: number) => [

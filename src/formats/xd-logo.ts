@@ -2,7 +2,8 @@
 import type { Logo } from "./colosseum-logo.ts";
 import type { Disc } from "./disc.ts";
 import { crop, drawQuad } from "./flash-canvas.ts";
-import { frameQuads, readFlash } from "./flash-movie.ts";
+import { frameQuads } from "./flash-frame.ts";
+import { readFlash } from "./flash-movie.ts";
 import { entries } from "./fsys.ts";
 
 const SCREEN = { width: 640, height: 480 };

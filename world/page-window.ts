@@ -122,6 +122,7 @@ async function makeWindow(browser: Browser, folder: string, bridge: string) {
       replies = {
         state: () => record,
         "window-state": () => ({ fullscreen: false, maximized: false, minimized: false }),
+        "save-prompts": () => undefined,
         ...answers,
       };
       requests = [];

@@ -1,3 +1,4 @@
+import type { Bindings } from "../port/bindings.ts";
 import { teko } from "./bridge.ts";
 import { noteChange, refresh } from "./draw.ts";
 import { showError } from "./message-bar.ts";
@@ -7,7 +8,7 @@ import { PERCENT_KEYS, SELECTS, SWITCHES } from "./settings-keys.ts";
 import { mechanicsValue } from "./settings-mechanics.ts";
 
 /** The keys and controller buttons that the player changed, as the Controls tab keeps them. */
-export const bindings: { keyBindings: Record<string, unknown>; padBindings: Record<string, unknown> } = {
+export const bindings: { keyBindings: Bindings; padBindings: Bindings } = {
   keyBindings: {},
   padBindings: {},
 };

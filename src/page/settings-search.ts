@@ -14,7 +14,8 @@ type Matches = (text: string) => boolean;
 /** All the text something shows: its words, and for a list its choices. */
 function wordsOf(node: Node): string {
   if (node.nodeType === Node.TEXT_NODE) return node.textContent ?? "";
-  const hidden = (child: Node) => child instanceof HTMLElement && (child.hidden || child.matches(".more"));
+  const hidden = (child: Node) =>
+    child instanceof HTMLElement && (child.hidden || child.matches(".more, .binding .actions"));
   return [...node.childNodes].map((child) => (hidden(child) ? "" : wordsOf(child))).join(" ");
 }
 

@@ -56,7 +56,8 @@ export function clearSettingsSearch(): void {
 export function showSettingsTab(name: SettingsTab, row?: string): void {
   clearSettingsSearch();
   const tab = settingsTabShown(name) ? name : "gameplay";
-  if (settingsTab === "controls" && tab !== "controls") services.endCapture?.();
+  // A search may have shown the controls beside any tab.
+  if (tab !== "controls") services.endCapture?.();
   settingsTab = tab;
   for (const button of buttons()) {
     const pane = paneOf(button.dataset.tab ?? "");

@@ -3,7 +3,6 @@ import { find, setText } from "./dom.ts";
 import { onDraw } from "./draw.ts";
 import { showPage } from "./navigation.ts";
 import { CHOICES, find as findPreset } from "./presets.ts";
-import { current } from "./record.ts";
 import { provide, services } from "./services.ts";
 import { renderChoices } from "./settings-choices.ts";
 import {
@@ -29,7 +28,7 @@ import {
   wireManageGame,
 } from "./settings-manage.ts";
 import { renderMechanics } from "./settings-mechanics.ts";
-import { bindings, controlsAreAhead, saveSettings, setChanging } from "./settings-save.ts";
+import { controlsAreAhead, saveSettings, setChanging } from "./settings-save.ts";
 import { renderGameSource, revealGameSource, wireGameSource } from "./settings-source.ts";
 import { currentTabButton, leaveMissingTab, showSettingsTab, stepTab, wireTabs } from "./settings-tabs.ts";
 import { setTheme } from "./theme.ts";
@@ -62,13 +61,6 @@ function wireControls(): void {
   find("mechanics-list")?.addEventListener("change", () => void saveSettings());
 }
 
-function takeBindings(): void {
-  if (services.capturing?.() || controlsAreAhead()) return;
-  const settings = current()?.config.settings;
-  bindings.keyBindings = settings?.keyBindings ?? {};
-  bindings.padBindings = settings?.padBindings ?? {};
-}
-
 function registerDrawing(): void {
   onDraw("chosen-game", renderGameTexts);
   onDraw("manage-game", renderManageGame);
@@ -93,7 +85,6 @@ function registerDrawing(): void {
   onDraw("offers", renderCrashReports);
   onDraw("setup-guide", renderOffers);
   onDraw("theme", renderTheme);
-  onDraw("controls", takeBindings);
   onDraw("settings-locks", ({ active }) => lockControls(active !== null));
   onDraw("dependent-settings", ({ active }) => renderDependents(active !== null));
   onDraw("settings-end", () => setChanging(false));

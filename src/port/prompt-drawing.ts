@@ -172,7 +172,7 @@ export function drawStrip(
   const picture = document.createElement("canvas");
   picture.width = count * CELL;
   picture.height = CELL;
-  const canvas = picture.getContext("2d");
+  const canvas = picture.getContext("2d", { willReadFrequently: true });
   if (!canvas) throw new Error("The button prompts can't be drawn.");
   canvas.textAlign = "center";
   canvas.textBaseline = "middle";

@@ -7,10 +7,13 @@ import { deflateRawSync, inflateRawSync } from "node:zlib";
 import { withDisc } from "../../src/formats/disc.ts";
 import { decode, GX, textureSize } from "../../src/formats/gx-texture.ts";
 import { lzss } from "../../src/formats/lzss.ts";
+import { songRenderer } from "../../src/formats/xd-songs.ts";
 import { block, dice, join } from "../../world/bytes.ts";
+import { commonArchive } from "../../world/common-rel.ts";
 import { writeDisc } from "../../world/disc.ts";
 import { lzssStream } from "../../world/fsys.ts";
 import { messageBytes } from "../../world/messages.ts";
+import { xdStreams } from "../../world/sound.ts";
 import type { Row } from "./row.ts";
 
 function time(run: () => void): number {
@@ -115,4 +118,26 @@ export function discReads(): Row[] {
   }
 }
 
-export const formats = (): Row[] => [...unpacking(), ...textures(), ...discReads()];
+export function songs(): Row[] {
+  const folder = mkdtempSync(path.join(tmpdir(), "bench-song-"));
+  const [rate, seconds] = [32000, 60];
+  const channel = Array.from({ length: rate * seconds }, (_, i) => (i % 16) - 8);
+  const { places, files } = xdStreams([
+    { file: "stm_bgm_long.fsys", number: 1, sounds: [[1, { channels: [channel, channel], rate }]] },
+  ]);
+  try {
+    const image = writeDisc(path.join(folder, "xd.iso"), {
+      game: "xd",
+      files: { "common.fsys": commonArchive(places), ...files },
+    });
+    const value = withDisc(image, (disc) => {
+      const { render } = songRenderer(disc);
+      return Math.min(...Array.from({ length: 5 }, () => time(() => render(1)))) / seconds;
+    });
+    return [{ name: "Rendering a song, in thousandths of its length", value, goal: 5 }];
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+export const formats = (): Row[] => [...unpacking(), ...textures(), ...discReads(), ...songs()];

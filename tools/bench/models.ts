@@ -1,4 +1,5 @@
 /** How fast the games' battle models are read and animated, on one of the size of their largest. */
+import { setTimeout } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { parseClip, parseModel } from "../../src/formats/hsd-model.ts";
@@ -24,20 +25,24 @@ function bakeAll(pkx: Uint8Array, clips: number) {
 }
 
 /** The memory that what `make` answers takes, in bytes, and the answer. */
-function held<Made>(make: () => Made): { bytes: number; made: Made } {
+async function held<Made>(make: () => Made): Promise<{ bytes: number; made: Made }> {
   setFlagsFromString("--expose-gc");
   const collect: () => void = runInNewContext("gc");
-  const used = () => {
-    collect();
+  const used = async () => {
+    // Arrays are given back a little after they are collected; counted too early, old ones hide new ones.
+    for (let i = 0; i < 5; i++) {
+      collect();
+      await setTimeout(20);
+    }
     const { heapUsed, arrayBuffers } = process.memoryUsage();
     return heapUsed + arrayBuffers;
   };
-  const before = used();
+  const before = await used();
   const made = make();
-  return { bytes: used() - before, made };
+  return { bytes: (await used()) - before, made };
 }
 
-export function models(): Row[] {
+export async function models(): Promise<Row[]> {
   const pkx = largeModel({ clips: CLIPS });
   const few = largeModel({ clips: CLIPS / 3 });
   for (let i = 0; i < 5; i++) {
@@ -54,7 +59,7 @@ export function models(): Row[] {
   const clipOfFew =
     middle(Array.from({ length: 9 }, () => took(() => bakeAll(few, CLIPS / 3)))) / (CLIPS / 3);
 
-  const { bytes, made } = held(() => ({ model: parseModel(pkx), clips: bakeAll(pkx, CLIPS) }));
+  const { bytes, made } = await held(() => ({ model: parseModel(pkx), clips: bakeAll(pkx, CLIPS) }));
   const arrays =
     made.clips.reduce((sum, { values }) => sum + values.byteLength, 0) +
     made.model.textures.reduce((sum, { rgba }) => sum + rgba.byteLength, 0) +

@@ -126,6 +126,8 @@ const MOST_PIECES = 5000;
 /** The quads of a frame, from back to front. */
 export function frameQuads(movie: Uint8Array, flash: Flash, tags: readonly Tag[], frame: number): Quad[] {
   const quads: Quad[] = [];
+  // A frame may show one shape many times over.
+  const shapes = new Map<number, ShapeQuad[]>();
   let pieces = 0;
   const count = () => {
     if (++pieces > MOST_PIECES) throw new Error(DAMAGED_MOVIE);
@@ -138,7 +140,9 @@ export function frameQuads(movie: Uint8Array, flash: Flash, tags: readonly Tag[]
       const shape = flash.shapes.get(entry.character);
       const sprite = flash.sprites.get(entry.character);
       if (shape !== undefined) {
-        for (const quad of shapeQuads(movie, shape)) {
+        const held = shapes.get(shape) ?? shapeQuads(movie, shape);
+        shapes.set(shape, held);
+        for (const quad of held) {
           count();
           quads.push({ ...quad, matrix, colours });
         }

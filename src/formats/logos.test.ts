@@ -139,3 +139,18 @@ test("a damaged or unlabelled movie says so", () => {
   );
   expect(() => xdLogoFromMovie(loop)).toThrow("XD's title menu file is damaged.");
 });
+
+test("a shape whose outline leads in a circle costs its time once", () => {
+  const movie = flashMovie(
+    shapeTag(2, 1, { x: 0, y: 0, width: 8, height: 8 }),
+    Array.from({ length: 2000 }, (_, depth) => placeTag(depth, { character: 2 })),
+  );
+  const flash = readFlash(movie);
+  const body = flash.shapes.get(2)!;
+  const view = new DataView(movie.buffer);
+  const first = view.getUint32(body + 0x18);
+  view.setUint32(body + first + 8, first);
+  const start = performance.now();
+  expect(frameQuads(movie, flash, flash.timeline, 0)).toEqual([]);
+  expect(performance.now() - start).toBeLessThan(2000);
+});

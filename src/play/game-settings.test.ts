@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, writeFileSync } from "node:fs";
+import { closeSync, mkdtempSync, openSync, readdirSync, rmSync, writeFileSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { expect, test } from "vitest";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { normalizeSettings } from "../port/settings.ts";
 import { describe, take, translate } from "./game-settings.ts";
 
@@ -39,18 +39,37 @@ test.each([
   expect(translate(changes)).toEqual(understood);
 });
 
-test("the game's file is taken once, whatever it holds", () => {
-  const file = join(mkdtempSync(join(tmpdir(), "game-settings-")), "game-settings.json");
+function newFile(): string {
+  const folder = mkdtempSync(join(tmpdir(), "game-settings-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return join(folder, "game-settings.json");
+}
+
+test("the game's file is taken once, and what changed is told", () => {
+  const file = newFile();
   expect(take(file)).toEqual({});
-  for (const damaged of ["", "[1]", '{"vsync": "Adap']) {
-    writeFileSync(file, damaged);
-    expect(take(file)).toEqual({});
-    expect(existsSync(file)).toBe(false);
-  }
   writeFileSync(file, '{"vsync": "Adaptive", "volumeMusic": "60", "volumeMaster": "100"}');
   const changes = take(file);
-  expect(existsSync(file)).toBe(false);
+  expect(readdirSync(dirname(file))).toEqual([]);
   const settings = normalizeSettings();
   expect(describe(settings, changes)).toBe("vsync adaptive, volumeMusic 60");
   expect(describe({ ...settings, ...changes }, changes)).toBe("");
+});
+
+test("a text that the game is still writing is read once more, under a newer one", () => {
+  const file = newFile();
+  const half = '{"vsync": "Adaptive", "volumeMusic": ';
+  writeFileSync(file, half);
+  const game = openSync(file, "a");
+  expect(take(file)).toEqual({});
+  writeSync(game, '"60"}');
+  closeSync(game);
+  writeFileSync(file, '{"volumeMusic": "50"}');
+  expect(take(file)).toEqual({ vsync: "adaptive", volumeMusic: 50 });
+
+  for (const damaged of ["", half]) {
+    writeFileSync(file, damaged);
+    expect([take(file), take(file)]).toEqual([{}, {}]);
+    expect(readdirSync(dirname(file))).toEqual([]);
+  }
 });

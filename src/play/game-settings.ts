@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
 import type { Settings } from "../port/settings.ts";
 import { isRecord } from "../rules/values.ts";
 
@@ -82,24 +82,35 @@ export function translate(changes: unknown): SettingsChanges {
   return Object.fromEntries(understood);
 }
 
-/** Reads the game's file and removes it. */
-export function take(file: string): SettingsChanges {
-  let text: string;
+/** Reads a file that was taken from the game and removes it; one that isn't whole yet stays for one more look. */
+function readTaken(taken: string, lastLook: boolean): SettingsChanges {
+  let changes: SettingsChanges = {};
   try {
-    text = readFileSync(file, "utf8");
+    changes = translate(JSON.parse(readFileSync(taken, "utf8")));
   } catch {
-    return {};
+    if (!lastLook) return {};
   }
   try {
-    rmSync(file);
+    rmSync(taken);
   } catch {
     // Read again next time, it then differs from nothing.
   }
+  return changes;
+}
+
+/**
+ * Takes the changes in the game's file. The file is moved away before it is read: the game may write the next
+ * change at any moment, and removing what it wrote since would lose that.
+ */
+export function take(file: string): SettingsChanges {
+  const taken = `${file}.taken`;
+  const earlier = existsSync(taken) ? readTaken(taken, true) : {};
   try {
-    return translate(JSON.parse(text));
+    renameSync(file, taken);
   } catch {
-    return {};
+    return earlier; // There is none, or Windows holds it while the game writes.
   }
+  return { ...earlier, ...readTaken(taken, false) };
 }
 
 /** What the changes make different, for the log. */

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/log.ts";
@@ -11,7 +10,6 @@ export const gameSettingsFile = (): string => join(playFolder(), "game-settings.
 
 /** Keeps what the player changed on the running game's Settings screen as the player's own settings. */
 export function keepGameSettings(file: string = gameSettingsFile()): void {
-  if (!existsSync(file)) return;
   const changes = take(file);
   const changed = describe(config.settings, changes);
   if (!changed) return;

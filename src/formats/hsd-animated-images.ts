@@ -2,9 +2,9 @@
  * The images that texture animations swap in. Nothing on the page draws them: whoever repaints a model needs every
  * texel that the game may show.
  */
-import { readMaterialRoots } from "./hsd-clip.ts";
 import type { Dat } from "./hsd-file.ts";
 import { readImage } from "./hsd-material.ts";
+import { readMaterialRoots } from "./hsd-material-tracks.ts";
 import type { ModelTexture } from "./model-data.ts";
 
 function swappedImages(dat: Dat, set: number): Set<number> {

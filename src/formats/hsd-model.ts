@@ -1,6 +1,6 @@
 /** Battle models: a whole model as plain records, and its animations baked frame by frame. */
 import { readAnimatedImages } from "./hsd-animated-images.ts";
-import { bakeClip, clipLength, readClipRoots, readMaterialRoots } from "./hsd-clip.ts";
+import { bakeClip, clipLength, readClipRoots } from "./hsd-clip.ts";
 import { open } from "./hsd-file.ts";
 import {
   BILLBOARD_MASK,
@@ -11,6 +11,7 @@ import {
   readJoints,
 } from "./hsd-joints.ts";
 import type { TextureList } from "./hsd-material.ts";
+import { readMaterialRoots } from "./hsd-material-tracks.ts";
 import { readShapes } from "./hsd-shapes.ts";
 import { makeDrawTable } from "./hsd-skinning.ts";
 import type { BakedClip, ModelData, ModelJoint } from "./model-data.ts";

@@ -2,7 +2,7 @@
  * The games' player of one animated value. Its key data is little-endian, unlike the rest of the file, and is read
  * as the games read it, with the clock counting from the last key passed.
  */
-import { damaged } from "./hsd-file.ts";
+import { type Dat, damaged } from "./hsd-file.ts";
 
 const CONSTANT = 1;
 const LINEAR = 2;
@@ -257,4 +257,31 @@ export class Track {
 function takesNoBytes(fraction: number): boolean {
   const kind = fraction & 0xe0;
   return fraction !== FLOAT && (kind === 0 || kind > U8);
+}
+
+/** What one frame of one track counts for, against the file's `spend`. */
+const TRACK_FRAME = 4;
+
+/** A track of an animation object: its type and how to play it. */
+type TrackPlace = { type: number; play(update: (value: number) => void): Track };
+
+/** The tracks that have key data, of the animation object at `aobj` (0 for none). */
+export function readTracks(dat: Dat, aobj: number, frames: number): TrackPlace[] {
+  if (!aobj) return [];
+  return dat
+    .chain(dat.pointer(aobj + 0x08), 0x00)
+    .filter((fobj) => dat.pointer(fobj + 0x10) !== 0)
+    .map((fobj) => ({
+      type: dat.u8(fobj + 0x0c),
+      play(update) {
+        const at = dat.pointer(fobj + 0x10);
+        const length = dat.u32(fobj + 0x04);
+        if (at + length > dat.data.length) damaged();
+        dat.spend(length + frames * TRACK_FRAME);
+        const startFrame = dat.f32(fobj + 0x08);
+        const fracValue = dat.u8(fobj + 0x0d);
+        const fracSlope = dat.u8(fobj + 0x0e);
+        return new Track({ data: dat.data, at, length, startFrame, fracValue, fracSlope }, update);
+      },
+    }));
 }

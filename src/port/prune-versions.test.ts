@@ -77,6 +77,13 @@ test("textures that a stopped launcher left halfway into a version take their pl
   expect(image(version("now"))).toBe("hd");
 });
 
+test("textures that an interrupted update took along without links come back to the version played", async () => {
+  write("game.releases/now/build/game");
+  write("game.releases/next/mods/textures/pack/a.png", "hd");
+  expect(await pruneSnapshots(base, [version("now")])).toEqual([version("next")]);
+  expect(image(version("now"))).toBe("hd");
+});
+
 test("replaced and failed builds go, but not while one may still come back", async () => {
   const id = "0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f";
   for (const name of [`build.previous-${id}`, `build.failed-${id}`, "build.previous-notes", "build"]) {

@@ -1,4 +1,4 @@
-import { readlinkSync, unlinkSync } from "node:fs";
+import { mkdirSync, readlinkSync, unlinkSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../build/rename.ts";
@@ -117,7 +117,18 @@ async function saveSharedFolders(
     }
     const own = join(candidate, "mods", name);
     if (isLink(own)) unlinkSync(own);
+    else if (keep[0]) await bringHome(own, join(keep[0], "mods", name));
   }
+}
+
+/**
+ * On a drive without links an update moves the shared folders into the new version. When the launcher was
+ * ended before it was built, they are still there, and the version played has none.
+ */
+async function bringHome(folder: string, place: string): Promise<void> {
+  if (!isFolder(folder) || isThere(place)) return;
+  mkdirSync(dirname(place), { recursive: true });
+  await renameRetrying(folder, place);
 }
 
 /** Removes the builds that a rebuild replaced, or that failed, from a kept version; gives the folders removed. */

@@ -4,6 +4,7 @@ import { open, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { renameRetrying } from "../build/rename.ts";
 import { log } from "../main/log.ts";
+import { recordOf } from "../rules/values.ts";
 import { binaryPath } from "./games.ts";
 import { carryRoms } from "./keep-discs.ts";
 import { isThere } from "./paths.ts";
@@ -42,10 +43,15 @@ async function writeThrough(file: string, text: string, flags: "w" | "wx"): Prom
 }
 
 async function startJournal(root: string, journal: Journal): Promise<void> {
+  const file = journalFile(root);
   try {
-    await writeThrough(journalFile(root), JSON.stringify(journal), "wx");
+    await writeThrough(file, JSON.stringify(journal), "wx");
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") {
+      // A full drive leaves half a journal, which would stop every later build.
+      await rm(file, { force: true });
+      throw error;
+    }
     throw new Error(
       "An earlier build in this folder was interrupted. Restart the launcher to get that game back, then try again.",
       { cause: error },
@@ -128,8 +134,10 @@ export async function recoverBuild(
     await rm(file);
     return true;
   }
-  const { directory = "", previous = "" } = (JSON.parse(text) ?? {}) as Partial<Journal>;
+  const { directory, previous } = recordOf(JSON.parse(text));
   const ours =
+    typeof directory === "string" &&
+    typeof previous === "string" &&
     join(relocate(dirname(directory)), basename(directory)) === build &&
     previous.startsWith(`${directory}.previous-`) &&
     dirname(previous) === dirname(directory);

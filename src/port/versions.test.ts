@@ -221,6 +221,8 @@ test("after a launcher that ended in the middle of a build, the old one comes ba
   const journal = join(root, "build.launcher-transaction.json");
   writeFileSync(journal, JSON.stringify({ directory: "/other/build", previous: "/other/build.previous-1" }));
   await expect(recoverBuild(root)).rejects.toThrow("The recovery record is invalid.");
+  writeFileSync(journal, "[1]");
+  await expect(recoverBuild(root)).rejects.toThrow("The recovery record is invalid.");
   expect(existsSync(journal)).toBe(true);
   writeFileSync(journal, "");
   expect(await recoverBuild(root)).toBe(true);

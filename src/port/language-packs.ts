@@ -1,12 +1,14 @@
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { renameRetrying } from "../build/rename.ts";
 import { zipContent, zipDirectory } from "../build/zip.ts";
+import type { AnyRecord } from "../rules/values.ts";
 import { type GameId, get } from "./games.ts";
 import { CODE, normalizeLanguage } from "./languages.ts";
 import { isThere } from "./paths.ts";
+import { readRecord } from "./record-file.ts";
 import { shippedRecord } from "./releases.ts";
 
 /**
@@ -56,20 +58,11 @@ export function catalogFor(game?: unknown): CatalogPack[] {
 export const catalogPack = (code: string, catalog: readonly CatalogPack[]): CatalogPack | null =>
   catalog.find((pack) => pack.code === code) ?? null;
 
-function readJson(...path: string[]): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(readFileSync(join(...path), "utf8"));
-    return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : null;
-  } catch {
-    return null;
-  }
-}
-
 export const installed = (languages: string, pack: CatalogPack): boolean =>
-  readJson(languages, pack.code, MARKER)?.sha256 === pack.sha256;
+  readRecord(join(languages, pack.code, MARKER))?.sha256 === pack.sha256;
 
 /** Whether a pack's text is for the game whose languages folder this is; a pack that names none is Colosseum's. */
-function forFolder(languages: string, pack: Record<string, unknown> | null): boolean {
+function forFolder(languages: string, pack: AnyRecord | null): boolean {
   const owner = Object.entries(GAMES).find(([, game]) => game.folder === basename(languages))?.[0];
   const discId = typeof pack?.game === "string" ? pack.game : get("colosseum").discId;
   return !owner || get(owner).discId === discId;
@@ -84,7 +77,7 @@ export function localPacks(languages: string): { code: string; name: string; ver
     return [];
   }
   const packs = names.flatMap((code) => {
-    const pack = CODE.test(code) ? readJson(languages, code, "pack.json") : null;
+    const pack = CODE.test(code) ? readRecord(join(languages, code, "pack.json")) : null;
     if (!pack || !forFolder(languages, pack)) return [];
     const name = typeof pack.name === "string" ? pack.name.trim() : "";
     return [{ code, name: name || code, version: typeof pack.version === "string" ? pack.version : "" }];
@@ -113,7 +106,7 @@ export function chosenFolder(settings: Settings, languages: string): string | nu
   if (code === "en") return null;
   const chosen = join(languages, code);
   const usable = existsSync(join(chosen, "pack.json"))
-    ? forFolder(languages, readJson(chosen, "pack.json"))
+    ? forFolder(languages, readRecord(join(chosen, "pack.json")))
     : existsSync(join(chosen, "text.txt"));
   return usable ? chosen : null;
 }

@@ -1,6 +1,8 @@
 import { closeSync, existsSync, openSync, readFileSync, readSync } from "node:fs";
 import { join } from "node:path";
+import { recordOf } from "../rules/values.ts";
 import { launcherScript } from "./launcher-scripts.ts";
+import { readRecord } from "./record-file.ts";
 
 /** What a checkout, or a converter's output, can do: read from its files, never failing. */
 
@@ -24,7 +26,7 @@ export const usumOutdated = (models: string, numbers: number[]): number[] =>
   outdated(launcherScript("3ds2pkx/remade.json"), models, numbers);
 
 function outdated(list: string, models: string, numbers: number[]): number[] {
-  const remade = Object.entries(remadeIn(readText(list)));
+  const remade = Object.entries(recordOf(readRecord(list)?.remade));
   if (!remade.length) return [];
   return numbers.filter((number) => {
     const text = readText(join(models, String(number), "models-version.txt"));
@@ -33,15 +35,6 @@ function outdated(list: string, models: string, numbers: number[]): number[] {
       ([version, changed]) => Number(version) > made && Array.isArray(changed) && changed.includes(number),
     );
   });
-}
-
-function remadeIn(text: string): Record<string, unknown> {
-  try {
-    const { remade } = JSON.parse(text) as { remade?: unknown };
-    return typeof remade === "object" && remade !== null ? (remade as Record<string, unknown>) : {};
-  } catch {
-    return {};
-  }
 }
 
 export function megaEffectFile(models: string): string | null {

@@ -1,6 +1,7 @@
-import { readFileSync } from "node:fs";
 import { shippedFile } from "../main/folders.ts";
+import type { AnyRecord } from "../rules/values.ts";
 import { type GameId, get } from "./games.ts";
+import { readRecord } from "./record-file.ts";
 
 /** What a game version is built from: a pinned release, or a chosen source resolved to commits. */
 export type GameRelease = {
@@ -28,14 +29,7 @@ export type SourceOverride = { port: SourcePart | null; decomp: SourcePart | nul
 export type ChosenSource = { override: SourceOverride; resolved: GameRelease };
 
 /** A data file shipped with the launcher; null when it is missing or isn't a record. */
-export function shippedRecord(name: string): Record<string, unknown> | null {
-  try {
-    const data: unknown = JSON.parse(readFileSync(shippedFile("data", name), "utf8"));
-    return typeof data === "object" && data !== null ? (data as Record<string, unknown>) : null;
-  } catch {
-    return null;
-  }
-}
+export const shippedRecord = (name: string): AnyRecord | null => readRecord(shippedFile("data", name));
 
 const REQUIRED = ["version", "repository", "commit", "decompRepository", "decomp"] as const;
 

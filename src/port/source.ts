@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { isAbsolute, join } from "node:path";
 import { GIT_PERMANENT, retrying } from "../build/retry.ts";
 import { withoutLogin } from "../main/redact.ts";
+import { isRecord } from "../rules/values.ts";
 import { type GameId, get } from "./games.ts";
 import {
   type ChosenSource,
@@ -221,9 +222,6 @@ async function rendererAt(
   if (!decomp) throw new Error("That renderer commit has no decomp submodule.");
   return { ...from, commit, decomp };
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null;
 
 /** A game's chosen source as the preferences hold it; null when it doesn't read back whole. */
 export function savedGameSource(saved: unknown, id: GameId): ChosenSource | null {

@@ -1,7 +1,9 @@
-import { readFileSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { basename, join } from "node:path";
+import type { AnyRecord } from "../rules/values.ts";
 import { followedFiles } from "./followed-files.ts";
 import { get } from "./games.ts";
+import { readRecord } from "./record-file.ts";
 import { shippedRecord } from "./releases.ts";
 
 type Archive = { url: string; sha256: string; size: number };
@@ -43,13 +45,7 @@ export const pbrTextureDirectory = (work: string): string => join(work, "texture
 export const pbrTextureFolder = (work: string, pack = pbrTexturePack()): string =>
   join(pbrTextureDirectory(work), pack?.folder ?? "pbr-upscale-4x");
 
-function marker(folder: string): { sha256?: unknown; patch?: unknown } {
-  try {
-    return JSON.parse(readFileSync(join(folder, ".release"), "utf8")) ?? {};
-  } catch {
-    return {};
-  }
-}
+const marker = (folder: string): AnyRecord => readRecord(join(folder, ".release")) ?? {};
 
 export function texturePackInstalled(root: string, game?: unknown): boolean {
   const pack = texturePack(game);

@@ -8,6 +8,7 @@ import { dependencyPaths } from "./checkout-parts.ts";
 import { binaryPath, type GameId, ofSource } from "./games.ts";
 import { gitRevision } from "./git-revision.ts";
 import { launcherScript } from "./launcher-scripts.ts";
+import { readRecord } from "./record-file.ts";
 import type { GameRelease } from "./releases.ts";
 
 /**
@@ -88,13 +89,8 @@ export function snapshotPath(base: string, source: GameRelease): string {
 }
 
 /** The record of what was built in a version folder. */
-export function installed(root: string): BuildRecord | null {
-  try {
-    return JSON.parse(readFileSync(join(root, "build", "launcher-build.json"), "utf8")) ?? null;
-  } catch {
-    return null;
-  }
-}
+export const installed = (root: string): BuildRecord | null =>
+  readRecord(join(root, "build", "launcher-build.json")) as BuildRecord | null;
 
 /** The tools a version was built with, moved along with the portable folder `base`. */
 export function toolRoot(root: string, base: string | null): string | null {

@@ -10,7 +10,7 @@ import { songFile, songTitle } from "./song-names.ts";
 import { readSongs, songRenderer } from "./xd-songs.ts";
 import { archiveNames } from "./xd-streams.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "xd-sound-"));
+const folder = mkdtempSync(join(tmpdir(), "xd-songs-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
 test("the song list follows the game's own, and its songs render", () => {

@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, sep, win32 } from "node:path";
+import { isRecord } from "../rules/values.ts";
 
 /**
  * The Windows portable launcher keeps everything in one folder beside its program, so that the player
@@ -10,9 +11,6 @@ export const FOLDER = "Teko-Launcher-Portable";
 type Saved = Record<string, unknown>;
 
 const PATH_KEYS = ["repo", "rom", "pbrDisc", "usumRom", "installRoot", "saveDirectory"];
-
-const isRecord = (value: unknown): value is Saved =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 export function root(env: NodeJS.ProcessEnv = process.env, platform: string = process.platform) {
   const opened = env.PORTABLE_EXECUTABLE_DIR;

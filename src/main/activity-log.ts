@@ -20,6 +20,10 @@ export type ActivityLog = ReturnType<typeof createActivityLog>;
 export const formatEntry = ({ stream, text }: Pick<ActivityEntry, "stream" | "text">): string =>
   `[${stream}] ${text}`;
 
+/** One a line. */
+export const formatEntries = (entries: readonly ActivityEntry[]): string =>
+  entries.map((entry) => `${formatEntry(entry)}\n`).join("");
+
 export function createActivityLog(limit = 700) {
   let nextId = 0;
   let sequence = 0;

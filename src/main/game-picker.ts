@@ -3,6 +3,7 @@ import { ids, switchGame } from "../port/games.ts";
 import { log } from "./log.ts";
 import { config, gameFieldOptions, gameName, saveConfig, useConfig } from "./preferences.ts";
 import { noteInstalledGame, recoverGame } from "./start-preferences.ts";
+import { hooks } from "./task-hooks.ts";
 import { busy } from "./tasks.ts";
 
 function refuseWhileBusy(): void {
@@ -23,6 +24,8 @@ export async function selectGame(asked: unknown): Promise<void> {
   noteInstalledGame();
   saveConfig();
   log(`Chose ${gameName()}.`);
+  // Rooms depend on the chosen game.
+  hooks.broadcastOnline?.();
 }
 
 /** The game named on the command line, chosen as if the player had picked it. */

@@ -5,6 +5,7 @@ import { compilerCrashSite } from "../build/failed-alike.ts";
 import { hintedError } from "../build/failures.ts";
 import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
 import { copyScripts, root } from "../integrations/portable.ts";
+import { endOnSigterm, steamRunsAppImage } from "../integrations/steam-stop.ts";
 import { openAdoptLink, runsFromBefore } from "../play/adoption.ts";
 import { useCardHooks } from "../play/card-hooks.ts";
 import { playDirectly } from "../play/direct-play.ts";
@@ -46,6 +47,7 @@ if (app.requestSingleInstanceLock()) {
 }
 
 async function start(): Promise<void> {
+  if (steamRunsAppImage(process.env)) endOnSigterm();
   await loadConfig();
   registerHandlers(handlers);
   servePage(join(__dirname, "page"));

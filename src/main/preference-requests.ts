@@ -1,5 +1,5 @@
 import { normalizeSettings, withGuideSettings } from "../port/settings.ts";
-import { recordOf } from "../rules/values.ts";
+import { isRecord, recordOf } from "../rules/values.ts";
 import type { Handlers } from "./bridge.ts";
 import { selectGame } from "./game-picker.ts";
 import { config, markSetupGuideSeen, saveConfig } from "./preferences.ts";
@@ -14,6 +14,8 @@ export const preferenceRequests = ({ state }: { state: () => StateRecord }): Han
   },
   "save-settings": (_, settings) => {
     if (busy()) throw new Error("Finish the current task before changing settings.");
+    // Read as settings, anything else would put every one of them back to its default.
+    if (!isRecord(settings)) throw new Error("These are no settings.");
     config.settings = normalizeSettings(settings);
     saveConfig();
     return state();

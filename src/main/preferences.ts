@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readFileSync, renameSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { relocated as follow, resolvedPaths, root, storedPaths } from "../integrations/portable.ts";
 import { normalize as normalizeOnline } from "../online/setup.ts";
@@ -20,9 +20,11 @@ import {
 import { platformInfo } from "../port/platform.ts";
 import { moveToMetal, normalizeSettings, turnOffShadowAura, turnOnQuickBattles } from "../port/settings.ts";
 import { savedGameSource } from "../port/source.ts";
-import { writeWhole } from "./atomic-file.ts";
+import { isRecord } from "../rules/values.ts";
+import { renameOver, writeWhole } from "./atomic-file.ts";
 import { dataFolder } from "./folders.ts";
 import { log } from "./log.ts";
+import { validInstallId } from "./telemetry.ts";
 import { normalize as normalizeWindowMode } from "./window-mode.ts";
 
 /** Everything the launcher keeps between runs that is the player's choice or a one-time mark. */
@@ -50,17 +52,12 @@ export const gameFieldOptions: FieldOptions = {
 };
 
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 const matching = (value: unknown, form: RegExp): string | null =>
   typeof value === "string" && form.test(value) ? value : null;
 
 /** The version before any pre-release or build mark. */
 const releaseVersion = (value: unknown): string | null =>
   matching(text(value).split(/[-+]/)[0], /^\d+\.\d+\.\d+$/);
-
-const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 /** Builds the record from a saved one, whatever is in it: a value that isn't recognised takes its default. */
 export function readPreferences(saved: Record<string, unknown>) {
@@ -82,7 +79,7 @@ export function readPreferences(saved: Record<string, unknown>) {
     setupGuideVersion: Number.isInteger(saved.setupGuideVersion) ? (saved.setupGuideVersion as number) : 0,
     changelogSeen: releaseVersion(saved.changelogSeen),
     changelogBetaSeen: matching(saved.changelogBetaSeen, /^[0-9a-f]{16}$/),
-    installId: matching(saved.installId, UUID) ?? randomUUID(),
+    installId: validInstallId(saved.installId) ? saved.installId : randomUUID(),
     online: normalizeOnline(saved.online),
     gba: normalizeGba(saved.gba),
     bonusDisc: text(saved.bonusDisc),
@@ -138,7 +135,7 @@ function setAsideDamaged(reason: Error): void {
   let aside = `${configFile()}.damaged`;
   for (let count = 2; existsSync(aside); count++) aside = `${configFile()}.damaged-${count}`;
   try {
-    renameSync(configFile(), aside);
+    renameOver(configFile(), aside);
     log(`The preferences could not be read and are kept as ${aside}: ${reason.message}`);
   } catch (error) {
     log(`The preferences could not be read (${reason.message}) nor kept aside: ${(error as Error).message}`);

@@ -4,7 +4,7 @@ import { app } from "electron";
 import { allFields, type GameId, get } from "../port/games.ts";
 import { gameArch } from "../port/platform.ts";
 import { normalizeSettings } from "../port/settings.ts";
-import { formatEntry } from "./activity-log.ts";
+import { formatEntries } from "./activity-log.ts";
 import { read as readCrashReport } from "./crash-reports.ts";
 import { broadcast } from "./events.ts";
 import { activityLog, log, sessionLog, unfinishedLines } from "./log.ts";
@@ -116,16 +116,13 @@ function reportVersions(id: GameId): { game: string; launcher: string; system: s
   };
 }
 
-const lines = (entries: Parameters<typeof formatEntry>[0][]): string =>
-  entries.map((entry) => `${formatEntry(entry)}\n`).join("");
-
 /** The session log with the lines that have not ended; if it can't be read, what is still remembered. */
 async function sessionText(): Promise<LongText> {
   try {
-    return [...(await readBounded(sessionLog().file())), Buffer.from(lines(unfinishedLines()))];
+    return [...(await readBounded(sessionLog().file())), Buffer.from(formatEntries(unfinishedLines()))];
   } catch (error) {
     const why = `(The session log could not be read: ${(error as Error).message})\n`;
-    return [Buffer.from(why + lines(activityLog.snapshot()))];
+    return [Buffer.from(why + formatEntries(activityLog.snapshot()))];
   }
 }
 

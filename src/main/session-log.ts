@@ -1,11 +1,8 @@
-import { appendFileSync, copyFileSync, ftruncateSync, mkdirSync, openSync, readFileSync } from "node:fs";
+import { appendFileSync, copyFileSync, mkdirSync, openSync, readFileSync, truncateSync } from "node:fs";
 import { join } from "node:path";
-import { type ActivityEntry, type ActivityStream, formatEntry } from "./activity-log.ts";
+import { type ActivityEntry, type ActivityStream, formatEntries, formatEntry } from "./activity-log.ts";
 
 export type SessionLog = ReturnType<typeof createSessionLog>;
-
-const lines = (entries: readonly ActivityEntry[]): string =>
-  entries.map((entry) => `${formatEntry(entry)}\n`).join("");
 
 /** The whole session on disk, so that a long build never pushes out what was said before it. */
 export function createSessionLog(directory: string, onError: (error: Error) => void) {
@@ -47,7 +44,11 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
   return {
     reset(): void {
       failed = false;
-      attempt(() => ftruncateSync(opened()));
+      attempt(() => {
+        opened();
+        // By its path: Windows lets no file be cut through a handle that only appends.
+        truncateSync(path);
+      });
     },
     /** On disk at once, so that the log is whole even if the launcher dies. */
     write(text: string, stream: ActivityStream): void {
@@ -67,11 +68,11 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
       }
     },
     read: (partial: readonly ActivityEntry[] = []): string =>
-      readFileSync(file("copied"), "utf8") + lines(partial),
+      readFileSync(file("copied"), "utf8") + formatEntries(partial),
     file: (): string => file(),
     save(destination: string, partial: readonly ActivityEntry[] = []): void {
       copyFileSync(file("saved"), destination);
-      appendFileSync(destination, lines(partial));
+      appendFileSync(destination, formatEntries(partial));
     },
   };
 }

@@ -32,7 +32,8 @@ export function setupTelemetry(
       installId: config.installId,
       launcherVersion: app.getVersion(),
       channel: config.settings.updateChannel,
-      playing: isPlayLabel(slots.operation?.label ?? ""),
+      // The task around it may be named for what Play does first.
+      playing: isPlayLabel(slots.active?.label ?? ""),
     }),
     onCount(latest) {
       count = latest;

@@ -62,7 +62,9 @@ export function createWindow(): void {
       log(`Renderer ${level}: ${message} (${sourceId}:${lineNumber})`);
     }
   });
-  void window.loadURL(PAGE);
+  window.loadURL(PAGE).catch((error: Error) => {
+    if (!window.isDestroyed()) log(`The launcher's page could not be shown: ${error.message}`);
+  });
 }
 
 /** The next start opens the window as it was left; a minimised one keeps the mode it had. */
@@ -96,4 +98,5 @@ function keepToPage(window: BrowserWindow): void {
   window.webContents.on("will-frame-navigate", (details) => details.preventDefault());
   window.webContents.on("will-attach-webview", (event) => event.preventDefault());
   session.defaultSession.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
+  session.defaultSession.setPermissionCheckHandler(() => false);
 }

@@ -40,6 +40,7 @@ function showWizardStep(record: StateRecord): void {
   playValues.wizardStep = step;
   const draw = () => {
     element("page-home").classList.toggle("ready-mode", step === 0);
+    document.documentElement.toggleAttribute("data-setup", step !== 0);
     const { title, line } = step === 0 ? readyHeadline(record) : SETUP_HEADLINE;
     setText(element("headline-title"), title);
     setText(element("headline-line"), line);

@@ -4,7 +4,7 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { browserEvents, endBrowser, startBrowser } from "./browser.ts";
-import { releaseLock, takeLock } from "./lock.ts";
+import { isLocked, releaseLock, takeLock } from "./lock.ts";
 import { BrowserWindow, watchWindows } from "./window.ts";
 
 type Manifest = { name: string; version: string; main: string };
@@ -206,12 +206,13 @@ export function runApp(appFolder: string, args: readonly string[], started: stri
   useCommandLine(args);
   mkdirSync(app.getPath("userData"), { recursive: true });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, () => app.quit());
+  // The browser takes longest, so a hidden one starts before the application is read. A visible one would
+  // show itself, perhaps for a launcher that needs no window.
+  if (isHeadless() && !isLocked(app.getPath("userData"))) openBrowser();
   require(join(folder, readManifest().main));
   setImmediate(() => {
     if (ended || quitting) return;
     isReady = true;
-    // A hidden browser may start while the launcher still reads its files. A visible one would show itself.
-    if (isHeadless() && lockedFolder) openBrowser();
     ready();
     events.emit("ready");
   });

@@ -24,7 +24,7 @@ type Message = {
 
 type Waiting = { resolve(result: unknown): void; reject(error: Error): void };
 
-type Start = {
+export type Start = {
   /** Where the browser keeps its caches and the page's local storage. */
   folder: string;
   headless: boolean;
@@ -41,6 +41,8 @@ export type Session = {
   ): void;
 };
 
+export type OpenPage = { targetId: string; session: Session };
+
 export const EMPTY_PAGE = "data:text/html,";
 
 let child: ChildProcess | undefined;
@@ -50,15 +52,15 @@ let headless = false;
 let lastId = 0;
 const waiting = new Map<number, Waiting>();
 const sessions = new Map<string, EventEmitter>();
-const unclaimed: string[] = [];
-const claims: ((target: string) => void)[] = [];
+const unclaimed: OpenPage[] = [];
+const claims: ((page: OpenPage) => void)[] = [];
 
 /** Tells `gone` when the browser has ended, `page` for every page nobody asked for. */
 export const browserEvents = new EventEmitter();
 export const browserRuns = (): boolean => child !== undefined;
 export const browserIsHeadless = (): boolean => headless;
 
-function flags(start: Start, page: string): string[] {
+export function flags(start: Start, page: string): string[] {
   return [
     `--user-data-dir=${start.folder}`,
     `--app=${page}`,
@@ -128,7 +130,10 @@ export function startBrowser(start: Start): void {
     const place = /^DevTools listening on .*$/m.exec(text.toString());
     if (place) console.error(place[0]);
   });
-  void send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }).catch(() => {});
+  const filter = [{ type: "page" }];
+  void send("Target.setDiscoverTargets", { discover: true, filter }).catch(() => {});
+  const attaching = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter };
+  void send("Target.setAutoAttach", attaching).catch(() => {});
 }
 
 function ended(): void {
@@ -173,8 +178,9 @@ function receive(message: Message): void {
     else asked?.resolve(message.result);
   } else if (message.sessionId) {
     sessions.get(message.sessionId)?.emit(message.method!, message.params);
-  } else if (message.method === "Target.targetCreated") {
-    pageAppeared((message.params as Protocol.Target.targetCreatedPayload).targetInfo);
+  } else if (message.method === "Target.attachedToTarget") {
+    const { sessionId, targetInfo } = message.params as Protocol.Target.attachedToTargetPayload;
+    pageAppeared(targetInfo, sessionId);
   } else if (message.method === "Target.targetDestroyed") {
     browserEvents.emit("closed", (message.params as Protocol.Target.targetDestroyedPayload).targetId);
   } else if (message.method === "Target.targetCrashed") {
@@ -182,15 +188,24 @@ function receive(message: Message): void {
   }
 }
 
-function pageAppeared(target: Protocol.Target.TargetInfo): void {
-  if (target.openerId) {
-    browserEvents.emit("opened", target);
-    return;
+function pageAppeared({ targetId, url, openerId }: Protocol.Target.TargetInfo, sessionId: string): void {
+  if (openerId) {
+    browserEvents.emit("opened", openerId, targetId);
+  } else if (url === "" || url.startsWith(EMPTY_PAGE)) {
+    const page = { targetId, session: makeSession(sessionId) };
+    const claim = claims.shift();
+    if (claim) claim(page);
+    else unclaimed.push(page);
   }
-  if (!target.url.startsWith(EMPTY_PAGE)) return;
-  const claim = claims.shift();
-  if (claim) claim(target.targetId);
-  else unclaimed.push(target.targetId);
+}
+
+function makeSession(sessionId: string): Session {
+  const events = new EventEmitter();
+  sessions.set(sessionId, events);
+  return {
+    send: (method, params) => send(method, params, sessionId),
+    on: (event, listener) => void events.on(event, listener),
+  };
 }
 
 export function send<Name extends Command>(
@@ -209,21 +224,11 @@ export function send<Name extends Command>(
 let windows = 0;
 
 /** Opens one more window on an empty page; the first one comes with the browser itself. */
-export async function openTarget(): Promise<string> {
+export async function openPage(): Promise<OpenPage> {
   if (windows++ > 0) {
     if (headless) void send("Target.createTarget", { url: EMPTY_PAGE, newWindow: true });
     // A second start hands its window over to the running browser: the only road to a window without tabs.
     else spawn(program, [`--user-data-dir=${folder}`, `--app=${EMPTY_PAGE}`], { stdio: "ignore" }).unref();
   }
   return unclaimed.shift() ?? new Promise((resolve) => claims.push(resolve));
-}
-
-export async function attach(targetId: string): Promise<Session> {
-  const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
-  const events = new EventEmitter();
-  sessions.set(sessionId, events);
-  return {
-    send: (method, params) => send(method, params, sessionId),
-    on: (event, listener) => void events.on(event, listener),
-  };
 }

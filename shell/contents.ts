@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { IpcMainInvokeEvent, WebContents as RealContents, WebFrameMain } from "electron";
 import type { Protocol } from "../node_modules/playwright-core/types/protocol.d.ts";
-import { browserEvents, type Session, send } from "./browser.ts";
+import { browserEvents, type OpenPage, type Session, send } from "./browser.ts";
 import { answerRequest, answerWith } from "./ipc.ts";
 import { answer, leaveParcel, openRoad } from "./requests.ts";
 import { fromText, pack, toBytes, unpack } from "./values.ts";
@@ -48,27 +48,25 @@ export class WebContents extends EventEmitter {
   private openHandler: WindowOpenHandler = () => ({ action: "deny" });
   private zoom = 1;
   private destroyed = false;
+  private prepared: Promise<void> | undefined;
   private readonly secret = randomBytes(18).toString("base64url");
   private readonly own: OwnPage | undefined;
 
-  constructor(
-    session: Promise<{ session: Session; targetId: string }>,
-    preload: string | undefined,
-    own?: OwnPage,
-  ) {
+  constructor(page: Promise<OpenPage>, preload: string | undefined, own?: OwnPage) {
     super();
     this.own = own;
-    this.session = session.then(async ({ session, targetId }) => {
+    this.session = page.then(({ session, targetId }) => {
       this.targetId = targetId;
       this.mainFrame.id = targetId;
       this.frames.set(targetId, this.mainFrame);
-      await this.prepare(session, preload);
+      this.listen(session);
+      this.prepared = this.prepare(session, preload);
       return session;
     });
     this.session.catch(() => {});
   }
 
-  private async prepare(session: Session, preload: string | undefined): Promise<void> {
+  private listen(session: Session): void {
     session.on("Fetch.requestPaused", (paused) => void this.held(session, paused).catch(() => {}));
     session.on("Runtime.executionContextCreated", ({ context }) => this.contextAppeared(context));
     session.on("Runtime.executionContextsCleared", () => this.contexts.clear());
@@ -96,13 +94,15 @@ export class WebContents extends EventEmitter {
       this.loading = undefined;
       this.emit("did-finish-load");
     });
-    void openRoad();
+  }
 
+  /** Everything the first document needs. The page sets out meanwhile, and is held until this is done. */
+  private async prepare(session: Session, preload: string | undefined): Promise<void> {
+    void openRoad();
     const source = (name: string, more = ""): string =>
       `if (window === window.top && location.protocol === "https:") { const SHELL_SECRET = ${JSON.stringify(this.secret)}, SHELL_ROAD = "/.shell-" + SHELL_SECRET; ${more}\n${inside(name)}\n}`;
     const script = preload ? readFileSync(preload, "utf8") : "";
     const wrapped = `const SHELL_PRELOAD = (electron) => { const module = { exports: {} }; (function (require, module, exports, process) {\n${script}\n})((name) => { if (name !== "electron") throw new Error("module not found: " + name); return electron; }, module, module.exports, { platform: ${JSON.stringify(process.platform)} }); };`;
-    // Sent in one go: the page waits for the last of them only.
     await Promise.all([
       session.send("Page.enable"),
       session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
@@ -149,6 +149,7 @@ export class WebContents extends EventEmitter {
       await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       return;
     }
+    await this.prepared;
     await answer(session, paused, this.own?.answer);
   }
 
@@ -255,9 +256,9 @@ export class WebContents extends EventEmitter {
   }
 
   /** The page has opened a window: the launcher hears of it, and it closes again. */
-  opened(target: Protocol.Target.TargetInfo): void {
-    void send("Target.closeTarget", { targetId: target.targetId }).catch(() => {});
-    const details = { url: target.url, frameName: "", features: "", disposition: "new-window" };
+  opened(targetId: string): void {
+    void send("Target.closeTarget", { targetId }).catch(() => {});
+    const details = { url: "", frameName: "", features: "", disposition: "new-window" };
     this.openHandler(details as Parameters<WindowOpenHandler>[0]);
   }
 

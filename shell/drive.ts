@@ -18,6 +18,8 @@ export type Opening = {
   env?: Record<string, string | undefined>;
   args?: readonly string[];
   size?: { width: number; height: number };
+  /** Leaves the launcher to itself for so many milliseconds: what drives it slows it down. */
+  undisturbed?: number;
   /** The built launcher to run: `dist`, or a copy with other shipped files. */
   app?: string;
 };
@@ -87,6 +89,7 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
   for (const stream of [child.stdout, child.stderr]) stream.on("data", (text) => (output += text));
 
   try {
+    if (opening.undisturbed) await new Promise((wait) => setTimeout(wait, opening.undisturbed));
     const address = await until(() => /DevTools listening on (\S+)/.exec(output)?.[1], "its window", child);
     const browser = await chromium.connectOverCDP(address);
     const context: BrowserContext = browser.contexts()[0]!;

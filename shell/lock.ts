@@ -29,6 +29,10 @@ function ownerOf(file: string): Owner | undefined {
 const lives = (owner: Owner | undefined): boolean =>
   owner !== undefined && owner.began !== "" && beganAt(owner.pid) === owner.began;
 
+const lockIn = (dataFolder: string): string => join(dataFolder, "single-instance", "lock");
+
+export const isLocked = (dataFolder: string): boolean => lives(ownerOf(lockIn(dataFolder)));
+
 export type Call = { args: string[]; folder: string };
 
 /**
@@ -37,7 +41,7 @@ export type Call = { args: string[]; folder: string };
  */
 export function takeLock(dataFolder: string, called: (call: Call) => void): boolean {
   const folder = join(dataFolder, "single-instance");
-  const lock = join(folder, "lock");
+  const lock = lockIn(dataFolder);
   mkdirSync(folder, { recursive: true });
   const mine = join(folder, `${process.pid}.new`);
   writeFileSync(mine, JSON.stringify({ pid: process.pid, began: beganAt(process.pid) } satisfies Owner));
@@ -102,6 +106,6 @@ function listen(folder: string, called: (call: Call) => void): void {
 }
 
 export function releaseLock(dataFolder: string): void {
-  const lock = join(dataFolder, "single-instance", "lock");
+  const lock = lockIn(dataFolder);
   if (ownerOf(lock)?.pid === process.pid) rmSync(lock, { force: true });
 }

@@ -1,7 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
-import type { Protocol } from "../node_modules/playwright-core/types/protocol.d.ts";
-import { attach, browserEvents, openTarget, type Session, send } from "./browser.ts";
+import { browserEvents, type OpenPage, openPage, type Session, send } from "./browser.ts";
 import { type OwnPage, WebContents } from "./contents.ts";
 
 type Mode = "normal" | "minimized" | "maximized" | "fullscreen";
@@ -26,8 +25,8 @@ browserEvents.on("closed", (targetId: string) => windowOf(targetId)?.gone());
 browserEvents.on("gone", () => {
   for (const window of [...windows]) window.gone();
 });
-browserEvents.on("opened", (target: Protocol.Target.TargetInfo) => {
-  windowOf(target.openerId)?.webContents.opened(target);
+browserEvents.on("opened", (openerId: string, targetId: string) => {
+  windowOf(openerId)?.webContents.opened(targetId);
 });
 
 const windowOf = (targetId: string | undefined): BrowserWindow | undefined =>
@@ -68,28 +67,29 @@ export class BrowserWindow extends EventEmitter {
     };
     places?.start();
     const opened = this.open(options);
+    // The window takes its place while its page loads.
+    this.changes = opened
+      .then(async ({ targetId }) => {
+        this.windowId = (await send("Browser.getWindowForTarget", { targetId })).windowId;
+        await this.place(this.bounds);
+      })
+      .catch(() => {});
     this.webContents = new WebContents(opened, options.webPreferences?.preload, own);
     this.id = this.webContents.id;
     this.session = this.webContents.command();
-    this.changes = this.session.catch(() => {});
     this.webContents.on("shell-notice", (notice: string) => this.noticed(notice));
     windows.push(this);
     places?.opened(this);
   }
 
-  private async open(
-    options: BrowserWindowConstructorOptions,
-  ): Promise<{ session: Session; targetId: string }> {
-    const targetId = await openTarget();
-    const session = await attach(targetId);
+  private async open(options: BrowserWindowConstructorOptions): Promise<OpenPage> {
+    const page = await openPage();
     if (options.backgroundColor) {
       const value = Number.parseInt(options.backgroundColor.slice(1, 7), 16);
       const color = { r: value >> 16, g: (value >> 8) & 255, b: value & 255, a: 1 };
-      void session.send("Emulation.setDefaultBackgroundColorOverride", { color }).catch(() => {});
+      void page.session.send("Emulation.setDefaultBackgroundColorOverride", { color }).catch(() => {});
     }
-    this.windowId = (await send("Browser.getWindowForTarget", { targetId })).windowId;
-    await this.place(this.bounds);
-    return { session, targetId };
+    return page;
   }
 
   private async place({ x, y, width, height }: Rectangle): Promise<void> {

@@ -33,6 +33,9 @@ const common: BuildOptions = {
   bundle: true,
   charset: "utf8",
   legalComments: "none",
+  // Half the text to read at each start; names stay, for the stacks in the players' logs.
+  minifySyntax: true,
+  minifyWhitespace: true,
   logLevel: "warning",
   sourcemap: "linked",
 };

@@ -83,10 +83,12 @@ export function fail(sentence) {
 }
 
 /**
- * Runs one of the project's TypeScript tools.
+ * Runs one of the project's TypeScript tools. What they import of Electron is the stand-in, as in tests.
  * @param {string} tool
  * @param {readonly string[]} [args]
  * @param {{ env?: NodeJS.ProcessEnv }} [options]
  */
-export const runTool = (tool, args = [], options) =>
-  run(process.execPath, ["--import", "tsx", tool, ...args], options);
+export const runTool = (tool, args = [], { env = process.env } = {}) =>
+  run(process.execPath, ["--import", "tsx", tool, ...args], {
+    env: { ...env, TSX_TSCONFIG_PATH: "tools/tsconfig.json" },
+  });

@@ -110,6 +110,7 @@ export async function start(): Promise<void> {
 
   try {
     await sync();
+    performance.mark("first-record");
     for (const entry of current()?.logs ?? []) appendLog(entry);
     if (!services.showPathProblem?.() && !inJukeboxWindow()) services.showWhatsNew?.();
   } catch (error) {

@@ -1,0 +1,59 @@
+import { execFileSync } from "node:child_process";
+import { readdirSync } from "node:fs";
+import { basename, join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import type { Row } from "./bench/row.ts";
+import { buildLauncher, buildShell } from "./build.ts";
+
+/**
+ * `npm run bench`: how the launcher stands against its goals. `-- --json` prints the list; names of files
+ * in tools/bench run only those.
+ */
+
+const self = fileURLToPath(import.meta.url);
+const folder = join(import.meta.dirname, "bench");
+const args = process.argv.slice(2);
+
+/** Runs what a file exports under its own name, or else everything it exports. */
+async function measure(name: string): Promise<Row[]> {
+  const exported: Record<string, unknown> = await import(pathToFileURL(join(folder, `${name}.ts`)).href);
+  const own = exported[name];
+  const rows: Row[] = [];
+  for (const run of own ? [own] : Object.values(exported)) {
+    if (typeof run === "function") rows.push(...((await run()) as Row[]));
+  }
+  return rows;
+}
+
+/** Each file has a process to itself, so that none feels what another left behind. */
+function measureApart(name: string): Row[] {
+  process.stderr.write(`Measuring ${name}…\n`);
+  const output = execFileSync(process.execPath, [...process.execArgv, self, "--only", name], {
+    encoding: "utf8",
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  return JSON.parse(output.slice(output.lastIndexOf("\n[") + 1)) as Row[];
+}
+
+function print(rows: readonly Row[]): void {
+  const width = Math.max(...rows.map((row) => row.name.length));
+  console.log(`${"".padEnd(width)}  measured  at most`);
+  for (const { name, value, goal } of rows) {
+    const late = value > goal ? "  over its goal" : "";
+    console.log(`${name.padEnd(width)}  ${value.toFixed(2).padStart(8)}  ${String(goal).padStart(7)}${late}`);
+  }
+}
+
+if (args[0] === "--only") {
+  console.log(`\n${JSON.stringify(await measure(args[1]!))}`);
+  process.exit();
+}
+
+const files = readdirSync(folder)
+  .filter((file) => file.endsWith(".ts") && file !== "row.ts")
+  .map((file) => basename(file, ".ts"));
+const wanted = args.filter((arg) => !arg.startsWith("--"));
+await Promise.all([buildLauncher(), buildShell()]);
+const rows = files.filter((name) => !wanted.length || wanted.includes(name)).flatMap(measureApart);
+if (args.includes("--json")) console.log(JSON.stringify(rows, null, 2));
+else print(rows);

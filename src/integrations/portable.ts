@@ -69,16 +69,20 @@ export function resolvedPaths(saved: unknown, base: string | null): unknown {
   return convertPaths(saved, (path) => (isAbsolute(path) ? path : resolve(base, path)));
 }
 
+/** Where a path that once lay inside the portable folder has its place in it now; null for any other path. */
+export function placeInside(base: string, file: string): string | null {
+  const parts = file.split(/[\\/]+/);
+  const at = parts.findLastIndex((part) => part.toLowerCase() === FOLDER.toLowerCase());
+  return at < 0 ? null : join(base, ...parts.slice(at + 1));
+}
+
 /** Where a path recorded inside the portable folder is now, after the folder moved. */
 export function relocated(file: string, base: string | null): string {
   if (!base || typeof file !== "string") return file;
   if (!isAbsolute(file) && !win32.isAbsolute(file)) return file;
   if (existsSync(file)) return file;
-  const parts = file.split(/[\\/]+/);
-  const at = parts.findLastIndex((part) => part.toLowerCase() === FOLDER.toLowerCase());
-  if (at < 0) return file;
-  const present = join(base, ...parts.slice(at + 1));
-  return existsSync(present) ? present : file;
+  const present = placeInside(base, file);
+  return present && existsSync(present) ? present : file;
 }
 
 /** The first disc in the portable folder or beside the program that `validate` accepts. */

@@ -1,36 +1,41 @@
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
-import { join, win32 } from "node:path";
-import { relocated, root } from "../integrations/portable.ts";
+import { join } from "node:path";
+import { placeInside, root } from "../integrations/portable.ts";
 import type { SaveBackup } from "../main/state-record.ts";
 import { isRecord } from "../rules/values.ts";
-import { backupRoot } from "./backups.ts";
+import { backupRoot, backupsMade } from "./backups.ts";
 
 /**
  * The backups there are. Players have thousands, and the page's every refresh lists them, so each manifest is
- * read once and the folder only when something was added to it or removed.
+ * read once and the folder only when something may have been added to it or removed.
  */
 type Listing = {
   folder: string;
   changedAt: number;
-  /** Whether a later change would show in the folder's time, which some drives keep to two seconds. */
-  settled: boolean;
+  /** By the launcher's own clock and count: USB sticks often don't keep a folder's time of change. */
+  listedAt: number;
+  made: number;
   backups: SaveBackup[];
   /** Folders without a manifest so far: other things, or a backup that a synchronisation is still bringing. */
   others: string[];
 };
 
-const SETTLED_MS = 3000;
+const LISTING_KEPT_MS = 10_000;
 
 let last: Listing | null = null;
+
+const isFresh = ({ folder, changedAt, listedAt, made, others }: Listing, changedNow: number): boolean =>
+  changedAt === changedNow &&
+  made === backupsMade &&
+  performance.now() - listedAt < LISTING_KEPT_MS &&
+  !others.some((id) => readBackup(folder, id));
 
 export function listBackups(folder: string = backupRoot()): SaveBackup[] {
   const changedAt = statSync(folder, { throwIfNoEntry: false })?.mtimeMs;
   if (changedAt === undefined) return [];
   const known = last?.folder === folder ? last : null;
-  if (known?.settled && known.changedAt === changedAt) {
-    if (!known.others.some((id) => readBackup(folder, id))) return known.backups;
-  }
-  const settled = Date.now() - changedAt > SETTLED_MS;
+  if (known && isFresh(known, changedAt)) return known.backups;
+  const listedAt = performance.now();
   const earlier = new Map(known?.backups.map((backup) => [backup.id, backup]));
   const backups: SaveBackup[] = [];
   const others: string[] = [];
@@ -41,7 +46,7 @@ export function listBackups(folder: string = backupRoot()): SaveBackup[] {
     else others.push(entry.name);
   }
   backups.sort((a, b) => (a.id < b.id ? 1 : -1));
-  last = { folder, changedAt, settled, backups, others };
+  last = { folder, changedAt, listedAt, made: backupsMade, backups, others };
   return backups;
 }
 
@@ -89,13 +94,9 @@ export function backupsOf(
   folder: string = backupRoot(),
   portable: string | null = root(),
 ): SaveBackup[] {
-  const sources = [...bySource(listBackups(folder))].filter(([source]) => nowAt(source, portable) === card);
+  // Wherever the portable folder was then: its backups moved with it, or were copied with it.
+  const nowAt = (source: string) => (portable && placeInside(portable, source)) ?? source;
+  const sources = [...bySource(listBackups(folder))].filter(([source]) => nowAt(source) === card);
   if (sources.length < 2) return sources[0]?.[1] ?? [];
   return sources.flatMap(([, backups]) => backups).sort((a, b) => (a.id < b.id ? 1 : -1));
-}
-
-/** Judged by the folder around the card: a deleted save's own folder is gone until a backup brings it back. */
-function nowAt(source: string, portable: string | null): string {
-  if (!portable || !source) return source;
-  return join(relocated(win32.dirname(source), portable), win32.basename(source));
 }

@@ -1,5 +1,14 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join, relative } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cardsHome } from "../../world/cards.ts";
@@ -76,35 +85,47 @@ test("the list has every backup, also one that arrives or goes while the launche
   const ids = () => listBackups(backups).map(({ id }) => id);
   expect(ids()).toEqual([first.id]);
 
-  // Long after, nothing changed: the folder's time says so, and no manifest is read again.
-  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ["Date"] });
-  try {
-    expect(ids()).toEqual([first.id]);
-    expect(listBackups(backups)).toBe(listBackups(backups));
-    writeFileSync(join(backups, "GBA saves", "manifest.json"), JSON.stringify({ version: 1, files: [] }));
-    expect(ids()).toEqual(["GBA saves", first.id]);
-    rmSync(join(backups, "GBA saves"), { recursive: true });
-    expect(ids()).toEqual([first.id]);
-  } finally {
-    vi.useRealTimers();
-  }
+  // Nothing changed, and no manifest is read again.
+  expect(listBackups(backups)).toBe(listBackups(backups));
+  writeFileSync(join(backups, "GBA saves", "manifest.json"), JSON.stringify({ version: 1, files: [] }));
+  expect(ids()).toEqual(["GBA saves", first.id]);
+});
+
+test("the list has every backup also on a drive that never changes a folder's time", () => {
+  const unchanged = (change: () => void) => {
+    const { atime, mtime } = statSync(backups);
+    change();
+    utimesSync(backups, atime, mtime);
+    return listBackups(backups).length;
+  };
+  write("a.dat");
+  const first = backUp();
+  expect(unchanged(() => {})).toBe(1);
+  expect(unchanged(() => void backUp())).toBe(2);
+  // What others change there shows a little later.
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 11_000);
+  expect(unchanged(() => rmSync(first.directory, { recursive: true }))).toBe(1);
+  clock.mockRestore();
 });
 
 test("backups stay with their card when the portable folder moves to another drive", () => {
   const portable = join(place.home, "Teko-Launcher-Portable");
   const moved = join(portable, "saves", "teko-port", "card-a-2");
-  mkdirSync(moved, { recursive: true });
-  writeFileSync(join(moved, "a.dat"), "");
-  const { id, directory } = backUp(moved);
-  const manifest = join(directory, "manifest.json");
+  // It was copied, and the stick that it came from is still there.
+  const stick = join(place.home, "stick", "Teko-Launcher-Portable", "saves", "teko-port", "card-a-2");
+  for (const folder of [moved, stick]) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "a.dat"), "");
+  }
+  backUp(stick);
+  const manifest = join(backUp(moved).directory, "manifest.json");
   const record = JSON.parse(readFileSync(manifest, "utf8"));
   record.source = "E:\\Games\\Teko-Launcher-Portable\\saves\\teko-port\\card-a-2";
   writeFileSync(manifest, JSON.stringify(record));
   expect(backupsOf(moved, backups, null)).toEqual([]);
-  expect(backupsOf(moved, backups, portable)).toMatchObject([{ id }]);
   // Also once the save is deleted, folder and all: this is what brings it back.
   rmSync(moved, { recursive: true });
-  expect(backupsOf(moved, backups, portable)).toMatchObject([{ id }]);
+  expect(backupsOf(moved, backups, portable)).toHaveLength(2);
 });
 
 test("a restore backs up the card first and keeps what the backup lacks", () => {

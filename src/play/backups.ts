@@ -83,6 +83,9 @@ export const digestOf = (data: Uint8Array): string => createHash("sha256").updat
 const newId = (): string =>
   `${new Date().toISOString().replace(/[:.]/g, "-")}-${randomBytes(3).toString("hex")}`;
 
+/** How many backups this launcher has made, by which a list of them knows that it is an old one. */
+export let backupsMade = 0;
+
 /** Copies a card into a backup of its own. The manifest comes last: without one a folder is no backup. */
 export function backupSaves(
   card: string,
@@ -102,6 +105,7 @@ export function backupSaves(
     const createdAt = new Date().toISOString();
     const manifest: Manifest = { version: 1, reason, createdAt, source: card, files };
     writeNew(join(directory, "manifest.json"), JSON.stringify(manifest, null, 2), 0o600);
+    backupsMade++;
   } catch (error) {
     removeHalfMade(directory);
     throw error;

@@ -32,8 +32,10 @@ function aspectOf(game: GameId): number {
 
 /** The page as it stands now, or null when there is nothing to measure. */
 export function stageGeometry(): (StageMeasure & { origin: { x: number; page: number } }) | null {
+  // Asked first: any measure would lay out whichever page is showing.
+  if (currentPage() !== "play") return null;
   const [W, H] = [document.documentElement.clientWidth, document.documentElement.clientHeight];
-  if (currentPage() !== "play" || !W || !H || !page.clientHeight) return null;
+  if (!W || !H || !page.clientHeight) return null;
   const { left, top } = column.getBoundingClientRect();
   // Where Play stands, also while it is still on its way there.
   const playLeft = left + playPanel.offsetLeft;

@@ -8,6 +8,7 @@ import { installedGames } from "../../world/installed-game.ts";
 import { xdSave } from "../../world/saves.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { activityLog } from "../main/log.ts";
+import { slots } from "../main/tasks.ts";
 import { binaryPath, type GameId } from "../port/games.ts";
 import { closeAdoptLink, openAdoptLink, refuseBesideGameFromBefore, runsFromBefore } from "./adoption.ts";
 import { listBackups } from "./backup-list.ts";
@@ -20,6 +21,7 @@ import {
   linkFile,
   noteGameRunning,
 } from "./game-note.ts";
+import type { GameLink } from "./link.ts";
 import { additions, usePlayAdditions } from "./play-additions.ts";
 import { running } from "./running.ts";
 
@@ -38,6 +40,7 @@ beforeEach(() => {
   forgetHeldAnswer();
 });
 afterEach(() => {
+  slots.active = null;
   closeAdoptLink();
   for (const name of Object.keys(additions)) delete additions[name as keyof typeof additions];
   for (const game of games) game.kill("SIGKILL");
@@ -83,22 +86,26 @@ test("a game left running is held, linked again, kept through a lost connection,
 
   // The connection breaks, not the game: its card stays guarded, and it comes back.
   const links = () => logged().filter((line) => line === adopted).length;
-  running.adoptLink?.socket?.destroy();
-  await eventually(() => expect(running.storyGame).toBe(null));
-  expect(runsFromBefore("xd")).toBe(true);
+  const link = running.adoptLink as GameLink;
+  link.socket?.destroy();
+  await once(link, "close");
+  expect([running.storyGame, runsFromBefore("xd")]).toEqual([null, true]);
   await eventually(() => expect(links()).toBe(2));
   expect([running.storyGame, existsSync(noteFile())]).toEqual(["xd", true]);
 
-  // Colosseum is chosen, but it is XD's card that the game saved on.
+  // Colosseum is chosen, but it is XD's card that the game saved on. Backups wait for a build's end.
+  const building = { label: "Build", detail: "", percent: null, startedAt: 0, child: null, game: false };
+  slots.active = building;
   const save = join(place.home, "new.dat");
   writeFileSync(save, xdSave({ trainer: "LATER" }));
   place.tell(`save ${save}`, "exit 0");
   await eventually(() => expect(logged()).toContain("XD closed (the game that was running from before)."));
   await eventually(() => expect(running.adoptLink?.port).toBeGreaterThan(0));
   expect([existsSync(noteFile()), running.storyGame, heldGame()]).toEqual([false, null, null]);
-  const [backup, ...others] = listBackups();
-  expect(others).toEqual([]);
-  expect(backup).toMatchObject({ reason: "after-play", source: join(place.cards.xd, "card-a") });
+  expect(listBackups()).toEqual([]);
+  slots.active = null;
+  await eventually(() => expect(listBackups()).toHaveLength(1));
+  expect(listBackups()[0]).toMatchObject({ reason: "after-play", source: join(place.cards.xd, "card-a") });
   await eventually(() => expect(syncTrades).toHaveBeenCalledOnce());
 });
 
@@ -173,6 +180,7 @@ test("Windows names the program only after a while", async () => {
     },
   });
   const settled = () => new Promise((done) => setTimeout(done));
+  const later = () => vi.spyOn(performance, "now").mockReturnValue(performance.now() + 11_000);
   const other = windows('"node.exe","4242","Console","1","35,124 K"\r\n');
   expect(gameProcessAlive(note, other)).toBe(true);
   await settled();
@@ -186,6 +194,12 @@ test("Windows names the program only after a while", async () => {
     gameProcessAlive(same, windows(answer));
     await settled();
     expect(gameProcessAlive(same, windows(answer))).toBe(true);
+    // The game has ended, and its process id is another program's.
+    const clock = later();
+    expect(gameProcessAlive(same, other)).toBe(true);
+    await settled();
+    expect(gameProcessAlive(same, other)).toBe(false);
+    clock.mockRestore();
   }
 });
 

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { app } from "electron";
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/log.ts";
+import { slots } from "../main/task-slots.ts";
 import { type GameId, ids } from "../port/games.ts";
 import { makeSaveBackup } from "./cards.ts";
 import {
@@ -118,8 +119,10 @@ async function connectionEnded(link: GameLink, game: GameId): Promise<void> {
   forgetGameRunning();
   log(`${shortGameName(game)} closed (the game that was running from before).`);
   storyEnded(game);
-  backUpAfterPlay(game);
   void openAdoptLink();
+  // The player may be building a game meanwhile, and no backup is made beside that.
+  while (slots.active) await sleep(200, undefined, { ref: false });
+  backUpAfterPlay(game);
 }
 
 /** Never fails: the play is over, and what it saved is on the card. */

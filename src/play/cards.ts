@@ -13,7 +13,7 @@ import {
 } from "./backups.ts";
 import { saveDirectory, slotDirectory } from "./card-folders.ts";
 import { runsFromBefore } from "./card-hooks.ts";
-import { moveSharedXdSave } from "./move-saves.ts";
+import { moveSharedXdSave, sharedXdCard } from "./move-saves.ts";
 import { listSlots } from "./slots.ts";
 
 /** The memory cards of the games as the player has them set up, the chosen game's by default. */
@@ -32,26 +32,38 @@ export const cardDirectory = (game: GameId = chosen()): string =>
 /** Whether a game's card must be left alone: this launcher works, or the game was left running by another. */
 export const cardInUse = (game: GameId): boolean => busy() || runsFromBefore(game);
 
-/** The card in use. The first look at XD's, while neither game runs, moves a save off the card both once shared. */
-export function currentSaveDirectory(game: GameId = chosen()): string {
-  if (game === "xd" && !slots.active && !runsFromBefore("xd") && !runsFromBefore("colosseum")) {
-    try {
-      const moved = moveSharedXdSave();
-      if (moved) {
-        const to = moved.backup ? ` to ${moved.backup}` : "";
-        log(
-          `Moved the XD save to XD's own memory card, ${moved.to}. The shared card was backed up first${to}.`,
-        );
-      }
-    } catch (error) {
-      log(`Could not move the XD save to XD's own memory card: ${(error as Error).message}`);
-    }
+/** A move that failed waits for the next backup: each try makes one, and every refresh of the page would try. */
+let moveFailed = false;
+
+/** Moves an XD save off the card both games once shared, while neither runs. */
+function moveXdSave(): void {
+  if (moveFailed || slots.active || runsFromBefore("xd") || runsFromBefore("colosseum")) return;
+  try {
+    const moved = moveSharedXdSave();
+    if (!moved) return;
+    const to = moved.backup ? ` to ${moved.backup}` : "";
+    log(`Moved the XD save to XD's own memory card, ${moved.to}. The shared card was backed up first${to}.`);
+  } catch (error) {
+    moveFailed = true;
+    log(`Could not move the XD save to XD's own memory card: ${(error as Error).message}`);
   }
+}
+
+/** The card in use. */
+export function currentSaveDirectory(game: GameId = chosen()): string {
+  if (game === "xd") moveXdSave();
   return cardDirectory(game);
 }
 
 const isAutomatic = (reason: BackupReason): reason is keyof typeof AUTOMATIC_BACKUPS =>
   reason in AUTOMATIC_BACKUPS;
+
+function cardsWithSaves(game: GameId, inUse: string): string[] {
+  const own = listSlots(game).filter(({ directory, save }) => save || directory === inUse);
+  // The game moves its save by itself when it starts, also where the launcher couldn't.
+  const shared = game === "xd" ? sharedXdCard() : null;
+  return [...own.map(({ directory }) => directory), ...(shared ? [shared] : [])];
+}
 
 /** Backs up every save of a game, since a New Game may overwrite any; gives the backup of the card in use. */
 export function makeSaveBackup(
@@ -63,10 +75,10 @@ export function makeSaveBackup(
     log(`Saves not backed up ${AUTOMATIC_BACKUPS[reason]}: automatic backups are off under Saves.`);
     return { skipped: true };
   }
+  moveFailed = false;
   const inUse = currentSaveDirectory(game);
   let result: BackupResult = { empty: true, message: "No memory card files to back up yet." };
-  for (const { directory, save } of listSlots(game)) {
-    if (!save && directory !== inUse) continue;
+  for (const directory of cardsWithSaves(game, inUse)) {
     const backup = backupSaves(directory, backupRoot(), reason);
     log(
       "empty" in backup ? backup.message : `Saved ${backup.count} memory card file(s) to ${backup.directory}`,

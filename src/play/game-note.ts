@@ -52,6 +52,7 @@ export function writeGameLink({ port, token }: GameLink): void {
   }
 }
 
+/** The times are the launcher's own, as the computer's clock may be set meanwhile. */
 let answer: { held: GameNote | null; at: number } | null = null;
 
 export function forgetHeldAnswer(): void {
@@ -122,25 +123,29 @@ function taskList(pid: number): Promise<string> {
 }
 
 /** Whether a process is the game, on Windows: yes until the system's task list has answered. */
-const gameProcessNames = new Map<string, boolean>();
+const gameProcessNames = new Map<string, { isGame: boolean; askedAt: number }>();
+/** Windows soon gives an ended process's id to another. */
+const NAME_KEPT_MS = 10_000;
 
 function isNamed({ pid, exe, game }: GameNote, list: typeof taskList): boolean {
   const key = `${pid}:${exe}`;
+  const now = performance.now();
   const known = gameProcessNames.get(key);
-  if (known !== undefined) return known;
-  gameProcessNames.set(key, true);
+  if (known && now - known.askedAt < NAME_KEPT_MS) return known.isGame;
+  const name = { isGame: known?.isGame ?? true, askedAt: now };
+  gameProcessNames.set(key, name);
   list(pid).then(
     (text) => {
       const [first = ""] = text.split(/\r?\n/).filter(Boolean);
       const [image = ""] = first.split('","');
-      if (image.replace(/^"/, "").toLowerCase() === exe.toLowerCase()) return;
-      gameProcessNames.set(key, false);
+      name.isGame = image.replace(/^"/, "").toLowerCase() === exe.toLowerCase();
+      if (name.isGame) return;
       forgetHeldAnswer();
       broadcast("pokemon-changed", game);
     },
     () => {},
   );
-  return true;
+  return name.isGame;
 }
 
 /** Whether the process that a note names is still the game, as far as the system tells. */
@@ -174,6 +179,7 @@ function findHeldGame(): GameNote | null {
  */
 export function heldGame(): { game: GameId; pid: number } | null {
   if (running.adopted || slots.active?.game) return null;
-  if (!answer || Date.now() - answer.at >= ANSWER_KEPT_MS) answer = { held: findHeldGame(), at: Date.now() };
+  const now = performance.now();
+  if (!answer || now - answer.at >= ANSWER_KEPT_MS) answer = { held: findHeldGame(), at: now };
   return answer.held && { game: answer.held.game, pid: answer.held.pid };
 }

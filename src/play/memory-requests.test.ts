@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { dialog } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -9,6 +9,7 @@ import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import { slots } from "../main/tasks.ts";
+import { listBackups } from "./backup-list.ts";
 import { backupRoot } from "./backups.ts";
 import { useCardHooks } from "./card-hooks.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
@@ -80,6 +81,22 @@ test("the page sees each save with its trainer and party, and the backups of the
   const info = readFileSync(join(slot(1), "save-info.txt"), "utf8");
   expect(info).toBe("trainer=WES\ndetail=Randomizer · EEVEE Lv. 10\n");
   expect(existsSync(join(slot(3), "save-info.txt"))).toBe(false);
+});
+
+test("an XD save that can't leave the shared card is backed up there, not with every look at the page", () => {
+  useConfig(readPreferences({ game: "xd" }));
+  const shared = place.save(slot(1), "xd");
+  // Its own card lies on a drive that isn't there.
+  mkdirSync(place.cards.xd);
+  symlinkSync(join(place.home, "unplugged"), join(place.cards.xd, "card-a"));
+  for (let refresh = 0; refresh < 3; refresh++) savesState();
+  const reasons = () => listBackups().map(({ reason, source }) => [reason, source]);
+  expect(reasons()).toEqual([["before-moving-xd-save", shared]]);
+  expect(lastLine()).toMatch(/^Could not move the XD save to XD's own memory card: /);
+  makeSaveBackup("before-play");
+  expect(reasons()[0]).toEqual(["before-play", shared]);
+  mkdirSync(join(shared, "stray"));
+  expect(() => makeSaveBackup("before-play")).toThrow("Memory card contains an unexpected folder: stray");
 });
 
 test("a game without save slots always plays its first card", () => {

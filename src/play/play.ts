@@ -86,8 +86,8 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
   let softReset = false;
   try {
     const playing = launch(command, args, { cwd, env }, playLabel(), true);
-    const pid = slots.active?.child?.pid;
-    if (link && pid) noteGameRunning(run.game.id, pid, command);
+    const { label, child } = slots.active ?? {};
+    if (link && child?.pid && label === playLabel()) noteGameRunning(run.game.id, child.pid, command);
     const result = await playing;
     softReset = result.softReset === true;
     return result;

@@ -31,6 +31,12 @@ export function dieAtChange(wanted: number): { changes: () => number } {
   wrap(fs, ["mkdirSync", "writeFileSync", "fsyncSync", "renameSync", "copyFileSync"]);
   wrap(fs, ["rmSync", "rmdirSync", "unlinkSync", "symlinkSync"]);
   wrap(fs.promises, ["mkdir", "writeFile", "rename", "copyFile", "cp", "rm", "rmdir", "unlink", "symlink"]);
+  const { open } = fs.promises;
+  fs.promises.open = (path, flags, mode) => {
+    // A file that is there, but empty yet.
+    if (flags && flags !== "r") step(() => fs.closeSync(fs.openSync(path, flags, mode)));
+    return open(path, flags, mode);
+  };
   syncBuiltinESMExports();
   return { changes: () => changes };
 }

@@ -49,11 +49,12 @@ export async function killable(module: string, name: string) {
 
   /**
    * Runs the work in fresh surroundings again and again, killed at each of its changes in turn, and has what it
-   * left behind checked. Gives how often it was killed: work that waits for others may have a change more or less.
+   * left behind checked; `again` does the whole work there, as the next launcher would. Gives how often it was
+   * killed: work that waits for others may have a change more or less.
    */
   return async function atEveryChange<Place>(
     prepare: () => { place: Place; args: string[] },
-    check: (place: Place, at: number) => void | Promise<void>,
+    check: (place: Place, again: () => Promise<Ended>) => void | Promise<void>,
   ): Promise<number> {
     const { changes } = await run(0, prepare().args);
     let next = 1;
@@ -63,7 +64,7 @@ export async function killable(module: string, name: string) {
         const at = next++;
         const { place, args } = prepare();
         if ((await run(at, args)).killed) kills++;
-        await check(place, at);
+        await check(place, () => run(0, args));
       }
     };
     await Promise.all(Array.from({ length: 6 }, worker));

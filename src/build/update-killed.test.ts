@@ -1,0 +1,83 @@
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { writeDisc } from "../../world/disc.ts";
+import { killable } from "../../world/killed.ts";
+import { makeReleases } from "../../world/releases.ts";
+import { startServer } from "../../world/server.ts";
+import { makeTools } from "../../world/tools.ts";
+import { playedVersion, startLauncher, type UpdateWork } from "../../world/update-work.ts";
+import { config } from "../main/preferences.ts";
+import { installPort } from "./port-source.ts";
+import { setupGame } from "./setup.ts";
+
+/** Stands in for minutes of compiling; the game says which version it is. */
+const BUILD = `cd "$(dirname "$0")"
+printf '#!/bin/sh\\necho "version %s"\\n' "$(cat version)" >build/colosseum
+chmod +x build/colosseum
+`;
+
+const module = new URL("../../world/update-work.ts", import.meta.url).pathname;
+let folder: string;
+let first: string;
+let atEveryChange: Awaited<ReturnType<typeof killable>>;
+
+/** The launcher's release that pins a version. */
+const release = (version: number) => join(folder, `release-${version}`);
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "updates-"));
+  first = join(folder, "first");
+  const server = await startServer();
+  const world = makeReleases(join(folder, "world"), server, makeTools(server).data);
+  for (const version of [1, 2]) {
+    world.port.port.commit({ "build.sh": BUILD, version: `${version}` });
+    cpSync(world.resources, release(version), { recursive: true });
+    const pin = world.port.release("colosseum", `${version}.0`);
+    writeFileSync(join(release(version), "data", "game-release.json"), JSON.stringify(pin));
+  }
+  await startLauncher(first, release(1));
+  config.rom = writeDisc(join(folder, "disc.iso"));
+  await installPort();
+  await setupGame();
+  await server.close();
+  writeFileSync(join(config.repo, "build", "own.iso"), "the player's own");
+  // Without a log, every change that is left matters.
+  rmSync(join(first, "launcher", "logs"), { recursive: true });
+  writeFileSync(join(first, "launcher", "logs"), "");
+  atEveryChange = await killable(module, "doUpdateWork");
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** A player with version 1, who put a disc into its build folder. */
+function home(): string {
+  const place = mkdtempSync(join(folder, "home-"));
+  cpSync(first, place, { recursive: true });
+  const preferences = join(place, "launcher", "preferences.json");
+  writeFileSync(preferences, readFileSync(preferences, "utf8").replaceAll(first, place));
+  return place;
+}
+
+test.each<[UpdateWork, number]>([
+  ["update", 2],
+  ["rebuild", 1],
+])(
+  "a launcher killed at any moment of the %s leaves a game to play, and the next one ends it",
+  async (work, version) => {
+    const killed = await atEveryChange(
+      () => {
+        const place = home();
+        return { place, args: [work, place, release(version)] };
+      },
+      async (place, again) => {
+        await again();
+        const saved = JSON.parse(readFileSync(join(place, "launcher", "preferences.json"), "utf8"));
+        expect(playedVersion(saved.repo)).toBe(`version ${version}`);
+        expect(existsSync(join(saved.repo, "mods/textures/teko-upscale-4x/.release"))).toBe(true);
+        expect(existsSync(join(place, "launcher/game/build/own.iso"))).toBe(true);
+      },
+    );
+    expect(killed).toBeGreaterThan(10);
+  },
+);

@@ -1,0 +1,36 @@
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import { build } from "../src/build/build-game.ts";
+import { removeOldVersions } from "../src/build/old-versions.ts";
+import { updatePort } from "../src/build/setup.ts";
+import { useFolders } from "../src/main/folders.ts";
+import { binaryOf, config } from "../src/main/preferences.ts";
+import { loadConfig } from "../src/main/start-preferences.ts";
+import { exclusive } from "../src/main/tasks.ts";
+
+/** What changes the game that is played: a new version beside it, or a new build in its place. */
+export const UPDATE_WORK = {
+  update: () => exclusive("Update game", updatePort),
+  rebuild: () => exclusive("Build game", () => build()),
+};
+export type UpdateWork = keyof typeof UPDATE_WORK;
+
+/** Opens the launcher in a player's home. */
+export async function startLauncher(home: string, resources: string): Promise<void> {
+  Object.assign(process.env, { HOME: home, XDG_DATA_HOME: join(home, "data"), JOBS: "2" });
+  useFolders({ data: join(home, "launcher"), resources, downloads: home });
+  await loadConfig();
+}
+
+/** What a game says of itself; fails when it doesn't run. */
+export const playedVersion = (repo: string): string =>
+  execFileSync(binaryOf(repo), { encoding: "utf8" }).trim();
+
+/** From the launcher's start to the end of the work. However the last launcher ended, there is a game to play. */
+export async function doUpdateWork(name: string, home: string, resources: string): Promise<void> {
+  await startLauncher(home, resources);
+  playedVersion(config.repo);
+  await removeOldVersions();
+  playedVersion(config.repo);
+  await UPDATE_WORK[name as UpdateWork]();
+}

@@ -30,9 +30,17 @@ const isFresh = ({ folder, changedAt, listedAt, made, others }: Listing, changed
   performance.now() - listedAt < LISTING_KEPT_MS &&
   !others.some((id) => readBackup(folder, id));
 
+/** None for a folder that is missing or can't be read: the page has to be drawn all the same. */
 export function listBackups(folder: string = backupRoot()): SaveBackup[] {
-  const changedAt = statSync(folder, { throwIfNoEntry: false })?.mtimeMs;
-  if (changedAt === undefined) return [];
+  try {
+    return readBackups(folder);
+  } catch {
+    return [];
+  }
+}
+
+function readBackups(folder: string): SaveBackup[] {
+  const changedAt = statSync(folder).mtimeMs;
   const known = last?.folder === folder ? last : null;
   if (known && isFresh(known, changedAt)) return known.backups;
   const listedAt = performance.now();

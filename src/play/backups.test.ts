@@ -89,6 +89,8 @@ test("the list has every backup, also one that arrives or goes while the launche
   expect(listBackups(backups)).toBe(listBackups(backups));
   writeFileSync(join(backups, "GBA saves", "manifest.json"), JSON.stringify({ version: 1, files: [] }));
   expect(ids()).toEqual(["GBA saves", first.id]);
+  // The page is drawn from this list, so it never fails.
+  expect([listBackups(join(card, "a.dat")), listBackups(join(card, "none"))]).toEqual([[], []]);
 });
 
 test("the list has every backup also on a drive that never changes a folder's time", () => {

@@ -39,6 +39,18 @@ def say(line):
     print(line, flush=True)
 
 
+def move(source, target):
+    """Renames into place, waiting out the virus scanners that Windows lets hold files just written."""
+    for attempt in range(1, 41):
+        try:
+            os.replace(source, target)
+            return
+        except PermissionError:
+            if os.name != "nt" or attempt == 40:
+                raise
+            time.sleep(min(0.25 * attempt, 2))
+
+
 class Progress:
     """Tells how much of all archives has arrived, at most once a percent."""
 
@@ -89,7 +101,7 @@ def download(archive, file, progress):
     for attempt in range(1, TRIES + 1):
         try:
             if fetch(archive, part, progress) == archive.sha256:
-                part.replace(file)
+                move(part, file)
                 progress.done += archive.size
                 return
             part.unlink()
@@ -128,7 +140,7 @@ def unpack(files, target, folder):
             fresh = file.with_name(file.name + ".new")
             with archive.open(entry) as source, fresh.open("wb") as out:
                 shutil.copyfileobj(source, out, CHUNK)
-            fresh.replace(file)
+            move(fresh, file)
             if count % 100 == 0 or count == len(entries):
                 say(f"Installing HD textures: {count}/{len(entries)}")
         return len(entries)
@@ -151,7 +163,7 @@ def write_marker(pack, archives, patch):
         release["patch"] = patch.sha256
     fresh = pack / ".release.new"
     fresh.write_text(json.dumps(release) + "\n", "utf-8")
-    fresh.replace(pack / ".release")
+    move(fresh, pack / ".release")
 
 
 def replace_folder(fresh, pack):
@@ -159,12 +171,12 @@ def replace_folder(fresh, pack):
     old = pack.with_name(f".{pack.name}-old")
     shutil.rmtree(old, ignore_errors=True)
     if pack.exists():
-        pack.rename(old)
+        move(pack, old)
     try:
-        fresh.rename(pack)
+        move(fresh, pack)
     except OSError:
         if old.exists():
-            old.rename(pack)
+            move(old, pack)
         raise
     shutil.rmtree(old, ignore_errors=True)
 

@@ -2,9 +2,10 @@ import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
-import { activeGame, changeConfig, config, portableRoot } from "../main/preferences.ts";
+import { activeGame, changeConfig, config, portableRoot, relocated } from "../main/preferences.ts";
 import { asError } from "../main/task-error.ts";
 import { currentSaveDirectory, makeSaveBackup } from "../play/cards.ts";
+import { recoverBuild } from "../port/build-transaction.ts";
 import { binaryReady } from "../port/checkout-parts.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
 import { binaryPath } from "../port/games.ts";
@@ -40,6 +41,8 @@ export async function build(forceFresh = false) {
   await ensureBuildTools();
   const source = requireSource();
   const root = await folderToBuild(played.repo, source, forceFresh);
+  // Start-up looks after the versions that are played; a new one may have been left half built too.
+  await recoverBuild(root, relocated);
   const moved = await carryTextures(played.repo, root);
   let result: Awaited<ReturnType<typeof compileGame>>;
   try {

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { cardsHome } from "../../world/cards.ts";
@@ -122,6 +122,16 @@ test("a version that can't be recorded is not played; the next try needs no down
   // Only the version played and the one before it are kept.
   expect(readdirSync(`${config.installRoot}.releases`)).toHaveLength(2);
   expect(existsSync(config.installRoot!)).toBe(false);
+});
+
+test("a build that was interrupted where the next one is to be doesn't stop it", async () => {
+  const build = join(config.repo, "build");
+  const previous = `${build}.previous-0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f`;
+  renameSync(build, previous);
+  mkdirSync(build);
+  writeFileSync(`${build}.launcher-transaction.json`, JSON.stringify({ directory: build, previous }));
+  await ask("setup-game");
+  expect(play()).toBe("colosseum 4, decompilation 1");
 });
 
 test("Rebuild builds a current version anew, in a folder of its own", async () => {

@@ -1,6 +1,6 @@
 import { lstatSync, type Stats } from "node:fs";
 import { chmod, mkdir, open, readdir, rename, rmdir, unlink } from "node:fs/promises";
-import { dirname, extname, join, relative, resolve } from "node:path";
+import { dirname, join, relative, resolve } from "node:path";
 import { sleep } from "../build/retry.ts";
 
 /**
@@ -49,7 +49,7 @@ const statusOf = (path: string): Stats | undefined => lstatSync(path, { throwIfN
 export async function isRom(file: string, stats?: Stats | null): Promise<boolean> {
   const status = stats ?? statusOf(file);
   if (!status?.isFile()) return false;
-  if (ROM_EXTENSIONS.has(extname(file).toLowerCase())) return true;
+  if (ROM_EXTENSIONS.has(file.slice(file.lastIndexOf(".")).toLowerCase())) return true;
   if (status.size < SMALLEST_ROM) return false;
   try {
     const handle = await open(file, "r");

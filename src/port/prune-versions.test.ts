@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -13,6 +14,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { killable } from "../../world/killed.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "./prune-versions.ts";
 import { carryUserFiles, relinkUserFolders, restoreUserFiles } from "./shared-folders.ts";
 
@@ -75,6 +77,36 @@ test("textures that a stopped launcher left halfway into a version take their pl
   symlinkSync(join(folder, "gone"), textures(version("now")));
   await pruneSnapshots(base, [version("now")]);
   expect(image(version("now"))).toBe("hd");
+});
+
+test("a launcher killed at any moment of a removal leaves the textures and the player's disc", async () => {
+  const atEveryChange = await killable(
+    new URL("../../world/prune-work.ts", import.meta.url).pathname,
+    "pruneGame",
+  );
+  write("game/launcher-source.json");
+  write("game/build/own.iso");
+  write("game/mods/textures/pack/a.png", "hd");
+  for (const name of ["previous", "now"]) write(`game.releases/${name}/build/game`);
+  const killed = await atEveryChange(
+    () => {
+      const place = mkdtempSync(join(folder, "copy-"));
+      for (const name of ["game", "game.releases"])
+        cpSync(join(folder, name), join(place, name), { recursive: true });
+      for (const name of ["previous", "now"]) {
+        mkdirSync(join(place, "game.releases", name, "mods"));
+        symlinkSync(join(place, "game/mods/textures"), textures(join(place, "game.releases", name)));
+      }
+      return { place, args: [place] };
+    },
+    async (place, again) => {
+      await again();
+      const versions = ["now", "previous"].map((name) => join(place, "game.releases", name));
+      expect(versions.map(image)).toEqual(["hd", "hd"]);
+      expect(readdirSync(join(place, "game"), { recursive: true })).toEqual(["build", "build/own.iso"]);
+    },
+  );
+  expect(killed).toBeGreaterThan(5);
 });
 
 test("textures that an interrupted update took along without links come back to the version played", async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, readlinkSync, unlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readlinkSync, unlinkSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../build/rename.ts";
@@ -20,6 +20,9 @@ type Options = {
 const UUID = "[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}";
 const LEFTOVER = new RegExp(`^(.+)\\.(?:previous|failed|interrupted)-${UUID}$`);
 
+/** What the launcher writes into the versions it downloads. */
+const sourceMark = (folder: string): string => join(resolve(folder), "launcher-source.json");
+
 const listed = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
 
 /** Whether one of the paths lies in the folder, also when links lead there. */
@@ -28,19 +31,25 @@ const holds = (folder: string, paths: readonly string[]): boolean =>
     paths.some((path) => inside(place, resolve(path)) || inside(place, realPath(resolve(path)))),
   );
 
-/** Removes a folder; whether it is gone. Its failure is told and never stops the pruning. */
+/** Removes a folder that holds nothing spared; whether it is gone. A failure is told and never stops the pruning. */
 async function remove(
   folder: string,
+  spared: readonly string[],
   { shouldStop, onKept, onError }: Options,
   prepare?: () => Promise<void>,
-) {
+): Promise<boolean> {
+  const mark = sourceMark(folder);
   try {
+    if (!isFolder(folder) || holds(folder, spared)) return false;
     await prepare?.();
+    // The mark goes last: without it the rest of a first install would never be removed.
+    await removeKeepingRoms(folder, { shouldStop, keep: [mark] });
     const { gone, kept } = await removeKeepingRoms(folder, { shouldStop });
     for (const file of kept) onKept?.(file);
     return gone;
   } catch (error) {
-    for (const file of (error as RemovalError).keptRoms ?? []) onKept?.(file);
+    const { keptRoms = [] } = error as RemovalError;
+    for (const file of keptRoms) if (file !== mark) onKept?.(file);
     onError?.(error as Error, folder);
     return false;
   }
@@ -57,14 +66,13 @@ export async function pruneSnapshots(
   const candidates = (await listed(releases)).map((name) => join(releases, name));
   if (superseded(base, releases, keep)) candidates.push(base);
 
-  for (const version of keep) await finishAdoptions(version);
+  await finishAdoptions(keep).catch((error: Error) => options.onError?.(error, releases));
   const adopted = new Map<string, string>();
   const removed: string[] = [];
   for (const candidate of candidates) {
     if (options.shouldStop?.()) break;
-    if (!isFolder(candidate) || holds(candidate, spared)) continue;
     const prepare = () => saveSharedFolders(candidate, keep, adopted);
-    if (await remove(candidate, options, prepare)) removed.push(candidate);
+    if (await remove(candidate, spared, options, prepare)) removed.push(candidate);
   }
   return removed;
 }
@@ -72,19 +80,34 @@ export async function pruneSnapshots(
 /** The first install goes once updates replaced it, if the launcher downloaded it itself. */
 function superseded(base: string, releases: string, keep: readonly string[]): boolean {
   const updated = keep.length > 0 && keep.every((version) => inside(releases, resolve(version)));
-  return updated && isFolder(base) && isThere(join(base, "launcher-source.json"));
+  return updated && existsSync(sourceMark(base));
 }
 
 /** The name a shared folder waits under while it moves into a kept version. */
 const waitingName = (path: string) => `${path}.moving`;
 
-/** Ends what a launcher stopped halfway through: the folder is in the version, but not under its name. */
-async function finishAdoptions(version: string): Promise<void> {
+/** Ends what a launcher stopped halfway through, so that every kept version has the shared folders again. */
+async function finishAdoptions(keep: readonly string[]): Promise<void> {
   for (const name of SHARED_FOLDERS) {
-    const path = join(version, "mods", name);
-    if (!isFolder(waitingName(path))) continue;
-    if (isLink(path) && !leadsSomewhere(path)) unlinkSync(path);
-    if (!isThere(path)) await renameRetrying(waitingName(path), path);
+    const places = keep.filter(isFolder).map((version) => join(version, "mods", name));
+    for (const path of places) {
+      if (!isFolder(waitingName(path))) continue;
+      if (isLink(path) && !leadsSomewhere(path)) unlinkSync(path);
+      if (!isThere(path)) await renameRetrying(waitingName(path), path);
+    }
+    const found = places.find(leadsSomewhere);
+    if (!found) continue;
+    for (const path of places.filter((place) => !leadsSomewhere(place))) linkAgain(path, realPath(found));
+  }
+}
+
+function linkAgain(path: string, target: string): void {
+  try {
+    if (isThere(path)) unlinkSync(path);
+    mkdirSync(dirname(path), { recursive: true });
+    linkFolder(target, path);
+  } catch {
+    // On a drive without links only one version can have them.
   }
 }
 
@@ -140,9 +163,8 @@ export async function pruneBuildLeftovers(root: string, options: Options = {}): 
     if (options.shouldStop?.()) break;
     const folder = join(root, name);
     // While its journal is there, the old build may still have to come back.
-    if (isThere(join(root, `${stem}.launcher-transaction.json`))) continue;
-    if (!isFolder(folder) || holds(folder, options.protect ?? [])) continue;
-    if (await remove(folder, options)) removed.push(folder);
+    if (existsSync(join(root, `${stem}.launcher-transaction.json`))) continue;
+    if (await remove(folder, options.protect ?? [], options)) removed.push(folder);
   }
   return removed;
 }

@@ -1,0 +1,53 @@
+import { join } from "node:path";
+import { build, type Configuration } from "electron-builder";
+import { buildLauncher } from "./build.ts";
+import { ROOT } from "./setup.mjs";
+
+/**
+ * `npm run package`: the launcher as players get it, for the system it runs on, into `release`.
+ * Electron's program is downloaded for it.
+ */
+
+export const configuration: Configuration = {
+  appId: "launcher.quarn",
+  productName: "Quarn Launcher",
+  directories: { app: "dist", output: "release", buildResources: "tools" },
+  icon: "tools/icon.png",
+  files: ["main.cjs", "preload.cjs", "package.json", "page", "!**/*.map"],
+  // Programs outside the launcher read these, so they lie beside its archive and not in it.
+  extraResources: [
+    { from: "dist/data", to: "data" },
+    { from: "dist/scripts", to: "scripts" },
+  ],
+  asar: true,
+  npmRebuild: false,
+  publish: null,
+  electronFuses: {
+    runAsNode: false,
+    enableCookieEncryption: true,
+    enableNodeOptionsEnvironmentVariable: false,
+    enableNodeCliInspectArguments: false,
+    enableEmbeddedAsarIntegrityValidation: true,
+    onlyLoadAppFromAsar: true,
+    grantFileProtocolExtraPrivileges: false,
+  },
+  win: { target: ["nsis", "portable"] },
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
+  nsis: { oneClick: false, perMachine: false, artifactName: "Quarn-Launcher-Setup-${version}.${ext}" },
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
+  portable: { artifactName: "Quarn-Launcher-Portable-${version}.${ext}" },
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
+  linux: { target: "AppImage", category: "Game", artifactName: "Quarn-Launcher-${version}-${arch}.${ext}" },
+  mac: {
+    target: [
+      { target: "dmg", arch: ["x64", "arm64"] },
+      { target: "zip", arch: ["x64", "arm64"] },
+    ],
+    category: "public.app-category.games",
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
+    artifactName: "Quarn-Launcher-${version}-${arch}.${ext}",
+  },
+};
+
+await buildLauncher();
+await build({ projectDir: join(ROOT), config: configuration });

@@ -1,6 +1,12 @@
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 
+/** Whether a call leaves the drive as it is: being killed before it and before the next one are the same case. */
+function changesNothing(name: string, target: unknown): boolean {
+  const isThere = typeof target === "string" && Boolean(fs.lstatSync(target, { throwIfNoEntry: false }));
+  return name.startsWith("mkdir") ? isThere : /^(rm|unlink)/.test(name) && !isThere;
+}
+
 /**
  * Runs in a process of its own: ends it with SIGKILL just before its n-th change to the file system, as a power
  * cut or the task manager would. A write it hits gets half its bytes out first.
@@ -21,6 +27,7 @@ export function dieAtChange(wanted: number): { changes: () => number } {
       const original = functions[name] as Call;
       functions[name] = (...args) => {
         const [target, data] = args;
+        if (changesNothing(name, target)) return original(...args);
         const half =
           typeof data === "string" || data instanceof Uint8Array ? data.slice(0, data.length / 2) : null;
         step(name === "writeFileSync" && half ? () => original(target, half) : undefined);
@@ -28,7 +35,7 @@ export function dieAtChange(wanted: number): { changes: () => number } {
       };
     }
   };
-  wrap(fs, ["mkdirSync", "writeFileSync", "fsyncSync", "renameSync", "copyFileSync"]);
+  wrap(fs, ["mkdirSync", "writeFileSync", "renameSync", "copyFileSync"]);
   wrap(fs, ["rmSync", "rmdirSync", "unlinkSync", "symlinkSync"]);
   wrap(fs.promises, ["mkdir", "writeFile", "rename", "copyFile", "cp", "rm", "rmdir", "unlink", "symlink"]);
   const { open } = fs.promises;

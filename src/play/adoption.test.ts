@@ -47,6 +47,7 @@ afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
+  place.remove();
 });
 
 const noteFile = () => join(place.data, "game-running.json");

@@ -11,7 +11,10 @@ beforeEach(() => {
   place = installedGames();
   for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
 });
-afterEach(() => vi.unstubAllEnvs());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  place.remove();
+});
 
 const link = new GameLink({ token: "ab12" });
 const given = (request: RunRequest = {}) => gameEnvironment(newRun(request), request.battle ? null : link);

@@ -82,6 +82,6 @@ test.each(Object.keys(CARD_WORK) as CardWork[])(
         CARD_WORK[work](place.home);
       },
     );
-    expect(killed).toBeGreaterThan(3);
+    expect(killed).toBeGreaterThan(1);
   },
 );

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { installedGames } from "../../world/installed-game.ts";
 import { killable } from "../../world/killed.ts";
 import { PLAY_WORK, type PlayWork } from "../../world/play-work.ts";
@@ -22,8 +22,14 @@ beforeAll(async () => {
 const before = colosseumSave();
 const later = colosseumSave({ trainer: "LATER" });
 
+const homes: ReturnType<typeof installedGames>[] = [];
+afterEach(() => {
+  for (const { remove } of homes.splice(0)) remove();
+});
+
 function home() {
   const place = installedGames();
+  homes.push(place);
   place.open("colosseum", { settings: { volumeMusic: 80 } });
   saveConfig();
   const save = join(place.home, "later.dat");
@@ -79,6 +85,6 @@ test.each(Object.keys(PLAY_WORK) as PlayWork[])(
         }
       },
     );
-    expect(killed).toBeGreaterThan(work === "play" ? 30 : 8);
+    expect(killed).toBeGreaterThan(work === "play" ? 20 : 5);
   },
 );

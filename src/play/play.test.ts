@@ -52,6 +52,7 @@ afterEach(() => {
   for (const game of others) game.kill("SIGKILL");
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
+  place.remove();
 });
 
 const ask = async (channel: Channel) =>

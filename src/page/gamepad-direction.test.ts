@@ -10,7 +10,7 @@ const box = (left: number, top: number, width: number, height: number): Rectangl
 });
 
 /** A wide window's Settings page: the navigation bar, the tabs, the rows and the status bar. */
-const PLACES = {
+const WIDE = {
   play: box(14, 50, 76, 34),
   saves: box(96, 51, 80, 32),
   cog: box(1804, 50, 102, 34),
@@ -23,9 +23,21 @@ const PLACES = {
   odds: box(500, 380, 800, 70),
   activity: box(1800, 1050, 100, 24),
 };
-type Place = keyof typeof PLACES;
+/** The end of a tab in a low window. */
+const LOW = {
+  cog: box(808, 50, 74, 34),
+  launcher: box(12, 533, 187, 28),
+  last: box(237, 455, 628, 67),
+  activity: box(754, 575, 130, 22),
+};
 
-it.each<[Place, Direction, Place | "nothing"]>([
+function next(places: Record<string, Rectangle>, from: string, direction: Direction): string {
+  const others = Object.keys(places).filter((place) => place !== from);
+  const rectangles = others.map((place) => places[place]!);
+  return others[nextInDirection(places[from]!, rectangles, direction)] ?? "nothing";
+}
+
+it.each<[keyof typeof WIDE, Direction, keyof typeof WIDE | "nothing"]>([
   ["play", "right", "saves"],
   ["saves", "left", "play"],
   ["play", "down", "search"],
@@ -45,12 +57,17 @@ it.each<[Place, Direction, Place | "nothing"]>([
   // What stands before the player beats what lies far below in the same column.
   ["cog", "down", "movies"],
   ["odds", "down", "activity"],
-])("from %s %s to %s", (from, direction, to) => {
-  const others = (Object.keys(PLACES) as Place[]).filter((place) => place !== from);
-  const next = nextInDirection(
-    PLACES[from],
-    others.map((place) => PLACES[place]),
-    direction,
-  );
-  expect(others[next] ?? "nothing").toBe(to);
+])("in a wide window from %s %s to %s", (from, direction, to) => {
+  expect(next(WIDE, from, direction)).toBe(to);
+});
+
+it.each<[keyof typeof LOW, Direction, keyof typeof LOW | "nothing"]>([
+  // What ends a little lower beside a list is not below it.
+  ["last", "down", "activity"],
+  ["activity", "up", "last"],
+  // Nor does a press sideways climb to another part of the page.
+  ["last", "right", "nothing"],
+  ["last", "left", "launcher"],
+])("in a low window from %s %s to %s", (from, direction, to) => {
+  expect(next(LOW, from, direction)).toBe(to);
 });

@@ -36,6 +36,10 @@ function way(start: Lane, other: Lane): Way {
   };
 }
 
+/** A press sideways doesn't climb to another part of the page. */
+const staysLevel = (start: Lane, { ahead, aside }: Way): boolean =>
+  aside <= 2 * ahead + start.to - start.from;
+
 /**
  * Straight ahead beats aside; but going up or down, something far below in the same column does not
  * beat what stands before it a little to the side.
@@ -43,7 +47,7 @@ function way(start: Lane, other: Lane): Way {
 function isNearer(a: Way, b: Way, sideways: boolean): boolean {
   if (!a.aside !== !b.aside) {
     const [straight, other] = a.aside ? [b, a] : [a, b];
-    if (sideways || straight.ahead < other.end) return straight === a;
+    if (sideways || straight.ahead < 3 * other.end) return straight === a;
   }
   const cost = ({ ahead, aside }: Way) => 13 * ahead ** 2 + aside ** 2;
   return cost(a) === cost(b) ? a.offCentre < b.offCentre : cost(a) < cost(b);
@@ -63,6 +67,7 @@ export function nextInDirection(
     const other = lane(rectangle, direction);
     if (!liesAhead(start, other, sideways)) return;
     const found = way(start, other);
+    if (sideways && !staysLevel(start, found)) return;
     if (shortest && !isNearer(found, shortest, sideways)) return;
     shortest = found;
     nearest = index;

@@ -188,6 +188,8 @@ def install(directory, folder, archives, patch):
     if whole and (not patch or installed.get("patch") == patch.sha256):
         say("HD textures are installed already.")
         return
+    if os.path.lexists(directory) and not directory.exists():
+        directory.unlink()  # A link into a game version that is gone.
     directory.mkdir(parents=True, exist_ok=True)
     wanted = ([] if whole else archives) + ([patch] if patch else [])
     progress = Progress(sum(archive.size for archive in wanted))

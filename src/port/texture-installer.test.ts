@@ -1,5 +1,13 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -35,6 +43,8 @@ const inPack = (pack: TexturePack) => readdirSync(join(textures(), pack.folder))
 test("a pack in parts is installed with its patch; later only a new patch is downloaded", async () => {
   const pack = makeTexturePack(server, "pack", ["a.png", "b.png"], ["deep/c.png"]);
   const patch = { version: "2", ...serveArchive(server, "/patch.zip", makeZip({ "pack/b.png": "better" })) };
+  // An earlier game version that had the textures was deleted.
+  symlinkSync(join(folder, "gone"), textures());
   const said = await install({ ...pack, patch });
   expect(said).toContain(`Texture download: ${pack.size + patch.size}/${pack.size + patch.size} bytes`);
   expect(said).toContain("Installing HD textures: 4/4");

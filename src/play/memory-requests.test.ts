@@ -137,6 +137,16 @@ test("only a backup of the card in use is restored onto it", async () => {
   expect(savesState().saveSlots[0]?.trainer).toBe("OLD");
 });
 
+test.each([1, 2])("save %i comes back after it was deleted", async (deleted) => {
+  for (const number of [1, 2, 3]) place.save(slot(number), "colosseum", { trainer: `SAVE${number}` });
+  useSlot(3, "colosseum");
+  answering(1);
+  await ask("save-slot", "delete", deleted);
+  expect(await ask("save-slot", "new")).toEqual({ slot: deleted });
+  await ask("restore-saves", savesState().backups[0]?.id);
+  expect(savesState().saveSlots.map(({ trainer }) => trainer)).toEqual(["SAVE1", "SAVE2", "SAVE3"]);
+});
+
 const left = (game: string) => () => useCardHooks({ runsFromBefore: (id) => id === game });
 const building = () => {
   slots.operation = working;

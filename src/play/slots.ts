@@ -3,7 +3,7 @@ import { join, sep } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
 import type { GameId } from "../port/games.ts";
 import { BLOCK, CARD_FILES } from "../saves/card-files.ts";
-import { backupRoot, backupSaves, cardFiles } from "./backups.ts";
+import { backupRoot, backupSaves, cardFiles, isSyncMetadata } from "./backups.ts";
 import {
   activeSlot,
   type Computer,
@@ -86,10 +86,20 @@ export function freeSlot(game: GameId, computer?: Computer): number {
   throw new Error(`There are already ${MAX_SLOT} saves.`);
 }
 
-/** Has the next New Game start a new save, and gives its slot. */
+/** A deleted first save leaves its folder behind, with nothing in it. */
+function firstWasDeleted(game: GameId, computer?: Computer): boolean {
+  const folder = slotDirectory(game, 1, computer);
+  return existsSync(folder) && folderNames(folder).every(isSyncMetadata);
+}
+
+/**
+ * Has the next New Game start a new save, and gives its slot. The slot of a deleted save comes first: only a
+ * slot in use has its backups restored, so this is how the player gets that save back.
+ */
 export function newSlot(game: GameId, computer?: Computer): number {
   const inUse = activeSlot(game, computer);
-  const slot = slotSave(slotDirectory(game, inUse, computer), game) ? freeSlot(game, computer) : inUse;
+  const free = () => (firstWasDeleted(game, computer) ? 1 : freeSlot(game, computer));
+  const slot = slotSave(slotDirectory(game, inUse, computer), game) ? free() : inUse;
   useSlot(slot, game, computer);
   return slot;
 }

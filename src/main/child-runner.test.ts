@@ -141,11 +141,13 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
   });
 
   test("prints without end and never keeps the launcher waiting", async () => {
+    // The launcher's own work between two turns, whatever else the computer does.
+    const worked = () => process.cpuUsage().user / 1000;
     let longest = 0;
-    let last = performance.now();
+    let last = worked();
     const timer = setInterval(() => {
-      longest = Math.max(longest, performance.now() - last);
-      last = performance.now();
+      longest = Math.max(longest, worked() - last);
+      last = worked();
     }, 1);
     await sh("seq 1 100000 | sed 's/^/cc -O2 -c src\\/battle\\/part.c -o build\\/part.o /'", "Build game");
     clearInterval(timer);

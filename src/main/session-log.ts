@@ -1,4 +1,12 @@
-import { appendFileSync, copyFileSync, mkdirSync, openSync, readFileSync, truncateSync } from "node:fs";
+import {
+  appendFileSync,
+  closeSync,
+  copyFileSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  truncateSync,
+} from "node:fs";
 import { join } from "node:path";
 import { type ActivityEntry, type ActivityStream, formatEntries, formatEntry } from "./activity-log.ts";
 
@@ -45,6 +53,9 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
     reset(): void {
       failed = false;
       attempt(() => {
+        // Opened anew, since its folder may have been removed meanwhile.
+        if (handle !== null) closeSync(handle);
+        handle = null;
         opened();
         // By its path: Windows lets no file be cut through a handle that only appends.
         truncateSync(path);

@@ -47,7 +47,7 @@ export const EMPTY_PAGE = "data:text/html,";
 
 let child: ChildProcess | undefined;
 let program = "";
-let folder = "";
+let started: string[] = [];
 let headless = false;
 let lastId = 0;
 const waiting = new Map<number, Waiting>();
@@ -111,22 +111,23 @@ export function startBrowser(start: Start): void {
   if (child) return;
   const found = findChromium();
   if (!found) throw new Error("The launcher's window needs Chromium, Google Chrome or Microsoft Edge.");
-  ({ folder, headless } = start);
+  headless = start.headless;
   program = found;
-  mkdirSync(folder, { recursive: true });
-  forgetDeadBrowser(folder);
-  const started = spawn(program, ["--remote-debugging-pipe", ...flags(start, EMPTY_PAGE)], {
+  mkdirSync(start.folder, { recursive: true });
+  forgetDeadBrowser(start.folder);
+  started = flags(start, EMPTY_PAGE);
+  const browser = spawn(program, ["--remote-debugging-pipe", ...started], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // A Ctrl+C in the terminal is the launcher's; the browser ends with it.
     detached: process.platform !== "win32",
   });
-  child = started;
-  started.on("exit", ended);
-  started.on("error", ended);
-  (started.stdio[3] as Writable).on("error", () => {});
-  listen(started.stdio[4] as Readable);
+  child = browser;
+  browser.on("exit", ended);
+  browser.on("error", ended);
+  (browser.stdio[3] as Writable).on("error", () => {});
+  listen(browser.stdio[4] as Readable);
   // Of all the browser says, only where a driver finds it is worth passing on.
-  started.stderr?.on("data", (text: Buffer) => {
+  browser.stderr?.on("data", (text: Buffer) => {
     const place = /^DevTools listening on .*$/m.exec(text.toString());
     if (place) console.error(place[0]);
   });
@@ -228,7 +229,7 @@ export async function openPage(): Promise<OpenPage> {
   if (windows++ > 0) {
     if (headless) void send("Target.createTarget", { url: EMPTY_PAGE, newWindow: true });
     // A second start hands its window over to the running browser: the only road to a window without tabs.
-    else spawn(program, [`--user-data-dir=${folder}`, `--app=${EMPTY_PAGE}`], { stdio: "ignore" }).unref();
+    else spawn(program, started, { stdio: "ignore" }).unref();
   }
   return unclaimed.shift() ?? new Promise((resolve) => claims.push(resolve));
 }

@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
+import dns from "node:dns";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Answers, startServer, type WorldServer } from "../../world/server.ts";
 import { type DownloadOptions, fetchVerified, hashFile } from "./download.ts";
 
@@ -73,4 +74,32 @@ test.each<[string, Answers, DownloadOptions, number]>([
   await expect(fetch(answers, options)).rejects.toThrow(message);
   expect(server.count("/tools")).toBe(requests);
   expect(existsSync(join(folder, "tools.tar.gz"))).toBe(false);
+});
+
+type Answer = (error: Error | null, addresses: dns.LookupAddress[]) => void;
+
+test.each<[string, string, (answer: Answer) => void]>([
+  ["a host that never answers", "Build tool download timed out.", () => {}],
+  [
+    "a host whose addresses all refuse",
+    "Build tool download could not reach host.invalid:1 (connect ECONNREFUSED 127.0.0.1:1). Check your internet connection.",
+    (answer) =>
+      answer(
+        null,
+        ["127.0.0.1", "127.0.0.2"].map((address) => ({ address, family: 4 })),
+      ),
+  ],
+])("%s is told in words", async (_what, message, lookUp) => {
+  vi.spyOn(dns, "lookup").mockImplementation(((_host: string, _options: object, answer: Answer) =>
+    lookUp(answer)) as typeof dns.lookup);
+  const options = { wait, silenceMs: 50 };
+  const download = fetchVerified(
+    "https://host.invalid:1/tools",
+    join(folder, "tools"),
+    DIGEST,
+    () => {},
+    options,
+  );
+  await expect(download).rejects.toThrow(message);
+  vi.restoreAllMocks();
 });

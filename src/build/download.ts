@@ -117,17 +117,26 @@ async function request(address: URL, title: string, silenceMs: number): Promise<
 function ask(address: URL, title: string, silenceMs: number): Promise<IncomingMessage> {
   return new Promise((answered, failed) => {
     let answer: IncomingMessage | undefined;
-    const headers = { "User-Agent": "teko-launcher-build-tools" };
-    const call = getFrom(address)(address, { headers }, (incoming) => {
+    // Set before there is a connection, the limit also ends a wait for one.
+    const options = { headers: { "User-Agent": "teko-launcher-build-tools" }, timeout: silenceMs };
+    const call = getFrom(address)(address, options, (incoming) => {
       answer = incoming;
       // The reader meets the error too, even when it comes before the reading starts.
       incoming.on("error", () => {});
       answered(incoming);
     });
-    call.on("error", failed);
+    const silence = new Error(`${title} download timed out.`);
+    call.on("error", (error) => failed(error === silence ? error : unreachable(error, address, title)));
     // Ending the request alone would tell the reader only of a lost connection, not of the silence.
-    call.setTimeout(silenceMs, () => (answer ?? call).destroy(new Error(`${title} download timed out.`)));
+    call.on("timeout", () => (answer ?? call).destroy(silence));
   });
+}
+
+function unreachable(error: NodeJS.ErrnoException, { host }: URL, title: string): Error {
+  // A host with several addresses that all fail gives an error without a message of its own.
+  const { message } = error instanceof AggregateError ? (error.errors[0] as Error) : error;
+  const told = `${title} download could not reach ${host} (${message}). Check your internet connection.`;
+  return Object.assign(new Error(told, { cause: error }), { code: error.code });
 }
 
 /** Plain HTTP is for a server on this very computer only, as the generated world has one. */

@@ -210,6 +210,15 @@ async function replaceTools(
   if (kept) rm(previous, REMOVE).catch(() => {});
 }
 
+function downloadTools(
+  { url, name, sha256 }: ToolAsset,
+  folder: string,
+  progress: Progress,
+): Promise<string> {
+  const onRetry = ({ message }: Error) => progress(null, `${message.replace(/\.?$/, ".")} Trying again…`);
+  return fetchVerified(url, join(folder, name), sha256, (percent) => progress(percent), { onRetry });
+}
+
 /** Makes this release's tools ready, unless they are. */
 export async function prepare(data: string, options: PrepareOptions): Promise<ToolsStatus> {
   const { platform = process.platform, arch = process.arch, progress = () => {}, inspectMac } = options;
@@ -228,11 +237,7 @@ export async function prepare(data: string, options: PrepareOptions): Promise<To
   const root = rootFor(data, platform);
   const parent = dirname(root);
   mkdirSync(parent, { recursive: true, mode: 0o700 });
-  const archive =
-    options.archiveFile ??
-    (await fetchVerified(source.url, join(parent, source.name), source.sha256, (percent) =>
-      progress(percent),
-    ));
+  const archive = options.archiveFile ?? (await downloadTools(source, parent, progress));
   if ((await hashFile(archive)) !== source.sha256)
     throw new Error("Downloaded build tools failed their SHA-256 check.");
   try {

@@ -142,7 +142,7 @@ test("a launcher opened from the Finder still finds Homebrew's programs, after i
   };
   expect(environment(env, (file) => file === `${llvm}/llvm-objcopy`)).toEqual({
     ...env,
-    PATH: `/tools:/usr/local/bin:${llvm}:/opt/homebrew/bin:/Applications/CMake.app/Contents/bin:/mine:/usr/bin:/bin:/usr/sbin:/sbin`,
+    PATH: `/tools:${llvm}:/usr/local/bin:/opt/homebrew/bin:/Applications/CMake.app/Contents/bin:/mine:/usr/bin:/bin:/usr/sbin:/sbin`,
   });
 });
 

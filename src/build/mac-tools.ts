@@ -30,10 +30,8 @@ export function environment(base: Environment, executable = isExecutable): Envir
   );
   const path = [
     base.TEKO_BUILD_TOOLS_BIN,
-    ...prefixes.flatMap((prefix) => {
-      const llvm = `${prefix}/opt/llvm/bin`;
-      return executable(`${llvm}/llvm-objcopy`) ? [llvm, `${prefix}/bin`] : [`${prefix}/bin`];
-    }),
+    ...prefixes.map((prefix) => `${prefix}/opt/llvm/bin`).filter((bin) => executable(`${bin}/llvm-objcopy`)),
+    ...prefixes.map((prefix) => `${prefix}/bin`),
     "/Applications/CMake.app/Contents/bin",
     ...(base.PATH ?? "").split(":"),
     "/usr/bin",
@@ -69,7 +67,8 @@ async function linkableSdk(
   const folder = dirname(standard);
   const names = (await list(folder).catch(() => [])).filter((name) => /^MacOSX\d+(\.\d+)*\.sdk$/.test(name));
   const versioned = names.sort(newerFirst).map((name) => join(folder, name));
-  const scratch = await mkdtemp(join(tmpdir(), "teko-sdk-"));
+  const scratch = await mkdtemp(join(tmpdir(), "teko-sdk-")).catch(() => null);
+  if (!scratch) return standard;
   try {
     for (const sdk of new Set([standard, ...versioned])) {
       const source = ["-dynamiclib", "-x", "c++", "/dev/null", "-o", join(scratch, "probe.dylib")];
@@ -78,7 +77,7 @@ async function linkableSdk(
     }
     return standard;
   } finally {
-    await rm(scratch, { recursive: true, force: true });
+    await rm(scratch, { recursive: true, force: true }).catch(() => {});
   }
 }
 

@@ -9,10 +9,10 @@ import { ensureBuildTools, requireRepo, toolEnv } from "./prepare-tools.ts";
 export async function installTextures(root: string = requireRepo()): Promise<{ installed: true }> {
   if (!supports("hdTextures")) return { installed: true };
   const { id } = activeGame();
-  await ensureBuildTools();
   if (config.settings.textures) {
     if (texturePackInstalled(root, id)) log("HD textures are already installed.");
     else {
+      await ensureBuildTools();
       const { command, args, cwd, env } = textureCommand(root, process.platform, toolEnv(), id);
       await launch(command, args, { cwd, env }, "Install HD textures");
       if (!texturePackInstalled(root, id)) {

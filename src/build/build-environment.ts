@@ -37,7 +37,14 @@ export function withoutHostPython(environment: Environment): Environment {
   return { ...Object.fromEntries(kept), PYTHONNOUSERSITE: "1" };
 }
 
-const hasContent = (file: string): boolean => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > 0;
+function hasContent(file: string): boolean {
+  try {
+    const status = statSync(file);
+    return status.isFile() && status.size > 0;
+  } catch {
+    return false;
+  }
+}
 
 /**
  * Names a certificate bundle that holds certificates. Windows tools once came with an empty one, and their

@@ -43,11 +43,10 @@ function withJobs(env: Environment): Environment {
 }
 
 /** Why a build failed, as clearly as it can be told. */
-async function explained(error: TaskError): Promise<TaskError> {
-  const hint = await hintedError(error);
-  if (hint) return hint;
-  const deleted = usesOwnTools() ? null : deletedToolsError(dataFolder());
-  return deleted ?? blockedToolError(dataFolder(), error.output ?? []) ?? error;
+function explained(error: TaskError): TaskError {
+  const deleted = () => (usesOwnTools() ? null : deletedToolsError(dataFolder()));
+  const blocked = () => blockedToolError(dataFolder(), error.output ?? []);
+  return hintedError(error) ?? deleted() ?? blocked() ?? error;
 }
 
 function compileOnce({ root, source, card }: Version, environment: Environment) {
@@ -57,7 +56,7 @@ function compileOnce({ root, source, card }: Version, environment: Environment) 
     try {
       return await launch(command, args, { cwd, env }, `Build ${game.name}`);
     } catch (error) {
-      throw await explained(asError(error));
+      throw explained(asError(error));
     }
   };
   return buildSafely(root, card, run, {
@@ -84,8 +83,8 @@ export async function compileGame(version: Version) {
   const env = withJobs(await withBuildCaches(base, version.root));
   const steady: SteadyRecord = { jobs: Number(env.JOBS) || 2 };
   const result = await compileSteadily(version, env, steady).catch((error: TaskError) => {
-    const explained = error.buildHint || error.blockedTool || lacksTools();
-    if (!env.TEKO_UNIT_CACHE || wasStopped(startedAt) || explained) throw error;
+    const causeKnown = error.buildHint || error.blockedTool || lacksTools();
+    if (!env.TEKO_UNIT_CACHE || wasStopped(startedAt) || causeKnown) throw error;
     return compileWithoutCaches(version, env, steady);
   });
   if (builtUnsteadily(steady)) tellUnsteady(steady);

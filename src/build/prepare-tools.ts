@@ -85,11 +85,9 @@ type Preparation = Pick<PrepareOptions, "compared"> & {
   repair?: boolean;
 };
 
-/** Whether there is nothing to set up. With its own tools complete, the launcher never downloads them twice. */
-function nothingToDo(tools: ToolsStatus): boolean {
-  const wantsPrivate = process.env.TEKO_FORCE_PRIVATE_TOOLS === "1";
-  return privateReady(dataFolder()) ? tools.ready || wantsPrivate : tools.ready && !wantsPrivate;
-}
+/** Whether there is nothing to set up. The launcher's own tools can be asked for beside the player's. */
+const nothingToDo = (tools: ToolsStatus): boolean =>
+  tools.ready && (process.env.TEKO_FORCE_PRIVATE_TOOLS !== "1" || privateReady(dataFolder()));
 
 export async function prepareBuildTools({ repair = false, compared }: Preparation = {}): Promise<void> {
   requireBuildablePath();

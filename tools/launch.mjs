@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { electronProgram } from "./electron.mjs";
-import { installPrograms, ROOT, run, runTool } from "./setup.mjs";
+import { FOR_WINDOW, installPrograms, ROOT, run, runTool } from "./setup.mjs";
 
 /**
  * Opens a built launcher: in Electron, else in the installed browser; where there is no display it opens
@@ -16,7 +16,7 @@ export async function launch({ app = join(ROOT, "dist"), args = [], env = proces
     const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
     return run(electron, [...asRoot, app, ...args], { env });
   }
-  await installPrograms();
+  await installPrograms(FOR_WINDOW);
   return hasDisplay
     ? run(process.execPath, [join(ROOT, ".cache/shell/run.cjs"), app, ...args], { env })
     : runTool("tools/picture.ts", [app, ...args], { env });

@@ -45,32 +45,35 @@ export async function installPackages() {
   if (status !== 0) fail("The packages could not be installed. The reason stands above.");
 }
 
-/**
- * Programs that the launcher's window and its tests need, with Debian's packages for them.
- * @type {[(() => unknown), string][]}
- */
-const PROGRAMS = [
-  [() => findChromium(), "chromium"],
-  [() => works("git"), "git"],
-];
-
 /** @param {string} program */
 const works = (program) => spawnSync(program, ["--version"], { stdio: "ignore" }).status === 0;
 
-export async function installPrograms() {
-  const missing = PROGRAMS.filter(([there]) => !there()).map(([, name]) => name);
+/** What the launcher's window stands on where there is no Electron. */
+export const FOR_WINDOW = ["chromium"];
+/** What the generated world is made and its game built with, besides. */
+export const FOR_WORLD = [...FOR_WINDOW, "git", "g++", "python3", "patch", "procps"];
+
+/** @param {string} name a package of Debian's */
+function isThere(name) {
+  if (name === "chromium") return findChromium() !== undefined;
+  return works(name === "procps" ? "ps" : name);
+}
+
+/** @param {readonly string[]} names */
+export async function installPrograms(names) {
+  const missing = names.filter((name) => !isThere(name));
   if (!missing.length) return;
   if (process.platform === "linux" && process.getuid?.() === 0 && existsSync("/usr/bin/apt-get")) {
-    console.log(`Installing ${missing.join(" and ")}…`);
+    console.log(`Installing ${missing.join(", ")}…`);
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
     await run("apt-get", ["update", "-qq"], { env });
     const install = ["install", "-y", "-qq", "--no-install-recommends", ...missing];
     if ((await run("apt-get", install, { env })) === 0) return;
   }
-  const names = missing.map((name) =>
+  const wanted = missing.map((name) =>
     name === "chromium" ? "Chromium, Google Chrome or Microsoft Edge" : name,
   );
-  fail(`Please install ${names.join(" and ")}, then run this again.`);
+  fail(`Please install ${wanted.join(" and ")}, then run this again.`);
 }
 
 /**

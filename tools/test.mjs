@@ -1,12 +1,12 @@
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { installPackages, installPrograms, ROOT } from "./setup.mjs";
+import { FOR_WORLD, installPackages, installPrograms, ROOT } from "./setup.mjs";
 
 /** `npm test`: every check, also on a machine where nothing is installed yet. */
 
 await installPackages();
-await installPrograms();
+await installPrograms(FOR_WORLD);
 
 const REPORT = join(ROOT, ".cache/tests.json");
 

@@ -3,8 +3,8 @@ import { listBackups } from "../src/play/backup-list.ts";
 import { backupSaves } from "../src/play/backups.ts";
 import { importGci } from "../src/play/dolphin.ts";
 import { readGci } from "../src/play/gci-files.ts";
-import { moveSharedXdSave } from "../src/play/move-saves.ts";
 import { restoreBackup } from "../src/play/restore.ts";
+import { moveSharedXdSave } from "../src/play/shared-xd-save.ts";
 import { deleteSlot, useSlot } from "../src/play/slots.ts";
 
 /** What the launcher does to memory cards, each in a home made by `cardsHome`. */

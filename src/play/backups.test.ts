@@ -14,9 +14,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cardsHome } from "../../world/cards.ts";
 import { backupsOf, listBackups } from "./backup-list.ts";
 import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles, isCardFile } from "./backups.ts";
-import { moveBuildKeepingSaves, moveSharedXdSave } from "./move-saves.ts";
+import { moveBuildKeepingSaves } from "./move-saves.ts";
 import { replaceFiles } from "./replace-files.ts";
 import { restoreBackup } from "./restore.ts";
+import { moveSharedXdSave } from "./shared-xd-save.ts";
 
 let place: ReturnType<typeof cardsHome>;
 afterEach(() => place.remove());

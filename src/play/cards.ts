@@ -13,7 +13,7 @@ import {
 } from "./backups.ts";
 import { saveDirectory, slotDirectory } from "./card-folders.ts";
 import { runsFromBefore } from "./card-hooks.ts";
-import { moveSharedXdSave, sharedXdCard } from "./move-saves.ts";
+import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 import { listSlots } from "./slots.ts";
 
 /** The memory cards of the games as the player has them set up, the chosen game's by default. */

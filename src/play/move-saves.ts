@@ -1,47 +1,16 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { renameRetrying } from "../build/rename.ts";
 import { inside } from "../integrations/portable.ts";
-import { renameOver, writeWhole } from "../main/atomic-file.ts";
+import { writeWhole } from "../main/atomic-file.ts";
 import { ids } from "../port/games.ts";
-import { CARD_FILES } from "../saves/card-files.ts";
 import { type BackupResult, backupRoot, backupSaves } from "./backups.ts";
-import { type Computer, gameCardsDirectory, slotDirectory, slotFile } from "./card-folders.ts";
+import { type Computer, gameCardsDirectory, slotFile } from "./card-folders.ts";
 import { restoreBackup } from "./restore.ts";
 import { slotOfName } from "./slots.ts";
 
-const XD_SAVE = `${CARD_FILES.xd.name}.dat`;
-const PACKS = "pokemon-packs.json";
-
-/** Colosseum's card, while it holds an XD save that XD's own card lacks. */
-export function sharedXdCard(computer?: Computer): string | null {
-  const shared = slotDirectory("colosseum", 1, computer);
-  const own = slotDirectory("xd", 1, computer);
-  return existsSync(join(shared, XD_SAVE)) && !existsSync(join(own, XD_SAVE)) ? shared : null;
-}
-
-/**
- * Moves an XD save off Colosseum's card, where early versions of the game kept both, onto XD's own; the game
- * does the same when it starts. Null when there is nothing to move.
- */
-export function moveSharedXdSave(
-  backups: string = backupRoot(),
-  computer?: Computer,
-): { from: string; to: string; backup: string | null } | null {
-  const from = sharedXdCard(computer);
-  if (!from) return null;
-  const to = slotDirectory("xd", 1, computer);
-  const backup = backupSaves(from, backups, "before-moving-xd-save");
-  mkdirSync(to, { recursive: true });
-  // Copied, as Colosseum's save may rely on it too.
-  if (existsSync(join(from, PACKS))) writeWhole(join(to, PACKS), readFileSync(join(from, PACKS)));
-  // The `.dat` goes last: the game finds a save by it, and so does the next try of a move cut short.
-  for (const name of [`${CARD_FILES.xd.name}.stat`, XD_SAVE]) {
-    if (existsSync(join(from, name))) renameOver(join(from, name), join(to, name));
-  }
-  return { from, to, backup: "empty" in backup ? null : backup.directory };
-}
+/** Memory cards that lie in a folder of builds, as a player's own data folder may. */
 
 const BUILD_FOLDERS = ["build", "build-64", "build-mac", "build32"];
 

@@ -115,7 +115,10 @@ export function deleteSlot(
   const backup = backupSaves(directory, backups, "before-delete");
   // The `.dat` goes first: without it the game finds no save, rather than half of one.
   const files = cardFiles(directory).sort((a, b) => Number(b.endsWith(".dat")) - Number(a.endsWith(".dat")));
-  for (const name of [...files, SLOT_INFO]) rmSync(join(directory, name), { force: true });
+  for (const name of [...files, SLOT_INFO]) {
+    // Windows' virus scanner may still read a file that was just backed up.
+    rmSync(join(directory, name), { force: true, recursive: true, maxRetries: 5 });
+  }
   if (slot !== 1) removeIfEmpty(directory);
   if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer), game, computer);
   return { backup: "empty" in backup ? null : backup.directory };

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { launch } from "./child-runner.ts";
 import { sendEventsTo } from "./events.ts";
 import { useFolders } from "./folders.ts";
@@ -137,6 +137,15 @@ test("a task waits for old versions to be left alone", async () => {
   });
   await exclusive("Build game", () => order.push("build"));
   expect(order).toEqual(["removal ended", "build", "online"]);
+});
+
+test.skipIf(process.platform === "win32")("Stop is no failure to explain or report", async () => {
+  const offered = reportOffer();
+  const build = exclusive("Build game", () => launch("/bin/sleep", ["9"], {}, "Build Pokémon Colosseum"));
+  await vi.waitFor(() => expect(stopActive()).toBe(true));
+  await expect(build).rejects.toThrow("Stopped before it was finished. Start it again whenever you like.");
+  expect(lastLine()).toBe("✕ Build Pokémon Colosseum terminated by SIGTERM. See the activity log.");
+  expect(reportOffer()).toEqual(offered);
 });
 
 test.skipIf(process.platform === "win32")("quitting ends a build for good, but no game", async () => {

@@ -29,6 +29,12 @@ async function hinted(error: TaskError): Promise<TaskError | null> {
   }
 }
 
+/** The log has how the program ended; the player knows why it did. */
+const stopped = (cause: TaskError): TaskError =>
+  Object.assign(new Error("Stopped before it was finished. Start it again whenever you like.", { cause }), {
+    activityLogged: true,
+  });
+
 /** Runs the launcher's one long piece of work at a time, under the label the player reads. */
 export async function exclusive<T>(
   label: string,
@@ -58,8 +64,9 @@ export async function exclusive<T>(
       log(`✕ ${label}: ${error.message}`);
       error.activityLogged = true;
     }
-    const explained = hint !== null || SELF_EXPLAINED.has(error.buildHint ?? "");
-    if (!explained && !wasStopped(startedAt)) offerReport(label, error);
+    if (hint || SELF_EXPLAINED.has(error.buildHint ?? "")) throw error;
+    if (wasStopped(startedAt)) throw stopped(error);
+    offerReport(label, error);
     throw error;
   } finally {
     slots.operation = null;

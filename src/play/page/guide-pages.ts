@@ -63,10 +63,8 @@ function flip(guide: Guide, key: GuideSwitch, on: boolean): Partial<GuideValues>
 function switchCard(guide: Guide, acts: Acts, key: GuideSwitch, disabled = false, locked = "") {
   if (!gameHas(guide.record, GUIDE_SWITCHES[key].feature)) return nothing;
   return html`
-    <label class="switch ${disabled ? "faded" : ""}">
-      <span class="words"><span>${nameOf(key)}</span><small>${lineOf(key)}</small>${
-        locked ? html`<small class="locked">${locked}</small>` : nothing
-      }</span>
+    <label class="switch ${disabled && !locked ? "faded" : ""}">
+      <span class="words"><span>${nameOf(key)}</span><small>${locked || lineOf(key)}</small></span>
       <input
         type="checkbox"
         role="switch"

@@ -23,6 +23,7 @@ export function renderSetupPanel(record: StateRecord, step: Step): void {
   setVisible(element("setup-panel"), step !== 0);
   if (step === 0) return;
   const busy = record.active !== null;
+  setAttribute(element("setup-panel"), "data-busy", busy ? "" : null);
   setText(element("setup-count"), `Step ${step} of 3`);
   for (const number of [1, 2, 3]) {
     const state = number < step ? "complete" : number === step ? "current" : null;

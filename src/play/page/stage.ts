@@ -1,5 +1,6 @@
 import { element, find } from "../../page/dom.ts";
 import { currentPage } from "../../page/navigation.ts";
+import { current } from "../../page/record.ts";
 import type { GameId } from "../../port/games.ts";
 import { layout, type StageMeasure } from "./play-stage.ts";
 
@@ -7,6 +8,7 @@ import { layout, type StageMeasure } from "./play-stage.ts";
 
 export const GAME_IDS = ["colosseum", "xd"] as const satisfies readonly GameId[];
 
+const root = document.documentElement;
 const page = element("page-home");
 const column = element("play-column");
 const headline = element("play-headline");
@@ -17,7 +19,7 @@ export const gameButton = (game: GameId) => element<HTMLButtonElement>(`choose-$
 const artOf = (game: GameId) => element(`${game}-art`);
 const logoOf = (game: GameId) => element<HTMLImageElement>(`${game}-logo`);
 
-export const shownGame = (): GameId => (document.documentElement.dataset.stage === "xd" ? "xd" : "colosseum");
+export const shownGame = (): GameId => (root.dataset.stage === "xd" ? "xd" : "colosseum");
 
 /** The chosen game's Steam banner, where there is one. */
 function steamBanner(): HTMLElement | null {
@@ -33,8 +35,8 @@ function aspectOf(game: GameId): number {
 /** The page as it stands now, or null when there is nothing to measure. */
 export function stageGeometry(): (StageMeasure & { origin: { x: number; page: number } }) | null {
   // Asked first: any measure would lay out whichever page is showing.
-  if (currentPage() !== "play") return null;
-  const [W, H] = [document.documentElement.clientWidth, document.documentElement.clientHeight];
+  if (!current() || currentPage() !== "play") return null;
+  const [W, H] = [root.clientWidth, root.clientHeight];
   if (!W || !H || !page.clientHeight) return null;
   const { left, top } = column.getBoundingClientRect();
   // Where Play stands, also while it is still on its way there.
@@ -104,7 +106,7 @@ export function layoutPlayStage(full = true): boolean {
     style.width = px(w);
     artOf(game).style.height = px(h);
   }
-  column.classList.add("placed");
+  root.toggleAttribute("data-placed", true);
   return true;
 }
 
@@ -137,7 +139,12 @@ const rounded = (value: number, digits: number) => Number(value.toFixed(digits))
  * move can be carried: it ends together with that move.
  */
 export function tweenPlayStage(change: () => void, carry = false): void {
-  const wanted = currentPage() === "play" && column.classList.contains("placed") && !reducedMotion.matches;
+  // Nothing moves before the page was drawn once; the drawing itself places everything at its end.
+  if (!root.hasAttribute("data-placed")) {
+    change();
+    return;
+  }
+  const wanted = currentPage() === "play" && !reducedMotion.matches;
   const before = wanted ? parts().map(({ part }) => part.getBoundingClientRect()) : [];
   const carried = carry ? running() : null;
   for (const animation of stageAnimations) animation.cancel();

@@ -94,6 +94,15 @@ test("a story is played over its soft resets, with one backup before and one aft
   await eventually(() => expect(running.adoptLink?.port).toBeGreaterThan(0));
 });
 
+test("what was saved before a soft reset is backed up also when the game can't start again", async () => {
+  const playing = ask("play");
+  await eventually(() => expect(given("TEKO_DISC")).toHaveLength(1));
+  rmSync(join(place.home, "colosseum.iso"));
+  place.tell("exit 75");
+  await expect(playing).rejects.toThrow(/^Your Pokémon Colosseum disc file isn't at/);
+  expect(listBackups().map(({ reason }) => reason)).toEqual(["after-play", "before-play"]);
+});
+
 test("settings changed in the game are kept at once, also those a crashed game left", async () => {
   const file = join(place.data, "game-cache", "game-settings.json");
   mkdirSync(join(place.data, "game-cache"));

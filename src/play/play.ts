@@ -33,6 +33,9 @@ import { closeStoryLink, openStoryLink, storyEnded } from "./story-link.ts";
 
 const GAME_SETTINGS_POLL_MS = 500;
 
+/** The game that has saved on its card since the last backup. Soft resets need none, so long as one follows. */
+let played: GameId | null = null;
+
 /** Plays until the player leaves the game, over all its soft resets. */
 export async function play(installation?: Installation | null, battle?: Battle): Promise<LaunchResult> {
   refuseBesideGameFromBefore();
@@ -46,6 +49,9 @@ export async function play(installation?: Installation | null, battle?: Battle):
     while (result.softReset) result = await playGame({ installation, restarted: true });
     return result;
   } finally {
+    // Also when the game couldn't start again after a soft reset.
+    if (played) backUpAfterPlay(played);
+    played = null;
     running.storyStarting--;
     void openAdoptLink();
   }
@@ -83,14 +89,11 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
   additions.startPresence?.(since, run.battle !== null);
   const poll = setInterval(() => keepGameSettings(), GAME_SETTINGS_POLL_MS);
   if (link) running.storyGame = run.game.id;
-  let softReset = false;
   try {
     const playing = launch(command, args, { cwd, env }, playLabel(), true);
     const { label, child } = slots.active ?? {};
     if (link && child?.pid && label === playLabel()) noteGameRunning(run.game.id, child.pid, command);
-    const result = await playing;
-    softReset = result.softReset === true;
-    return result;
+    return await playing;
   } catch (thrown) {
     if (!wasStopped(since)) throw explained(asError(thrown), run, since);
     log("Stopped the game.");
@@ -99,7 +102,7 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
     additions.stopPresence?.();
     clearInterval(poll);
     keepGameSettings();
-    if (link) endStory(run.game.id, link, softReset);
+    if (link) endStory(run.game.id, link);
   }
 }
 
@@ -109,12 +112,12 @@ function explained(error: TaskError, { own, again }: Run, since: number): TaskEr
   return error;
 }
 
-function endStory(game: GameId, link: GameLink, softReset: boolean): void {
+function endStory(game: GameId, link: GameLink): void {
   running.storyGame = null;
   closeStoryLink(link);
   forgetGameRunning(process.pid);
   storyEnded(game);
-  if (!softReset) backUpAfterPlay(game);
+  played = game;
 }
 
 /** Whether an update of the chosen game is waiting. */

@@ -1,13 +1,14 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { installedGames } from "../../world/installed-game.ts";
 import { xdSave } from "../../world/saves.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { activityLog } from "../main/log.ts";
+import { config } from "../main/preferences.ts";
 import { slots } from "../main/tasks.ts";
 import { binaryPath, type GameId } from "../port/games.ts";
 import { closeAdoptLink, openAdoptLink, refuseBesideGameFromBefore, runsFromBefore } from "./adoption.ts";
@@ -21,6 +22,7 @@ import {
   linkFile,
   noteGameRunning,
 } from "./game-note.ts";
+import { gameSettingsFile } from "./keep-game-settings.ts";
 import type { GameLink } from "./link.ts";
 import { additions, usePlayAdditions } from "./play-additions.ts";
 import { running } from "./running.ts";
@@ -122,6 +124,13 @@ test("a game that the launcher doesn't know is let go, and the next one finds a 
   expect(logged()).toContain("Launcher link: a game linked while another plays: let go.");
   expect(readFileSync(linkFile(), "utf8")).toBe(`${running.adoptLink?.port}:${running.adoptLink?.token}\n`);
   expect(running.storyGame).toBe(null);
+});
+
+test("settings changed in a game that outlived its launcher are the player's from the next start on", async () => {
+  mkdirSync(dirname(gameSettingsFile()), { recursive: true });
+  writeFileSync(gameSettingsFile(), '{"volumeMusic": "60"}');
+  await openAdoptLink();
+  expect(config.settings.volumeMusic).toBe(60);
 });
 
 test("nobody listens while a story starts, and one end of listening wins over its start", async () => {

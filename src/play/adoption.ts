@@ -14,6 +14,7 @@ import {
   shortGameName,
   writeGameLink,
 } from "./game-note.ts";
+import { keepGameSettings } from "./keep-game-settings.ts";
 import { GameLink, type Hello } from "./link.ts";
 import { running } from "./running.ts";
 import { capabilityList, closeStoryLink, storyEnded, unwireStoryLive, wireStoryLive } from "./story-link.ts";
@@ -39,6 +40,8 @@ const adoptable = (): boolean =>
 /** Listens for a game left running, when nothing plays. Never fails. */
 export async function openAdoptLink(): Promise<void> {
   if (!adoptable()) return;
+  // What was changed in a game that outlived its launcher: later it would undo the player's newer choices.
+  keepGameSettings();
   const epoch = adoptEpoch;
   const link = new GameLink({ log });
   try {

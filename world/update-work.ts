@@ -15,9 +15,12 @@ export const UPDATE_WORK = {
 };
 export type UpdateWork = keyof typeof UPDATE_WORK;
 
+/** Where the games' memory cards are: a player may have put them into a build folder. */
+export const cardsIn = (home: string): string => join(home, "launcher", "game", "build", "data");
+
 /** Opens the launcher in a player's home. */
 export async function startLauncher(home: string, resources: string): Promise<void> {
-  Object.assign(process.env, { HOME: home, XDG_DATA_HOME: join(home, "data"), JOBS: "2" });
+  Object.assign(process.env, { HOME: home, XDG_DATA_HOME: cardsIn(home), JOBS: "2" });
   useFolders({ data: join(home, "launcher"), resources, downloads: home });
   await loadConfig();
 }

@@ -1,13 +1,15 @@
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { writeDisc } from "../../world/disc.ts";
 import { killable } from "../../world/killed.ts";
 import { makeReleases } from "../../world/releases.ts";
+import { colosseumSave } from "../../world/saves.ts";
 import { startServer } from "../../world/server.ts";
 import { makeTools } from "../../world/tools.ts";
-import { playedVersion, startLauncher, type UpdateWork } from "../../world/update-work.ts";
+import { cardsIn, playedVersion, startLauncher, type UpdateWork } from "../../world/update-work.ts";
 import { config } from "../main/preferences.ts";
 import { installPort } from "./port-source.ts";
 import { setupGame } from "./setup.ts";
@@ -19,6 +21,10 @@ chmod +x build/colosseum
 `;
 
 const module = new URL("../../world/update-work.ts", import.meta.url).pathname;
+const save = colosseumSave();
+/** The player's memory card, which lies in the build folder too. */
+const CARD = join(cardsIn("."), "teko-port", "card-a");
+
 let folder: string;
 let first: string;
 let atEveryChange: Awaited<ReturnType<typeof killable>>;
@@ -43,14 +49,17 @@ beforeAll(async () => {
   await setupGame();
   await server.close();
   writeFileSync(join(config.repo, "build", "own.iso"), "the player's own");
+  mkdirSync(join(first, CARD), { recursive: true });
+  writeFileSync(join(first, CARD, "pokemon_colosseum.stat"), new Uint8Array(108));
+  writeFileSync(join(first, CARD, "pokemon_colosseum.dat"), save);
   // Without a log, every change that is left matters.
   rmSync(join(first, "launcher", "logs"), { recursive: true });
   writeFileSync(join(first, "launcher", "logs"), "");
   atEveryChange = await killable(module, "doUpdateWork");
-});
+}, 30_000);
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** A player with version 1, who put a disc into its build folder. */
+/** A player with version 1, who keeps a disc and the memory card in its build folder. */
 function home(): string {
   const place = mkdtempSync(join(folder, "home-"));
   cpSync(first, place, { recursive: true });
@@ -76,6 +85,8 @@ test.each<[UpdateWork, number]>([
         expect(playedVersion(saved.repo)).toBe(`version ${version}`);
         expect(existsSync(join(saved.repo, "mods/textures/teko-upscale-4x/.release"))).toBe(true);
         expect(existsSync(join(place, "launcher/game/build/own.iso"))).toBe(true);
+        expect(readFileSync(join(place, CARD, "pokemon_colosseum.dat")).equals(save)).toBe(true);
+        await rm(place, { recursive: true });
       },
     );
     expect(killed).toBeGreaterThan(10);

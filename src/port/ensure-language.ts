@@ -5,7 +5,8 @@ import { log } from "../main/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { slots, taskProgress } from "../main/task-slots.ts";
 import { get } from "./games.ts";
-import { catalogFor, folder, install, needsInstall } from "./language-packs.ts";
+import { install } from "./language-install.ts";
+import { catalogFor, folder, needsInstall } from "./language-packs.ts";
 
 export const languageFolder = (game: unknown = activeGame().id): string => folder(dataFolder(), game);
 

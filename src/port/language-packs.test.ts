@@ -13,17 +13,8 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { makeLanguagePack, makeZip, sha256 } from "../../world/packs.ts";
 import { startServer, type WorldServer } from "../../world/server.ts";
 import { useFolders } from "../main/folders.ts";
-import {
-  choices,
-  chosenFolder,
-  environment,
-  folder,
-  install,
-  localPacks,
-  needsInstall,
-  packFiles,
-  unzip,
-} from "./language-packs.ts";
+import { install, packFiles, unzip } from "./language-install.ts";
+import { choices, chosenFolder, environment, folder, localPacks, needsInstall } from "./language-packs.ts";
 
 let data: string;
 let server: WorldServer;

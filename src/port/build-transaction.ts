@@ -76,10 +76,12 @@ export async function buildSafely<T>(
       await carryRoms(previous, build).catch(() => {});
     }
     const result = await compile();
-    if (!existsSync(binaryPath(root, process.platform, source.game))) {
+    const program = binaryPath(root, process.platform, source.game);
+    if (!existsSync(program)) {
       throw new Error("Setup finished without a playable game. Please retry.");
     }
     if (!matchesSource(root, source)) throw new Error("Game files changed during setup. Please retry.");
+    await flush(program);
     await writeRecord(build, {
       ...identity(process.platform, process.arch, source),
       toolRoot: toolFolder,
@@ -95,6 +97,16 @@ export async function buildSafely<T>(
       );
     }
     throw error;
+  }
+}
+
+/** When the power goes, the record must not be there without the game it tells of. */
+async function flush(file: string): Promise<void> {
+  const handle = await open(file, process.platform === "win32" ? "r+" : "r");
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
   }
 }
 

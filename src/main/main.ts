@@ -6,8 +6,7 @@ import { hintedError } from "../build/failures.ts";
 import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
 import { copyScripts, root } from "../integrations/portable.ts";
 import { endOnSigterm, steamRunsAppImage } from "../integrations/steam-stop.ts";
-import { openAdoptLink, runsFromBefore } from "../play/adoption.ts";
-import { useCardHooks } from "../play/card-hooks.ts";
+import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
 import { binaryReady } from "../port/checkout-parts.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
@@ -63,7 +62,6 @@ async function start(): Promise<void> {
 function joinUp(): void {
   sendEventsTo(sendToPage);
   useTaskHooks({ hintedError, compilerCrashSite, endOldVersionRemoval, installedBuild: installed });
-  useCardHooks({ runsFromBefore });
 }
 
 /** What the count of players online is told of the game. */

@@ -11,8 +11,9 @@ import { activityLog } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
 import { slots } from "../main/tasks.ts";
 import { binaryPath, type GameId } from "../port/games.ts";
-import { closeAdoptLink, openAdoptLink, refuseBesideGameFromBefore, runsFromBefore } from "./adoption.ts";
+import { closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { listBackups } from "./backup-list.ts";
+import { refuseBesideGameFromBefore, runsFromBefore } from "./game-from-before.ts";
 import {
   forgetGameRunning,
   forgetHeldAnswer,

@@ -9,7 +9,6 @@ import {
   forgetGameRunning,
   forgetHeldAnswer,
   gameProcessAlive,
-  heldGame,
   readNote,
   shortGameName,
   writeGameLink,
@@ -135,20 +134,4 @@ export function backUpAfterPlay(game: GameId): void {
   } catch (error) {
     log(`Save backup failed: ${(error as Error).message}`);
   }
-}
-
-/** The game that runs without being this launcher's child, linked or not. */
-const gameFromBefore = (): GameId | null =>
-  running.adopted ? running.storyGame : (heldGame()?.game ?? null);
-
-/** Whether a game left running by an earlier launcher has this game's card open. */
-export const runsFromBefore = (game: GameId): boolean => gameFromBefore() === game;
-
-/** A second game would share the first one's card, caches and settings. */
-export function refuseBesideGameFromBefore(): void {
-  const game = gameFromBefore();
-  if (!game) return;
-  throw new Error(
-    `${shortGameName(game)} is still running from before (it was open when the launcher closed). Close it first, then play.`,
-  );
 }

@@ -2,11 +2,6 @@ import type { GameId } from "../port/games.ts";
 
 /** What the memory cards ask of subsystems above them, set at start-up. */
 type CardHooks = {
-  /**
-   * Whether a game that this launcher didn't start as its child has its card open: one left running by an
-   * earlier launcher, linked to this one again or not.
-   */
-  runsFromBefore(game: GameId): boolean;
   /** Whether the save the game would load from a card folder is a randomizer run. */
   isRun(folder: string, game: GameId): boolean;
   /** The Pokémon in PC boxes past the GameCube game's own, which lie in files beside the save. */
@@ -18,8 +13,6 @@ export const cardHooks: Partial<CardHooks> = {};
 export function useCardHooks(given: Partial<CardHooks>): void {
   Object.assign(cardHooks, given);
 }
-
-export const runsFromBefore = (game: GameId): boolean => cardHooks.runsFromBefore?.(game) ?? false;
 
 /** The randomizer's reader may fail on a save that the game still plays. */
 export function isRun(folder: string, game: GameId): boolean {

@@ -12,7 +12,7 @@ import {
   backupSaves,
 } from "./backups.ts";
 import { saveDirectory, slotDirectory } from "./card-folders.ts";
-import { runsFromBefore } from "./card-hooks.ts";
+import { runsFromBefore } from "./game-from-before.ts";
 import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 import { listSlots } from "./slots.ts";
 

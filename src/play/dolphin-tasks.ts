@@ -6,9 +6,10 @@ import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { exportName } from "../saves/gci.ts";
-import { isRun, runsFromBefore } from "./card-hooks.ts";
+import { isRun } from "./card-hooks.ts";
 import { currentSaveDirectory } from "./cards.ts";
 import { type ChosenSave, importGci, readGciFiles } from "./dolphin.ts";
+import { runsFromBefore } from "./game-from-before.ts";
 import { readCardSave, writeGci } from "./gci-files.ts";
 
 const FILTERS = [{ name: "Dolphin save", extensions: ["gci"] }];

@@ -9,11 +9,13 @@ import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import { slots } from "../main/tasks.ts";
+import type { GameId } from "../port/games.ts";
 import { listBackups } from "./backup-list.ts";
 import { backupRoot } from "./backups.ts";
 import { useCardHooks } from "./card-hooks.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
 import { memoryRequests } from "./memory-requests.ts";
+import { running } from "./running.ts";
 import { savesState } from "./saves-state.ts";
 import { writeSlotInfos } from "./slot-summary.ts";
 import { useSlot } from "./slots.ts";
@@ -35,7 +37,8 @@ beforeEach(() => {
   }
 });
 afterEach(() => {
-  useCardHooks({ runsFromBefore: () => false, isRun: () => false });
+  useCardHooks({ isRun: () => false });
+  Object.assign(running, { adopted: false, storyGame: null });
   slots.operation = null;
   slots.active = null;
   vi.restoreAllMocks();
@@ -147,7 +150,8 @@ test.each([1, 2])("save %i comes back after it was deleted", async (deleted) => 
   expect(savesState().saveSlots.map(({ trainer }) => trainer)).toEqual(["SAVE1", "SAVE2", "SAVE3"]);
 });
 
-const left = (game: string) => () => useCardHooks({ runsFromBefore: (id) => id === game });
+const left = (game: GameId | null) => () =>
+  void Object.assign(running, { adopted: game !== null, storyGame: game });
 const building = () => {
   slots.operation = working;
 };
@@ -169,7 +173,7 @@ test.each([
     question.mockClear();
     await expect(change()).rejects.toThrow();
     expect(question).not.toHaveBeenCalled();
-    useCardHooks({ runsFromBefore: () => false });
+    left(null)();
     slots.operation = null;
   }
   begin();
@@ -193,12 +197,12 @@ test("the XD save stays on the shared card until neither game runs", () => {
   place.save(slot(1), "xd");
   config.game = "xd";
   const own = join(place.cards.xd, "card-a");
-  for (const game of ["colosseum", "xd"]) {
+  for (const game of ["colosseum", "xd"] as const) {
     left(game)();
     expect(currentSaveDirectory()).toBe(own);
     expect(existsSync(own)).toBe(false);
   }
-  left("none")();
+  left(null)();
   expect(currentSaveDirectory()).toBe(own);
   expect(readdirSync(own).sort()).toEqual(["PokemonXD.dat", "PokemonXD.stat"]);
   expect(lastLine()).toMatch(

@@ -1,0 +1,19 @@
+import type { GameId } from "../port/games.ts";
+import { heldGame, shortGameName } from "./game-note.ts";
+import { running } from "./running.ts";
+
+/** The game that runs without being this launcher's child: one left by an earlier launcher, linked again or not. */
+const gameFromBefore = (): GameId | null =>
+  running.adopted ? running.storyGame : (heldGame()?.game ?? null);
+
+/** Whether such a game has this game's card open: nobody else may write there. */
+export const runsFromBefore = (game: GameId): boolean => gameFromBefore() === game;
+
+/** A second game would share the first one's card, caches and settings. */
+export function refuseBesideGameFromBefore(): void {
+  const game = gameFromBefore();
+  if (!game) return;
+  throw new Error(
+    `${shortGameName(game)} is still running from before (it was open when the launcher closed). Close it first, then play.`,
+  );
+}

@@ -54,13 +54,19 @@ export async function action(method: ActionMethod): Promise<void> {
   setMessage("");
   if (current()?.pathProblem && needsBuild(method) && services.showPathProblem?.()) return;
   if (TASKS.has(method)) setConsoleFollowing(true);
+  const game = current()?.currentGame.id;
   try {
     const answer = await (teko[method] as () => Promise<unknown>)();
     if (isStateRecord(answer)) refresh(answer);
     await sync();
     moveSetupOn(method);
     const record = current();
-    if (record) refresh(record);
+    if (!record) return;
+    refresh(record);
+    const { id, name } = record.currentGame;
+    if (method === "chooseRom" && id !== game) {
+      setMessage(`That's your ${name} disc, so the launcher switched to ${name}.`);
+    }
   } catch (error) {
     showError(error);
     await sync();

@@ -2,7 +2,7 @@ import type { StateRecord } from "../main/state-record.ts";
 import { type ActionMethod, runAction } from "./actions.ts";
 import { teko } from "./bridge.ts";
 import { element, onClick, setAttribute, setDisabled, setText, setVisible } from "./dom.ts";
-import { showActivityLog } from "./log-drawer.ts";
+import { setConsoleOpen, showActivityLog } from "./log-drawer.ts";
 import { showError } from "./message-bar.ts";
 import { offerManualReport } from "./reports.ts";
 import { services } from "./services.ts";
@@ -16,10 +16,11 @@ const ACTIONS: Record<string, ActionMethod> = {
   rebuild: "build",
   "choose-repo": "chooseRepo",
   "choose-rom": "chooseRom",
-  "clean-preview": "cleanPreview",
-  clean: "clean",
   "remove-build-tools": "removeBuildTools",
 };
+
+/** Those whose findings stand in the activity log, which opens for them. */
+const LOGGED_ACTIONS: Record<string, ActionMethod> = { "clean-preview": "cleanPreview", clean: "clean" };
 
 /** Buttons that open a folder or a page outside the launcher. */
 const OPENERS: Record<string, () => Promise<unknown>> = {
@@ -135,6 +136,12 @@ async function copyCrashReport(): Promise<void> {
 
 export function wireManageGame(): void {
   for (const [id, method] of Object.entries(ACTIONS)) onClick(id, () => runAction(method));
+  for (const [id, method] of Object.entries(LOGGED_ACTIONS)) {
+    onClick(id, () => {
+      setConsoleOpen(true);
+      runAction(method);
+    });
+  }
   for (const [id, open] of Object.entries(OPENERS)) onClick(id, () => void open().catch(showError));
   onClick("copy-crash-report", () => void copyCrashReport().catch(showError));
   onClick("settings-activity", showActivityLog);

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { open, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { renameRetrying } from "../build/rename.ts";
+import { retrying } from "../build/retry.ts";
 import { log } from "../main/log.ts";
 import { recordOf } from "../rules/values.ts";
 import { binaryPath } from "./games.ts";
@@ -59,6 +60,10 @@ async function startJournal(root: string, journal: Journal): Promise<void> {
   }
 }
 
+/** A virus scanner that looks at the journal must not undo the build. */
+const endJournal = (root: string): Promise<void> =>
+  retrying(() => rm(journalFile(root), { force: true }), { tries: 10, delay: (n) => n * 100 });
+
 /** Runs `compile` so that a failure gives the old build back. */
 export async function buildSafely<T>(
   root: string,
@@ -87,7 +92,7 @@ export async function buildSafely<T>(
       toolRoot: toolFolder,
       builtAt: new Date().toISOString(),
     });
-    await rm(journalFile(root), { force: true });
+    await endJournal(root);
     return result;
   } catch (error) {
     if (hadBuild) {
@@ -126,7 +131,7 @@ async function bringBack(root: string, previous: string, why: "failed" | "interr
     }
     await renameRetrying(previous, build);
   }
-  await rm(journalFile(root), { force: true });
+  await endJournal(root);
 }
 
 /**

@@ -147,7 +147,9 @@ test("a crash is told with the game's reason and report, and a lost device offer
   expect(openglOffer()?.again).toBe("play");
   expect(running.storyGame).toBe(null);
 
-  config.previousInstall = { repo: place.checkouts.colosseum, settings: { textures: true } };
+  // The disc has moved since, and was chosen again.
+  const rom = join(place.home, "earlier.iso");
+  config.previousInstall = { repo: place.checkouts.colosseum, rom, settings: { textures: true } };
   place.tell("fatal Vulkan: the device was lost.");
   await expect(ask("play-previous")).rejects.toThrow("Vulkan");
   expect(openglOffer()?.again).toBe("playPrevious");

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { requireRepo } from "../build/prepare-tools.ts";
 import { dataFolder } from "../main/folders.ts";
@@ -71,13 +72,19 @@ export function newRun({ installation = null, battle = null, restarted = false }
     restarted,
     own,
     settings: own,
-    disc: installation?.rom || config.rom,
+    disc: discOf(installation),
     options: {},
     variables: {},
     texturesFirst: [],
     texturesLast: [],
     again: battle ? null : installation && installation === config.previousInstall ? "playPrevious" : "play",
   };
+}
+
+/** An older version remembers where the disc was; the player may have moved and chosen it again since. */
+function discOf(installation: Installation | null): string {
+  const remembered = installation?.rom;
+  return remembered && existsSync(remembered) ? remembered : config.rom;
 }
 
 /**

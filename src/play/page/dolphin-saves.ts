@@ -46,6 +46,7 @@ export function wireDolphin(): void {
   const mark = (over: boolean) => drop.classList.toggle("over", over);
   drop.addEventListener("dragover", (event) => {
     event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = busy() ? "none" : "copy";
     mark(!busy());
   });
   drop.addEventListener("dragleave", ({ relatedTarget }) => {

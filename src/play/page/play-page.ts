@@ -7,7 +7,14 @@ import { current } from "../../page/record.ts";
 import { provide } from "../../page/services.ts";
 import { openGameSource } from "../../page/settings.ts";
 import { renderGames, switchGame, syncLogos, wireGames } from "./game-choice.ts";
-import { offerPendingModels, openSetupGuide, renderGuide, renderGuideBuild, wireGuide } from "./guide.ts";
+import {
+  guideDue,
+  offerPendingModels,
+  openSetupGuide,
+  renderGuide,
+  renderGuideBuild,
+  wireGuide,
+} from "./guide.ts";
 import { renderMacTools, showMacHelp, wireMacHelp } from "./mac-help.ts";
 import { showPathProblem, wirePathProblem } from "./path-problem.ts";
 import { closePlayMenu, renderPlayMenu, wirePlayMenu } from "./play-menu.ts";
@@ -68,7 +75,7 @@ function renderSourceChip({ gameSource }: StateRecord): void {
 function pressPlay(): void {
   const step = playValues.wizardStep;
   if (step) void pressStep(step);
-  else if (current()?.setupGuideDue) openSetupGuide("play");
+  else if (guideDue(current())) openSetupGuide("play");
   else playOrAsk();
 }
 

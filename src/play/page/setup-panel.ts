@@ -2,7 +2,7 @@ import type { StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
 import { element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { current } from "../../page/record.ts";
-import { openSetupGuide } from "./guide.ts";
+import { guideDue, openSetupGuide } from "./guide.ts";
 import { showMacHelp } from "./mac-help.ts";
 import { playValues, type Step } from "./play-values.ts";
 import { redraw, runWizardAction } from "./setup-actions.ts";
@@ -66,7 +66,7 @@ export async function pressStep(step: 1 | 2 | 3): Promise<void> {
   } else {
     const done = runWizardAction("setupGame");
     // The player chooses how to play while the game is built.
-    if (record.setupGuideDue && !record.pathProblem) openSetupGuide("build");
+    if (guideDue(record) && !record.pathProblem) openSetupGuide("build");
     await done;
   }
 }

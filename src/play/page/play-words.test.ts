@@ -1,0 +1,79 @@
+import { describe, expect, it } from "vitest";
+import { stateRecord } from "../../../world/page-state.ts";
+import { otherWays, playMenu, readyButton, readyHeadline } from "./play-words.ts";
+import { requiredStep, stepToShow } from "./setup-words.ts";
+
+type Parts = Parameters<typeof stateRecord>[0];
+
+const waiting = { needsUpdate: true, availableVersion: "2026.12.1" };
+const noTools = { ready: false, mode: "missing" } as const;
+const newcomer = { binaryReady: false, config: { completedSetup: false } };
+
+describe("the Play button", () => {
+  it.each<[string, Parts, string, string[], string]>([
+    ["a game that is ready", {}, "▶ Play", [], "Ready when you are."],
+    [
+      "an update, installed automatically",
+      { game: waiting },
+      "↻ Update & play",
+      ["Update only", "Play now"],
+      "Game update 2026.12.1 is ready. Your saves carry over.",
+    ],
+    [
+      "an update the player decides on",
+      { game: waiting, settings: { autoUpdate: false } },
+      "▶ Play",
+      ["Update & play", "Update only"],
+      "Game update 2026.12.1 is ready. Your saves carry over.",
+    ],
+    [
+      "a version that isn't built",
+      { binaryReady: false, game: waiting },
+      "▶ Prepare & play",
+      ["Prepare only"],
+      "This version of the game is not set up yet. Prepare & play gets it ready and starts it, or ▾ Prepare only gets it ready for later.",
+    ],
+    [
+      "HD textures still to download",
+      { hdVisualsReady: false },
+      " Finish HD setup",
+      ["Play now"],
+      "Set up HD visuals to finish setup.",
+    ],
+  ])("speaks for %s", (_name, parts, button, others, line) => {
+    const record = stateRecord(parts);
+    const { symbol, words } = readyButton(record, false);
+    expect(`${symbol} ${words}`).toBe(button);
+    expect(otherWays(playMenu(record))).toEqual(others);
+    expect(playMenu(record).normal.label).toBe(words);
+    expect(readyHeadline(record).line).toBe(line);
+  });
+
+  it("names what Play now puts off", () => {
+    const both = stateRecord({ game: waiting, hdVisualsReady: false });
+    expect(playMenu(both).playNow?.detail).toBe("Update and HD visuals later");
+    expect(playMenu(both).normal.detail).toBe("Update to 2026.12.1 and set up HD, then start");
+  });
+});
+
+describe("the setup step", () => {
+  it.each<[number, Parts]>([
+    [0, {}],
+    [0, { binaryReady: false }],
+    [1, { ...newcomer, repoReady: false }],
+    [1, { ...newcomer, tools: noTools }],
+    [1, { repoReady: false }],
+    [2, { romReady: false }],
+    [3, newcomer],
+  ])("is %i", (step, parts) => {
+    expect(requiredStep(stateRecord(parts))).toBe(step);
+  });
+
+  it("stays where the player went back to, until an earlier one is due or none", () => {
+    expect(stepToShow(2, 3)).toBe(2);
+    expect(stepToShow(3, 2)).toBe(2);
+    expect(stepToShow(0, 3)).toBe(3);
+    expect(stepToShow(null, 3)).toBe(3);
+    expect(stepToShow(2, 0)).toBe(0);
+  });
+});

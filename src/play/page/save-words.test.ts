@@ -1,0 +1,39 @@
+import { expect, it } from "vitest";
+import { exportName } from "../../saves/gci.ts";
+import { EXPORT_NAMES, exportedWords, importedWords, slotDetail } from "./save-words.ts";
+
+it("says what an export left behind", () => {
+  const words = (answer: Record<string, unknown>) => exportedWords({ file: "a.gci", ...answer });
+  expect(words({ trainer: "Wes" })).toBe("Exported Wes's save to a.gci.");
+  expect(words({ extraBoxPokemon: 5 })).toBe(
+    "Exported the save to a.gci. Dolphin's game has 3 PC boxes, so the 5 Pokémon in boxes 4 to 32 are not in this file.",
+  );
+  expect(words({ damaged: 1, randomized: true, extraBoxPokemon: 1, retailBoxes: 8 })).toBe(
+    "Exported the save to a.gci. Its newest progress could not be read, so the game will load the copy before it. This is a randomizer run: your team comes with it, but Dolphin plays the rest as the normal game. Dolphin's game has 8 PC boxes, so the Pokémon in boxes 9 to 32 is not in this file.",
+  );
+  expect(words({ cancelled: true })).toBe("Export cancelled.");
+});
+
+it("says what an import took and what it passed over", () => {
+  const skipped = [
+    { file: "b.gci", reason: "another game" },
+    { file: "c.gci", reason: "no progress" },
+  ];
+  expect(importedWords({ file: "a.gci", trainer: "Wes", skipped })).toBe(
+    "Imported Wes's save from a.gci. Start the game to play it. Skipped b.gci (another game), c.gci (no progress).",
+  );
+  expect(importedWords({ file: "a.gci", trainer: "", skipped: [] })).toBe(
+    "Imported the save from a.gci. Start the game to play it.",
+  );
+});
+
+it("leaves out what isn't known of a save", () => {
+  const save = { slot: 2, active: false, hasSave: true, savedAt: null };
+  expect(slotDetail(save)).toBe("Save 2");
+  const party = [{ name: "Espeon", level: 54 }];
+  expect(slotDetail({ ...save, randomized: true, party })).toBe("Save 2 · Randomizer · Espeon Lv. 54");
+});
+
+it("names Dolphin's files as they are written", () => {
+  expect(EXPORT_NAMES).toEqual({ colosseum: exportName("colosseum"), xd: exportName("xd") });
+});

@@ -1,0 +1,87 @@
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import type { Page } from "playwright-core";
+
+/** What keeps people from using a page: found by axe, and by measuring words that stand on pictures. */
+
+const axeFile = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
+
+export async function barriers(page: Page, within = "html"): Promise<string[]> {
+  if (!(await page.evaluate(() => "axe" in window))) await page.evaluate(readFileSync(axeFile, "utf8"));
+  return page.evaluate(async (selector) => {
+    const { axe } = window as unknown as { axe: typeof import("axe-core") };
+    const { violations } = await axe.run(selector);
+    return violations
+      .filter(({ impact }) => impact === "serious" || impact === "critical")
+      .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 120)}`));
+  }, within);
+}
+
+type Words = { text: string; color: string; large: boolean; x: number; y: number; w: number; h: number };
+
+/**
+ * Words whose contrast with what is behind them is too small anywhere: below 4.5, or 3 for large ones. The
+ * page is pictured without its words, so whatever is drawn behind them counts.
+ */
+export async function faintWords(page: Page, within: string): Promise<string[]> {
+  // A window that was just resized places its parts with the next frame.
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(null)))),
+  );
+  const words = await page.evaluate((selector) => {
+    const found: Words[] = [];
+    for (const root of document.querySelectorAll(selector)) {
+      const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+      while (walker.nextNode()) {
+        const parent = walker.currentNode.parentElement;
+        if (!parent?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue;
+        const range = document.createRange();
+        range.selectNodeContents(walker.currentNode);
+        const { x, y, width: w, height: h } = range.getBoundingClientRect();
+        const { color, fontSize, fontWeight, clipPath } = getComputedStyle(parent);
+        const size = Number.parseFloat(fontSize);
+        const large = size >= 24 || (size >= 18.66 && Number(fontWeight) >= 700);
+        const text = walker.currentNode.textContent?.trim() ?? "";
+        if (text && size && w > 1 && clipPath === "none") found.push({ text, color, large, x, y, w, h });
+      }
+    }
+    return found;
+  }, within);
+
+  const setWordless = (on: boolean) =>
+    page.evaluate((wordless) => {
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync("* { color: transparent !important; text-shadow: none !important }");
+      document.adoptedStyleSheets = wordless ? [sheet] : [];
+    }, on);
+  await setWordless(true);
+  const picture = await page.screenshot();
+  await setWordless(false);
+  return page.evaluate(
+    async ([source, all]) => {
+      const image = new Image();
+      image.src = source;
+      await image.decode();
+      const canvas = new OffscreenCanvas(image.width, image.height);
+      const context = canvas.getContext("2d", { willReadFrequently: true });
+      context?.drawImage(image, 0, 0);
+      const linear = (value: number) => {
+        const part = value / 255;
+        return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
+      };
+      const light = (r = 0, g = 0, b = 0) =>
+        0.2126 * linear(r) + 0.7152 * linear(g) + 0.0722 * linear(b) + 0.05;
+      return all.flatMap(({ text, color, large, x, y, w, h }) => {
+        const pixels = context?.getImageData(Math.max(0, x), Math.max(0, y), w, h).data ?? [];
+        const own = light(...(color.match(/[\d.]+/g) ?? []).map(Number));
+        let worst = Number.POSITIVE_INFINITY;
+        for (let at = 0; at < pixels.length; at += 4) {
+          const behind = light(pixels[at], pixels[at + 1], pixels[at + 2]);
+          worst = Math.min(worst, own > behind ? own / behind : behind / own);
+        }
+        return worst < (large ? 3 : 4.5) ? [`${worst.toFixed(2)}: ${text}`] : [];
+      });
+    },
+    [`data:image/png;base64,${picture.toString("base64")}`, words] as const,
+  );
+}

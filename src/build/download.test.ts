@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import dns from "node:dns";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -73,7 +73,7 @@ test.each<[string, Answers, DownloadOptions, number]>([
 ])("%s", async (message, answers, options, requests) => {
   await expect(fetch(answers, options)).rejects.toThrow(message);
   expect(server.count("/tools")).toBe(requests);
-  expect(existsSync(join(folder, "tools.tar.gz"))).toBe(false);
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 type Answer = (error: Error | null, addresses: dns.LookupAddress[]) => void;

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, type Hash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { get as getHttp, type IncomingMessage } from "node:http";
@@ -37,7 +37,12 @@ export function fetchVerified(
   options: DownloadOptions = {},
 ): Promise<string> {
   const { wait, onRetry } = options;
-  return retrying(() => download(address, destination, digest, onProgress, options), { wait, onRetry });
+  return retrying(() => download(address, destination, digest, onProgress, options), {
+    wait,
+    onRetry,
+    // The drive would only be filled again.
+    permanent: ({ code }) => code === "ENOSPC",
+  });
 }
 
 async function download(
@@ -48,13 +53,38 @@ async function download(
   { algorithm = "sha256", name = "build tool", silenceMs = SILENCE_MS }: DownloadOptions,
 ): Promise<string> {
   const title = name.charAt(0).toUpperCase() + name.slice(1);
-  const part = `${destination}.part`;
   const answer = await request(new URL(address), title, silenceMs);
   const total = Number(answer.headers["content-length"] ?? 0);
   const hash = createHash(algorithm);
+  const part = `${destination}.part`;
+  try {
+    const received = await save(answer, part, { total, hash, onProgress });
+    if (total && received !== total)
+      throw new Error(`The ${name} download stopped at ${received} of ${total} bytes.`);
+    if (hash.digest("hex") !== digest) {
+      throw new Error(
+        name === "build tool"
+          ? "Downloaded build tools failed their SHA-256 check."
+          : `The ${name} download failed its ${algorithm === "md5" ? "MD5" : "SHA-256"} check.`,
+      );
+    }
+    await renameRetrying(part, destination);
+  } catch (error) {
+    // Nothing goes on from it, and it can be what fills the drive.
+    await rm(part, { force: true }).catch(() => {});
+    throw error;
+  }
+  return destination;
+}
+
+/** Writes and hashes what comes; the bytes received, which are fewer than `total` when the server hung up. */
+async function save(
+  answer: IncomingMessage,
+  part: string,
+  { total, hash, onProgress }: { total: number; hash: Hash; onProgress: Progress },
+): Promise<number> {
   let received = 0;
   let reported: number | undefined | null = null;
-
   // An older part file would keep its own, perhaps wider, permissions.
   await rm(part, { force: true });
   const file = await open(part, "wx", 0o600);
@@ -81,21 +111,7 @@ async function download(
   } finally {
     await file.close();
   }
-
-  if (total && received !== total) {
-    await rm(part, { force: true });
-    throw new Error(`The ${name} download stopped at ${received} of ${total} bytes.`);
-  }
-  if (hash.digest("hex") !== digest) {
-    await rm(part, { force: true });
-    throw new Error(
-      name === "build tool"
-        ? "Downloaded build tools failed their SHA-256 check."
-        : `The ${name} download failed its ${algorithm === "md5" ? "MD5" : "SHA-256"} check.`,
-    );
-  }
-  await renameRetrying(part, destination);
-  return destination;
+  return received;
 }
 
 /** The answer that holds the file: redirects are followed here, and aren't tries. */

@@ -103,10 +103,10 @@ async function connectionEnded(link: GameLink, game: GameId): Promise<void> {
   leave();
   unwireStoryLive(link);
   const note = readNote();
-  const since = Date.now();
+  const since = performance.now();
   let told = false;
   while (note?.game === game && gameProcessAlive(note)) {
-    const isLate = Date.now() - since >= EXIT_WAIT_MS;
+    const isLate = performance.now() - since >= EXIT_WAIT_MS;
     if (isLate && !told) {
       told = true;
       log(`${shortGameName(game)} lost its link to the launcher, but still runs.`);

@@ -109,6 +109,15 @@ async function end(code: number): Promise<void> {
   process.exit(code);
 }
 
+/** The last step of quitting, once every window has closed. */
+function quitWithoutWindows(): void {
+  if (BrowserWindow.getAllWindows().length || ended) return;
+  quitting = ask("will-quit");
+  if (!quitting) return;
+  events.emit("quit", {}, 0);
+  void end(0);
+}
+
 const app = {
   get isPackaged(): boolean {
     return false;
@@ -148,18 +157,8 @@ const app = {
   hasSingleInstanceLock: (): boolean => lockedFolder !== undefined,
   quit(): void {
     if (quitting) return;
-    quitting = true;
-    if (!ask("before-quit")) {
-      quitting = false;
-      return;
-    }
-    for (const window of BrowserWindow.getAllWindows()) window.close();
-    if (BrowserWindow.getAllWindows().length || !ask("will-quit")) {
-      quitting = false;
-      return;
-    }
-    events.emit("quit", {}, 0);
-    void end(0);
+    quitting = ask("before-quit") && BrowserWindow.getAllWindows().every((window) => window.tryClose());
+    if (quitting) quitWithoutWindows();
   },
   exit: (code = 0): void => void end(code),
   relaunch({ args = process.argv.slice(1), execPath }: { args?: string[]; execPath?: string } = {}): void {
@@ -179,7 +178,8 @@ watchWindows({
     if (!window.own) events.emit("browser-window-created", {}, window);
   },
   closed() {
-    if (quitting || BrowserWindow.getAllWindows().length) return;
+    if (quitting) return quitWithoutWindows();
+    if (BrowserWindow.getAllWindows().length) return;
     if (events.listenerCount("window-all-closed")) events.emit("window-all-closed");
     else app.quit();
   },

@@ -87,9 +87,10 @@ export function flags(start: Start, page: string): string[] {
   ];
 }
 
-function browserIn(lock: string): number {
+/** The browser that runs, or ran, with this folder. */
+export function browserIn(profile: string): number {
   try {
-    return Number(readlinkSync(lock).split("-").at(-1));
+    return Number(readlinkSync(join(profile, "SingletonLock")).split("-").at(-1));
   } catch {
     return 0;
   }
@@ -97,9 +98,8 @@ function browserIn(lock: string): number {
 
 /** A browser that was killed with an earlier launcher may take a moment to let go of its folder. */
 function forgetDeadBrowser(profile: string): void {
-  const lock = join(profile, "SingletonLock");
   const deadline = Date.now() + 3000;
-  while (beganAt(browserIn(lock)) && Date.now() < deadline) {
+  while (beganAt(browserIn(profile)) && Date.now() < deadline) {
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20);
   }
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {

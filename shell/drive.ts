@@ -4,6 +4,8 @@ import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { browserIn } from "./browser.ts";
+import { beganAt } from "./processes.ts";
 
 /** Opens the built launcher without a display and hands out its very window, for tests, pictures and timing. */
 
@@ -92,6 +94,7 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
     if (opening.undisturbed) await new Promise((wait) => setTimeout(wait, opening.undisturbed));
     const address = await until(() => /DevTools listening on (\S+)/.exec(output)?.[1], "its window", child);
     const browser = await chromium.connectOverCDP(address);
+    const pid = browserIn(join(data, "browser"));
     const context: BrowserContext = browser.contexts()[0]!;
     const page = await until(
       () => context.pages().find((one) => one.url().startsWith("https:")),
@@ -120,6 +123,8 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
       async close() {
         await browser.close();
         await endProcess(child);
+        // The browser of a launcher that was killed still writes for a moment.
+        while (beganAt(pid)) await new Promise((wait) => setTimeout(wait, 10));
         if (fresh) rmSync(data, { recursive: true, force: true });
       },
     };

@@ -1,10 +1,11 @@
 import { spawnSync } from "node:child_process";
-import { copyFileSync, mkdirSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { browserIn } from "./browser.ts";
 import { type Launcher, openLauncher, SHELL } from "./drive.ts";
 import { beganAt } from "./processes.ts";
 import type { Bridge } from "./test-app/preload.ts";
@@ -301,11 +302,7 @@ describe("one launcher a data folder", () => {
     const data = mkdtempSync(join(tmpdir(), "shell-"));
     const killed = await openLauncher({ app, data });
     const child = (await killed.page.evaluate(() => bridge.ask("child"))) as number;
-    const browser = Number(
-      readlinkSync(join(data, "browser", "SingletonLock"))
-        .split("-")
-        .at(-1),
-    );
+    const browser = browserIn(join(data, "browser"));
     killed.process.kill("SIGKILL");
     await expect.poll(() => beganAt(browser)).toBe("");
     process.kill(child);

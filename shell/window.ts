@@ -158,22 +158,28 @@ export class BrowserWindow extends EventEmitter {
 
   loadURL = (url: string): Promise<void> => this.webContents.loadURL(url);
 
-  close(): void {
-    let prevented = false;
-    this.emit("close", { preventDefault: () => (prevented = true) });
-    if (!prevented) this.destroy();
+  close = (): void => void this.tryClose();
+
+  /** Asks the page to close, as the player does; false when the launcher keeps it open. */
+  tryClose(): boolean {
+    let allowed = true;
+    const preventDefault = (): void => {
+      allowed = false;
+    };
+    this.emit("close", { preventDefault });
+    if (!allowed) return false;
+    void this.session.then((session) => session.send("Page.close")).catch(() => {});
+    // A page that hangs doesn't hold its window open.
+    setTimeout(() => this.destroy(), 1000).unref();
+    return true;
   }
 
   destroy(): void {
     if (this.destroyed) return;
-    const { targetId } = this.webContents;
-    if (targetId) void send("Target.closeTarget", { targetId }).catch(() => {});
-    else void this.session.then(() => this.destroyTarget()).catch(() => {});
+    void this.session
+      .then(() => send("Target.closeTarget", { targetId: this.webContents.targetId }))
+      .catch(() => {});
     this.gone();
-  }
-
-  private destroyTarget(): void {
-    void send("Target.closeTarget", { targetId: this.webContents.targetId }).catch(() => {});
   }
 
   isDestroyed = (): boolean => this.destroyed;

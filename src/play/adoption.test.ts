@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { uptime } from "node:os";
 import { dirname, join } from "node:path";
 import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -212,6 +213,13 @@ test("Windows names the program only after a while", async () => {
     expect(gameProcessAlive(same, other)).toBe(false);
     clock.mockRestore();
   }
+});
+
+test("a Mac tells only that it was started since", () => {
+  const note: GameNote = { game: "xd", pid: process.pid, exe: "xd", launcher: 1, at: Date.now() };
+  const mac = { platform: "darwin" };
+  expect(gameProcessAlive(note, mac)).toBe(true);
+  expect(gameProcessAlive({ ...note, at: Date.now() - (uptime() + 3600) * 1000 }, mac)).toBe(false);
 });
 
 test("a note that no longer tells anything is removed, one that can't be read is left", async () => {

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { readFileSync, readlinkSync, rmSync } from "node:fs";
+import { uptime } from "node:os";
 import { basename, join } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
 import { broadcast } from "../main/events.ts";
@@ -30,6 +31,7 @@ export type GameNote = {
 /** By then the process id is some other program's. */
 const RUNNING_KEPT_MS = 3 * 24 * 60 * 60 * 1000;
 const ANSWER_KEPT_MS = 2000;
+const BOOT_SLACK_S = 60;
 
 export const linkFile = (): string => join(dataFolder(), "game-link");
 const noteFile = (): string => join(dataFolder(), "game-running.json");
@@ -155,7 +157,9 @@ export function gameProcessAlive(
 ): boolean {
   if (!processExists(note.pid)) return false;
   if (platform === "linux") return runs(note.pid, note.exe);
-  return platform !== "win32" || !note.exe || isNamed(note, list);
+  if (platform === "win32") return !note.exe || isNamed(note, list);
+  // A Mac that was started since has given the process id to another program.
+  return Date.now() - note.at < (uptime() + BOOT_SLACK_S) * 1000;
 }
 
 const isStale = (note: GameNote): boolean =>

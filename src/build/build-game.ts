@@ -16,12 +16,13 @@ import type { Settings } from "../port/settings.ts";
 import { carryUserFiles, type Moved, restoreUserFiles } from "../port/shared-folders.ts";
 import { requireSource } from "../port/source-tasks.ts";
 import { isCurrent, matchesSource, snapshotPath } from "../port/versions.ts";
+import { requireBuildablePath } from "./build-folder.ts";
 import { trim } from "./caches.ts";
 import { compileGame } from "./compile.ts";
 import { installTextures } from "./install-textures.ts";
 import { removeOldBuildTools, removeOldVersions } from "./old-versions.ts";
 import { downloadSource } from "./port-source.ts";
-import { ensureBuildTools, requireBuildablePath, requireRepo } from "./prepare-tools.ts";
+import { ensureBuildTools, requireRepo } from "./prepare-tools.ts";
 
 /** What the game was played with when the build began; the choices of a player who goes on are not in it. */
 type Played = { repo: string; disc: string; settings: Settings };

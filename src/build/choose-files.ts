@@ -17,9 +17,9 @@ import { busy } from "../main/tasks.ts";
 import { isPort } from "../port/checkout-parts.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
 import { allFields, type GameId, ids, switchGame } from "../port/games.ts";
+import { forgetBlockedPath } from "./build-folder.ts";
 import { endOldVersionRemoval } from "./old-versions.ts";
 import { isTaken } from "./port-source.ts";
-import { forgetBlockedPath } from "./prepare-tools.ts";
 
 /** The player's choice of the disc, and of the folder the game is set up in. */
 

@@ -13,7 +13,8 @@ import { buildJobs } from "../port/jobs.ts";
 import type { GameRelease } from "../port/releases.ts";
 import { clearUnits, withBuildCaches, withoutCaches } from "./caches.ts";
 import { blockedToolError, deletedToolsError } from "./failures.ts";
-import { buildToolsFolder, hintedError, repairBuildTools, toolEnv, toolsStatus } from "./prepare-tools.ts";
+import { buildToolsFolder, hintedError, toolEnv, toolsStatus } from "./prepare-tools.ts";
+import { repairBuildTools } from "./repair-tools.ts";
 import { buildSteadily, builtUnsteadily, type SteadyRecord } from "./steadier.ts";
 import { missingTools, rootFor } from "./tool-files.ts";
 

@@ -12,18 +12,10 @@ import { activityLog, startNewLog } from "../main/log.ts";
 import { readPreferences, useConfig } from "../main/preferences.ts";
 import type { TaskRecord } from "../main/state-record.ts";
 import { exclusive, slots } from "../main/tasks.ts";
-import {
-  buildToolsFolder,
-  ensureBuildTools,
-  forgetBlockedPath,
-  repairBuildTools,
-  requireBuildablePath,
-  shieldBuildTools,
-  shownPathProblem,
-  systemDllList,
-  toolEnv,
-  toolsStatus,
-} from "./prepare-tools.ts";
+import { forgetBlockedPath, requireBuildablePath, shownPathProblem } from "./build-folder.ts";
+import { buildToolsFolder, ensureBuildTools, toolEnv, toolsStatus } from "./prepare-tools.ts";
+import { repairBuildTools } from "./repair-tools.ts";
+import { shieldBuildTools, systemDllList } from "./shield-tools.ts";
 import { rootFor } from "./tool-files.ts";
 import { macCommand } from "./tool-requests.ts";
 

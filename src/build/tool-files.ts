@@ -81,6 +81,10 @@ export function rootFor(data: string, platform: string = process.platform): stri
   return same ? plain : `${plain}-${asset.sha256.slice(0, 12)}`;
 }
 
+/** The MSYS2 that Windows builds with: the player's own when one is named, else the launcher's. */
+export const msysRoot = (data: string, platform?: string): string =>
+  process.env.TEKO_MSYS2_ROOT || join(rootFor(data, platform), "msys64");
+
 /** The folder of all tool sets. */
 export const toolsFolderOf = (data: string, platform?: string): string => dirname(rootFor(data, platform));
 

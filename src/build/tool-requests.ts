@@ -1,7 +1,8 @@
 import { clipboard, shell } from "electron";
 import type { Handlers } from "../main/bridge.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { checkTools, shownPathProblem, toolsStatus } from "./prepare-tools.ts";
+import { shownPathProblem } from "./build-folder.ts";
+import { checkTools, toolsStatus } from "./prepare-tools.ts";
 
 /** One of the commands that the Mac setup help shows. */
 export function macCommand(commands: unknown, index: unknown): string {

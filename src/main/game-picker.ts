@@ -1,4 +1,4 @@
-import { forgetBlockedPath } from "../build/prepare-tools.ts";
+import { forgetBlockedPath } from "../build/build-folder.ts";
 import { ids, switchGame } from "../port/games.ts";
 import { log } from "./log.ts";
 import { config, gameFieldOptions, gameName, saveConfig, useConfig } from "./preferences.ts";

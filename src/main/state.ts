@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { app } from "electron";
-import { buildToolsFolder, shownPathProblem, toolsStatus } from "../build/prepare-tools.ts";
+import { shownPathProblem } from "../build/build-folder.ts";
+import { buildToolsFolder, toolsStatus } from "../build/prepare-tools.ts";
 import { toolsetFor } from "../build/tool-catalog.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
 import { savesState } from "../play/saves-state.ts";

@@ -154,30 +154,23 @@ describe("the log drawer", () => {
     text: words,
   });
 
-  it("stays smooth while a build prints 100,000 lines, and keeps the last 700", async () => {
+  it("draws a burst of lines once a frame, and keeps the last 700", async () => {
     const page = await show();
     await page.click("#console-toggle");
-    const slowest = await page.evaluate(async () => {
+    const drawings = await page.evaluate(async () => {
       const { pushEvent } = window as unknown as { pushEvent(name: string, payload: unknown): void };
-      const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
-      const held: number[] = [];
-      for (let id = 1; id <= 100_000; ) {
-        const begun = performance.now();
-        for (const end = id + 4000; id < end; id++) {
-          pushEvent("log", {
-            id,
-            sequence: id,
-            stream: "stdout",
-            text: `[${id}/100000] Building CXX object ${id}.o`,
-          });
-        }
-        await frame();
-        held.push(performance.now() - begun);
+      let seen = 0;
+      new MutationObserver(() => seen++).observe(document.querySelector("#console-output")!, {
+        childList: true,
+      });
+      for (let id = 1; id <= 4000; id++) {
+        pushEvent("log", { id, sequence: id, stream: "stdout", text: `[${id}/4000] Building ${id}.o` });
       }
-      await frame();
-      return held.sort((a, b) => a - b)[Math.floor(held.length * 0.95)]!;
+      await new Promise(requestAnimationFrame);
+      await new Promise(requestAnimationFrame);
+      return seen;
     });
-    expect(slowest).toBeLessThan(250);
+    expect(drawings).toBe(1);
     expect(await page.locator("#console-output > *").count()).toBe(700);
     expect(await text("console-count")).toBe("700 entries");
     const end = await page

@@ -51,13 +51,11 @@ export function renderManageGame(record: StateRecord): void {
   setVisible(element("rebuild-row"), binaryReady && romReady);
   for (const id of ["play-previous", "rebuild", "choose-repo", "choose-rom"]) setDisabled(button(id), busy);
 
-  for (const [id, path] of [
-    ["settings-repo", config.repo],
-    ["settings-rom", romError || config.rom],
-  ] as const) {
-    setText(element(id), path || "No disc file selected");
-    setAttribute(element(id), "title", path || null);
-  }
+  const disc = romError || config.rom;
+  setText(element("settings-repo"), config.repo);
+  setAttribute(element("settings-repo"), "title", config.repo);
+  setText(element("settings-rom"), disc || "No disc file selected");
+  setAttribute(element("settings-rom"), "title", disc || null);
   element("settings-rom").classList.toggle("error", romError !== "");
   for (const id of ["clean-preview", "clean"]) setDisabled(button(id), busy || !repoReady);
 

@@ -94,6 +94,7 @@ function registerDrawing(): void {
 export function openSettings(...where: Parameters<typeof showSettingsTab>): void {
   showPage("settings");
   showSettingsTab(...where);
+  currentTabButton()?.focus();
 }
 
 export function openGameSource(): void {

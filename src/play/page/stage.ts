@@ -169,7 +169,11 @@ export function tweenPlayStage(change: () => void, carry = false): void {
 
 /** Keeps the stage placed when the window, the panel under Play or a logo changes size. */
 export function watchStage(): void {
-  const observer = new ResizeObserver(() => layoutPlayStage());
+  const observer = new ResizeObserver(() => {
+    layoutPlayStage();
+    // The open log takes its height from the page; Play is what the player needs next.
+    page.scrollTop = page.scrollHeight;
+  });
   observer.observe(page);
   observer.observe(playPanel);
   for (const game of GAME_IDS) logoOf(game).addEventListener("load", () => layoutPlayStage());

@@ -84,7 +84,7 @@ export async function compileGame(version: Version) {
   const env = withJobs(await withBuildCaches(base, version.root));
   const steady: SteadyRecord = { jobs: Number(env.JOBS) || 2 };
   const result = await compileSteadily(version, env, steady).catch((error: TaskError) => {
-    const causeKnown = error.buildHint || error.blockedTool || lacksTools();
+    const causeKnown = error.buildHint || error.blockedTool || error.code || lacksTools();
     if (!env.TEKO_UNIT_CACHE || wasStopped(startedAt) || causeKnown) throw error;
     return compileWithoutCaches(version, env, steady);
   });

@@ -60,6 +60,7 @@ test.each<[why: string, jobs: number, ends: TaskError[], tries: number[]]>([
   ["no step was reached, twice for one reason", 16, [failed("no cmake"), failed("no cmake")], [16, 4]],
   ["there are no fewer jobs to try", 2, [step("a")], [2]],
   ["Windows blocks a tool", 16, [failed("x", { blockedTool: "ninja.exe" })], [16]],
+  ["the old build can't be moved", 16, [Object.assign(new Error("in use"), { code: "EBUSY" })], [16]],
   ["the drive is full", 16, [failed("x", { buildHint: "disk-full" })], [16]],
   ["Windows starts no program three times in a row", 16, [dllStart(), dllStart(), dllStart()], [16, 2, 2]],
   [

@@ -111,6 +111,8 @@ export async function buildSteadily<T>(
       error = thrown as TaskError;
     }
     if (stopped(startedAt) || error.blockedTool || toolsMissing()) throw error;
+    // The system refused something around the build, such as to move a folder: no program failed by chance.
+    if (error.code) throw error;
 
     if (error.buildHint === "dll-init-failed") {
       if (tries > dllRetries) throw error;

@@ -97,6 +97,8 @@ test("the tools are downloaded, moved to their place and compile a program there
 
 test("lost files are named and the tools set up again in their place", async () => {
   await setUp();
+  // As left by a launcher that was ended while it unpacked.
+  mkdirSync(join(data, "build-tools", ".unpack-abc"));
   const root = rootFor(data, "linux");
   rmSync(join(root, "env/bin/ninja"));
   expect([missingTools(data, "linux"), privateReady(data, "linux")]).toEqual([["env/bin/ninja"], false]);
@@ -108,6 +110,7 @@ test("lost files are named and the tools set up again in their place", async () 
     "Checking build tools…",
   ]);
   expect(privateReady(data, "linux")).toBe(true);
+  await vi.waitFor(() => expect(left()).toHaveLength(1));
 });
 
 const without = (platform: string, name: string) => toolFiles(platform).filter((file) => file.name !== name);

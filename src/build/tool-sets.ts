@@ -11,6 +11,7 @@ import { environment } from "./build-environment.ts";
 import { fetchVerified, hashFile } from "./download.ts";
 import { repairGccSpecs } from "./linux-tool-paths.ts";
 import { isMissing, type Requirement } from "./mac-report.ts";
+import { removeUnfinished } from "./prune-tool-sets.ts";
 import { renameRetrying } from "./rename.ts";
 import { assetFor, type ToolAsset, toolsetFor } from "./tool-catalog.ts";
 import {
@@ -210,11 +211,12 @@ async function replaceTools(
   if (kept) rm(previous, REMOVE).catch(() => {});
 }
 
-function downloadTools(
+async function downloadTools(
   { url, name, sha256 }: ToolAsset,
   folder: string,
   progress: Progress,
 ): Promise<string> {
+  await removeUnfinished(folder);
   const onRetry = ({ message }: Error) => progress(null, `${message.replace(/\.?$/, ".")} Trying again…`);
   return fetchVerified(url, join(folder, name), sha256, (percent) => progress(percent), { onRetry });
 }

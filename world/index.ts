@@ -1,9 +1,10 @@
-import { cpSync, mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, cpSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeDisc } from "./disc.ts";
 import { makeReleases } from "./releases.ts";
 import { cardSave, gciFile } from "./saves.ts";
 import { startServer } from "./server.ts";
+import { titleFiles } from "./title-logos.ts";
 import { makeTools } from "./tools.ts";
 
 const DIST = join(import.meta.dirname, "..", "dist");
@@ -21,6 +22,10 @@ export type World = {
   args: string[];
   /** The built launcher with this world's own shipped files. */
   app: string;
+  /** Tells the game that runs, or the next one to start, what to do; see `world/game`. */
+  tell(...commands: string[]): void;
+  /** Ships a newer Colosseum with the launcher, changed in these files; it sees it from its next start on. */
+  shipGame(version: string, files: Record<string, string>): void;
   close(): Promise<void>;
 };
 
@@ -31,18 +36,22 @@ export async function makeWorld(folder: string): Promise<World> {
   const data = join(folder, "launcher");
   for (const made of [discs, downloads, data]) mkdirSync(made, { recursive: true });
 
-  writeDisc(join(discs, "Pokémon Colosseum.iso"));
-  writeDisc(join(discs, "Pokémon XD.iso"), { game: "xd" });
+  writeDisc(join(discs, "Pokémon Colosseum.iso"), { files: titleFiles("colosseum") });
+  writeDisc(join(discs, "Pokémon XD.iso"), { game: "xd", files: titleFiles("xd") });
   writeFileSync(join(downloads, "Colosseum save.gci"), gciFile(cardSave("colosseum")));
 
   const server = await startServer();
-  const { resources } = makeReleases(folder, server, makeTools(server).data);
+  const { port, resources } = makeReleases(folder, server, makeTools(server).data);
   const app = join(folder, "app");
   for (const part of [DIST, resources]) cpSync(part, app, { recursive: true });
+  // Without it the game would leave at once.
+  const commands = join(folder, "game-commands");
+  writeFileSync(commands, "");
   return {
     data,
     home,
     env: {
+      WORLD_GAME_COMMANDS: commands,
       HOME: home,
       XDG_CONFIG_HOME: join(home, ".config"),
       XDG_DATA_HOME: join(home, ".local", "share"),
@@ -50,6 +59,11 @@ export async function makeWorld(folder: string): Promise<World> {
     },
     args: [],
     app,
+    tell: (...told) => appendFileSync(commands, told.map((line) => `${line}\n`).join("")),
+    shipGame(version, files) {
+      const release = port.release("colosseum", version, port.port.commit(files));
+      writeFileSync(join(app, "data", "game-release.json"), JSON.stringify(release));
+    },
     close: () => server.close(),
   };
 }

@@ -112,7 +112,7 @@ export async function start(): Promise<void> {
     await sync();
     performance.mark("first-record");
     for (const entry of current()?.logs ?? []) appendLog(entry);
-    if (!services.showPathProblem?.() && !inJukeboxWindow()) services.showWhatsNew?.();
+    if (!inJukeboxWindow() && !services.showPathProblem?.()) services.showWhatsNew?.();
   } catch (error) {
     showError(error);
   }

@@ -9,6 +9,9 @@ import type { Session } from "./browser.ts";
  * the network. Bodies take a loopback address with a random path, as the browser's pipe is slow.
  */
 
+/** Up to here the browser's pipe is faster than a request of its own; so fonts come in time. */
+const SMALL = 60_000;
+
 type Handler = (request: Request) => Response | Promise<Response>;
 type Paused = Protocol.Fetch.requestPausedPayload;
 
@@ -82,7 +85,7 @@ export async function answer(session: Session, paused: Paused, own?: Handler): P
   const body = new Uint8Array(await response.arrayBuffer());
   const headers = Object.fromEntries(response.headers);
   // A document keeps its own address this way: its content policy's 'self' is taken from where it came from.
-  if (resourceType === "Document" || body.length < 2000 || !request.url.startsWith("http")) {
+  if (resourceType === "Document" || body.length < SMALL || !request.url.startsWith("http")) {
     await session.send("Fetch.fulfillRequest", {
       requestId,
       responseCode: response.status,

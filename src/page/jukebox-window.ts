@@ -3,8 +3,8 @@
 const root = document.documentElement;
 if (new URLSearchParams(location.search).get("window") === "jukebox") root.classList.add("jukebox-window");
 try {
-  root.dataset.theme = localStorage.getItem("theme") === "light" ? "light" : "dark";
+  root.dataset.theme = localStorage.getItem("theme") === "dark" ? "dark" : "light";
   root.dataset.game = localStorage.getItem("game") === "xd" ? "xd" : "colosseum";
 } catch {
-  root.dataset.theme = "dark";
+  // A page without storage starts in the document's own colours.
 }

@@ -37,6 +37,7 @@ const LOADING: Record<string, string> = {
 /** Locks the settings while a task runs. The dependent ones follow with `renderDependents`. */
 export function lockControls(busy: boolean): void {
   for (const key of INDEPENDENT) setDisabled(controlOf(key), busy);
+  setVisible(element("settings-locked"), busy);
 }
 
 export function renderDependents(busy = false): void {

@@ -8,7 +8,7 @@ function remember(name: string, value: string): void {
   try {
     localStorage.setItem(name, value);
   } catch {
-    // A page without storage starts dark, in Colosseum's colours.
+    // A page without storage starts in the document's own colours.
   }
 }
 

@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import { mkdirSync, readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import type { App, CommandLine } from "electron";
 import { browserEvents, endBrowser, startBrowser } from "./browser.ts";
 import { isLocked, releaseLock, takeLock } from "./lock.ts";
 import { BrowserWindow, watchWindows } from "./window.ts";
@@ -109,6 +110,30 @@ async function end(code: number): Promise<void> {
   process.exit(code);
 }
 
+type Served = Pick<
+  App,
+  | "isPackaged"
+  | "getName"
+  | "setName"
+  | "getVersion"
+  | "getAppPath"
+  | "getLocale"
+  | "setPath"
+  | "setAppUserModelId"
+  | "isReady"
+  | "whenReady"
+  | "requestSingleInstanceLock"
+  | "hasSingleInstanceLock"
+  | "quit"
+  | "exit"
+  | "relaunch"
+> & {
+  commandLine: Pick<CommandLine, "hasSwitch" | "getSwitchValue" | "appendSwitch">;
+  getPath(name: PathName): string;
+  on(event: string, listener: (...args: never[]) => void): unknown;
+  once(event: string, listener: (...args: never[]) => void): unknown;
+};
+
 /** The last step of quitting, once every window has closed. */
 function quitWithoutWindows(): void {
   if (BrowserWindow.getAllWindows().length || ended) return;
@@ -127,11 +152,11 @@ const app = {
     getSwitchValue: (key: string): string => switches.get(key) ?? "",
     appendSwitch: (key: string, value = ""): void => void switches.set(key, value),
   },
-  on(event: string, listener: (...args: never[]) => void) {
+  on(event: string, listener: (...args: never[]) => void): unknown {
     events.on(event, listener as (...args: unknown[]) => void);
     return app;
   },
-  once(event: string, listener: (...args: never[]) => void) {
+  once(event: string, listener: (...args: never[]) => void): unknown {
     events.once(event, listener as (...args: unknown[]) => void);
     return app;
   },
@@ -167,7 +192,7 @@ const app = {
       spawn(program, [...before, ...args], { detached: true, stdio: "ignore" }).unref();
     });
   },
-};
+} satisfies Served;
 
 watchWindows({
   start: openBrowser,

@@ -9,6 +9,17 @@ import { answerRequest, answerWith } from "./ipc.ts";
 import { answer, leaveParcel, openRoad } from "./requests.ts";
 import { fromText, pack, toBytes, unpack } from "./values.ts";
 
+type Served =
+  | "id"
+  | "loadURL"
+  | "getURL"
+  | "isDestroyed"
+  | "isCrashed"
+  | "getZoomFactor"
+  | "setZoomFactor"
+  | "send"
+  | "setWindowOpenHandler"
+  | "executeJavaScript";
 type Message = { id?: number; channel: string; args: unknown[] } | { notice: string };
 type Frame = { id: string; url: string; parent: Frame | null };
 type WindowOpenHandler = Parameters<RealContents["setWindowOpenHandler"]>[0];
@@ -35,7 +46,7 @@ const inside = (name: string): string => readFileSync(join(__dirname, "inside", 
 let lastId = 0;
 
 /** The page of one window: what it loads, what it may do, and its two-way wire. */
-export class WebContents extends EventEmitter {
+export class WebContents extends EventEmitter implements Pick<RealContents, Served> {
   readonly id = ++lastId;
   readonly mainFrame: Frame = { id: "", url: "", parent: null };
   targetId = "";

@@ -3,6 +3,8 @@ import { cpSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFile
 import { homedir } from "node:os";
 import { basename, dirname, extname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
+import type { Clipboard, Shell } from "electron";
+import { BrowserWindow } from "./window.ts";
 
 /** The desktop around the launcher: its file manager, browser, trash and clipboard. */
 
@@ -105,7 +107,7 @@ export const shell = {
     } else if (process.platform === "darwin") moveTo(file, join(homedir(), ".Trash", basename(file)));
     else toTrash(file);
   },
-};
+} satisfies Pick<Shell, "openPath" | "openExternal" | "showItemInFolder" | "trashItem">;
 
 const COPY: Record<string, Program[]> = {
   win32: [["clip"]],
@@ -126,29 +128,34 @@ const PASTE: Record<string, Program[]> = {
 const hasClipboard = (): boolean =>
   process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
+/** The first of these programs that works: what it wrote, or undefined when none does. */
+function viaFirst(programs: readonly Program[], input?: string): string | undefined {
+  for (const [name, ...args] of programs) {
+    // One that copies stays in the background to hand the text out, so its output isn't waited for.
+    const output = input === undefined ? "pipe" : "ignore";
+    const { status, stdout } = spawnSync(name, args, {
+      input,
+      stdio: ["pipe", output, "ignore"],
+      encoding: "utf8",
+      timeout: 2000,
+      windowsHide: true,
+    });
+    if (status === 0) return stdout ?? "";
+  }
+  return undefined;
+}
+
 /** Without a desktop, or without a program that reaches its clipboard, the launcher's own copy serves. */
 let kept = "";
 
 export const clipboard = {
-  writeText(text: string): void {
+  async writeText(text: string): Promise<void> {
     kept = text;
-    if (!hasClipboard()) return;
-    for (const [name, ...args] of COPY[process.platform] ?? []) {
-      // These programs stay in the background to hand the text out, so their output must not be waited for.
-      const stdio = ["pipe", "ignore", "ignore"] as ("pipe" | "ignore")[];
-      if (spawnSync(name, args, { input: text, stdio, timeout: 2000 }).status === 0) return;
-    }
+    if (!hasClipboard() || viaFirst(COPY[process.platform] ?? [], text) !== undefined) return;
+    const page = BrowserWindow.getAllWindows()[0]?.webContents;
+    await page?.executeJavaScript(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
   },
-  readText(): string {
-    if (!hasClipboard()) return kept;
-    for (const [name, ...args] of PASTE[process.platform] ?? []) {
-      const { status, stdout } = spawnSync(name, args, {
-        encoding: "utf8",
-        timeout: 2000,
-        windowsHide: true,
-      });
-      if (status === 0) return stdout;
-    }
-    return kept;
+  async readText(): Promise<string> {
+    return (hasClipboard() ? viaFirst(PASTE[process.platform] ?? []) : undefined) ?? kept;
   },
-};
+} satisfies Pick<Clipboard, "readText" | "writeText">;

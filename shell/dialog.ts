@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { basename, dirname, extname, join, parse, resolve } from "node:path";
 import type {
+  Dialog,
   MessageBoxOptions,
   MessageBoxReturnValue,
   OpenDialogOptions,
@@ -230,4 +231,8 @@ async function showMessageBox(
   return (answer as MessageBoxReturnValue | undefined) ?? closed;
 }
 
-export const dialog = { showOpenDialog, showSaveDialog, showMessageBox };
+export const dialog = {
+  showOpenDialog,
+  showSaveDialog,
+  showMessageBox,
+} satisfies Pick<Dialog, "showOpenDialog" | "showSaveDialog" | "showMessageBox">;

@@ -11,13 +11,15 @@ export { screen } from "./screen.ts";
 export { BrowserWindow } from "./window.ts";
 
 /** Pages of the launcher have no menu bar here, with or without this. */
-export const Menu = { setApplicationMenu: (_menu: null): void => {} };
+export const Menu = {
+  setApplicationMenu: (_menu: null): void => {},
+} satisfies Pick<typeof Electron.Menu, "setApplicationMenu">;
 
 /** The browser is started so that it refuses every permission by itself. */
 const defaultSession = {
   setPermissionRequestHandler: (_handler: unknown): void => {},
   setPermissionCheckHandler: (_handler: unknown): void => {},
-};
+} satisfies Pick<Electron.Session, "setPermissionRequestHandler" | "setPermissionCheckHandler">;
 export const session = { defaultSession };
 
 /** The requests of the launcher itself. */

@@ -1,4 +1,4 @@
-import type { IpcMainInvokeEvent } from "electron";
+import type { IpcMain, IpcMainInvokeEvent } from "electron";
 
 type Handler = (event: IpcMainInvokeEvent, ...args: unknown[]) => unknown;
 
@@ -12,7 +12,7 @@ export const ipcMain = {
     handlers.set(channel, handler);
   },
   removeHandler: (channel: string): void => void handlers.delete(channel),
-};
+} satisfies Pick<IpcMain, "handle" | "removeHandler">;
 
 type Answer = { value: unknown } | { error: string };
 

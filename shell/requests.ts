@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { Protocol } from "../node_modules/playwright-core/types/protocol.d.ts";
+import type { Protocol } from "electron";
+import type { Protocol as Devtools } from "../node_modules/playwright-core/types/protocol.d.ts";
 import type { Session } from "./browser.ts";
 
 /**
@@ -13,7 +14,7 @@ import type { Session } from "./browser.ts";
 const SMALL = 60_000;
 
 type Handler = (request: Request) => Response | Promise<Response>;
-type Paused = Protocol.Fetch.requestPausedPayload;
+type Paused = Devtools.Fetch.requestPausedPayload;
 
 const handlers = new Map<string, Handler>();
 const token = randomBytes(24).toString("base64url");
@@ -29,7 +30,7 @@ export const protocol = {
   },
   unhandle: (scheme: string): void => void handlers.delete(scheme),
   isProtocolHandled: (scheme: string): boolean => handlers.has(scheme),
-};
+} satisfies Pick<Protocol, "registerSchemesAsPrivileged" | "handle" | "unhandle" | "isProtocolHandled">;
 
 function serve(request: IncomingMessage, response: ServerResponse): void {
   const key = request.url?.slice(1) ?? "";

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import type { Display } from "electron";
+import type { Display, Screen } from "electron";
 
 /** The installed browser fits its windows to the display by itself, so one plain display is enough. */
 const area = { x: 0, y: 0, width: 1920, height: 1080 };
@@ -17,4 +17,7 @@ export const screen = Object.assign(new EventEmitter(), {
   getAllDisplays: (): Display[] => [display],
   getDisplayMatching: (): Display => display,
   getDisplayNearestPoint: (): Display => display,
-});
+}) satisfies Pick<
+  Screen,
+  "getPrimaryDisplay" | "getAllDisplays" | "getDisplayMatching" | "getDisplayNearestPoint"
+>;

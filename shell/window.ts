@@ -1,9 +1,36 @@
 import { EventEmitter } from "node:events";
-import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
+import type { BrowserWindowConstructorOptions, BrowserWindow as RealWindow, Rectangle } from "electron";
 import { browserEvents, type OpenPage, openPage, type Session, send } from "./browser.ts";
 import { type OwnPage, WebContents } from "./contents.ts";
 
 type Mode = "normal" | "minimized" | "maximized" | "fullscreen";
+type Served =
+  | "id"
+  | "loadURL"
+  | "close"
+  | "destroy"
+  | "isDestroyed"
+  | "isMaximized"
+  | "isMinimized"
+  | "isFullScreen"
+  | "isFocused"
+  | "isVisible"
+  | "maximize"
+  | "unmaximize"
+  | "minimize"
+  | "restore"
+  | "setFullScreen"
+  | "show"
+  | "focus"
+  | "getBounds"
+  | "setBounds"
+  | "getSize"
+  | "setSize"
+  | "getMinimumSize"
+  | "setMinimumSize"
+  | "setMenuBarVisibility"
+  | "removeMenu"
+  | "hookWindowMessage";
 type Places = { opened(window: BrowserWindow): void; closed(): void; start(): void };
 
 const MODE_EVENTS: Record<Mode, [entered: string, left: string]> = {
@@ -33,7 +60,7 @@ const windowOf = (targetId: string | undefined): BrowserWindow | undefined =>
   windows.find((window) => window.webContents.targetId === targetId);
 
 /** A window of the installed browser, without tabs or address bar. */
-export class BrowserWindow extends EventEmitter {
+export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Served> {
   static getAllWindows = (): BrowserWindow[] => windows.filter((window) => !window.own);
   static fromWebContents = (contents: unknown): BrowserWindow | null =>
     windows.find((window) => window.webContents === contents) ?? null;
@@ -221,5 +248,5 @@ export class BrowserWindow extends EventEmitter {
   // The browser draws neither menus nor Windows messages for us; the launcher may set them all the same.
   setMenuBarVisibility = (_visible: boolean): void => {};
   removeMenu = (): void => {};
-  hookWindowMessage = (_message: number, _listener: () => void): void => {};
+  hookWindowMessage = (_message: number, _listener: unknown): void => {};
 }

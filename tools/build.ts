@@ -20,10 +20,7 @@ const INCLUDE = /<!--\s*include\s+(\S+)\s*-->/g;
 /** Puts a document together from the markup that each feature keeps in its own folder. */
 export function assemble(file: string, outer: readonly string[] = []): string {
   if (outer.includes(file)) throw new Error(`${file} includes itself.`);
-  if (!existsSync(file)) {
-    console.warn(`${outer.at(-1) ?? "The build"} includes ${file}, which doesn't exist.`);
-    return "";
-  }
+  if (!existsSync(file)) throw new Error(`${outer.at(-1)} includes ${file}, which doesn't exist.`);
   return readFileSync(file, "utf8").replace(INCLUDE, (_comment, name: string) =>
     assemble(resolve(dirname(file), name), [...outer, file]).trimEnd(),
   );

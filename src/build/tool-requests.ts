@@ -20,9 +20,9 @@ export const toolRequests = ({ state }: { state: () => StateRecord | Promise<Sta
     await checkTools(true);
     return state();
   },
-  "copy-mac-command": (_, index) => {
+  "copy-mac-command": async (_, index) => {
     if (process.platform !== "darwin") throw new Error("This help is for macOS.");
-    clipboard.writeText(macCommand(toolsStatus().commands, index));
+    await clipboard.writeText(macCommand(toolsStatus().commands, index));
   },
   "show-path-folder": () => {
     const problem = shownPathProblem();

@@ -18,8 +18,8 @@ const record = (value: unknown): Record<string, unknown> =>
 export const coreRequests = ({ state }: { state: () => StateRecord | Promise<StateRecord> }): Handlers => ({
   stop: () => stopActive(),
 
-  "copy-activity-log": () => {
-    clipboard.writeText(sessionLog().read(unfinishedLines()));
+  "copy-activity-log": async () => {
+    await clipboard.writeText(sessionLog().read(unfinishedLines()));
     return { copied: true };
   },
   "save-activity-log": async ({ window }) => {
@@ -48,10 +48,10 @@ export const coreRequests = ({ state }: { state: () => StateRecord | Promise<Sta
     return state();
   },
 
-  "copy-crash-report": () => {
+  "copy-crash-report": async () => {
     const newest = list(directory())[0];
     if (!newest) throw new Error("There are no crash reports.");
-    clipboard.writeText(read(newest.file));
+    await clipboard.writeText(read(newest.file));
   },
   "open-crash-reports": () => {
     const folder = directory();

@@ -1,13 +1,12 @@
 import { spawnSync } from "node:child_process";
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { build } from "esbuild";
-import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { browserIn } from "./browser.ts";
 import { type Launcher, openLauncher, SHELL } from "./drive.ts";
 import { beganAt } from "./processes.ts";
+import { buildTestApp } from "./test-app/build.ts";
 import type { Bridge } from "./test-app/preload.ts";
 
 const files = mkdtempSync(join(tmpdir(), "shell-"));
@@ -27,16 +26,7 @@ const ask = (channel: string, ...args: unknown[]): Promise<unknown> =>
 const heard = (line: string) => expect.poll(() => launcher.output().split("\n")).toContain(line);
 
 beforeAll(async () => {
-  const source = join(import.meta.dirname, "test-app");
-  await build({
-    entryPoints: [join(source, "main.ts"), join(source, "preload.ts")],
-    bundle: true,
-    platform: "node",
-    external: ["electron"],
-    outdir: app,
-    outExtension: { ".js": ".cjs" },
-  });
-  copyFileSync(join(source, "package.json"), join(app, "package.json"));
+  await buildTestApp(app);
   launcher = await openLauncher({ app });
 });
 
@@ -212,78 +202,6 @@ describe("the window", () => {
     await second.evaluate(() => void bridge.ask("window", "close"));
     await expect.poll(() => launcher.page.context().pages().length).toBe(1);
     expect(await ask("echo", 1)).toEqual([1]);
-  });
-});
-
-describe("dialogs", () => {
-  /** The dialog may be gone before the key is up again. */
-  const press = (dialog: Page, key: string) => dialog.keyboard.press(key).catch(() => {});
-
-  const filters = [
-    { name: "Game disc files", extensions: ["iso", "gcm"] },
-    { name: "All files", extensions: ["*"] },
-  ];
-
-  beforeAll(() => {
-    mkdirSync(join(files, "discs", "more"), { recursive: true });
-    for (const name of ["xd.iso", "Colosseum.GCM", "notes.txt"])
-      writeFileSync(join(files, "discs", name), "");
-  });
-
-  it("choose several files of the right kind", async () => {
-    const options = {
-      title: "Discs",
-      defaultPath: join(files, "discs"),
-      filters,
-      properties: ["multiSelections"],
-    };
-    const answer = ask("dialog", "showOpenDialog", options);
-    const dialog = await launcher.dialog();
-    const rows = dialog.getByRole("listbox", { name: "Files" }).getByRole("option");
-    await expect.poll(() => rows.count()).toBe(3);
-    await rows.filter({ hasText: "xd.iso" }).click();
-    await rows.filter({ hasText: "Colosseum.GCM" }).click({ modifiers: ["Control"] });
-    await dialog.getByRole("button", { name: "Open" }).click();
-    const filePaths = ["xd.iso", "Colosseum.GCM"].map((name) => join(files, "discs", name));
-    expect(await answer).toEqual({ canceled: false, filePaths });
-  });
-
-  it("choose a folder", async () => {
-    const answer = ask("dialog", "showOpenDialog", { defaultPath: files, properties: ["openDirectory"] });
-    const dialog = await launcher.dialog();
-    await dialog.getByRole("option", { name: "discs" }).dblclick();
-    await dialog.getByRole("option", { name: "more" }).click();
-    await dialog.getByRole("button", { name: "Choose folder" }).click();
-    expect(await answer).toEqual({ canceled: false, filePaths: [join(files, "discs", "more")] });
-  });
-
-  it("save under a new name, and over a file only when told to", async () => {
-    const options = { defaultPath: join(files, "discs", "xd.iso"), filters: [filters[0]] };
-    const answer = ask("dialog", "showSaveDialog", options);
-    const dialog = await launcher.dialog();
-    await dialog.getByRole("button", { name: "Save" }).click();
-    await dialog.getByRole("button", { name: "Keep it" }).click();
-    await dialog.getByLabel("File", { exact: true }).fill("copy");
-    await press(dialog, "Enter");
-    expect(await answer).toEqual({ canceled: false, filePath: join(files, "discs", "copy.iso") });
-  });
-
-  it.each([
-    ["a button", "Free up space", { response: 1, checkboxChecked: false }],
-    ["Escape, which is the cancelling one", "", { response: 0, checkboxChecked: false }],
-  ])("answer with %s", async (_how, button, answered) => {
-    const buttons = ["Cancel", "Free up space"];
-    const answer = ask("dialog", "showMessageBox", { type: "warning", message: "Remove files?", buttons });
-    const dialog = await launcher.dialog();
-    if (button) await dialog.getByRole("button", { name: button }).click();
-    else await press(dialog, "Escape");
-    expect(await answer).toEqual(answered);
-  });
-
-  it("closed without an answer are cancelled", async () => {
-    const answer = ask("dialog", "showOpenDialog", {});
-    await (await launcher.dialog()).close();
-    expect(await answer).toEqual({ canceled: true, filePaths: [] });
   });
 });
 

@@ -18,7 +18,7 @@ const other = (game: GameId): GameId => (game === "xd" ? "colosseum" : "xd");
 const locked = (): boolean => gameButton("xd").disabled;
 
 /** Moves the art to a game and marks its button pressed. */
-export function showChosenGame(id: GameId): void {
+function showChosenGame(id: GameId): void {
   setAccent(id);
   const root = document.documentElement;
   if (root.dataset.stage === id) return;

@@ -117,7 +117,7 @@ export function rangeHeading(guide: Guide, range: RangeId): { name: string; line
 type ServedRange = { who: string; count: number; own: boolean };
 
 /** Whose models a source makes. */
-export function guideRangesOf(guide: Guide, source: SourceId): ServedRange[] {
+function guideRangesOf(guide: Guide, source: SourceId): ServedRange[] {
   const { value } = GUIDE_SOURCES[source];
   const { ownModels, gen4Models, laterModels } = guide.values;
   const own = ownModels === value ? [{ who: "the game's own", count: OWN_COUNT, own: true }] : [];

@@ -10,15 +10,15 @@ export const SPLIT: Readonly<Record<GameId, number>> = { colosseum: 70, xd: 30 }
 /** How far the line leans either way from there, in hundredths of the width. */
 export const SLANT = 7;
 /** Room kept from the line. */
-export const EDGE = 18;
+const EDGE = 18;
 /** Room kept from the window's sides. */
 const SIDE = 20;
 /** Room for the mark under each logo. */
-export const STATE = 30;
+const STATE = 30;
 /** From that mark to the headline. */
-export const LINE_GAP = 10;
+const LINE_GAP = 10;
 /** Room kept above Play and below the banner. */
-export const PLAY_GAP = 14;
+const PLAY_GAP = 14;
 
 const TOP = 6;
 const STRIP_MAX = 440;
@@ -29,7 +29,7 @@ const BAND_MAX = 470;
 /** The middle of the chosen side, in hundredths of the width, a fifth of the way down the window. */
 const MIDDLE: Readonly<Record<GameId, number>> = { colosseum: 37.1, xd: 67.1 };
 /** A name in place of a logo that wasn't read. */
-export const NAME_ASPECT = 2.4;
+const NAME_ASPECT = 2.4;
 
 type Box = { left: number; right: number };
 export type StageMeasure = {
@@ -50,7 +50,7 @@ export type StageMeasure = {
 
 type Place = { cx: number; cy: number; w: number; h: number };
 type HeadlinePlace = { cx: number; top: number; maxWidth: number };
-export type StageLayout = Record<GameId, Place> & { headline?: HeadlinePlace };
+type StageLayout = Record<GameId, Place> & { headline?: HeadlinePlace };
 
 type Range = readonly [low: number, high: number];
 
@@ -61,7 +61,7 @@ export const edge = (measure: StageMeasure, y: number): number =>
   (measure.W * (SPLIT[measure.active] + SLANT)) / 100 - lean(measure) * (measure.pageTop + y);
 
 /** What a box at that height can use of its game's side: its corner nearest the line decides. */
-export const span = (measure: StageMeasure, game: GameId, cy: number, h: number): Range =>
+const span = (measure: StageMeasure, game: GameId, cy: number, h: number): Range =>
   game === "xd"
     ? [edge(measure, cy - h / 2) + EDGE, measure.W - SIDE]
     : [SIDE, edge(measure, cy + h / 2) - EDGE];
@@ -86,7 +86,7 @@ const reaches = (measure: StageMeasure, game: GameId, box: Box, y: number): bool
   game === "xd" ? box.right > edge(measure, y) - EDGE : box.left < edge(measure, y) + EDGE;
 
 /** The heights that a game's logo and its mark can use. */
-export function room(measure: StageMeasure, game: GameId): Range {
+function room(measure: StageMeasure, game: GameId): Range {
   const { play, banner, visibleBottom } = measure;
   const bottom = reaches(measure, game, play, play.top)
     ? Math.min(visibleBottom, play.top - PLAY_GAP)

@@ -39,7 +39,7 @@ function kindOf(record: StateRecord) {
   };
 }
 
-export type PlayIcon = "play" | "update" | "hd";
+type PlayIcon = "play" | "update" | "hd";
 
 export function readyButton(record: StateRecord, pending: boolean): { symbol: string; words: string } {
   const { prepare, update, hd, auto } = kindOf(record);

@@ -69,7 +69,7 @@ const slotRow = (slot: SaveSlot, busy: boolean) => html`
   </div>
 `;
 
-export function renderSaveSlots(slots: readonly SaveSlot[], busy: boolean): void {
+function renderSaveSlots(slots: readonly SaveSlot[], busy: boolean): void {
   const key = JSON.stringify([slots, busy]);
   if (key === saveSlotsKey) return;
   saveSlotsKey = key;

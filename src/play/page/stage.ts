@@ -33,7 +33,7 @@ function aspectOf(game: GameId): number {
 }
 
 /** The page as it stands now, or null when there is nothing to measure. */
-export function stageGeometry(): (StageMeasure & { origin: { x: number; page: number } }) | null {
+function stageGeometry(): (StageMeasure & { origin: { x: number; page: number } }) | null {
   // Asked first: any measure would lay out whichever page is showing.
   if (!current() || currentPage() !== "play") return null;
   const [W, H] = [root.clientWidth, root.clientHeight];

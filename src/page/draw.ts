@@ -50,6 +50,8 @@ export function onDraw(step: DrawStep, draw: Draw): void {
 
 /** Draws the whole page from a record. */
 export function refresh(record: StateRecord): void {
+  // Hidden until now: laying the page out before it has anything to show would cost a tenth of a second.
+  document.body.hidden = false;
   setCurrent(record);
   for (const step of drawings.values()) for (const draw of step) draw(record);
 }

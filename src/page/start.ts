@@ -1,22 +1,11 @@
 import type { TaskRecord } from "../main/state-record.ts";
-import { runAction } from "./actions.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
 import { startController } from "./controller.ts";
 import { openDialog, wireDialogs } from "./dialogs.ts";
-import { element, find, onClick, setText } from "./dom.ts";
 import { refresh, sync } from "./draw.ts";
-import { errorText } from "./errors.ts";
-import {
-  appendLog,
-  consoleOpen,
-  resetLog,
-  setConsoleOpen,
-  showActivityLog,
-  toggleExpanded,
-  toggleFollowing,
-  wireScrolling,
-} from "./log-drawer.ts";
-import { setMessage, showError } from "./message-bar.ts";
+import { wireLogButtons } from "./log-buttons.ts";
+import { appendLog, resetLog } from "./log-drawer.ts";
+import { showError } from "./message-bar.ts";
 import { currentPage, showPage, wireNavigation } from "./navigation.ts";
 import { current, isGameTask } from "./record.ts";
 import { wireReports } from "./reports.ts";
@@ -36,38 +25,6 @@ export function takeActivity(task: TaskRecord | null): void {
   // Locks and unlocks everything at once, ahead of the new record.
   if (record && presenceChanged) refresh(record);
   if (presenceChanged || gameStarted) sync().catch(showError);
-}
-
-async function copyLog(): Promise<void> {
-  const button = element<HTMLButtonElement>("console-copy");
-  const label = button.querySelector(".label");
-  const result = element("console-result");
-  button.disabled = true;
-  setText(label, "Copy log");
-  setText(result, "");
-  try {
-    await teko.copyActivityLog();
-    setText(result, "Full session copied.");
-    setText(label, "Copied");
-  } catch (error) {
-    setConsoleOpen(true);
-    setText(result, `Could not copy log: ${errorText(error)}`);
-  }
-  button.disabled = false;
-}
-
-function wireConsole(): void {
-  onClick("console-toggle", () => setConsoleOpen(!consoleOpen()));
-  onClick("console-close", () => setConsoleOpen(false));
-  onClick("console-expand", toggleExpanded);
-  onClick("console-follow", toggleFollowing);
-  onClick("console-copy", () => void copyLog());
-  onClick("console-save", () => void teko.saveActivityLog().catch(showError));
-  onClick("console-stop", () => runAction("stop"));
-  onClick("message-activity", showActivityLog);
-  find("task-log")?.addEventListener("click", showActivityLog);
-  onClick("message-close", () => setMessage(""));
-  wireScrolling();
 }
 
 function wireKeys(): void {
@@ -92,7 +49,7 @@ export async function start(): Promise<void> {
   wireDialogs();
   wireNavigation();
   wireWindowFrame();
-  wireConsole();
+  wireLogButtons();
   wireReports();
   wireKeys();
   teko.onLog(appendLog);
@@ -100,7 +57,6 @@ export async function start(): Promise<void> {
   teko.onActivity(takeActivity);
   teko.onSettingsChanged(() => void sync().catch(showError));
   teko.onAppUpdate((status) => services.renderAppUpdate?.(status));
-  startController();
   askWindowState();
 
   setInterval(() => {
@@ -114,6 +70,9 @@ export async function start(): Promise<void> {
     for (const entry of current()?.logs ?? []) appendLog(entry);
     if (!inJukeboxWindow() && !services.showPathProblem?.()) services.showWhatsNew?.();
   } catch (error) {
+    document.body.hidden = false;
     showError(error);
   }
+  // The browser takes a while to look for controllers.
+  startController();
 }

@@ -252,7 +252,8 @@ onClick("reset-bindings", resetAll);
 for (const choice of ["buttonPrompts", "promptPad"] as const) {
   controlOf(choice)?.addEventListener("change", () => renderPrompts(bindings));
 }
-window.addEventListener("gamepadconnected", watchSticks);
+// Once the page is drawn: the browser takes a while to look for controllers.
+requestIdleCallback(() => window.addEventListener("gamepadconnected", watchSticks));
 
 onDraw("controls", ({ active, config: { settings } }) => {
   if (!controlsAreAhead()) {

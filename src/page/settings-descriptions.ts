@@ -52,10 +52,10 @@ function addToggle(note: Element): void {
   watcher.observe(note);
 }
 
-export function clampDescriptions(pane: Element | null): void {
-  const notes = [...(pane?.querySelectorAll(ROWS) ?? [])].flatMap(
-    (row) => row.querySelector(":scope > .words > small:not(.locked)") ?? [],
-  );
+/** All panes at once, so that the page is laid out once for them. */
+export function clampDescriptions(panes: readonly Element[]): void {
+  const rows = panes.flatMap((pane) => [...pane.querySelectorAll(ROWS)]);
+  const notes = rows.flatMap((row) => row.querySelector(":scope > .words > small:not(.locked)") ?? []);
   for (const note of notes) if (!toggles.has(note)) addToggle(note);
   measure(notes);
 }

@@ -70,7 +70,7 @@ export function showSettingsTab(name: SettingsTab, row?: string): void {
     services.loadGcAdapter?.();
   }
   if (tab === "launcher") void loadUpdateChannels();
-  clampDescriptions(paneOf(tab));
+  clampDescriptions([paneOf(tab)].filter((pane) => pane !== null));
   const target = row ? document.getElementById(row) : null;
   target?.closest(".field, .switch, .row, .rows")?.scrollIntoView({ block: "center" });
 }
@@ -84,20 +84,18 @@ export function searchSettings(): void {
   searching = true;
   panes().classList.add("searching");
   const matches = matcher(query);
-  let anyShown = false;
+  const shown: Element[] = [];
   for (const button of buttons()) {
     const tab = button.dataset.tab as SettingsTab;
     const pane = paneOf(tab);
     if (!pane) continue;
-    const label = button.textContent ?? "";
-    pane.hidden = false;
-    const shown = searchPane(pane, label, matches) > 0 && settingsTabShown(tab);
-    pane.hidden = !shown;
-    if (shown) clampDescriptions(pane);
-    anyShown ||= shown;
+    const found = searchPane(pane, button.textContent ?? "", matches) > 0 && settingsTabShown(tab);
+    setVisible(pane, found);
+    if (found) shown.push(pane);
   }
+  clampDescriptions(shown);
   select(null);
-  setVisible(element("settings-none"), !anyShown);
+  setVisible(element("settings-none"), shown.length === 0);
   panes().scrollTop = 0;
 }
 

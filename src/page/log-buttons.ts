@@ -1,0 +1,46 @@
+import { runAction } from "./actions.ts";
+import { teko } from "./bridge.ts";
+import { element, find, onClick, setText } from "./dom.ts";
+import { errorText } from "./errors.ts";
+import {
+  consoleOpen,
+  setConsoleOpen,
+  showActivityLog,
+  toggleExpanded,
+  toggleFollowing,
+  wireScrolling,
+} from "./log-drawer.ts";
+import { setMessage, showError } from "./message-bar.ts";
+
+async function copyLog(): Promise<void> {
+  const button = element<HTMLButtonElement>("console-copy");
+  const label = button.querySelector(".label");
+  const result = element("console-result");
+  button.disabled = true;
+  setText(label, "Copy log");
+  setText(result, "");
+  try {
+    await teko.copyActivityLog();
+    setText(result, "Full session copied.");
+    setText(label, "Copied");
+  } catch (error) {
+    setConsoleOpen(true);
+    setText(result, `Could not copy log: ${errorText(error)}`);
+  }
+  button.disabled = false;
+}
+
+/** The drawer's own buttons, and those elsewhere that open it. */
+export function wireLogButtons(): void {
+  onClick("console-toggle", () => setConsoleOpen(!consoleOpen()));
+  onClick("console-close", () => setConsoleOpen(false));
+  onClick("console-expand", toggleExpanded);
+  onClick("console-follow", toggleFollowing);
+  onClick("console-copy", () => void copyLog());
+  onClick("console-save", () => void teko.saveActivityLog().catch(showError));
+  onClick("console-stop", () => runAction("stop"));
+  onClick("message-activity", showActivityLog);
+  find("task-log")?.addEventListener("click", showActivityLog);
+  onClick("message-close", () => setMessage(""));
+  wireScrolling();
+}

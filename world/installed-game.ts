@@ -24,7 +24,6 @@ function firstHome(): string {
     const checkout = join(place.home, "launcher", game === "xd" ? "game-xd" : "game");
     copy(port.folder, checkout);
     copy(decomps[game].folder, join(checkout, "deps", `${game}-decomp`));
-    writeFileSync(join(checkout, "host", "saveslots.c"), "");
     const env = { ...process.env, TEKO_GAME: game };
     execFileSync("sh", ["build.sh"], { cwd: checkout, env, stdio: "pipe" });
     rmSync(join(checkout, "build", "obj"), { recursive: true });

@@ -103,6 +103,8 @@ export function start(options: NavigationOptions): void {
   const repeat = createRepeater();
   /** The list field whose open list the directions move through. */
   let choosing: TextField | null = null;
+  /** What has the focus only because nothing better could take it. */
+  let standIn: Element | null = null;
   let waiting = false;
   let lastFrame = 0;
 
@@ -123,6 +125,15 @@ export function start(options: NavigationOptions): void {
     const preferred = defaultFocus?.().find((element) => candidates.includes(element as HTMLElement));
     const target = (preferred as HTMLElement | undefined) ?? candidates[0];
     if (target) focus(target, regionsOf(candidates, regions).get(target));
+    standIn = target ?? null;
+  }
+
+  /** Play can't have the focus while it is busy; the next press is meant for it again. */
+  function giveWay(): void {
+    const area = scope();
+    const best = defaultFocus?.().find((element) => element && area.contains(element) && usable(element));
+    if (document.activeElement !== standIn) standIn = null;
+    else if (best && best !== standIn) focusDefault(candidatesNow());
   }
 
   function move(from: HTMLElement, candidates: readonly HTMLElement[], direction: Direction): void {
@@ -147,6 +158,7 @@ export function start(options: NavigationOptions): void {
       (ownScroller && upright && nearest(own)) ||
       nearest(others.filter(({ region, scroller }) => scroller === ownScroller || inSight(region, scroller)));
     if (next) focus(next.control, next.region);
+    standIn = null;
   }
 
   function chooseInList(field: TextField, input: Input): boolean {
@@ -223,6 +235,7 @@ export function start(options: NavigationOptions): void {
     const pads = gate(window.navigator.getGamepads?.() ?? []);
     if (!pads.some((pad) => pad?.connected)) return;
     const quiet = !document.hasFocus() || Boolean(paused?.());
+    if (standIn && !quiet) giveWay();
     for (const input of repeat(heldInputs(pads, 0.5, letters), now, quiet)) handle(input);
     const axis = quiet ? 0 : scrollAxis(pads);
     if (axis) scrollBy(axis * Math.min(50, now - lastFrame) * 0.9);

@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { plugInController } from "../../world/controller.ts";
 import { stateRecord } from "../../world/page-state.ts";
 import { type PageWindow, pageWindows } from "../../world/page-window.ts";
 import { normalizeSettings } from "../port/settings.ts";
-import { BUTTONS, type Input } from "./gamepad-input.ts";
 
 let windows: Awaited<ReturnType<typeof pageWindows>>;
 let open: PageWindow;
@@ -12,7 +12,6 @@ beforeAll(async () => {
 afterEach(() => open.page.context().close());
 afterAll(() => windows.close());
 
-/** Plugs in a controller that the page's runtime reports as a standard one. */
 async function plugIn() {
   let settings: Record<string, unknown> = {};
   const save = (payload: unknown) => {
@@ -21,32 +20,8 @@ async function plugIn() {
   };
   open = await windows.open({ answers: { "save-settings": save, state: () => stateRecord({ settings }) } });
   const { page } = open;
-  await page.evaluate(() => {
-    const buttons = Array.from({ length: 17 }, () => ({ pressed: false, value: 0, touched: false }));
-    const pad = { connected: true, index: 0, id: "Pad", mapping: "standard", axes: [0, 0, 0, 0], buttons };
-    Object.assign(navigator, { getGamepads: () => [pad] });
-    Object.assign(window, {
-      async press(button: number) {
-        const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
-        for (const pressed of [true, false]) {
-          buttons[button] = { pressed, value: 0, touched: pressed };
-          await frame();
-          await frame();
-        }
-      },
-    });
-    window.dispatchEvent(new Event("gamepadconnected"));
-  });
   return {
-    async press(...inputs: Input[]) {
-      await page.evaluate(
-        async (places) => {
-          const { press } = window as unknown as { press(place: number): Promise<void> };
-          for (const place of places) await press(place);
-        },
-        inputs.map((input) => BUTTONS[input]),
-      );
-    },
+    press: await plugInController(page),
     focused: () => page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent),
     saved: () => settings,
   };

@@ -13,7 +13,7 @@ export const runsFromBefore = (game: GameId): boolean => gameFromBefore() === ga
 export function refuseBesideGameFromBefore(): void {
   const game = gameFromBefore();
   if (!game) return;
-  throw new Error(
-    `${shortGameName(game)} is still running from before (it was open when the launcher closed). Close it first, then play.`,
-  );
+  const message = `${shortGameName(game)} is still running from before (it was open when the launcher closed). Close it first, then play.`;
+  // The player knows what to do; a report of the log would help nobody.
+  throw Object.assign(new Error(message), { noReport: true });
 }

@@ -61,7 +61,9 @@ static void obey(const char *file) {
   }
   for (;;) {
     FILE *in = fopen(file, "r");
-    if (in && !fseek(in, at, SEEK_SET) && fgets(line, sizeof line, in) && strchr(line, '\n')) {
+    /* Its world is gone, after a test that failed while it ran. */
+    if (!in) exit(0);
+    if (!fseek(in, at, SEEK_SET) && fgets(line, sizeof line, in) && strchr(line, '\n')) {
       at = ftell(in);
       kept = fopen(place, "w");
       if (kept) {
@@ -73,7 +75,7 @@ static void obey(const char *file) {
       command(line);
       continue;
     }
-    if (in) fclose(in);
+    fclose(in);
     link_wait(10);
   }
 }

@@ -71,6 +71,7 @@ export function renderActivity(task: TaskRecord | null): void {
   if (!working || !panel) return;
   setText(find("task-name"), taskName(task.label));
   setText(find("task-detail"), task.detail || "Working…");
+  setAttribute(find("task-detail"), "title", task.detail || null);
   setText(find("task-elapsed"), elapsed(task.startedAt));
   setText(find("task-percent"), percent === null ? "" : `${percent}%`);
   // Without a value the track sweeps endlessly.

@@ -365,18 +365,18 @@ describe("everyone", () => {
   it("can read every word over the paintings, whatever the window", async () => {
     const page = await show();
     const words = ".game-button[aria-pressed=true], #play-headline, #setup-panel, #play-hint";
-    for (const chosen of ["colosseum", "xd"] as const) {
-      for (const parts of [{ binaryReady: false }, newcomer]) {
-        record = stateRecord({ ...parts, chosen });
-        await open.push("settings-changed", undefined);
-        await expect.poll(() => page.getAttribute("html", "data-stage")).toBe(chosen);
-        await expect.poll(() => page.isVisible("#setup-panel")).toBe(parts === newcomer);
-        for (const [width, height] of [
-          [900, 600],
-          [1280, 800],
-          [1920, 1080],
-        ] as const) {
-          await page.setViewportSize({ width, height });
+    for (const [width, height] of [
+      [900, 600],
+      [1280, 800],
+      [1920, 1080],
+    ] as const) {
+      await page.setViewportSize({ width, height });
+      for (const chosen of ["colosseum", "xd"] as const) {
+        for (const parts of [{ binaryReady: false }, newcomer]) {
+          record = stateRecord({ ...parts, chosen });
+          await open.push("settings-changed", undefined);
+          await expect.poll(() => page.getAttribute("html", "data-stage")).toBe(chosen);
+          await expect.poll(() => page.isVisible("#setup-panel")).toBe(parts === newcomer);
           const faint = await faintWords(page, `${words}, #navigation, #top-bar, #status`);
           expect(faint, `${chosen}, ${width} × ${height}`).toEqual([]);
         }

@@ -22,5 +22,8 @@ export type TaskError = Error & {
   path?: string;
 };
 
+/** A failure that says itself what the player can do: a report of the log would help nobody. */
+export const refused = (message: string): TaskError => Object.assign(new Error(message), { noReport: true });
+
 export const asError = (thrown: unknown): TaskError =>
   thrown instanceof Error ? thrown : new Error(String(thrown));

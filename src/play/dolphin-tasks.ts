@@ -5,6 +5,7 @@ import type { Sender } from "../main/bridge.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
+import { refused } from "../main/task-error.ts";
 import { exportName } from "../saves/gci.ts";
 import { isRun } from "./card-hooks.ts";
 import { currentSaveDirectory } from "./cards.ts";
@@ -17,7 +18,7 @@ const FILTERS = [{ name: "Dolphin save", extensions: ["gci"] }];
 /** The game would write over what an import puts on its card. */
 function refuseWhileOpen(): void {
   const { id, shortName } = activeGame();
-  if (runsFromBefore(id)) throw new Error(`Close ${shortName} first: it uses its memory card while it runs.`);
+  if (runsFromBefore(id)) throw refused(`Close ${shortName} first: it uses its memory card while it runs.`);
 }
 
 async function askForFiles({ window }: Sender): Promise<string[]> {
@@ -70,7 +71,7 @@ export async function importDolphinSave(sender: Sender, dropped: unknown): Promi
   refuseWhileOpen();
   const files = dropped ?? (await askForFiles(sender));
   if (!dropped && Array.isArray(files) && !files.length) return { cancelled: true };
-  if (!Array.isArray(files) || !files.length) throw new Error("Choose a Dolphin .gci save file.");
+  if (!Array.isArray(files) || !files.length) throw refused("Choose a Dolphin .gci save file.");
   const chosen = readGciFiles(files, activeGame().id);
   const card = currentSaveDirectory();
   if (!(await confirmed(sender, question(chosen, card)))) return { cancelled: true };

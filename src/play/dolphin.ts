@@ -1,5 +1,6 @@
 import { readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
+import { refused } from "../main/task-error.ts";
 import { type GameId, get } from "../port/games.ts";
 import { BLOCK, CARD_BLOCKS } from "../saves/card-files.ts";
 import type { ConvertedGci } from "../saves/gci.ts";
@@ -22,7 +23,7 @@ function gciFilesOf(item: unknown): unknown[] {
 export function readGciFiles(items: readonly unknown[], game: GameId = "colosseum"): ChosenSave {
   const { name: title } = get(game);
   const files = items.flatMap(gciFilesOf);
-  if (!files.length) throw new Error("That folder has no Dolphin .gci save files.");
+  if (!files.length) throw refused("That folder has no Dolphin .gci save files.");
   const found: { file: string; converted: ConvertedGci }[] = [];
   const skipped: Skipped[] = [];
   for (const file of files) {
@@ -37,14 +38,13 @@ export function readGciFiles(items: readonly unknown[], game: GameId = "colosseu
   }
   const [chosen, ...others] = found;
   if (!chosen) {
-    throw new Error(
+    throw refused(
       game === "colosseum"
         ? `None of these files has ${title} progress to import.`
         : `None of these files is a ${title} save.`,
     );
   }
-  if (others.length)
-    throw new Error(`Choose one Dolphin save: these include ${found.length} ${title} saves.`);
+  if (others.length) throw refused(`Choose one Dolphin save: these include ${found.length} ${title} saves.`);
   return { ...chosen, skipped };
 }
 
@@ -61,7 +61,7 @@ export function importGci(
   const others = cardFiles(card).filter((file) => file.endsWith(".dat") && file !== `${name}.dat`);
   const taken = others.reduce((sum, file) => sum + blocksOf(join(card, file)), 0);
   if (taken + blocks > CARD_BLOCKS) {
-    throw new Error(`The memory card needs ${blocks} free blocks for this save.`);
+    throw refused(`The memory card needs ${blocks} free blocks for this save.`);
   }
   const files = [
     { name: `${name}.stat`, data: stat },

@@ -1,3 +1,4 @@
+import { refused } from "../main/task-error.ts";
 import type { GameId } from "../port/games.ts";
 import { heldGame, shortGameName } from "./game-note.ts";
 import { running } from "./running.ts";
@@ -13,7 +14,7 @@ export const runsFromBefore = (game: GameId): boolean => gameFromBefore() === ga
 export function refuseBesideGameFromBefore(): void {
   const game = gameFromBefore();
   if (!game) return;
-  const message = `${shortGameName(game)} is still running from before (it was open when the launcher closed). Close it first, then play.`;
-  // The player knows what to do; a report of the log would help nobody.
-  throw Object.assign(new Error(message), { noReport: true });
+  throw refused(
+    `${shortGameName(game)} is still running from before (it was open when the launcher closed). Close it first, then play.`,
+  );
 }

@@ -1,6 +1,7 @@
 import { closeSync, existsSync, fstatSync, openSync, readFileSync, readSync, statSync } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
+import { refused } from "../main/task-error.ts";
 import { type GameId, get } from "../port/games.ts";
 import { CARD_FILES, cardFileSize, RETAIL } from "../saves/card-files.ts";
 import { type ConvertedGci, convertGci, gciSize, makeGci } from "../saves/gci.ts";
@@ -12,7 +13,7 @@ const isGci = (path: string): boolean => extname(path).toLowerCase() === ".gci";
 /** Reads a GCI file: never more than a save's worth, however large the file that was chosen. */
 export function readGci(path: unknown, game: GameId = "colosseum"): ConvertedGci {
   if (typeof path !== "string" || !isGci(path) || !statSync(path).isFile()) {
-    throw new Error("Choose a Dolphin .gci save file.");
+    throw refused("Choose a Dolphin .gci save file.");
   }
   const handle = openSync(path, "r");
   try {
@@ -45,7 +46,7 @@ export function readCardSave(folder: string, game: GameId = "colosseum"): Export
   const title = get(game).name;
   const file = join(folder, `${name}.dat`);
   const stats = statSync(file, { throwIfNoEntry: false });
-  if (!stats) throw new Error(`There is no ${title} save to export yet.`);
+  if (!stats) throw refused(`There is no ${title} save to export yet.`);
   if (stats.size !== cardFileSize(game)) {
     throw new Error(`This save is damaged: it isn't the size the game writes. ${ADVICE}`);
   }
@@ -70,7 +71,7 @@ export function writeGci(gci: Uint8Array, chosen: string): string {
   const path = isGci(chosen) ? chosen : `${chosen}.gci`;
   const name = basename(path);
   // The dialog only asked before replacing the name that it gave.
-  if (path !== chosen && existsSync(path)) throw new Error(`${name} already exists. Choose another name.`);
+  if (path !== chosen && existsSync(path)) throw refused(`${name} already exists. Choose another name.`);
   writeWhole(path, gci, { temporary: join(dirname(path), `.${name}.export-${process.pid}`) });
   return path;
 }

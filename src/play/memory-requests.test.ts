@@ -8,6 +8,7 @@ import type { Channel, Sender } from "../main/bridge.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
+import { reportOffer } from "../main/report-offer.ts";
 import { slots } from "../main/tasks.ts";
 import type { GameId } from "../port/games.ts";
 import { listBackups } from "./backup-list.ts";
@@ -268,6 +269,8 @@ test("the player reads what an import brings before it replaces anything", async
     randomized: false,
   });
   await expect(ask("import-dolphin-save", "a.gci")).rejects.toThrow("Choose a Dolphin .gci save file.");
+  // Choosing another file helps, not a report of the log.
+  expect(reportOffer()).toBeNull();
   vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: true, filePaths: [] });
   expect(await ask("import-dolphin-save", null)).toEqual({ cancelled: true });
 });

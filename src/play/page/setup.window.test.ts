@@ -1,0 +1,160 @@
+import { describe, expect, it } from "vitest";
+import { building, held, newcomer, playPage } from "../../../world/play-page.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+
+const launcher = playPage();
+const { show, asked, text, button, buttonWords } = launcher;
+
+describe("a newcomer's way to the game", () => {
+  it("takes three steps, each of which leads to the next", async () => {
+    const got = (parts: Partial<StateRecord>) => () => launcher.change(parts);
+    const build = held();
+    const page = await show(
+      { ...newcomer, setupGuideDue: true },
+      {
+        answers: {
+          "install-port": got({ repoReady: true, tools: { ready: true, mode: "private" } }),
+          "choose-rom": got({ romReady: true }),
+          "setup-game": build.request,
+          "setup-guide-seen": () => undefined,
+        },
+      },
+    );
+    expect(await text("setup-count")).toBe("Step 1 of 3");
+    expect(await buttonWords()).toBe("Download setup files");
+    await button().click();
+    await expect.poll(() => text("setup-count")).toBe("Step 2 of 3");
+    expect(await text("setup-disc-line")).toContain("North American Pokémon Colosseum disc (GC6E01)");
+    expect(await buttonWords()).toBe("Choose disc image");
+    await button().click();
+    await expect.poll(() => text("setup-count")).toBe("Step 3 of 3");
+
+    await page.click("#setup-back");
+    expect(await text("setup-count")).toBe("Step 2 of 3");
+    expect(await buttonWords()).toBe("Continue");
+    await button().click();
+    expect(asked().filter((channel) => channel === "choose-rom")).toHaveLength(1);
+
+    await button().click();
+    expect(asked()).toContain("setup-game");
+    // The guide stands over the build and follows it.
+    await launcher.startTask(building);
+    await expect.poll(() => text("guide-build-words")).toBe("Setting up your game in the background · 42%");
+    await page.click("#guide-skip");
+    expect(await button().isDisabled()).toBe(true);
+    expect(await page.isDisabled("#setup-back")).toBe(true);
+
+    launcher.change({ active: null, binaryReady: true, hdVisualsReady: true });
+    build.answer();
+    await expect.poll(buttonWords).toBe("Play");
+    expect(await page.isVisible("#setup-panel")).toBe(false);
+    expect(asked()).not.toContain("launch-game");
+  });
+
+  it("says why a disc was refused and keeps the step", async () => {
+    const refusal = "This disc image is not Pokémon Colosseum.";
+    const refuse = () => {
+      throw new Error(refusal);
+    };
+    const tools = { ready: true, mode: "private" } as const;
+    const page = await show({ ...newcomer, repoReady: true, tools }, { answers: { "choose-rom": refuse } });
+    await button().click();
+    await expect.poll(() => text("message-text")).toBe(refusal);
+    expect(await text("setup-count")).toBe("Step 2 of 3");
+    expect(await button().isEnabled()).toBe(true);
+    expect(await page.isVisible("#setup-change-rom")).toBe(false);
+  });
+
+  it("shows a Mac its missing tools instead of downloading", async () => {
+    const tools = {
+      ready: false,
+      mode: "missing",
+      checked: true,
+      managed: true,
+      appleReady: false,
+      requirements: [
+        { id: "apple", label: "Apple's command line tools", ready: false },
+        { id: "cmake", label: "CMake", ready: false, package: "cmake" },
+      ],
+      commands: "xcode-select --install\nsoftwareupdate --install-rosetta",
+    } as const;
+    const page = await show(
+      { ...newcomer, platform: { name: "macOS", id: "macos", renderers: ["metal"] }, tools },
+      { answers: { "copy-mac-command": () => undefined } },
+    );
+    expect(await buttonWords()).toBe("Set up Mac tools");
+    await button().click();
+    expect(await page.locator("#mac-requirements li").allInnerTexts()).toEqual([
+      expect.stringMatching(/command line tools\s+Needed/),
+      expect.stringMatching(/Launcher build tools\s+Download in Step 1/),
+    ]);
+    await page.locator("#mac-terminal button").click();
+    await expect.poll(() => page.locator("#mac-terminal button").innerText()).toBe("Copied");
+    expect(launcher.requests().find(({ channel }) => channel === "copy-mac-command")?.args).toEqual([1]);
+    expect(asked()).not.toContain("install-port");
+  });
+
+  it("explains a folder that Windows can't build in, and sends nothing", async () => {
+    const problem = {
+      folder: "C:\\aaaa",
+      length: 7,
+      limit: 6,
+      deepest: 253,
+      portable: false,
+      message: "No.",
+    };
+    const page = await show({ binaryReady: false, pathProblem: problem });
+    expect(await text("path-problem-title")).toBe("Move the launcher to a shorter folder");
+    expect(await text("path-problem-body")).toContain("1 character too long");
+    expect(await page.locator(".marked-path mark").innerText()).toBe("a");
+    await page.locator("#path-problem footer [data-close-modal]").click();
+    await button().click();
+    expect(await page.isVisible("#path-problem")).toBe(true);
+    expect(asked()).not.toContain("launch-game");
+  });
+});
+
+it("shows the setup guide once, saves its choices and then plays", async () => {
+  const saved: Record<string, unknown>[] = [];
+  const page = await show(
+    { setupGuideDue: true },
+    {
+      answers: {
+        "save-guide-settings": (values) => {
+          saved.push(values as Record<string, unknown>);
+          return launcher.record;
+        },
+        // Even when it can't be noted, the guide has been seen for this time.
+        "setup-guide-seen": () => {
+          throw new Error("No space left.");
+        },
+        "launch-game": () => ({ ok: true }),
+      },
+    },
+  );
+  await button().click();
+  expect(await text("guide-kicker")).toBe("CHOOSE HOW YOU PLAY · 1 OF 5");
+  await page.keyboard.press("Escape");
+  expect(asked()).not.toContain("setup-guide-seen");
+
+  await button().click();
+  await page.check("[data-guide=generation7Pokemon]");
+  await page.getByText("X and Y", { exact: true }).click();
+  // Only the randomizer brings later Pokémon into the story.
+  for (const title of ["Choose your Pokémon models", "Randomize your adventure"]) {
+    await page.click("#guide-next");
+    expect(await text("guide-title")).toBe(title);
+  }
+  expect(await page.isChecked("[data-guide=randomizer]")).toBe(true);
+  await page.click("#guide-next");
+  expect(await page.isDisabled("[data-guide=chooseStarters]")).toBe(true);
+  await page.click("#guide-next");
+  expect(await page.locator(".ticks li").allInnerTexts()).toContain("Generation 7 Pokémon");
+  await page.click("#guide-next");
+  await expect.poll(asked).toContain("launch-game");
+  expect(saved).toEqual([
+    expect.objectContaining({ generation7Pokemon: true, randomizerGen7: true, battleRules: 6 }),
+  ]);
+  await button().click();
+  expect(await page.isVisible("#setup-guide")).toBe(false);
+});

@@ -114,6 +114,7 @@ test("Colosseum, from the first start to a game that outlives its launcher", {
   await launcher.page.getByLabel("Restore a backup").selectOption({ index: 1 });
   await press("Restore backup");
   await (await launcher.dialog()).getByRole("button", { name: "Restore memory card" }).click();
+  await read(/^Backup restored\./);
   await read("WES");
 
   // The game plays on without its launcher, and the next one finds it.

@@ -13,9 +13,12 @@ const drop = element("dolphin-save-drop");
 const busy = () => Boolean(current()?.active);
 
 async function show(result: string, work: () => Promise<string>): Promise<void> {
+  // What the other one said of the save may no longer be so.
+  for (const id of ["dolphin-import-result", "gci-export-result"]) {
+    setText(element(id), "");
+    element(id).classList.remove("error");
+  }
   const line = element(result);
-  setText(line, "");
-  line.classList.remove("error");
   try {
     setText(line, await work());
   } catch (error) {

@@ -112,7 +112,9 @@ function renderSaves(record: StateRecord): void {
 async function restoreSaves(): Promise<void> {
   setMessage("");
   try {
-    await teko.restoreSaves(list.value);
+    const { restored, previous } = await teko.restoreSaves(list.value);
+    if (restored)
+      setMessage(`Backup restored.${previous ? " Your saves from before it are backed up, too." : ""}`);
   } catch (error) {
     showError(error);
   }

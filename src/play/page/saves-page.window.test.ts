@@ -124,6 +124,13 @@ describe("backups", () => {
     await expect.poll(() => list().isDisabled()).toBe(true);
     expect(await open.page.isDisabled("#restore-saves")).toBe(true);
   });
+
+  it("say why none was made", async () => {
+    const message = "Nothing to back up yet: the game makes its memory card the first time it saves.";
+    answers["backup-saves"] = () => ({ empty: true, message });
+    await open.page.click("#backup-saves");
+    await expect.poll(() => text("message-text")).toBe(message);
+  });
 });
 
 describe("Dolphin saves", () => {

@@ -20,19 +20,19 @@ set -e
 cd "$(dirname "$0")"
 game=\${TEKO_GAME:-colosseum}
 echo "Preparing the decomp's build"
-\${PYTHON:-python3} "deps/$game-decomp/configure.py"
+"\${PYTHON:-python3}" "deps/$game-decomp/configure.py"
 mkdir -p build/obj
 for source in game/*.c; do
   step=$((\${step:-0} + 1))
   echo "[$step/$(ls game/*.c | wc -l)] Building $source"
-  \${CC:-cc} -DGAME_NAME="\\"$game\\"" -Igame "-Ideps/$game-decomp" -c "$source" -o "build/obj/$(basename "$source" .c).o" || {
+  "\${CC:-cc}" -DGAME_NAME="\\"$game\\"" -Igame "-Ideps/$game-decomp" -c "$source" -o "build/obj/$(basename "$source" .c).o" || {
     echo "FAILED: [code=1] build/obj/$(basename "$source" .c).o"
     echo "ninja: build stopped: subcommand failed."
     exit 1
   }
 done
 echo "[1/1] Linking $game"
-\${CC:-cc} build/obj/*.o -o "build/$game"
+"\${CC:-cc}" build/obj/*.o -o "build/$game"
 echo "linked build/$game"
 `;
 

@@ -1,6 +1,7 @@
-import { element, find, setDisabled, setText, setVisible } from "./dom.ts";
+import { element, setDisabled, setText, setVisible } from "./dom.ts";
 import { controlOf, isOn, noteOf, textOf } from "./settings-controls.ts";
 import { SETTING_KEYS, type SettingKey } from "./settings-keys.ts";
+import { RANDOMIZER_LOCKS, renderRandomizer } from "./settings-randomizer.ts";
 
 const scalesItself = () => ["fsr", "nis"].includes(textOf("presentFilter"));
 
@@ -20,6 +21,7 @@ const DIMMED: Partial<Record<SettingKey, () => boolean>> = {
   fsrMode: () => !scalesItself(),
   resolution: scalesItself,
   textureLoading: () => !isOn("textures"),
+  ...RANDOMIZER_LOCKS,
 };
 const DEPENDENT = Object.keys(DIMMED) as SettingKey[];
 const INDEPENDENT = SETTING_KEYS.filter((key) => !(key in DIMMED));
@@ -43,6 +45,6 @@ export function lockControls(busy: boolean): void {
 export function renderDependents(busy = false): void {
   for (const key of DEPENDENT) setDisabled(controlOf(key), busy || Boolean(DIMMED[key]?.()));
   setVisible(element("upscaler-note"), scalesItself());
-  setVisible(find("randomizer-options"), isOn("randomizer"));
+  renderRandomizer();
   setText(noteOf("textureLoading"), LOADING[textOf("textureLoading")] ?? "");
 }

@@ -124,8 +124,8 @@ export function renderGameTexts(record: StateRecord): void {
   renderGenerationsText(record);
   renderPokemonText(isXd);
   renderPlayerTwo(isXd);
-  // The words speak of choosing a save, which the link's own rows do.
+  // The words speak of choosing a save and a Game Pak, which the link's own rows do.
   setGameText(element("gba-intro"), XD_GBA, isXd);
-  setVisible(element("gba-intro"), record.gba !== undefined);
+  for (const id of ["gba-intro", "gba-tip"]) setVisible(element(id), record.gba !== undefined);
   setVisible(element("coop-online"), record.online !== undefined);
 }

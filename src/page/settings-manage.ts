@@ -49,6 +49,8 @@ export function renderManageGame(record: StateRecord): void {
   setDisabled(button("play-installed"), busy || !romReady || Boolean(services.setupPending?.()));
   setVisible(button("play-previous"), game.previousReady);
   setVisible(element("rebuild-row"), binaryReady && romReady);
+  // A portable launcher keeps everything in its own folder.
+  setVisible(button("choose-repo"), !record.portable);
   for (const id of ["play-previous", "rebuild", "choose-repo", "choose-rom"]) setDisabled(button(id), busy);
 
   const disc = romError || config.rom;

@@ -166,6 +166,26 @@ it("dims choices that mean nothing for now, ahead of the save", async () => {
   ]);
 });
 
+it("locks what the randomizer decides or can't use yet, and says why", async () => {
+  const { page, tab } = await openSettings({ settings: { randomizer: true } });
+  expect(await page.isEnabled("#chooseStarters")).toBe(false);
+  expect(await page.textContent("#starters-lock")).toBe(
+    "Your randomizer chooses your starters. Turn off its Starters to pick them yourself.",
+  );
+  expect([await page.isEnabled("#randomizerGen3"), await page.isEnabled("#randomizerGen4")]).toEqual([
+    true,
+    false,
+  ]);
+  await tab("generations");
+  await page.click("#generation4Pokemon");
+  await tab("randomizer");
+  expect(await page.isEnabled("#randomizerGen4")).toBe(true);
+  expect(await page.isVisible("#randomizer-gen4-note")).toBe(false);
+  await page.click("#randomizerStarters");
+  await tab("gameplay");
+  expect(await page.isEnabled("#chooseStarters")).toBe(true);
+});
+
 it("finds settings over all tabs", async () => {
   const { page, search } = await openSettings();
   expect(await search("ultrawide")).toEqual(["Screen format"]);

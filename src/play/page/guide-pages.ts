@@ -4,6 +4,7 @@ import { action } from "../../page/actions.ts";
 import { element, find } from "../../page/dom.ts";
 import { gameHas } from "../../page/record.ts";
 import { noteOf, titleOf } from "../../page/settings-controls.ts";
+import { startersLockedText } from "../../page/settings-randomizer.ts";
 import {
   GUIDE_RULES,
   GUIDE_SOURCES,
@@ -45,13 +46,7 @@ const lineOf = (key: GuideSwitch): string => GUIDE_SWITCHES[key].line || (noteOf
 
 const note = (text: string, kind = "") => (text ? html`<p class="note ${kind}">${text}</p>` : nothing);
 
-function lockSentence(guide: Guide): string {
-  const starters = nameOf("randomizerStarters");
-  const rest = starters === "Starters" ? "them yourself" : "yours yourself";
-  return startersLocked(guide)
-    ? `Your randomizer chooses your ${starters.toLowerCase()}. Turn off its ${starters} to pick ${rest}.`
-    : "";
-}
+const lockSentence = (guide: Guide): string => (startersLocked(guide) ? startersLockedText() : "");
 
 function flip(guide: Guide, key: GuideSwitch, on: boolean): Partial<GuideValues> {
   // The story itself offers no later Pokémon; the randomizer does.

@@ -21,7 +21,7 @@ const start = async () => {
   await launcher.page.emulateMedia({ reducedMotion: "reduce" });
 };
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), "journey-"));
+  folder = mkdtempSync(join(tmpdir(), "A player's & friends' Pokémon "));
   world = await makeWorld(folder);
 });
 afterEach(async () => {

@@ -117,6 +117,7 @@ export function startBrowser(start: Start): void {
   forgetDeadBrowser(start.folder);
   started = flags(start, EMPTY_PAGE);
   const browser = spawn(program, ["--remote-debugging-pipe", ...started], {
+    env: { ...process.env, ...locale() },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // A Ctrl+C in the terminal is the launcher's; the browser ends with it.
     detached: process.platform !== "win32",
@@ -135,6 +136,12 @@ export function startBrowser(start: Start): void {
   void send("Target.setDiscoverTargets", { discover: true, filter }).catch(() => {});
   const attaching = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter };
   void send("Target.setAutoAttach", attaching).catch(() => {});
+}
+
+/** Without any locale, as in a container, the browser can't name files that aren't plain ASCII. */
+function locale(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  return process.platform === "linux" && !(LC_ALL || LC_CTYPE || LANG) ? { LC_CTYPE: "C.UTF-8" } : {};
 }
 
 function ended(): void {

@@ -140,9 +140,11 @@ describe("the running task", () => {
     await page.click("#console-stop");
     await expect.poll(channels).toContain("stop");
 
-    await open.push("activity", { ...building, percent: null, canStop: false });
-    expect(await visible("status-progress")).toBe(false);
-    expect(await visible("console-stop")).toBe(false);
+    // Stop asks for the state as well, whose answer may come after the push.
+    record.active = { ...building, percent: null, canStop: false };
+    await open.push("activity", record.active);
+    await expect.poll(() => visible("status-progress")).toBe(false);
+    await expect.poll(() => visible("console-stop")).toBe(false);
   });
 });
 

@@ -71,6 +71,7 @@ test("Colosseum, from the first start to a game that outlives its launcher", {
   await read("Building your game");
   await press("View build log");
   await press("Stop build");
+  await read("Stopped before it was finished. Start it again whenever you like.");
   await read("Begin setup");
   rmSync(pause);
   writeFileSync(pause, "");

@@ -55,12 +55,16 @@ function moveSetupOn(method: ActionMethod): void {
   if (method === "chooseRom" && record.romReady && step === 2) services.setWizardStep?.(3);
 }
 
+/** How often the player has pressed Stop: what ends by it says so, but has not failed. */
+let stops = 0;
+
 /** Runs one request that changes what the launcher has or does, and draws what came of it. */
 export async function action(method: ActionMethod): Promise<void> {
   setMessage("");
   if (current()?.pathProblem && needsBuild(method) && services.showPathProblem?.()) return;
   if (TASKS.has(method)) setConsoleFollowing(true);
   const game = current()?.currentGame.id;
+  const stopsBefore = method === "stop" ? ++stops : stops;
   try {
     const answer = await (teko[method] as () => Promise<unknown>)();
     if (isStateRecord(answer)) refresh(answer);
@@ -75,7 +79,8 @@ export async function action(method: ActionMethod): Promise<void> {
       setMessage(`That's your ${name} disc, so the launcher switched to ${name}.`);
     }
   } catch (error) {
-    showError(error);
+    if (stops > stopsBefore) setMessage(errorText(error));
+    else showError(error);
     await sync();
     if (errorText(error) === current()?.pathProblem?.message) services.showPathProblem?.();
   }

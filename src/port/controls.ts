@@ -252,8 +252,19 @@ onClick("reset-bindings", resetAll);
 for (const choice of ["buttonPrompts", "promptPad"] as const) {
   controlOf(choice)?.addEventListener("change", () => renderPrompts(bindings));
 }
-// Once the page is drawn: the browser takes a while to look for controllers.
-requestIdleCallback(() => window.addEventListener("gamepadconnected", watchSticks));
+
+let begun = false;
+
+/** The launcher opens on another page, which is there sooner when this one waits. */
+function begin(): void {
+  begun = true;
+  const first = () => {
+    if (!capture) renderBindings();
+    // The browser takes a while to look for controllers.
+    window.addEventListener("gamepadconnected", watchSticks);
+  };
+  requestIdleCallback(first, { timeout: 500 });
+}
 
 onDraw("controls", ({ active, config: { settings } }) => {
   if (!controlsAreAhead()) {
@@ -261,7 +272,8 @@ onDraw("controls", ({ active, config: { settings } }) => {
     bindings.padBindings = settings.padBindings;
   }
   setDisabled(element<HTMLButtonElement>("reset-bindings"), active !== null);
-  if (!capture) renderBindings();
+  if (!begun) begin();
+  else if (!capture) renderBindings();
 });
 provide({
   capturing: () => capture !== null || settling,

@@ -45,7 +45,9 @@ async function emptyPage(): Promise<number> {
 /** From the launcher's start until the first state record is drawn. */
 async function firstRecord(): Promise<number> {
   const begun = Date.now();
-  const launcher = await openLauncher({ undisturbed: 2500 });
+  // Where it is set, Node.js reads all certificates before anything else, which is no part of the launcher.
+  const env = { NODE_EXTRA_CA_CERTS: undefined };
+  const launcher = await openLauncher({ env, undisturbed: 2500 });
   const at = await launcher.page.evaluate(() => {
     const [mark] = performance.getEntriesByName("first-record");
     return performance.timeOrigin + mark!.startTime;

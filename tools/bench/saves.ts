@@ -82,7 +82,7 @@ function makeHome(saves: number, backups: number): Home {
   return home;
 }
 
-const median = ({ times }: Home): number => times.sort((a, b) => a - b)[times.length >> 1] as number;
+const median = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1] as number;
 
 export function saves(): Row[] {
   const { HOME, XDG_DATA_HOME } = process.env;
@@ -94,14 +94,17 @@ export function saves(): Row[] {
       for (const home of [few, many]) {
         enter(home);
         state();
+        const times: number[] = [];
         for (let i = 0; i < 50; i++) {
           const start = performance.now();
           state();
-          home.times.push(performance.now() - start);
+          times.push(performance.now() - start);
         }
+        home.times.push(median(times));
       }
     }
-    const value = median(many) / median(few);
+    // The round of each that other programs disturbed least.
+    const value = Math.min(...many.times) / Math.min(...few.times);
     return [{ name: "The state record with 2,000 backups and 99 slots, against 20 and one", value, goal: 2 }];
   } finally {
     for (const { folder } of [few, many]) rmSync(folder, { recursive: true });

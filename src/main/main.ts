@@ -8,9 +8,7 @@ import { copyScripts, root } from "../integrations/portable.ts";
 import { endOnSigterm, steamRunsAppImage } from "../integrations/steam-stop.ts";
 import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
-import { binaryReady } from "../port/checkout-parts.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
-import { currentSource } from "../port/source-tasks.ts";
 import { installed } from "../port/versions.ts";
 import { sendEventsTo } from "./events.ts";
 import { exitDescription } from "./exit-explanations.ts";
@@ -18,7 +16,6 @@ import { shippedFile, useFolders } from "./folders.ts";
 import { chooseStartGame } from "./game-picker.ts";
 import { flushPartialOutput, log } from "./log.ts";
 import { servePage } from "./page-origin.ts";
-import { config } from "./preferences.ts";
 import { handlers, registerHandlers } from "./requests.ts";
 import { startOptions } from "./start-options.ts";
 import { loadConfig } from "./start-preferences.ts";
@@ -53,7 +50,7 @@ async function start(): Promise<void> {
   await chooseStartGame(options.game);
   if (options.play && (await playDirectly())) return app.quit();
   createWindow();
-  setupTelemetry(gameVersions);
+  setupTelemetry();
   void openAdoptLink();
   void removeOldVersionsInBackground();
 }
@@ -63,12 +60,6 @@ function joinUp(): void {
   sendEventsTo(sendToPage);
   useTaskHooks({ hintedError, compilerCrashSite, endOldVersionRemoval, installedBuild: installed });
 }
-
-/** What the count of players online is told of the game. */
-const gameVersions = () => ({
-  gameVersion: binaryReady(config.repo) ? installed(config.repo)?.gameVersion : null,
-  availableVersion: currentSource()?.version,
-});
 
 /** Before anything reads the data folder: the single-instance lock is keyed on it too. */
 function useLauncherFolders(): void {

@@ -9,11 +9,12 @@ import { isPort } from "../port/checkout-parts.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { gameReadsLanguages, languageFolder } from "../port/ensure-language.ts";
 import { allFields, type GameId, summary } from "../port/games.ts";
+import { hdVisualsReady } from "../port/hd-visuals.ts";
 import { catalogFor, choices } from "../port/language-packs.ts";
 import { platformInfo } from "../port/platform.ts";
 import { pinnedRelease } from "../port/releases.ts";
 import { currentSource } from "../port/source-tasks.ts";
-import { hdVisualsInstalled, texturePack, texturePackInstalled } from "../port/texture-packs.ts";
+import { texturePack, texturePackInstalled } from "../port/texture-packs.ts";
 import { installed, isCurrent } from "../port/versions.ts";
 import { onlineFeatures } from "./capabilities.ts";
 import { summary as crashSummary, directory } from "./crash-reports.ts";
@@ -68,7 +69,7 @@ function checkoutState(repoReady: boolean) {
   return {
     repoReady,
     binaryReady: repoReady && existsSync(binaryOf(repo)),
-    hdVisualsReady: repoReady && (!supports("hdTextures") || hdVisualsInstalled(repo, settings, game)),
+    hdVisualsReady: repoReady && hdVisualsReady(repo, settings),
     texturesInstalled: repoReady && supports("hdTextures") && texturePackInstalled(repo, game),
     texturePack: { size: (pack?.size ?? 0) + (pack?.patch?.size ?? 0), unpacked: pack?.unpacked ?? 0 },
     languages: choices(languageFolder(), catalogFor(game), settings.language),

@@ -1,4 +1,7 @@
 import { app } from "electron";
+import { binaryReady } from "../port/checkout-parts.ts";
+import { currentSource } from "../port/source-tasks.ts";
+import { installed } from "../port/versions.ts";
 import { broadcast } from "./events.ts";
 import { fetchOutside } from "./outside.ts";
 import { config } from "./preferences.ts";
@@ -18,23 +21,27 @@ let count: OnlineCount | null = null;
 
 export const usageCount = (): OnlineCount | null => count;
 
+export function heartbeatPayload(): HeartbeatValues {
+  const { repo, game, installId, settings } = config;
+  return {
+    installId,
+    launcherVersion: app.getVersion(),
+    gameVersion: binaryReady(repo, game) ? installed(repo)?.gameVersion : null,
+    availableVersion: currentSource()?.version,
+    channel: settings.updateChannel,
+    // The task around it may be named for what Play does first.
+    playing: isPlayLabel(slots.active?.label ?? ""),
+  };
+}
+
 /** Runs in a packaged launcher only, or against a test server that the environment names. */
-export function setupTelemetry(
-  versions: () => Pick<HeartbeatValues, "gameVersion" | "availableVersion">,
-): void {
+export function setupTelemetry(): void {
   if (!app.isPackaged && !process.env.TEKO_TELEMETRY_URL) return;
   reporter = createReporter({
     url: endpoint(),
     fetch: fetchOutside,
     sharing: () => config.settings.shareUsage,
-    getPayload: () => ({
-      ...versions(),
-      installId: config.installId,
-      launcherVersion: app.getVersion(),
-      channel: config.settings.updateChannel,
-      // The task around it may be named for what Play does first.
-      playing: isPlayLabel(slots.active?.label ?? ""),
-    }),
+    getPayload: heartbeatPayload,
     onCount(latest) {
       count = latest;
       broadcast("usage", latest);

@@ -5,19 +5,10 @@ import { extname, join } from "node:path";
 import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { Channel, EventName, PayloadOf } from "../src/main/bridge.ts";
+import { PAGE_ORIGIN, PAGE_TYPES } from "../src/main/page-origin.ts";
 import type { StateRecord } from "../src/main/state-record.ts";
 import { buildPage } from "../tools/build.ts";
 import { stateRecord } from "./page-state.ts";
-
-const TYPES: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".woff2": "font/woff2",
-};
-const ORIGIN = "https://launcher.invalid";
 
 type Answers = Partial<Record<Channel, (...args: unknown[]) => unknown>>;
 
@@ -64,7 +55,7 @@ export async function pageWindows() {
       const { requests, faults } = window.answerWith(answers);
       await page.setViewportSize({ width, height });
       await page.emulateMedia({ reducedMotion: reducedMotion ? "reduce" : "no-preference" });
-      await page.goto(`${ORIGIN}/index.html${query}`);
+      await page.goto(`${PAGE_ORIGIN}/index.html${query}`);
       await page.waitForFunction(() => document.getElementById("platform-name")?.textContent !== "Loading…");
       const open: PageWindow = {
         page,
@@ -89,11 +80,11 @@ export async function pageWindows() {
 
 async function makeWindow(browser: Browser, folder: string, bridge: string) {
   const context = await browser.newContext();
-  await context.route(`${ORIGIN}/**`, async (route) => {
+  await context.route(`${PAGE_ORIGIN}/**`, async (route) => {
     const file = join(folder, decodeURIComponent(new URL(route.request().url()).pathname));
     const body = await readFile(file).catch(() => null);
     if (!body) return route.fulfill({ status: 404 });
-    return route.fulfill({ body, contentType: TYPES[extname(file)] });
+    return route.fulfill({ body, contentType: PAGE_TYPES[extname(file)] });
   });
 
   let replies: Answers = {};

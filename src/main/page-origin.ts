@@ -9,7 +9,8 @@ import { protocol } from "electron";
 export const PAGE_ORIGIN = "https://launcher.invalid";
 export const PAGE = `${PAGE_ORIGIN}/index.html`;
 
-const TYPES: Record<string, string> = {
+/** What the page is made of; nothing else is served. */
+export const PAGE_TYPES: Readonly<Record<string, string>> = {
   ".html": "text/html; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
   ".css": "text/css; charset=utf-8",
@@ -34,7 +35,7 @@ export async function pageFile(folder: string, address: string): Promise<string 
 export function servePage(folder: string): void {
   protocol.handle("https", async ({ url }) => {
     const file = await pageFile(folder, url);
-    const type = file && TYPES[extname(file)];
+    const type = file && PAGE_TYPES[extname(file)];
     if (!type) return new Response(null, { status: 404 });
     return new Response(await readFile(file), { headers: { "content-type": type } });
   });

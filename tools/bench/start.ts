@@ -56,14 +56,13 @@ async function firstRecord(): Promise<number> {
   return at - begun;
 }
 
-const middle = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1]!;
-
 export async function start(): Promise<Row[]> {
   const times: [number[], number[]] = [[], []];
-  for (let run = 0; run < 7; run++) {
+  for (let run = 0; run < 9; run++) {
     times[0].push(await firstRecord());
     times[1].push(await emptyPage());
   }
-  const value = middle(times[0]) / middle(times[1]);
+  // The least of each is what whatever else the computer does has disturbed least.
+  const value = Math.min(...times[0]) / Math.min(...times[1]);
   return [{ name: "start until the first record is drawn / an empty page", value, goal: 2 }];
 }

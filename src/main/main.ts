@@ -37,7 +37,7 @@ if (app.requestSingleInstanceLock()) {
   keepScripts();
   tellWhatGoesWrong();
   quitInOrder();
-  void app.whenReady().then(start);
+  app.whenReady().then(start).catch(giveUp);
 } else {
   app.quit();
 }
@@ -53,6 +53,12 @@ async function start(): Promise<void> {
   setupTelemetry();
   void openAdoptLink();
   void removeOldVersionsInBackground();
+}
+
+/** Running on without a window, it would only keep every later start from opening one. */
+function giveUp(error: Error): void {
+  noteUncaught(error);
+  app.exit(1);
 }
 
 /** Tells the lower parts of the launcher what they need of the parts that stand on them. */
@@ -80,13 +86,14 @@ function keepScripts(): void {
   if (app.isPackaged && portable) useLauncherScripts(copyScripts(shippedFile("scripts"), portable));
 }
 
+function noteUncaught({ stack, message }: Error): void {
+  log(`Uncaught launcher error: ${stack || message}`);
+  flushPartialOutput();
+}
+
 function tellWhatGoesWrong(): void {
-  const told = (error: Error) => error.stack || error.message;
-  process.on("uncaughtExceptionMonitor", (error) => {
-    log(`Uncaught launcher error: ${told(error)}`);
-    flushPartialOutput();
-  });
-  process.on("warning", (warning) => log(`Launcher warning: ${told(warning)}`));
+  process.on("uncaughtExceptionMonitor", noteUncaught);
+  process.on("warning", (warning) => log(`Launcher warning: ${warning.stack || warning.message}`));
   app.on("render-process-gone", (_event, _contents, { reason, exitCode }) =>
     log(`Launcher renderer ${reason}: ${exitDescription("Renderer", exitCode, null)}`),
   );

@@ -48,7 +48,7 @@ export async function loadConfig(): Promise<void> {
 }
 
 /** The portable folder may have come to another drive or computer since the last start. */
-function settleMovedPortableFolder(portable: string): void {
+export function settleMovedPortableFolder(portable: string): void {
   for (const repo of checkouts()) {
     try {
       const folders = relinkUserFolders(repo, relocated);

@@ -122,3 +122,25 @@ test("closing the window leaves the game to play on", async () => {
   expect(() => process.kill(pid, 0)).not.toThrow();
   place.tell("exit 0");
 });
+
+test("the window opens as it was left, and never minimised", async () => {
+  const data = folder();
+  const mode = () =>
+    JSON.parse(readFileSync(join(data, "preferences.json"), "utf8")).launcherWindow as string;
+  const first = await start({ data });
+  for (const [press, left] of [
+    ["toggleMaximize", "maximized"],
+    ["toggleFullScreen", "fullscreen"],
+    // In full screen the middle button leaves it, to what the window was before.
+    ["toggleMaximize", "maximized"],
+  ] as const) {
+    await ask(press);
+    await expect.poll(mode).toBe(left);
+  }
+  await ask("minimizeWindow");
+  await first.close();
+  await start({ data });
+  await expect
+    .poll(() => ask("windowState"))
+    .toEqual({ maximized: true, fullscreen: false, minimized: false });
+});

@@ -43,6 +43,7 @@ export async function chooseGame(id: GameId): Promise<void> {
     services.refreshSteamBanner?.();
   } catch (error) {
     showError(error);
+    await sync().catch(() => undefined);
   } finally {
     playValues.choosingGame = null;
     showChosenGame(chosenGame(current()).id);

@@ -46,7 +46,8 @@ const lineOf = (key: GuideSwitch): string => GUIDE_SWITCHES[key].line || (noteOf
 
 const note = (text: string, kind = "") => (text ? html`<p class="note ${kind}">${text}</p>` : nothing);
 
-const lockSentence = (guide: Guide): string => (startersLocked(guide) ? startersLockedText() : "");
+const lockSentence = (guide: Guide): string =>
+  startersLocked(guide) && gameHas(guide.record, "starters") ? startersLockedText() : "";
 
 function flip(guide: Guide, key: GuideSwitch, on: boolean): Partial<GuideValues> {
   // The story itself offers no later Pokémon; the randomizer does.
@@ -55,11 +56,11 @@ function flip(guide: Guide, key: GuideSwitch, on: boolean): Partial<GuideValues>
   return { [key]: on, ...randomizer };
 }
 
-function switchCard(guide: Guide, acts: Acts, key: GuideSwitch, disabled = false, locked = "") {
+function switchCard(guide: Guide, acts: Acts, key: GuideSwitch, disabled = false) {
   if (!gameHas(guide.record, GUIDE_SWITCHES[key].feature)) return nothing;
   return html`
-    <label class="switch ${disabled && !locked ? "faded" : ""}">
-      <span class="words"><span>${nameOf(key)}</span><small>${locked || lineOf(key)}</small></span>
+    <label class="switch ${disabled ? "faded" : ""}">
+      <span class="words"><span>${nameOf(key)}</span><small>${lineOf(key)}</small></span>
       <input
         type="checkbox"
         role="switch"
@@ -202,7 +203,7 @@ const extras: Draw = (guide, acts) => html`
   <div class="extras">
     ${SWITCH_KEYS.filter((key) => GUIDE_SWITCHES[key].page === "extras").map((key) => {
       const locked = key === "chooseStarters" ? lockSentence(guide) : "";
-      return switchCard(guide, acts, key, locked !== "", locked);
+      return html`${switchCard(guide, acts, key, locked !== "")}${note(locked)}`;
     })}
   </div>
 `;

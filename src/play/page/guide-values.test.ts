@@ -42,7 +42,7 @@ describe("the setup guide", () => {
     expect(rangeHeading(last, "later")).toEqual({ name: "Generation 7 Pokémon", line: "Rowlet to Zeraora" });
     expect(rangeHeading(last, "gen4")).toBeNull();
     expect(rulesNote(guide({ generation6Pokemon: true, generation7Pokemon: true, battleRules: 4 }))).toBe(
-      "Generation 7 Pokémon use their own moves and abilities only under Sun and Moon rules; Generations 5 and 6 Pokémon use theirs only under X and Y or Sun and Moon rules.",
+      "Generation 7 Pokémon use their own moves and abilities only under Sun and Moon rules; Generation 5 and 6 Pokémon use theirs only under X and Y or Sun and Moon rules.",
     );
     expect(rulesNote(guide({ generation6Pokemon: true, battleRules: 6 }))).toBe("");
   });

@@ -77,7 +77,7 @@ export function rulesNote(guide: Guide): string {
       ? ["Generation 7 Pokémon use their own moves and abilities only under Sun and Moon rules"]
       : []),
     ...(guideOn(guide, "generation6Pokemon") && battleRules < 6
-      ? ["Generations 5 and 6 Pokémon use theirs only under X and Y or Sun and Moon rules"]
+      ? ["Generation 5 and 6 Pokémon use theirs only under X and Y or Sun and Moon rules"]
       : []),
   ];
   return notes.length ? `${notes.join("; ")}.` : "";

@@ -105,10 +105,10 @@ const pendingSources = (record: StateRecord): SourceId[] =>
 async function finishGuide(apply: boolean, then: Then): Promise<void> {
   // The page is drawn again on the way, which must not make the offers before the game may start.
   finishing = true;
+  seen = true;
   dialog.close();
   if (apply) await applyGuide();
   await teko.setupGuideSeen().catch(() => undefined);
-  seen = true;
   finishing = false;
   const record = current();
   if (!record) return;
@@ -153,6 +153,10 @@ export function wireGuide(): void {
     if (record && guidePage < guidePages(record).length - 1) showGuidePage(guidePage + 1);
     else void finishGuide(true, guideThen);
   });
-  onClick("guide-back", () => showGuidePage(guidePage - 1));
+  onClick("guide-back", () => {
+    showGuidePage(guidePage - 1);
+    // The first page has no way back to stay on.
+    if (guidePage === 0) element("guide-next").focus();
+  });
   onClick("guide-skip", () => void finishGuide(false, guideThen));
 }

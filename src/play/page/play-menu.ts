@@ -62,7 +62,7 @@ export async function prepareOnly(): Promise<void> {
   await runWizardAction("prepareGame");
   const record = current();
   if (!record?.binaryReady || record.game.needsUpdate || record.active) return;
-  const version = record.game.installedVersion ?? record.game.availableVersion;
+  const version = record.game.installedVersion || record.game.availableVersion;
   const done = updates ? `Updated to game ${version}.` : "The game is ready.";
   setMessage(`${done} Play whenever you're ready.`);
 }
@@ -82,10 +82,11 @@ export function wirePlayMenu(): void {
   document.addEventListener("keydown", (event) => {
     if (event.key === "Escape" && closePlayMenu()) event.preventDefault();
   });
-  document.addEventListener("pointerdown", ({ target }) => {
-    if (isOpen() && target instanceof Node && !menu.contains(target) && !more.contains(target))
-      setOpen(false);
-  });
+  const leave = (to: EventTarget | null) => {
+    if (isOpen() && to instanceof Node && !menu.contains(to) && !more.contains(to)) setOpen(false);
+  };
+  document.addEventListener("pointerdown", ({ target }) => leave(target));
+  document.addEventListener("focusin", ({ target }) => leave(target));
   const choose = (id: string, run: () => void) =>
     onClick(id, () => {
       closePlayMenu();

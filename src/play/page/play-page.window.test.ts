@@ -101,6 +101,10 @@ describe("Play", () => {
     expect(await page.evaluate(() => document.activeElement?.id)).toBe("play-now");
     await page.keyboard.press("Escape");
     expect(await page.isVisible("#play-menu")).toBe(false);
+    // Left open behind another page, it would take that page's Back.
+    await page.click("#play-more");
+    await page.focus("#nav-saves");
+    expect(await page.isVisible("#play-menu")).toBe(false);
 
     await page.click("#play-more");
     await page.click("#play-prepare");

@@ -78,6 +78,8 @@ function renderSaveSlots(slots: readonly SaveSlot[], busy: boolean): void {
     element("save-slots"),
   );
   const emptyInUse = slots.some(({ active, hasSave }) => active && !hasSave);
+  // What it said of the next New Game came true.
+  if (!emptyInUse) setText(element("save-slot-note"), "");
   setDisabled(button("new-save-slot"), busy || emptyInUse);
 }
 

@@ -86,6 +86,9 @@ describe("save slots", () => {
       /^2\s+New save\s*Next New Game\s+Save 2 · empty: the next New Game saves here$/,
     );
     expect(await open.page.isDisabled("#new-save-slot")).toBe(true);
+    // The new game was started and saved: what the note said has come true.
+    await tell({ saveSlots: record.saveSlots!.map((slot) => ({ ...slot, hasSave: true })) });
+    await expect.poll(() => text("save-slot-note")).toBe("");
     await tell({ saveSlotsSupported: false });
     expect(await open.page.isVisible("#save-slots-group")).toBe(false);
     expect(await open.page.isVisible("#backup-saves")).toBe(true);

@@ -114,15 +114,19 @@ const TWEEN = { duration: 750, easing: "cubic-bezier(.7, 0, .25, 1)" };
 const reducedMotion = matchMedia("(prefers-reduced-motion: reduce)");
 let stageAnimations: Animation[] = [];
 
-const parts = (): { part: HTMLElement; scales: boolean }[] => [
-  ...GAME_IDS.flatMap((game) => [
-    { part: artOf(game), scales: true },
-    { part: element(`${game}-mark`), scales: false },
-  ]),
-  { part: headline, scales: false },
-  { part: setupPanel, scales: false },
-  { part: playPanel, scales: false },
+const parts = (): HTMLElement[] => [
+  ...GAME_IDS.flatMap((game) => [artOf(game), element(`${game}-mark`)]),
+  headline,
+  setupPanel,
+  playPanel,
 ];
+
+/** From where a part was to where it stands. */
+function way(part: HTMLElement, start: string): Keyframe[] {
+  // The headline would cross the logos: it comes when they have passed.
+  const unseen = part === headline ? [{ opacity: 0 }, { opacity: 0, offset: 0.7 }] : [{}];
+  return [{ ...unseen[0], transform: start }, ...unseen.slice(1), { transform: "none" }];
+}
 
 /** How far the running move has come, to go on from there. */
 function running(): { elapsed: number; progress: number } | null {
@@ -145,7 +149,7 @@ export function tweenPlayStage(change: () => void, carry = false): void {
     return;
   }
   const wanted = currentPage() === "play" && !reducedMotion.matches;
-  const before = wanted ? parts().map(({ part }) => part.getBoundingClientRect()) : [];
+  const before = wanted ? parts().map((part) => part.getBoundingClientRect()) : [];
   const carried = carry ? running() : null;
   for (const animation of stageAnimations) animation.cancel();
   stageAnimations = [];
@@ -153,15 +157,15 @@ export function tweenPlayStage(change: () => void, carry = false): void {
   if (!layoutPlayStage() || !wanted) return;
 
   const keep = carried ? 1 / (1 - carried.progress) : 1;
-  parts().forEach(({ part, scales }, index) => {
+  parts().forEach((part, index) => {
     const [from, to] = [before[index], part.getBoundingClientRect()];
     if (!from?.width || !to.width) return;
     const dx = from.left + from.width / 2 - to.left - to.width / 2;
     const dy = from.top + from.height / 2 - to.top - to.height / 2;
-    const grown = scales ? from.width / to.width - 1 : 0;
+    const grown = part.matches(".art") ? from.width / to.width - 1 : 0;
     if (Math.abs(dx) < 0.5 && Math.abs(dy) < 0.5 && Math.abs(grown) < 0.002) return;
     const start = `translate(${rounded(dx * keep, 2)}px, ${rounded(dy * keep, 2)}px) scale(${rounded(1 + grown * keep, 4)})`;
-    const animation = part.animate([{ transform: start }, { transform: "none" }], TWEEN);
+    const animation = part.animate(way(part, start), TWEEN);
     if (carried) animation.currentTime = carried.elapsed;
     stageAnimations.push(animation);
   });

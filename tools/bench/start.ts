@@ -64,5 +64,5 @@ export async function start(): Promise<Row[]> {
   }
   // The least of each is what whatever else the computer does has disturbed least.
   const value = Math.min(...times[0]) / Math.min(...times[1]);
-  return [{ name: "start until the first record is drawn / an empty page", value, goal: 2 }];
+  return [{ name: "From the start to the first record drawn, against an empty page", value, goal: 2 }];
 }

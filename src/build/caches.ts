@@ -1,5 +1,5 @@
-import { rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { removeFolder } from "../main/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { ccacheIn, type PrepareCcache, prepareCcache } from "./ccache.ts";
@@ -72,16 +72,14 @@ export const trim = (data: string, { env, maxBytes }: { env?: Environment; maxBy
 export const removeDamagedUnits = (data: string, { env }: { env?: Environment } = {}): Promise<number> =>
   removeDamaged(unitDirectory(data, env));
 
-const empty = (folder: string): Promise<void> =>
-  rm(folder, { recursive: true, force: true, maxRetries: 2, retryDelay: 200 });
-
 /** Empties both caches; the ccache program stays. */
 export async function clear(data: string, env?: Environment): Promise<void> {
-  await empty(join(directory(data, env), "files"));
+  await removeFolder(join(directory(data, env), "files"));
   await clearUnits(data, env);
 }
 
-export const clearUnits = (data: string, env?: Environment): Promise<void> => empty(unitDirectory(data, env));
+export const clearUnits = (data: string, env?: Environment): Promise<void> =>
+  removeFolder(unitDirectory(data, env));
 
 /** A game build's environment with the caches in, after a look for damage in them. It never fails. */
 export async function withBuildCaches(

@@ -1,9 +1,10 @@
 import { execFile } from "node:child_process";
 import { chmod, mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { removeFolder } from "../main/files.ts";
+import { renameRetrying } from "../main/rename.ts";
 import { readArchive } from "./archive.ts";
 import { fetchVerified } from "./download.ts";
-import { renameRetrying } from "./rename.ts";
 import { unzipEntry } from "./zip.ts";
 
 /** The program that keeps what the renderer's compiler made: ccache's own release, downloaded on first use. */
@@ -86,7 +87,7 @@ export async function prepareCcache(folder: string, options: PrepareCcache): Pro
     await chmod(unpacked, 0o755);
     await renameRetrying(unpacked, program);
   } finally {
-    await rm(staging, { recursive: true, force: true, maxRetries: 2 }).catch(() => {});
+    await removeFolder(staging).catch(() => {});
   }
   if (!(await works(program))) {
     await rm(program, { force: true });
@@ -94,6 +95,6 @@ export async function prepareCcache(folder: string, options: PrepareCcache): Pro
   }
   const bin = join(folder, "bin");
   const older = (await readdir(bin)).filter((name) => name !== VERSION);
-  for (const name of older) await rm(join(bin, name), { recursive: true, force: true }).catch(() => {});
+  for (const name of older) await removeFolder(join(bin, name)).catch(() => {});
   return program;
 }

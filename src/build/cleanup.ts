@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { isThere, removeFolder } from "../main/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
@@ -10,7 +10,6 @@ import { cleanupWouldRemoveSaves } from "../play/move-saves.ts";
 import { isPort } from "../port/checkout-parts.ts";
 import { allFields, binaryPath, type GameFields, type GameId } from "../port/games.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/keep-discs.ts";
-import { isThere } from "../port/paths.ts";
 import { playsWithoutTools } from "../port/versions.ts";
 import { clear } from "./caches.ts";
 import { removeOldBuildTools, removeOldVersions } from "./old-versions.ts";
@@ -102,7 +101,7 @@ export async function removeBuildTools(platform: string = process.platform): Pro
   taskProgress("Removing build tools…");
   const folder = toolsFolderOf(dataFolder(), platform);
   try {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+    await removeFolder(folder);
   } catch (error) {
     throw new Error(
       `Some build tools could not be removed (${(error as Error).message}). Close programs using files in ${folder}, then try again.`,

@@ -1,5 +1,6 @@
-import { copyFileSync, linkSync, readdirSync, rmSync, statSync, utimesSync } from "node:fs";
+import { copyFileSync, linkSync, rmSync, statSync, utimesSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { namesIn } from "../main/files.ts";
 import { type Dll, dllFinder, type FindDll, imports, systemCopies, walkImports } from "./windows-imports.ts";
 
 /**
@@ -82,22 +83,14 @@ export function shield(
   return { placed: [...placed], conflicts: [...conflicts], errors };
 }
 
-function entries(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
-}
-
-const inside = (folder: string): string[] => entries(folder).map((name) => join(folder, name));
+const inside = (folder: string): string[] => namesIn(folder).map((name) => join(folder, name));
 
 /** The compiler's programs that lie away from the folder their DLLs are in. */
 export function toolchainPrograms(msys: string, prefix = "mingw64"): string[] {
   const root = join(msys, prefix);
   const gcc = join(root, "lib", "gcc");
   const folders = [
-    ...entries(gcc).flatMap((target) => [join(root, target, "bin"), ...inside(join(gcc, target))]),
+    ...namesIn(gcc).flatMap((target) => [join(root, target, "bin"), ...inside(join(gcc, target))]),
     ...inside(join(root, "libexec", "gcc")).flatMap(inside),
   ];
   return [...new Set(folders)].flatMap(inside).filter((file) => /\.exe$/i.test(file));

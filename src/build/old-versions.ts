@@ -1,11 +1,11 @@
 import { basename } from "node:path";
+import { isThere } from "../main/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { config, portableRoot } from "../main/preferences.ts";
 import type { TaskError } from "../main/task-error.ts";
 import { binaryReady } from "../port/checkout-parts.ts";
 import { allFields, binaryPath, type GameFields, type GameId, ids } from "../port/games.ts";
-import { isThere } from "../port/paths.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "../port/prune-versions.ts";
 import { toolRoot } from "../port/versions.ts";
 import { cardFolders, logKeptRom, playerFiles } from "./player-files.ts";

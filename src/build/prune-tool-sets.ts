@@ -1,5 +1,6 @@
-import { readdir, rm } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { pathKey, removeFolder } from "../main/files.ts";
 import { platformId } from "./tool-catalog.ts";
 import { rootFor, toolsFolderOf } from "./tool-files.ts";
 
@@ -8,13 +9,10 @@ const ARCHIVE = /^teko-build-tools-[\w.-]+\.tar\.gz(\.part)?$/;
 /** What a set-up leaves behind when the launcher is ended during it. */
 const isUnfinished = (name: string): boolean => /^\.unpack-./.test(name) || ARCHIVE.test(name);
 
-const remove = (path: string): Promise<void> =>
-  rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
-
 /** Frees the room that the next set-up needs, a few GB each time. Only one runs at a time. */
 export async function removeUnfinished(folder: string): Promise<void> {
   for (const name of await readdir(folder)) {
-    if (isUnfinished(name)) await remove(join(folder, name)).catch(() => {});
+    if (isUnfinished(name)) await removeFolder(join(folder, name)).catch(() => {});
   }
 }
 
@@ -32,10 +30,8 @@ export async function pruneToolsets(
   { platform = process.platform, leftoversOnly = false, onError = () => {} }: PruneOptions = {},
 ): Promise<string[]> {
   const folder = toolsFolderOf(data, platform);
-  const same = (path: string) => (platform === "win32" ? resolve(path).toLowerCase() : resolve(path));
-  const spared = new Set(
-    [rootFor(data, platform), ...keep.filter((path) => path)].map((path) => same(path!)),
-  );
+  const used = [rootFor(data, platform), ...keep].filter((path): path is string => Boolean(path));
+  const spared = new Set(used.map((path) => pathKey(path, platform)));
   const id = platformId(platform);
   const toolSet = new RegExp(`^${id}(-[0-9a-f]{12})?$`);
   const replaced = new RegExp(`^${id}(-[0-9a-f]{12})?\\.previous-[0-9a-f-]{36}$`);
@@ -44,9 +40,10 @@ export async function pruneToolsets(
   const removed: string[] = [];
   for (const name of await readdir(folder).catch(() => [])) {
     const path = join(folder, name);
-    if (spared.has(same(path)) || !(isLeftover(name) || (!leftoversOnly && toolSet.test(name)))) continue;
+    if (spared.has(pathKey(path, platform)) || !(isLeftover(name) || (!leftoversOnly && toolSet.test(name))))
+      continue;
     try {
-      await remove(path);
+      await removeFolder(path);
       removed.push(path);
     } catch (error) {
       onError(error as Error, path);

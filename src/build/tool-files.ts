@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { readRecord } from "../main/files.ts";
 import { platformId, publishedAsset, toolsetFor } from "./tool-catalog.ts";
 
 /** Where the build tools lie and whether they are whole, read from the disk at every call. */
@@ -56,14 +57,7 @@ export const topFolder = (platform: string): string => (platform === "win32" ? "
 
 export type ReadyMark = { toolset: string | null; platform: string; archiveSha256: string };
 
-function readyMark(root: string): Partial<ReadyMark> | null {
-  try {
-    const mark: unknown = JSON.parse(readFileSync(join(root, "ready.json"), "utf8"));
-    return typeof mark === "object" ? mark : null;
-  } catch {
-    return null;
-  }
-}
+const readyMark = (root: string): Partial<ReadyMark> | null => readRecord(join(root, "ready.json"));
 
 export const legacyRootFor = (data: string, platform: string = process.platform): string =>
   join(data, "build-tools", platformId(platform));

@@ -4,6 +4,8 @@ import { existsSync, mkdirSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
+import { removeFolder } from "../main/files.ts";
+import { renameRetrying } from "../main/rename.ts";
 import type { ToolsStatus } from "../main/state-record.ts";
 import { system32 } from "../main/system32.ts";
 import { checkArchive, type Keep } from "./archive.ts";
@@ -12,7 +14,6 @@ import { fetchVerified, hashFile } from "./download.ts";
 import { repairGccSpecs } from "./linux-tool-paths.ts";
 import { isMissing, type Requirement } from "./mac-report.ts";
 import { removeUnfinished } from "./prune-tool-sets.ts";
-import { renameRetrying } from "./rename.ts";
 import { assetFor, type ToolAsset, toolsetFor } from "./tool-catalog.ts";
 import {
   filesMissing,
@@ -57,7 +58,6 @@ export type PrepareOptions = {
 const COMMAND_MS = 15_000;
 /** A Mac checks each program on its first start. */
 const FIRST_START_MS = 60_000;
-const REMOVE = { recursive: true, force: true, maxRetries: 5, retryDelay: 200 } as const;
 
 export const commandWorks = (program: string, args: string[], env: NodeJS.ProcessEnv): boolean =>
   spawnSync(program, args, { env, timeout: COMMAND_MS, stdio: "ignore", windowsHide: true }).status === 0;
@@ -202,13 +202,13 @@ async function replaceTools(
     await requireWorking(data, root, options);
   } catch (error) {
     // What can't be put back now must not hide why it had to be.
-    if (swapped) await rm(root, REMOVE).catch(() => {});
+    if (swapped) await removeFolder(root).catch(() => {});
     if (kept) await renameRetrying(previous, root).catch(() => {});
     throw error;
   } finally {
-    await rm(staging, REMOVE).catch(() => {});
+    await removeFolder(staging).catch(() => {});
   }
-  if (kept) rm(previous, REMOVE).catch(() => {});
+  if (kept) removeFolder(previous).catch(() => {});
 }
 
 async function downloadTools(

@@ -1,6 +1,7 @@
-import { closeSync, openSync, readSync, rmSync, statSync } from "node:fs";
+import { rmSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { attempt, firstBytes } from "../main/files.ts";
 
 /** Keeps the port's own cache of compiled game code small and sound; what the files hold is the port's. */
 
@@ -8,15 +9,6 @@ import { join } from "node:path";
 const MAX_UNITS_BYTES = 1500 * 1024 * 1024;
 
 type Unit = { file: string; size: number; mtimeMs: number };
-
-/** What `read` gives, or null for a file that vanished, is in use or can't be read. */
-function attempt<T>(read: () => T): T | null {
-  try {
-    return read();
-  } catch {
-    return null;
-  }
-}
 
 /** The cache's files, folder by folder, so that the launcher never waits for all of them at once. */
 async function* unitFolders(units: string): AsyncGenerator<Unit[]> {
@@ -56,21 +48,15 @@ export async function trimUnits(
 function isDamaged({ file, size }: Unit): boolean {
   if (!size) return true;
   if (!file.endsWith(".json")) return false;
-  const start = Buffer.alloc(64);
-  const handle = openSync(file, "r");
-  try {
-    const length = readSync(handle, start, 0, start.length, 0);
-    return !start.toString("latin1", 0, length).trimStart().startsWith("{");
-  } finally {
-    closeSync(handle);
-  }
+  const start = firstBytes(file, 64);
+  return start !== null && !start.toString("latin1").trimStart().startsWith("{");
 }
 
 /** Removes what would fail every later build: the cache trusts any entry it finds. */
 export async function removeDamaged(units: string): Promise<number> {
   let removed = 0;
   for await (const folder of unitFolders(units)) {
-    removed += folder.filter((unit) => attempt(() => isDamaged(unit)) && remove(unit)).length;
+    removed += folder.filter((unit) => isDamaged(unit) && remove(unit)).length;
   }
   return removed;
 }

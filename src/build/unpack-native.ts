@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { relative } from "node:path";
 import { createInterface } from "node:readline";
-import { inside } from "../integrations/portable.ts";
+import { inside } from "../main/files.ts";
 import { DISK_FULL } from "./failure-lines.ts";
 import { filesUnpacked, type Progress, REPORT_EVERY } from "./unpack.ts";
 

@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
-import { dirname, isAbsolute, join, relative, resolve, sep, win32 } from "node:path";
+import { dirname, isAbsolute, join, relative, resolve, win32 } from "node:path";
+import { inside, namesIn } from "../main/files.ts";
 import { isRecord } from "../rules/values.ts";
 
 /**
@@ -15,11 +16,6 @@ const PATH_KEYS = ["repo", "rom", "pbrDisc", "usumRom", "installRoot", "saveDire
 export function root(env: NodeJS.ProcessEnv = process.env, platform: string = process.platform) {
   const opened = env.PORTABLE_EXECUTABLE_DIR;
   return platform === "win32" && opened ? join(opened, FOLDER) : null;
-}
-
-export function inside(base: string, file: string): boolean {
-  const path = relative(base, file);
-  return path === "" || (!isAbsolute(path) && path !== ".." && !path.startsWith(`..${sep}`));
 }
 
 function convertKeys(record: Saved, keys: string[], convert: (path: string) => string): Saved {
@@ -88,7 +84,7 @@ export function relocated(file: string, base: string | null): string {
 /** The first disc in the portable folder or beside the program that `validate` accepts. */
 export function findDisc(base: string, validate: (path: string) => string): string | null {
   for (const folder of [base, dirname(base)]) {
-    for (const name of listed(folder).sort()) {
+    for (const name of namesIn(folder).sort()) {
       if (!/\.(iso|gcm)$/i.test(name)) continue;
       try {
         return validate(join(folder, name));
@@ -98,14 +94,6 @@ export function findDisc(base: string, validate: (path: string) => string): stri
     }
   }
   return null;
-}
-
-function listed(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
 
 /**

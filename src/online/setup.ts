@@ -9,7 +9,7 @@ import {
   SIZES as ROOM_SIZES,
 } from "../rules/formats.ts";
 import type { MechanicChanges } from "../rules/mechanics.ts";
-import { oneOf, recordOf } from "../rules/values.ts";
+import { listOf, oneOf, recordOf, textOf } from "../rules/values.ts";
 import { generationOf, normalizeSet, type TeamSet, validSpecies } from "./team-sets.ts";
 
 /** Only a full party can battle. */
@@ -55,8 +55,7 @@ export type OnlineSetup = {
   bestOf: number;
 };
 
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
-const oneSpaced = (value: unknown) => (typeof value === "string" ? value.replace(/\s+/g, " ").trim() : "");
+const oneSpaced = (value: unknown) => textOf(value).replace(/\s+/g, " ").trim();
 
 /** The game shows a trainer's name in plain letters and digits only. */
 export function trainerName(value: unknown): string {

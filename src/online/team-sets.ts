@@ -1,4 +1,4 @@
-import { oneOf, recordOf, wholeWithin } from "../rules/values.ts";
+import { listOf, oneOf, recordOf, textOf, wholeWithin } from "../rules/values.ts";
 
 /**
  * A built party's Pokémon. Stats are in the game's order: HP, Attack, Defense, Sp. Atk, Sp. Def, Speed;
@@ -66,14 +66,12 @@ function nicknameLetter(unit: number): boolean {
 }
 
 export function cleanNickname(value: unknown): string {
-  if (typeof value !== "string") return "";
-  const letters = [...value.replace(/\s+/g, " ").trim()].filter((letter) =>
+  const letters = [...textOf(value).replace(/\s+/g, " ").trim()].filter((letter) =>
     nicknameLetter(letter.charCodeAt(0)),
   );
   return letters.join("").slice(0, NICKNAME_LENGTH).trim();
 }
 
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 const six = (value: unknown) => Array.from({ length: 6 }, (_, index) => listOf(value)[index]);
 
 /** The earlier stats keep their EVs; the last ones are cut to what is left. */

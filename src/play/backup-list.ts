@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { placeInside, root } from "../integrations/portable.ts";
+import { readRecord } from "../main/files.ts";
 import type { SaveBackup } from "../main/state-record.ts";
-import { isRecord } from "../rules/values.ts";
+import { textOf } from "../rules/values.ts";
 import { backupRoot, backupsMade } from "./backups.ts";
 
 /**
@@ -59,25 +60,17 @@ function readBackups(folder: string): SaveBackup[] {
 }
 
 function readBackup(folder: string, id: string): SaveBackup | null {
-  const file = join(folder, id, "manifest.json");
-  try {
-    if (!existsSync(file)) return null;
-    const manifest: unknown = JSON.parse(readFileSync(file, "utf8"));
-    if (!isRecord(manifest) || manifest.version !== 1 || !Array.isArray(manifest.files)) return null;
-    const { reason, createdAt, source, files } = manifest;
-    return {
-      id,
-      reason: text(reason),
-      createdAt: text(createdAt),
-      count: files.length,
-      source: text(source),
-    };
-  } catch {
-    return null;
-  }
+  const manifest = readRecord(join(folder, id, "manifest.json"));
+  if (manifest?.version !== 1 || !Array.isArray(manifest.files)) return null;
+  const { reason, createdAt, source, files } = manifest;
+  return {
+    id,
+    reason: textOf(reason),
+    createdAt: textOf(createdAt),
+    count: files.length,
+    source: textOf(source),
+  };
 }
-
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
 
 /** The same backups by the card folder they were made from, for as long as the list stays. */
 const groups = new WeakMap<SaveBackup[], Map<string, SaveBackup[]>>();

@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs"
 import { join } from "node:path";
 import { root } from "../integrations/portable.ts";
 import { writeNew } from "../main/atomic-file.ts";
+import { attempt } from "../main/files.ts";
 import { type Computer, HERE, homeFolder } from "./card-folders.ts";
 
 /** Copies of memory cards, each verified, made before anything changes a card. None is ever removed. */
@@ -107,7 +108,8 @@ export function backupSaves(
     writeNew(join(directory, "manifest.json"), JSON.stringify(manifest, null, 2), 0o600);
     backupsMade++;
   } catch (error) {
-    removeHalfMade(directory);
+    // What can't be removed is no backup without its manifest.
+    attempt(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }));
     throw error;
   }
   return { id, directory, count: names.length };
@@ -120,14 +122,6 @@ function copyVerified(from: string, to: string, name: string): string {
   if (digestOf(readFileSync(join(to, name))) !== hash)
     throw new Error(`Backup verification failed for ${name}`);
   return hash;
-}
-
-function removeHalfMade(directory: string): void {
-  try {
-    rmSync(directory, { recursive: true, force: true, maxRetries: 5 });
-  } catch {
-    // Without a manifest it is no backup.
-  }
 }
 
 /** A backup's folder. Ids come from the page, so no other form gets to be a path. */

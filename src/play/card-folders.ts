@@ -1,7 +1,7 @@
-import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { root } from "../integrations/portable.ts";
+import { readText } from "../main/files.ts";
 import type { GameId } from "../port/games.ts";
 
 /** Whose folders are asked for: this computer's, or in a test another's. */
@@ -50,13 +50,7 @@ export const slotFile = (game: GameId, computer?: Computer): string =>
 
 /** The save the game plays next. The game chooses too, so it is never remembered here. */
 export function activeSlot(game: GameId, computer?: Computer): number {
-  let text: string;
-  try {
-    text = readFileSync(slotFile(game, computer), "utf8");
-  } catch {
-    return 1;
-  }
-  const slot = Number.parseInt(text.trim(), 10);
+  const slot = Number.parseInt(readText(slotFile(game, computer)) ?? "", 10);
   return slot >= 1 && slot <= MAX_SLOT ? slot : 1;
 }
 

@@ -1,15 +1,16 @@
 import { execFile } from "node:child_process";
-import { readFileSync, readlinkSync, rmSync } from "node:fs";
+import { readlinkSync, rmSync } from "node:fs";
 import { uptime } from "node:os";
 import { basename, join } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
 import { broadcast } from "../main/events.ts";
+import { readRecord } from "../main/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { system32 } from "../main/system32.ts";
 import { slots } from "../main/task-slots.ts";
 import { type GameId, get } from "../port/games.ts";
-import { isRecord } from "../rules/values.ts";
+import { textOf } from "../rules/values.ts";
 import type { GameLink } from "./link.ts";
 import { running } from "./running.ts";
 
@@ -73,14 +74,10 @@ export function noteGameRunning(game: GameId, pid: number, program: string): voi
 
 /** The note as it is on the drive, whatever became of its game. */
 export function readNote(): GameNote | null {
-  try {
-    const note: unknown = JSON.parse(readFileSync(noteFile(), "utf8"));
-    if (!isRecord(note)) return null;
-    const { pid, exe, launcher, at } = note as GameNote;
-    return { game: get(note.game).id, pid, exe: typeof exe === "string" ? exe : "", launcher, at };
-  } catch {
-    return null;
-  }
+  const note = readRecord(noteFile());
+  if (!note) return null;
+  const { pid, launcher, at } = note as GameNote;
+  return { game: get(note.game).id, pid, exe: textOf(note.exe), launcher, at };
 }
 
 /** Removes the note; given a launcher, only one that this launcher wrote. */

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { renameRetrying } from "../build/rename.ts";
-import { inside } from "../integrations/portable.ts";
 import { writeWhole } from "../main/atomic-file.ts";
+import { inside } from "../main/files.ts";
+import { renameRetrying } from "../main/rename.ts";
 import { ids } from "../port/games.ts";
 import { type BackupResult, backupRoot, backupSaves } from "./backups.ts";
 import { type Computer, gameCardsDirectory, slotFile } from "./card-folders.ts";

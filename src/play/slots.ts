@@ -1,6 +1,7 @@
-import { existsSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
+import { attempt, isThere, namesIn, readText } from "../main/files.ts";
 import type { GameId } from "../port/games.ts";
 import { BLOCK, CARD_FILES } from "../saves/card-files.ts";
 import { backupRoot, backupSaves, cardFiles, isSyncMetadata } from "./backups.ts";
@@ -39,27 +40,11 @@ function slotSave(directory: string, game: GameId): SlotSave | null {
   }
 }
 
-function textOf(file: string): string | null {
-  try {
-    return readFileSync(file, "utf8");
-  } catch {
-    return null;
-  }
-}
-
-function folderNames(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
-}
-
 /** The slots that hold a save, and the one in use whether or not it does, by number. */
 export function listSlots(game: GameId, computer?: Computer): Slot[] {
   const inUse = activeSlot(game, computer);
   const cards = gameCardsDirectory(game, computer);
-  const numbers = new Set([inUse, ...folderNames(cards).map(slotOfName)]);
+  const numbers = new Set([inUse, ...namesIn(cards).map(slotOfName)]);
   numbers.delete(0);
   return [...numbers]
     .sort((a, b) => a - b)
@@ -81,7 +66,7 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
 /** The lowest slot with nothing at all in its place, so that a new save starts on a clean card. */
 export function freeSlot(game: GameId, computer?: Computer): number {
   for (let slot = 2; slot <= MAX_SLOT; slot++) {
-    if (!lstatSync(slotDirectory(game, slot, computer), { throwIfNoEntry: false })) return slot;
+    if (!isThere(slotDirectory(game, slot, computer))) return slot;
   }
   throw new Error(`There are already ${MAX_SLOT} saves.`);
 }
@@ -89,7 +74,7 @@ export function freeSlot(game: GameId, computer?: Computer): number {
 /** A deleted first save leaves its folder behind, with nothing in it. */
 function firstWasDeleted(game: GameId, computer?: Computer): boolean {
   const folder = slotDirectory(game, 1, computer);
-  return existsSync(folder) && folderNames(folder).every(isSyncMetadata);
+  return existsSync(folder) && namesIn(folder).every(isSyncMetadata);
 }
 
 /**
@@ -119,17 +104,10 @@ export function deleteSlot(
     // Windows' virus scanner may still read a file that was just backed up.
     rmSync(join(directory, name), { force: true, recursive: true, maxRetries: 5 });
   }
-  if (slot !== 1) removeIfEmpty(directory);
+  // Unless something of the player's is still in it.
+  if (slot !== 1) attempt(() => rmdirSync(directory));
   if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer), game, computer);
   return { backup: "empty" in backup ? null : backup.directory };
-}
-
-function removeIfEmpty(directory: string): void {
-  try {
-    rmdirSync(directory);
-  } catch {
-    // Something of the player's is still in it.
-  }
 }
 
 function newestSlot(game: GameId, computer?: Computer): number {
@@ -152,6 +130,6 @@ export function writeSlotInfo(directory: string, { trainer, detail }: SlotInfo):
   if (!existsSync(directory)) return;
   const file = join(directory, SLOT_INFO);
   const text = `trainer=${infoLine(trainer)}\ndetail=${infoLine(detail)}\n`;
-  if (textOf(file) === text) return;
+  if (readText(file) === text) return;
   writeWhole(file, text, { temporary: `${file}.${process.pid}.new` });
 }

@@ -6,8 +6,10 @@ import { withDisc } from "../formats/disc.ts";
 import { png } from "../formats/png.ts";
 import { xdLogo } from "../formats/xd-logo.ts";
 import { writeWhole } from "../main/atomic-file.ts";
+import { readRecord } from "../main/files.ts";
 import { type GameId, get, identifyDisc } from "../port/games.ts";
 import { textureNames } from "../port/texture-names.ts";
+import { listOf } from "../rules/values.ts";
 
 /** A game's title logo, read once from the player's own disc and then kept as a PNG. */
 
@@ -40,12 +42,8 @@ export function cacheKey(game: GameId, rom: string, language = "en", packFolder?
 }
 
 function keptNames(file: string): string[] {
-  try {
-    const { hdNames } = JSON.parse(readFileSync(file, "utf8"));
-    return Array.isArray(hdNames) ? hdNames.filter((name) => typeof name === "string") : [];
-  } catch {
-    return [];
-  }
+  const names = listOf(readRecord(file)?.hdNames);
+  return names.filter((name): name is string => typeof name === "string");
 }
 
 /** The logo from the cache folder, which holds one for each game, or else from the disc. */

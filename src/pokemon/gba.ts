@@ -1,5 +1,5 @@
 import { join, parse } from "node:path";
-import { recordOf } from "../rules/values.ts";
+import { recordOf, textOf } from "../rules/values.ts";
 
 /** The controller sockets that can hold a Game Boy Advance; the first is the player's controller. */
 export const SOCKETS = ["2", "3", "4"] as const;
@@ -14,18 +14,16 @@ export function defaultSave(rom: string): string {
   return join(dir, `${name}.sav`);
 }
 
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
-
 export function normalize(input: unknown): GbaLinkFiles {
   const saved = recordOf(input);
   const entries = recordOf(saved.sockets);
   const sockets: GbaLinkFiles["sockets"] = {};
   for (const socket of SOCKETS) {
     const entry = recordOf(entries[socket]);
-    const rom = text(entry.rom);
+    const rom = textOf(entry.rom);
     // Preferences from before sockets had saves named only the Game Pak.
-    const save = text(entry.save) || (rom && defaultSave(rom));
+    const save = textOf(entry.save) || (rom && defaultSave(rom));
     if (save) sockets[socket] = { save, rom };
   }
-  return { bios: text(saved.bios), sockets };
+  return { bios: textOf(saved.bios), sockets };
 }

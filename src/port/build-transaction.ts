@@ -2,13 +2,13 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { open, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { renameRetrying } from "../build/rename.ts";
-import { retrying } from "../build/retry.ts";
+import { isThere } from "../main/files.ts";
 import { log } from "../main/log.ts";
+import { renameRetrying } from "../main/rename.ts";
+import { retrying } from "../main/retry.ts";
 import { recordOf } from "../rules/values.ts";
 import { binaryPath } from "./games.ts";
 import { carryRoms } from "./keep-discs.ts";
-import { isThere } from "./paths.ts";
 import type { GameRelease } from "./releases.ts";
 import { type BuildRecord, identity, matchesSource } from "./versions.ts";
 

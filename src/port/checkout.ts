@@ -1,14 +1,15 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { appendFile, lstat, mkdir, readdir, readFile, rm, rmdir, writeFile } from "node:fs/promises";
+import { appendFile, lstat, mkdir, readdir, readFile, rmdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { errorLines, forkFailed, outOfSpace } from "../build/failure-lines.ts";
-import { renameRetrying } from "../build/rename.ts";
-import { GIT_PERMANENT, retrying, sleep } from "../build/retry.ts";
+import { removeFolder } from "../main/files.ts";
+import { renameRetrying } from "../main/rename.ts";
+import { retrying, sleep } from "../main/retry.ts";
 import { dependencyPaths } from "./checkout-parts.ts";
 import { launcherScript } from "./launcher-scripts.ts";
 import type { GameRelease } from "./releases.ts";
-import type { Capture } from "./source.ts";
+import { type Capture, GIT_PERMANENT } from "./source.ts";
 import { LIBC_PATCH } from "./versions.ts";
 
 type Run = (
@@ -35,9 +36,6 @@ const TRIES = 3;
 /** What `tools/link.py` holds when the port names one distribution's C library. */
 const ONE_LIBC = "'/lib/x86_64-linux-gnu/libc.so.6'";
 
-const removeWhole = (folder: string) =>
-  rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }).catch(() => {});
-
 /** Downloads a game version. The folder appears only when it is complete. */
 export async function checkout(root: string, options: Options): Promise<void> {
   const { source } = options;
@@ -62,7 +60,7 @@ export async function checkout(root: string, options: Options): Promise<void> {
     await removeIfEmpty(root);
     await renameRetrying(temporary, root, { platform: options.platform });
   } finally {
-    await removeWhole(temporary);
+    await removeFolder(temporary).catch(() => {});
   }
 }
 
@@ -72,7 +70,7 @@ async function removeAbandoned(parent: string, name: string): Promise<void> {
   const abandoned = (await readdir(parent)).filter(
     (entry) => entry.startsWith(prefix) && /^[0-9a-f-]{36}$/.test(entry.slice(prefix.length)),
   );
-  for (const entry of abandoned) await removeWhole(join(parent, entry));
+  for (const entry of abandoned) await removeFolder(join(parent, entry)).catch(() => {});
 }
 
 /** Windows doesn't rename over a folder, not even an empty one. */

@@ -2,6 +2,7 @@ import { readFileSync, statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { type DiscDescription, describe, withDisc } from "../formats/disc.ts";
 import { writeWhole } from "../main/atomic-file.ts";
+import { attempt } from "../main/files.ts";
 import { type Game, type GameId, get, identifyDisc } from "./games.ts";
 
 /** A disc the player fixes by choosing another file, so that no log report can help. */
@@ -107,19 +108,11 @@ export function validateRom(file: unknown, gameId?: unknown): string {
   return path;
 }
 
-function holds(file: string, bytes: Uint8Array): boolean {
-  try {
-    return readFileSync(file).equals(bytes);
-  } catch {
-    return false;
-  }
-}
-
 /** Copies the disc's main program to where the decompilation looks for it, and answers its path. */
 export function placeMainDol(root: string, disc: string, gameId?: unknown): string {
   const { decompFolder, discId } = get(gameId);
   const target = join(root, "deps", decompFolder, "orig", discId, "sys", "main.dol");
   const program = withDisc(disc, (open) => open.dol());
-  if (!holds(target, program)) writeWhole(target, program);
+  if (!attempt(() => readFileSync(target).equals(program))) writeWhole(target, program);
   return target;
 }

@@ -1,5 +1,5 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { readText } from "../main/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame } from "../main/preferences.ts";
@@ -12,12 +12,8 @@ export const languageFolder = (game: unknown = activeGame().id): string => folde
 
 /** Whether the game of a checkout reads language packs; XD's texts need a newer reader. */
 export function gameReadsLanguages(checkout: string, game: unknown = activeGame().id): boolean {
-  try {
-    const reader = readFileSync(join(checkout, "host", "language.c"), "utf8");
-    return get(game).id !== "xd" || reader.includes("teko_language_open");
-  } catch {
-    return false;
-  }
+  const reader = readText(join(checkout, "host", "language.c"));
+  return reader !== null && (get(game).id !== "xd" || reader.includes("teko_language_open"));
 }
 
 /** Downloads the chosen language's pack before a play, when it isn't there yet. */

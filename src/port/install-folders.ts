@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { dirname, join, win32 } from "node:path";
+import { readText } from "../main/files.ts";
 import { binaryPath, type PreviousInstall } from "./games.ts";
 import { normalizeSettings, type Settings } from "./settings.ts";
 
@@ -102,11 +103,8 @@ export function nonAsciiPathProblem(root: string | null | undefined, place: Plac
 }
 
 function linksByFullPath(root: string): boolean {
-  try {
-    return !/\blink_cwd\b/.test(readFileSync(join(root, "tools", "link.py"), "utf8"));
-  } catch {
-    return false;
-  }
+  const script = readText(join(root, "tools", "link.py"));
+  return script !== null && !/\blink_cwd\b/.test(script);
 }
 
 type PlayableInstall = { repo: string; settings: Settings; rom?: string; saveDirectory: string | null };

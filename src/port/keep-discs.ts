@@ -1,7 +1,8 @@
 import { lstatSync, type Stats } from "node:fs";
 import { chmod, mkdir, open, readdir, rename, rmdir, unlink } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
-import { sleep } from "../build/retry.ts";
+import { pathKey } from "../main/files.ts";
+import { sleep } from "../main/retry.ts";
 
 /**
  * The launcher never deletes a game disc or ROM: they are the player's, who may have put them anywhere. So
@@ -91,8 +92,7 @@ type Options = {
 /** Removes a folder but for the discs, ROMs and chosen paths in it. */
 export async function removeKeepingRoms(folder: string, options: Options = {}): Promise<Removal> {
   const { shouldStop = () => false, keep = [], platform = process.platform } = options;
-  const key = (path: string) => (platform === "win32" ? resolve(path).toLowerCase() : resolve(path));
-  const spared = new Set(keep.map(key));
+  const spared = new Set(keep.map((path) => pathKey(path, platform)));
   const kept: string[] = [];
   let stopped = false;
   let failure: RemovalError | null = null;
@@ -108,7 +108,7 @@ export async function removeKeepingRoms(folder: string, options: Options = {}): 
     if (stopped) return false;
     const status = statusOf(path);
     if (!status) return true;
-    if (spared.has(key(path))) {
+    if (spared.has(pathKey(path, platform))) {
       kept.push(path);
       return false;
     }

@@ -2,10 +2,10 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { renameRetrying } from "../build/rename.ts";
 import { zipContent, zipDirectory } from "../build/zip.ts";
+import { isThere } from "../main/files.ts";
+import { renameRetrying } from "../main/rename.ts";
 import { type CatalogPack, MARKER } from "./language-packs.ts";
-import { isThere } from "./paths.ts";
 
 /** Downloads a language pack, checks it, and puts it in place whole. */
 

@@ -1,9 +1,9 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
+import { namesIn, readRecord } from "../main/files.ts";
 import type { AnyRecord } from "../rules/values.ts";
 import { type GameId, get } from "./games.ts";
 import { CODE, normalizeLanguage } from "./languages.ts";
-import { readRecord } from "./record-file.ts";
 import { shippedRecord } from "./releases.ts";
 
 /**
@@ -62,13 +62,7 @@ function forFolder(languages: string, pack: AnyRecord | null): boolean {
 
 /** The packs found in a languages folder. */
 export function localPacks(languages: string): { code: string; name: string; version: string }[] {
-  let names: string[];
-  try {
-    names = readdirSync(languages);
-  } catch {
-    return [];
-  }
-  const packs = names.flatMap((code) => {
+  const packs = namesIn(languages).flatMap((code) => {
     const pack = CODE.test(code) ? readRecord(join(languages, code, "pack.json")) : null;
     if (!pack || !forFolder(languages, pack)) return [];
     const name = typeof pack.name === "string" ? pack.name.trim() : "";

@@ -1,5 +1,5 @@
-import { closeSync, openSync, readSync } from "node:fs";
 import { basename, join } from "node:path";
+import { firstBytes } from "../main/files.ts";
 
 /**
  * The game uses the system's graphics drivers, and a recent Mesa needs the system's own copy of this
@@ -27,17 +27,8 @@ export function systemLibdrmAmdgpu(
 
 /** Whether a file is a 64-bit library for this processor; `/usr/lib` of some systems holds 32-bit ones. */
 export function elfMatches(file: string, arch: string): boolean {
-  const header = Buffer.alloc(20);
-  try {
-    const handle = openSync(file, "r");
-    try {
-      if (readSync(handle, header, 0, 20, 0) < 20) return false;
-    } finally {
-      closeSync(handle);
-    }
-  } catch {
-    return false;
-  }
+  const header = firstBytes(file, 20);
+  if (header?.length !== 20) return false;
   const elf = header.readUInt32BE(0) === 0x7f454c46 && header[4] === 2 && header[5] === 1;
   return elf && header.readUInt16LE(18) === PROCESSORS[arch]?.machine;
 }

@@ -1,8 +1,8 @@
-import { closeSync, existsSync, openSync, readFileSync, readSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { firstBytes, readRecord, readText } from "../main/files.ts";
 import { recordOf } from "../rules/values.ts";
 import { launcherScript } from "./launcher-scripts.ts";
-import { readRecord } from "./record-file.ts";
 
 /** What a checkout, or a converter's output, can do: read from its files, never failing. */
 
@@ -10,13 +10,8 @@ const MEGA_EFFECT_VERSION = 4;
 const ITEM_ICONS_VERSION = 1;
 const DEFAULT_PACKS_MIB = 512;
 
-function readText(file: string): string {
-  try {
-    return readFileSync(file, "utf8");
-  } catch {
-    return "";
-  }
-}
+/** The number a version file begins with; NaN without one. */
+const versionIn = (...path: string[]): number => Number.parseInt(readText(join(...path)) ?? "", 10);
 
 /** The Pokémon among `numbers` whose Battle Revolution models a newer converter makes differently. */
 export const pbrOutdated = (root: string, models: string, numbers: number[]): number[] =>
@@ -29,8 +24,7 @@ function outdated(list: string, models: string, numbers: number[]): number[] {
   const remade = Object.entries(recordOf(readRecord(list)?.remade));
   if (!remade.length) return [];
   return numbers.filter((number) => {
-    const text = readText(join(models, String(number), "models-version.txt"));
-    const made = Number.parseInt(text, 10) || 1;
+    const made = versionIn(models, String(number), "models-version.txt") || 1;
     return remade.some(
       ([version, changed]) => Number(version) > made && Array.isArray(changed) && changed.includes(number),
     );
@@ -39,23 +33,14 @@ function outdated(list: string, models: string, numbers: number[]): number[] {
 
 export function megaEffectFile(models: string): string | null {
   const file = join(models, "mega-evolution.bin");
-  const header = Buffer.alloc(8);
-  try {
-    const handle = openSync(file, "r");
-    try {
-      if (readSync(handle, header, 0, 8, 0) < 8) return null;
-    } finally {
-      closeSync(handle);
-    }
-  } catch {
-    return null;
-  }
+  const header = firstBytes(file, 8);
+  if (header?.length !== 8) return null;
   const known = header.toString("latin1", 0, 4) === "MGFX" && header.readUInt32BE(4) === MEGA_EFFECT_VERSION;
   return known ? file : null;
 }
 
 export const itemIconsReady = (out: string): boolean =>
-  Number.parseInt(readText(join(out, "item-icons-version.txt")), 10) === ITEM_ICONS_VERSION;
+  versionIn(out, "item-icons-version.txt") === ITEM_ICONS_VERSION;
 
 export const pbrMakesCries = (root: string): boolean =>
   existsSync(join(root, "tools", "pbr2pkx", "cries.py"));
@@ -66,6 +51,7 @@ export const playsPackCries = (root: string): boolean => existsSync(join(root, "
 
 /** The most bytes of the Pokémon packs file that this version of the game reads. */
 export function packsFileLimit(root: string): number {
-  const limit = /^#define TEKO_PACKS_FILE_MIB (\d+)\b/m.exec(readText(join(root, "host", "teko.h")))?.[1];
+  const header = readText(join(root, "host", "teko.h")) ?? "";
+  const limit = /^#define TEKO_PACKS_FILE_MIB (\d+)\b/m.exec(header)?.[1];
   return Number(limit ?? DEFAULT_PACKS_MIB) * 1024 * 1024;
 }

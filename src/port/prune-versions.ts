@@ -1,10 +1,9 @@
 import { existsSync, mkdirSync, readlinkSync, unlinkSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { renameRetrying } from "../build/rename.ts";
-import { inside } from "../integrations/portable.ts";
+import { inside, isFolder, isLink, isThere, leadsSomewhere, realPath } from "../main/files.ts";
+import { renameRetrying } from "../main/rename.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
-import { isFolder, isLink, isThere, leadsSomewhere, realPath } from "./paths.ts";
 import { linkFolder, SHARED_FOLDERS } from "./shared-folders.ts";
 
 type Options = {

@@ -1,7 +1,7 @@
+import { readRecord } from "../main/files.ts";
 import { shippedFile } from "../main/folders.ts";
 import type { AnyRecord } from "../rules/values.ts";
 import { type GameId, get } from "./games.ts";
-import { readRecord } from "./record-file.ts";
 
 /** What a game version is built from: a pinned release, or a chosen source resolved to commits. */
 export type GameRelease = {

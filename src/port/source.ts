@@ -1,10 +1,11 @@
 import { randomBytes } from "node:crypto";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { isAbsolute, join } from "node:path";
-import { GIT_PERMANENT, retrying } from "../build/retry.ts";
+import { removeFolder } from "../main/files.ts";
 import { withoutLogin } from "../main/redact.ts";
-import { isRecord } from "../rules/values.ts";
+import { retrying } from "../main/retry.ts";
+import { isRecord, textOf } from "../rules/values.ts";
 import { type GameId, get } from "./games.ts";
 import {
   type ChosenSource,
@@ -27,6 +28,10 @@ export type Capture = (
   env?: NodeJS.ProcessEnv,
 ) => Promise<string>;
 
+/** Git's answers for something that isn't there or may not be read, and for a run the player stopped. */
+export const GIT_PERMANENT =
+  /not our ref|couldn't find remote ref|repository not found|authentication failed|could not read username|terminated by/i;
+
 type Renderer = NonNullable<GameRelease["renderer"]>;
 type PartInput = { repository?: unknown; ref?: unknown } | null;
 export type SourceInput = { port?: PartInput; decomp?: PartInput } | null;
@@ -38,7 +43,7 @@ const PORT_SCRIPT = "tools/ci/linux-build.sh";
 
 export const isCommit = (value: unknown): value is string => typeof value === "string" && COMMIT.test(value);
 
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
+const trimmed = (value: unknown): string => textOf(value).trim();
 
 function normalizePart(
   input: PartInput | undefined,
@@ -181,7 +186,7 @@ function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
         await reach(["fetch", "-q", "--depth", "1", ...fetch, repository, commit], folder);
         return await run(read, folder);
       } finally {
-        await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }).catch(() => {});
+        await removeFolder(folder).catch(() => {});
       }
     },
   };

@@ -1,9 +1,9 @@
 import { rmSync } from "node:fs";
 import { basename, join } from "node:path";
+import { readRecord } from "../main/files.ts";
 import type { AnyRecord } from "../rules/values.ts";
 import { followedFiles } from "./followed-files.ts";
 import { get } from "./games.ts";
-import { readRecord } from "./record-file.ts";
 import { shippedRecord } from "./releases.ts";
 
 type Archive = { url: string; sha256: string; size: number };

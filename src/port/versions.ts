@@ -4,11 +4,11 @@ import { dirname, join } from "node:path";
 import { assetFor, platformId, publishedAsset, toolsetFor } from "../build/tool-catalog.ts";
 import { unresolved } from "../build/windows-imports.ts";
 import { relocated } from "../integrations/portable.ts";
+import { readRecord } from "../main/files.ts";
 import { dependencyPaths } from "./checkout-parts.ts";
 import { binaryPath, type GameId, ofSource } from "./games.ts";
 import { gitRevision } from "./git-revision.ts";
 import { launcherScript } from "./launcher-scripts.ts";
-import { readRecord } from "./record-file.ts";
 import type { GameRelease } from "./releases.ts";
 
 /**

@@ -7,6 +7,10 @@ export const isRecord = (value: unknown): value is AnyRecord =>
 
 export const recordOf = (value: unknown): AnyRecord => (isRecord(value) ? value : {});
 
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
+
+export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
 /** The number a value stands for, as saved settings count it: an empty text and null are 0. NaN for none. */
 export function numberOf(value: unknown): number {
   if (value === null) return 0;

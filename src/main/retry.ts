@@ -3,10 +3,6 @@ export type RetryError = Error & { permanent?: boolean; status?: number; code?: 
 
 export const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
 
-/** Git's answers for something that isn't there or may not be read, and for a run the player stopped. */
-export const GIT_PERMANENT =
-  /not our ref|couldn't find remote ref|repository not found|authentication failed|could not read username|terminated by/i;
-
 export const retryableStatus = (status: number): boolean => status === 408 || status === 429 || status >= 500;
 
 export function httpError(message: string, status: number): RetryError {

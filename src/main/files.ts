@@ -1,0 +1,76 @@
+import {
+  closeSync,
+  lstatSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  realpathSync,
+  statSync,
+} from "node:fs";
+import { rm } from "node:fs/promises";
+import { isAbsolute, relative, resolve, sep } from "node:path";
+import { type AnyRecord, isRecord } from "../rules/values.ts";
+
+/** Looks at files and folders: what is missing or can't be read is an answer here, never a failure. */
+
+/** What `read` gives, or null where the system won't let it. */
+export function attempt<T>(read: () => T): T | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}
+
+/** Whether something is at a path, be it a link that leads nowhere. */
+export const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
+export const isLink = (path: string): boolean =>
+  lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
+
+/** A real folder, not a link to one. */
+export const isFolder = (path: string): boolean =>
+  lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
+/** Whether a path leads to something, all links followed. */
+export const leadsSomewhere = (path: string): boolean => attempt(() => statSync(path)) !== null;
+
+/** The path with all links followed, or as it is when it leads nowhere. */
+export const realPath = (path: string): string => attempt(() => realpathSync(path)) ?? path;
+
+/** Whether a path is the folder or lies in it. */
+export function inside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way === "" || (!isAbsolute(way) && way !== ".." && !way.startsWith(`..${sep}`));
+}
+
+/** The path as a key: Windows finds a file under any letter case. */
+export const pathKey = (path: string, platform: string): string =>
+  platform === "win32" ? resolve(path).toLowerCase() : resolve(path);
+
+export const namesIn = (folder: string): string[] => attempt(() => readdirSync(folder)) ?? [];
+
+export const readText = (file: string): string | null => attempt(() => readFileSync(file, "utf8"));
+
+/** The record that a JSON file holds, or null. */
+export function readRecord(file: string): AnyRecord | null {
+  const content: unknown = attempt(() => JSON.parse(readFileSync(file, "utf8")));
+  return isRecord(content) ? content : null;
+}
+
+/** The first bytes of a file, fewer of a shorter one; null for one that can't be read. */
+export const firstBytes = (file: string, count: number): Buffer | null =>
+  attempt(() => {
+    const handle = openSync(file, "r");
+    try {
+      const bytes = Buffer.alloc(count);
+      return bytes.subarray(0, readSync(handle, bytes, 0, count, 0));
+    } finally {
+      closeSync(handle);
+    }
+  });
+
+/** Removes a folder with all in it; what is in use is waited for a moment, and then fails. */
+export const removeFolder = (folder: string): Promise<void> =>
+  rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });

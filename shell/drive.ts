@@ -69,6 +69,16 @@ async function dropFiles(page: Page, selector: string, files: readonly string[])
   await session.detach();
 }
 
+/** Waits until nothing on the page moves any more, for a picture of it; what turns for ever doesn't count. */
+export const atRest = (page: Page): Promise<unknown> =>
+  page.evaluate(async () => {
+    await document.fonts.ready;
+    const moving = document
+      .getAnimations()
+      .filter((one) => one.effect?.getComputedTiming().endTime !== Infinity);
+    await Promise.all(moving.map((one) => one.finished.catch(() => {})));
+  });
+
 async function endProcess(process: ChildProcess): Promise<void> {
   if (process.exitCode !== null || process.signalCode !== null) return;
   const ended = new Promise((done) => process.once("exit", done));

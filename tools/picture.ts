@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { openLauncher } from "../shell/drive.ts";
+import { atRest, openLauncher } from "../shell/drive.ts";
 import { ROOT } from "./setup.mjs";
 
 /** Where there is no display, the launcher opens unseen and leaves a picture of its page. */
@@ -9,6 +9,7 @@ const [app, ...args] = process.argv.slice(2);
 const picture = join(ROOT, "shots/launcher.png");
 mkdirSync(join(ROOT, "shots"), { recursive: true });
 const launcher = await openLauncher({ app, args, ownData: true });
+await atRest(launcher.page);
 await launcher.page.screenshot({ path: picture });
 await launcher.close();
 console.log(

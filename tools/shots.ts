@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { type Launcher, openLauncher } from "../shell/drive.ts";
+import { atRest, type Launcher, openLauncher } from "../shell/drive.ts";
 import { makeWorld, type World } from "../world/index.ts";
 import { buildLauncher, buildShell } from "./build.ts";
 import { ROOT } from "./setup.mjs";
@@ -29,9 +29,7 @@ async function take(page: Page, name: string): Promise<void> {
     }, theme);
     for (const size of SIZES) {
       await page.setViewportSize(size);
-      await page.evaluate(() =>
-        Promise.all(document.getAnimations().map((one) => one.finished.catch(() => {}))),
-      );
+      await atRest(page);
       await page.screenshot({ path: join(shots, `${name}-${theme}-${size.width}.png`) });
     }
   }

@@ -3,6 +3,6 @@
  * module and services (services.ts) and its controls while it loads, and brings its own styles.
  */
 import "./settings.ts";
-import "../port/controls.ts";
+import "../port/page/controls.ts";
 import "../play/page/play-page.ts";
 import "../play/page/saves-page.ts";

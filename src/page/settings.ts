@@ -1,8 +1,8 @@
 import "./settings.css";
+import { CHOICES, find as findPreset } from "../port/graphics-presets.ts";
 import { find, setText } from "./dom.ts";
 import { onDraw } from "./draw.ts";
 import { showPage } from "./navigation.ts";
-import { CHOICES, find as findPreset } from "./presets.ts";
 import { provide, services } from "./services.ts";
 import { renderChoices } from "./settings-choices.ts";
 import {

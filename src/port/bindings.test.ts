@@ -18,7 +18,7 @@ import {
   padLabel,
   sticksPushed,
 } from "./bindings.ts";
-import { bindingsEnvironment } from "./bindings-file.ts";
+import { bindingsEnvironment } from "./controls-files.ts";
 
 test.each<[name: string, input: unknown, changed: Bindings]>([
   ["no record", ["SPACE"], {}],

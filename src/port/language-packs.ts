@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import { namesIn, readRecord } from "../main/files.ts";
 import type { AnyRecord } from "../rules/values.ts";
 import { type GameId, get } from "./games.ts";
-import { CODE, normalizeLanguage } from "./languages.ts";
+
 import { shippedRecord } from "./releases.ts";
 
 /**
@@ -30,6 +30,13 @@ export type Choice = {
 };
 
 type Settings = { language?: unknown };
+
+/** A language pack's code, which also names its folder. */
+const CODE = /^[A-Za-z0-9][A-Za-z0-9_-]{0,31}$/;
+
+/** The setting's value: "en", the language in the game itself, or a pack's code. */
+export const normalizeLanguage = (value: unknown): string =>
+  typeof value === "string" && CODE.test(value) ? value : "en";
 
 const GAMES: Readonly<Record<GameId, { folder: string; catalog: string }>> = {
   colosseum: { folder: "languages", catalog: "language-packs.json" },

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { useFolders } from "../main/folders.ts";
 import type { Bindings } from "./bindings.ts";
-import { promptDirectory, savePrompts } from "./prompt-files.ts";
+import { promptDirectory, savePrompts } from "./controls-files.ts";
 import { type DrawnStyle, type Icon, icons } from "./prompts.ts";
 
 function words(icon: Icon): string {

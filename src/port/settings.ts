@@ -1,11 +1,11 @@
 import { normalizeChannel } from "../integrations/update-channel.ts";
 import { normalize as normalizeModelSources } from "../packs/model-sources.ts";
-import { reconcile } from "../page/presets.ts";
 import { LATER_GENERATIONS, normalize as normalizeGenerations } from "../rules/generations.ts";
 import { type AnyRecord, numberOf, recordOf } from "../rules/values.ts";
 import { normalize as normalizeRandomizer } from "../story/randomizer.ts";
 import { normalize as normalizeKeys, normalizePads } from "./bindings.ts";
-import { normalizeLanguage } from "./languages.ts";
+import { reconcile } from "./graphics-presets.ts";
+import { normalizeLanguage } from "./language-packs.ts";
 import { platformInfo, type Renderer } from "./platform.ts";
 import { normalizePad, normalizeStyle } from "./prompts.ts";
 

@@ -1,11 +1,11 @@
-import "./controls.css";
+import "../controls.css";
 import { html, nothing, render } from "lit-html";
-import { element, onClick, setAttribute, setDisabled, setText } from "../page/dom.ts";
-import { onDraw } from "../page/draw.ts";
-import { current } from "../page/record.ts";
-import { provide } from "../page/services.ts";
-import { controlOf } from "../page/settings-controls.ts";
-import { bindings, controlsAreAhead, saveSettings } from "../page/settings-save.ts";
+import { element, onClick, setAttribute, setDisabled, setText } from "../../page/dom.ts";
+import { onDraw } from "../../page/draw.ts";
+import { current } from "../../page/record.ts";
+import { provide } from "../../page/services.ts";
+import { controlOf } from "../../page/settings-controls.ts";
+import { bindings, controlsAreAhead, saveSettings } from "../../page/settings-save.ts";
 import {
   CONTROLS,
   type ControlId,
@@ -18,7 +18,7 @@ import {
   padsFor,
   stickFor,
   sticksPushed,
-} from "./bindings.ts";
+} from "../bindings.ts";
 import { awaitButton, awaitKey } from "./controls-capture.ts";
 import { pads, padsSeen } from "./controls-pads.ts";
 import { renderPrompts } from "./controls-prompts.ts";

@@ -1,5 +1,13 @@
-import type { Bindings } from "./bindings.ts";
-import { CELL, CELLS, type Direction, type DrawnStyle, type Icon, icons, type PadSymbol } from "./prompts.ts";
+import type { Bindings } from "../bindings.ts";
+import {
+  CELL,
+  CELLS,
+  type Direction,
+  type DrawnStyle,
+  type Icon,
+  icons,
+  type PadSymbol,
+} from "../prompts.ts";
 
 const OUTLINE = "#0b0d10";
 const BODY = "#3a4049";

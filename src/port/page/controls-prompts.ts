@@ -1,11 +1,11 @@
 import { html, render } from "lit-html";
-import { teko } from "../page/bridge.ts";
-import { find } from "../page/dom.ts";
-import { showError } from "../page/message-bar.ts";
-import { textOf } from "../page/settings-controls.ts";
-import type { Bindings } from "./bindings.ts";
+import { teko } from "../../page/bridge.ts";
+import { find } from "../../page/dom.ts";
+import { showError } from "../../page/message-bar.ts";
+import { textOf } from "../../page/settings-controls.ts";
+import type { Bindings } from "../bindings.ts";
+import { DRAWN, type DrawnStyle, normalizePad, normalizeStyle, STYLES } from "../prompts.ts";
 import { drawStrip } from "./prompt-drawing.ts";
-import { DRAWN, type DrawnStyle, normalizePad, normalizeStyle, STYLES } from "./prompts.ts";
 
 /** The changed bindings that the pictures are drawn from. */
 type Bound = { keyBindings: Bindings; padBindings: Bindings };

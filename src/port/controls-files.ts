@@ -1,0 +1,38 @@
+import { writeFileSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { dataFolder } from "../main/folders.ts";
+import { recordOf, textOf } from "../rules/values.ts";
+import { fileText } from "./bindings.ts";
+import { DRAWN } from "./prompts.ts";
+import type { Settings } from "./settings.ts";
+
+/** What the game reads of the player's controls when it starts: the bindings, and the pictures of its prompts. */
+
+/**
+ * Writes the player's own bindings and names the file. Without any, the game keeps its own, or the ones of a file
+ * that the player keeps in its folder.
+ */
+export function bindingsEnvironment({
+  keyBindings,
+  padBindings,
+}: Pick<Settings, "keyBindings" | "padBindings">): { TEKO_BINDINGS?: string } {
+  if (Object.keys({ ...keyBindings, ...padBindings }).length === 0) return {};
+  const file = join(dataFolder(), "bindings.txt");
+  writeFileSync(file, fileText(keyBindings, padBindings));
+  return { TEKO_BINDINGS: file };
+}
+
+export const promptDirectory = (): string => join(dataFolder(), "prompts");
+
+const PNG_ADDRESS = /^data:image\/png;base64,([A-Za-z0-9+/=]+)$/;
+
+/** Keeps the strips the page drew, one a style. What isn't a picture leaves that style's earlier one. */
+export async function savePrompts(images: unknown): Promise<void> {
+  const strips = recordOf(images);
+  await mkdir(promptDirectory(), { recursive: true });
+  for (const style of DRAWN) {
+    const picture = PNG_ADDRESS.exec(textOf(strips[style]))?.[1];
+    if (picture) await writeFile(join(promptDirectory(), `${style}.png`), Buffer.from(picture, "base64"));
+  }
+}

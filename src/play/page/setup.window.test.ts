@@ -22,11 +22,12 @@ describe("a newcomer's way to the game", () => {
     );
     expect(await text("setup-count")).toBe("Step 1 of 3");
     expect(await buttonWords()).toBe("Download setup files");
-    await button().click();
+    await button().press("Enter");
     await expect.poll(() => text("setup-count")).toBe("Step 2 of 3");
     expect(await text("setup-disc-line")).toContain("North American Pokémon Colosseum disc (GC6E01)");
     expect(await buttonWords()).toBe("Choose disc image");
-    await button().click();
+    // The focus is where it was.
+    await page.keyboard.press("Enter");
     await expect.poll(() => text("setup-count")).toBe("Step 3 of 3");
 
     await page.click("#setup-back");
@@ -49,6 +50,13 @@ describe("a newcomer's way to the game", () => {
     await expect.poll(buttonWords).toBe("Play");
     expect(await page.isVisible("#setup-panel")).toBe(false);
     expect(asked()).not.toContain("launch-game");
+  });
+
+  it("stands there at once when the player comes back to the page", async () => {
+    const page = await show(newcomer, { reducedMotion: false });
+    await page.click("#nav-saves");
+    await page.click("#nav-play");
+    expect(await page.locator("#setup-panel").evaluate((panel) => getComputedStyle(panel).opacity)).toBe("1");
   });
 
   it("says why a disc was refused and keeps the step", async () => {

@@ -50,15 +50,14 @@ let program = "";
 let started: string[] = [];
 let headless = false;
 let lastId = 0;
+let windows = 0;
 const waiting = new Map<number, Waiting>();
 const sessions = new Map<string, EventEmitter>();
 const unclaimed: OpenPage[] = [];
 const claims: ((page: OpenPage) => void)[] = [];
 
-/** Tells `gone` when the browser has ended, `page` for every page nobody asked for. */
+/** `gone`: the browser has ended. `closed`, `crashed`, `opened`: a page has, or has opened another one. */
 export const browserEvents = new EventEmitter();
-export const browserRuns = (): boolean => child !== undefined;
-export const browserIsHeadless = (): boolean => headless;
 
 export function flags(start: Start, page: string): string[] {
   return [
@@ -149,6 +148,9 @@ function ended(): void {
   child = undefined;
   for (const { reject } of waiting.values()) reject(new Error("The browser has closed."));
   waiting.clear();
+  sessions.clear();
+  unclaimed.length = 0;
+  windows = 0;
   browserEvents.emit("gone");
 }
 
@@ -228,8 +230,6 @@ export function send<Name extends Command>(
     (child.stdio[3] as Writable).write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
   });
 }
-
-let windows = 0;
 
 /** Opens one more window on an empty page; the first one comes with the browser itself. */
 export async function openPage(): Promise<OpenPage> {

@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { IpcMainInvokeEvent, WebContents as RealContents, WebFrameMain } from "electron";
 import type { Protocol } from "../node_modules/playwright-core/types/protocol.d.ts";
-import { browserEvents, type OpenPage, type Session, send } from "./browser.ts";
+import { type OpenPage, type Session, send } from "./browser.ts";
 import { answerRequest, answerWith } from "./ipc.ts";
 import { answer, leaveParcel, openRoad } from "./requests.ts";
 import { fromText, pack, toBytes, unpack } from "./values.ts";
@@ -31,6 +31,7 @@ export type OwnPage = {
 };
 
 const WORLD = "preload";
+/** Longer texts go the way of the typed arrays. */
 const LONG = 300_000;
 
 const LEVELS: Record<string, "debug" | "info" | "warning" | "error"> = {
@@ -43,6 +44,23 @@ const LEVELS: Record<string, "debug" | "info" | "warning" | "error"> = {
 
 const inside = (name: string): string => readFileSync(join(__dirname, "inside", name), "utf8");
 
+/** Neither frames nor the empty page that a window begins with have a bridge. */
+const onlyOnPages = (code: string): string =>
+  `if (window === window.top && location.protocol === "https:") {\n${code}\n}`;
+
+/** The preload script as a function that is given Electron, as its `require` would give it. */
+const asFunction = (script: string): string => `const SHELL_PRELOAD = (electron) => {
+  const module = { exports: {} };
+  const require = (name) => {
+    if (name !== "electron") throw new Error("module not found: " + name);
+    return electron;
+  };
+  const process = { platform: ${JSON.stringify(process.platform)} };
+  (function (require, module, exports, process) {
+${script}
+  })(require, module, module.exports, process);
+};`;
+
 let lastId = 0;
 
 /** The page of one window: what it loads, what it may do, and its two-way wire. */
@@ -50,7 +68,7 @@ export class WebContents extends EventEmitter implements Pick<RealContents, Serv
   readonly id = ++lastId;
   readonly mainFrame: Frame = { id: "", url: "", parent: null };
   targetId = "";
-  private session: Promise<Session>;
+  readonly session: Promise<Session>;
   private readonly frames = new Map<string, Frame>();
   private readonly contexts = new Map<number, Frame>();
   private world: number | undefined;
@@ -110,17 +128,16 @@ export class WebContents extends EventEmitter implements Pick<RealContents, Serv
   /** Everything the first document needs. The page sets out meanwhile, and is held until this is done. */
   private async prepare(session: Session, preload: string | undefined): Promise<void> {
     void openRoad();
-    const source = (name: string, more = ""): string =>
-      `if (window === window.top && location.protocol === "https:") { const SHELL_SECRET = ${JSON.stringify(this.secret)}, SHELL_ROAD = "/.shell-" + SHELL_SECRET; ${more}\n${inside(name)}\n}`;
+    const constants = `const SHELL_SECRET = "${this.secret}", SHELL_ROAD = "/.shell-${this.secret}";`;
     const script = preload ? readFileSync(preload, "utf8") : "";
-    const wrapped = `const SHELL_PRELOAD = (electron) => { const module = { exports: {} }; (function (require, module, exports, process) {\n${script}\n})((name) => { if (name !== "electron") throw new Error("module not found: " + name); return electron; }, module, module.exports, { platform: ${JSON.stringify(process.platform)} }); };`;
+    const source = (...code: string[]): string => onlyOnPages([constants, ...code].join("\n"));
     await Promise.all([
       session.send("Page.enable"),
       session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
       session.send("Runtime.addBinding", { name: "shellSend", executionContextName: WORLD }),
-      session.send("Page.addScriptToEvaluateOnNewDocument", { source: source("main-world.js") }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source: source(inside("main-world.js")) }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
-        source: source("preload-world.js", wrapped),
+        source: source(asFunction(script), inside("preload-world.js")),
         worldName: WORLD,
       }),
       session.send("Runtime.enable"),
@@ -278,10 +295,4 @@ export class WebContents extends EventEmitter implements Pick<RealContents, Serv
     this.loading?.reject(new Error("The window has closed."));
     this.emit("destroyed");
   }
-
-  async command(): Promise<Session> {
-    return this.session;
-  }
 }
-
-browserEvents.setMaxListeners(0);

@@ -221,6 +221,11 @@ describe("one launcher a data folder", () => {
     const killed = await openLauncher({ app, data });
     const child = (await killed.page.evaluate(() => bridge.ask("child"))) as number;
     const browser = browserIn(join(data, "browser"));
+
+    const session = await killed.page.context().newCDPSession(killed.page);
+    void session.send("Page.crash").catch(() => {});
+    await expect.poll(killed.output).toContain("page crashed");
+
     killed.process.kill("SIGKILL");
     await expect.poll(() => beganAt(browser)).toBe("");
     process.kill(child);

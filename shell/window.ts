@@ -103,7 +103,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Serv
       .catch(() => {});
     this.webContents = new WebContents(opened, options.webPreferences?.preload, own);
     this.id = this.webContents.id;
-    this.session = this.webContents.command();
+    this.session = this.webContents.session;
     this.webContents.on("shell-notice", (notice: string) => this.noticed(notice));
     windows.push(this);
     places?.opened(this);

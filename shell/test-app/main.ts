@@ -41,6 +41,7 @@ function open(query = ""): void {
 
 if (app.requestSingleInstanceLock()) {
   app.on("second-instance", (_event, args) => say(`second start ${args.at(-1)}`));
+  app.on("render-process-gone", (_event, _contents, { reason }) => say(`page ${reason}`));
   app.on("before-quit", () => say("before-quit"));
   app.whenReady().then(() => {
     protocol.handle("https", ({ url }) => {

@@ -1,5 +1,6 @@
 import { spawn, spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
+import { constants } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { findChromium } from "../shell/chromium.mjs";
@@ -21,7 +22,8 @@ export function run(program, args, { env = process.env } = {}) {
   return new Promise((done, failed) => {
     const child = spawn(program, args, { cwd: ROOT, env, shell, stdio: "inherit" });
     child.on("error", failed);
-    child.on("exit", (code) => done(code ?? 1));
+    // As shells count it: 128 and the number of the signal that ended the program.
+    child.on("exit", (code, signal) => done(code ?? 128 + constants.signals[signal ?? "SIGKILL"]));
   });
 }
 

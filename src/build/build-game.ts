@@ -6,9 +6,8 @@ import { activeGame, changeConfig, config, portableRoot, relocated } from "../ma
 import { asError } from "../main/task-error.ts";
 import { currentSaveDirectory, makeSaveBackup } from "../play/cards.ts";
 import { recoverBuild } from "../port/build-transaction.ts";
-import { binaryReady } from "../port/checkout-parts.ts";
+import { binaryPath, binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
-import { binaryPath } from "../port/games.ts";
 import { hdVisualsReady } from "../port/hd-visuals.ts";
 import { nonAsciiPathProblem } from "../port/install-folders.ts";
 import type { GameRelease } from "../port/releases.ts";

@@ -14,9 +14,10 @@ import {
 } from "../main/preferences.ts";
 import { hooks } from "../main/task-hooks.ts";
 import { busy } from "../main/tasks.ts";
-import { isPort } from "../port/checkout-parts.ts";
+import { isPort } from "../port/checkout.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
-import { allFields, type GameId, ids, switchGame } from "../port/games.ts";
+import { allFields, switchGame } from "../port/game-fields.ts";
+import { type GameId, ids } from "../port/games.ts";
 import { forgetBlockedPath } from "./build-folder.ts";
 import { endOldVersionRemoval } from "./old-versions.ts";
 import { isTaken } from "./port-source.ts";

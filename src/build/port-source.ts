@@ -3,8 +3,8 @@ import { capture, launch } from "../main/child-runner.ts";
 import { isFolder, isThere } from "../main/files.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { wasStopped } from "../main/tasks.ts";
-import { checkout } from "../port/checkout.ts";
-import { isPort } from "../port/checkout-parts.ts";
+import { isPort } from "../port/checkout.ts";
+import { checkout } from "../port/source-download.ts";
 import { requireSource } from "../port/source-tasks.ts";
 import { ensureBuildTools, toolEnv } from "./prepare-tools.ts";
 

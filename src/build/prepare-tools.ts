@@ -8,7 +8,7 @@ import type { ToolsStatus } from "../main/state-record.ts";
 import { asError, type TaskError } from "../main/task-error.ts";
 import { pushActivity, slots } from "../main/task-slots.ts";
 import { mainWindow } from "../main/window.ts";
-import { isPort } from "../port/checkout-parts.ts";
+import { isPort } from "../port/checkout.ts";
 import { environment } from "./build-environment.ts";
 import { requireBuildablePath } from "./build-folder.ts";
 import { hintedError as hintFor } from "./failures.ts";

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, describe, expect, test } from "vitest";
-import { binaryPath, type GameId } from "../port/games.ts";
+import { binaryPath } from "../port/checkout.ts";
+import type { GameId } from "../port/games.ts";
 import { battleVersion, onlineFeatures } from "./capabilities.ts";
 
 const root = mkdtempSync(join(tmpdir(), "capabilities-"));

@@ -1,5 +1,6 @@
 import { closeSync, openSync, readSync, statSync } from "node:fs";
-import { binaryPath, type GameId, supports } from "../port/games.ts";
+import { binaryPath } from "../port/checkout.ts";
+import { type GameId, supports } from "../port/games.ts";
 import { activeGame } from "./preferences.ts";
 
 /**

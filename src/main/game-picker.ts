@@ -1,5 +1,6 @@
 import { forgetBlockedPath } from "../build/build-folder.ts";
-import { ids, switchGame } from "../port/games.ts";
+import { switchGame } from "../port/game-fields.ts";
+import { ids } from "../port/games.ts";
 import { log } from "./log.ts";
 import { config, gameFieldOptions, gameName, saveConfig, useConfig } from "./preferences.ts";
 import { noteInstalledGame, recoverGame } from "./start-preferences.ts";

@@ -5,18 +5,9 @@ import { relocated as follow, resolvedPaths, root, storedPaths } from "../integr
 import { normalize as normalizeOnline } from "../online/setup.ts";
 import { remembered } from "../online/together.ts";
 import { normalize as normalizeGba } from "../pokemon/gba.ts";
-import {
-  binaryPath,
-  checkoutPath,
-  type Feature,
-  type FieldOptions,
-  type Game,
-  type GameId,
-  supports as gameSupports,
-  get,
-  loadGames,
-  storedGames,
-} from "../port/games.ts";
+import { binaryPath, checkoutPath } from "../port/checkout.ts";
+import { type FieldOptions, loadGames, storedGames } from "../port/game-fields.ts";
+import { type Feature, type Game, type GameId, supports as gameSupports, get } from "../port/games.ts";
 import { platformInfo } from "../port/platform.ts";
 import { moveToMetal, normalizeSettings, turnOffShadowAura, turnOnQuickBattles } from "../port/settings.ts";
 import { savedGameSource } from "../port/source.ts";

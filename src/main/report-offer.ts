@@ -1,7 +1,8 @@
 import { statSync } from "node:fs";
 import { homedir, release } from "node:os";
 import { app } from "electron";
-import { allFields, type GameId, get } from "../port/games.ts";
+import { allFields } from "../port/game-fields.ts";
+import { type GameId, get } from "../port/games.ts";
 import { gameArch } from "../port/platform.ts";
 import { normalizeSettings } from "../port/settings.ts";
 import { formatEntries } from "./activity-log.ts";

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { findDisc } from "../integrations/portable.ts";
 import { recoverBuild } from "../port/build-transaction.ts";
 import { validateRom } from "../port/disc-check.ts";
-import { allFields } from "../port/games.ts";
+import { allFields } from "../port/game-fields.ts";
 import { relinkUserFolders } from "../port/shared-folders.ts";
 import { log } from "./log.ts";
 import {

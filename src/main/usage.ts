@@ -1,5 +1,5 @@
 import { app } from "electron";
-import { binaryReady } from "../port/checkout-parts.ts";
+import { binaryReady } from "../port/checkout.ts";
 import { currentSource } from "../port/source-tasks.ts";
 import { installed } from "../port/versions.ts";
 import { broadcast } from "./events.ts";

@@ -3,7 +3,8 @@ import { join } from "node:path";
 import { log } from "../main/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { busy, slots } from "../main/tasks.ts";
-import { allFields, type GameId } from "../port/games.ts";
+import { allFields } from "../port/game-fields.ts";
+import type { GameId } from "../port/games.ts";
 import {
   AUTOMATIC_BACKUPS,
   type BackupReason,

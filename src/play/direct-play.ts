@@ -1,7 +1,7 @@
 import { log } from "../main/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { exclusive, playLabel } from "../main/tasks.ts";
-import { binaryReady } from "../port/checkout-parts.ts";
+import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { hdVisualsReady } from "../port/hd-visuals.ts";
 import { play, updateWaits } from "./play.ts";

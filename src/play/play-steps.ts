@@ -1,7 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { log } from "../main/log.ts";
 import { supports } from "../main/preferences.ts";
-import { binaryReady } from "../port/checkout-parts.ts";
+import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { ensureLanguage } from "../port/ensure-language.ts";
 import { hdVisualsReady } from "../port/hd-visuals.ts";

@@ -13,7 +13,7 @@ import { offerOpengl, openglOffer } from "../main/opengl-offer.ts";
 import { config } from "../main/preferences.ts";
 import { reportOffer } from "../main/report-offer.ts";
 import { exclusive, slots, stopActive } from "../main/tasks.ts";
-import { binaryPath } from "../port/games.ts";
+import { binaryPath } from "../port/checkout.ts";
 import { closeAdoptLink } from "./adoption.ts";
 import { listBackups } from "./backup-list.ts";
 import { directPlayFailure, playDirectly } from "./direct-play.ts";

@@ -7,7 +7,7 @@ import { log } from "../main/log.ts";
 import { renameRetrying } from "../main/rename.ts";
 import { retrying } from "../main/retry.ts";
 import { recordOf } from "../rules/values.ts";
-import { binaryPath } from "./games.ts";
+import { binaryPath } from "./checkout.ts";
 import { carryRoms } from "./keep-discs.ts";
 import type { GameRelease } from "./releases.ts";
 import { type BuildRecord, identity, matchesSource } from "./versions.ts";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { mainProgram, writeDisc } from "../../world/disc.ts";
-import { dependencyPaths, isPort } from "./checkout-parts.ts";
+import { dependencyPaths, isPort } from "./checkout.ts";
 import { placeMainDol, type Refusal, validateRom } from "./disc-check.ts";
 import { gameArch, platformInfo } from "./platform.ts";
 

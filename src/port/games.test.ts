@@ -1,17 +1,7 @@
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import {
-  allFields,
-  FEATURES,
-  type FieldOptions,
-  featureMap,
-  get,
-  identifyDisc,
-  loadGames,
-  storedGames,
-  summary,
-  switchGame,
-} from "./games.ts";
+import { allFields, type FieldOptions, loadGames, storedGames, switchGame } from "./game-fields.ts";
+import { FEATURES, featureMap, get, identifyDisc, summary } from "./games.ts";
 
 const options: FieldOptions = { defaultRepo: (id) => join("data", get(id).checkoutFolder) };
 

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { dirname, join, win32 } from "node:path";
 import { readText } from "../main/files.ts";
-import { binaryPath, type PreviousInstall } from "./games.ts";
+import { binaryPath } from "./checkout.ts";
+import type { PreviousInstall } from "./game-fields.ts";
 import { normalizeSettings, type Settings } from "./settings.ts";
 
 /** Folders in which a Windows build is doomed long before it ends, found before anything is downloaded. */

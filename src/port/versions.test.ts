@@ -17,12 +17,11 @@ import { makePort, type WorldPort } from "../../world/port.ts";
 import { makeResources } from "../../world/releases.ts";
 import { useFolders } from "../main/folders.ts";
 import { buildSafely, recoverBuild } from "./build-transaction.ts";
-import { checkout } from "./checkout.ts";
-import { isPort } from "./checkout-parts.ts";
+import { binaryPath, isPort } from "./checkout.ts";
 import { buildCommand } from "./commands.ts";
-import { binaryPath } from "./games.ts";
 import { gitRevision } from "./git-revision.ts";
 import type { GameRelease } from "./releases.ts";
+import { checkout } from "./source-download.ts";
 import { identity, installed, isCurrent, matchesSource, snapshotPath } from "./versions.ts";
 
 let folder: string;

@@ -5,8 +5,8 @@ import { assetFor, platformId, publishedAsset, toolsetFor } from "../build/tool-
 import { unresolved } from "../build/windows-imports.ts";
 import { relocated } from "../integrations/portable.ts";
 import { readRecord } from "../main/files.ts";
-import { dependencyPaths } from "./checkout-parts.ts";
-import { binaryPath, type GameId, ofSource } from "./games.ts";
+import { binaryPath, dependencyPaths } from "./checkout.ts";
+import { type GameId, ofSource } from "./games.ts";
 import { gitRevision } from "./git-revision.ts";
 import { launcherScript } from "./launcher-scripts.ts";
 import type { GameRelease } from "./releases.ts";

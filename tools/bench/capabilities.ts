@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { onlineFeatures } from "../../src/main/capabilities.ts";
-import { binaryPath } from "../../src/port/games.ts";
+import { binaryPath } from "../../src/port/checkout.ts";
 import type { Row } from "./row.ts";
 
 const SIZE = 60_000_000;

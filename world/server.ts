@@ -72,5 +72,6 @@ function send(response: ServerResponse, answer: Answer): void {
   const cut = answer.breakAfter ?? answer.stallAfter;
   if (cut === undefined) response.end(body);
   else if (answer.breakAfter === undefined) response.write(body.subarray(0, cut));
-  else response.write(body.subarray(0, cut), () => setTimeout(() => response.destroy(), 10));
+  // What a busy client hasn't read when the connection breaks is lost to it.
+  else response.write(body.subarray(0, cut), () => setTimeout(() => response.destroy(), 50));
 }

@@ -1,5 +1,5 @@
-import { dialog, type MessageBoxOptions } from "electron";
-import type { Handlers, Sender } from "../main/bridge.ts";
+import type { Handlers } from "../main/bridge.ts";
+import { confirmed } from "../main/dialogs.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { exclusive } from "../main/tasks.ts";
 import type { SourceInput } from "../port/source.ts";
@@ -8,24 +8,10 @@ import { recordOf } from "../rules/values.ts";
 import { build } from "./build-game.ts";
 import { chooseLocation, chooseRepo, chooseRom } from "./choose-files.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
-import { installTextures } from "./install-textures.ts";
+import { installTextures } from "./hd-visuals.ts";
 import { installPort } from "./port-source.ts";
 import { buildToolsFolder, ensureBuildTools, toolEnv } from "./prepare-tools.ts";
 import { prepareGame, setupGame, updatePort } from "./setup.ts";
-
-/** Asks before something is removed; Cancel is what Enter and Escape answer. */
-async function confirmed({ window }: Sender, message: string, detail: string, remove: string) {
-  const options: MessageBoxOptions = {
-    type: "warning",
-    message,
-    detail,
-    buttons: ["Cancel", remove],
-    defaultId: 0,
-    cancelId: 0,
-  };
-  const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
-  return answer.response === 1;
-}
 
 const CANCELLED = { cancelled: true } as const;
 
@@ -56,22 +42,20 @@ export const buildRequests = ({ state }: { state: () => StateRecord }): Handlers
     "clean-preview": () => exclusive("Preview cleanup", () => clean(true)),
     clean: (sender) =>
       exclusive("Clean build output", async () => {
-        const sure = await confirmed(
-          sender,
-          "Remove files the launcher can make again?",
-          "The next play may take longer. Your disc file and saved games will be kept.",
-          "Free up space",
-        );
+        const sure = await confirmed(sender, {
+          message: "Remove files the launcher can make again?",
+          detail: "The next play may take longer. Your disc file and saved games will be kept.",
+          button: "Free up space",
+        });
         return sure ? clean(false) : CANCELLED;
       }),
     "remove-build-tools": async (sender) => {
       const removed = await exclusive("Remove build tools", async () => {
-        const sure = await confirmed(
-          sender,
-          "Remove the build tools?",
-          `They take a few GB in ${buildToolsFolder()} and are only needed to build the game, which plays without them. The launcher downloads them again when it next needs them: to update or rebuild the game, or to set up HD visuals. Your game, disc file and saved games are kept.`,
-          "Remove build tools",
-        );
+        const sure = await confirmed(sender, {
+          message: "Remove the build tools?",
+          detail: `They take a few GB in ${buildToolsFolder()} and are only needed to build the game, which plays without them. The launcher downloads them again when it next needs them: to update or rebuild the game, or to set up HD visuals. Your game, disc file and saved games are kept.`,
+          button: "Remove build tools",
+        });
         if (sure) await removeBuildTools();
         return sure;
       });

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { dialog, type OpenDialogOptions } from "electron";
+import type { OpenDialogOptions } from "electron";
 import type { Sender } from "../main/bridge.ts";
+import { choosePaths } from "../main/dialogs.ts";
 import { log } from "../main/log.ts";
 import {
   activeGame,
@@ -33,10 +34,9 @@ function refusePortable(): void {
 }
 
 /** What the player chose, or null. A task can have begun while the dialog was open. */
-async function ask({ window }: Sender, options: OpenDialogOptions): Promise<string | null> {
+async function ask(sender: Sender, options: OpenDialogOptions): Promise<string | null> {
   refuseWhileBusy();
-  const answer = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
-  const chosen = answer.canceled ? undefined : answer.filePaths[0];
+  const [chosen] = await choosePaths(sender, options);
   if (!chosen) return null;
   // It may be removing the very folder that was chosen.
   await endOldVersionRemoval();

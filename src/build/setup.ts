@@ -1,22 +1,14 @@
 import { log } from "../main/log.ts";
 import { activeGame, config, portableRoot } from "../main/preferences.ts";
+import { additions } from "../play/play-additions.ts";
 import { validateRom } from "../port/disc-check.ts";
-import { hdVisualsReady } from "../port/hd-visuals.ts";
 import { currentSource, refreshGameSource } from "../port/source-tasks.ts";
 import { isCurrent } from "../port/versions.ts";
 import { build } from "./build-game.ts";
-import { installTextures } from "./install-textures.ts";
+import { hdVisualsReady, installTextures } from "./hd-visuals.ts";
 import { ensureBuildTools, requireRepo, toolEnv } from "./prepare-tools.ts";
 
 /** The steps before a play: what is missing or outdated is made, and a game that is ready is left alone. */
-
-/** The later generations' models, made once the game is built. Neither step ever fails its caller. */
-type ModelSteps = { ensureModelAssets(): Promise<void>; ensureModelTextures(): Promise<void> };
-export const modelSteps: Partial<ModelSteps> = {};
-
-export function useModelSteps(given: Partial<ModelSteps>): void {
-  Object.assign(modelSteps, given);
-}
 
 function requireSetup(): void {
   requireRepo();
@@ -47,8 +39,8 @@ export async function setupGame(): Promise<void> {
   requireSetup();
   if (!gameIsCurrent()) await build();
   else if (!hdVisualsReady(config.repo, config.settings)) await installTextures();
-  await modelSteps.ensureModelAssets?.();
-  await modelSteps.ensureModelTextures?.();
+  await additions.ensureModelAssets?.();
+  await additions.ensureModelTextures?.();
 }
 
 /** The same, with a chosen source followed to its newest commit first. */

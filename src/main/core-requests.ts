@@ -1,8 +1,10 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { clipboard, dialog, type SaveDialogOptions, shell } from "electron";
+import { clipboard, shell } from "electron";
+import { recordOf } from "../rules/values.ts";
 import type { Handlers } from "./bridge.ts";
 import { directory, list, read } from "./crash-reports.ts";
+import { chooseSavePath } from "./dialogs.ts";
 import { downloadsFolder } from "./folders.ts";
 import { sessionLog, unfinishedLines } from "./log.ts";
 import { useOpengl } from "./opengl-offer.ts";
@@ -10,9 +12,6 @@ import { dismissReport, manualReportOffer, sendReport } from "./report-offer.ts"
 import type { StateRecord } from "./state-record.ts";
 import { stopActive } from "./tasks.ts";
 import { refreshUsage } from "./usage.ts";
-
-const record = (value: unknown): Record<string, unknown> =>
-  typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 
 /** Stop, the logs, and what is offered after a failure. */
 export const coreRequests = ({ state }: { state: () => StateRecord | Promise<StateRecord> }): Handlers => ({
@@ -22,25 +21,24 @@ export const coreRequests = ({ state }: { state: () => StateRecord | Promise<Sta
     await clipboard.writeText(sessionLog().read(unfinishedLines()));
     return { copied: true };
   },
-  "save-activity-log": async ({ window }) => {
-    const options: SaveDialogOptions = {
+  "save-activity-log": async (sender) => {
+    const file = await chooseSavePath(sender, {
       title: "Save activity log",
       defaultPath: join(downloadsFolder(), "Colosseum-activity.log"),
       filters: [{ name: "Activity log", extensions: ["log"] }],
-    };
-    const answer = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
-    if (answer.canceled || !answer.filePath) return { cancelled: true };
-    sessionLog().save(answer.filePath, unfinishedLines());
+    });
+    if (!file) return { cancelled: true };
+    sessionLog().save(file, unfinishedLines());
     return { saved: true };
   },
 
   "report-offer-manual": () => manualReportOffer(),
   "send-report": (_, input) => {
-    const { id, note, contact } = record(input);
+    const { id, note, contact } = recordOf(input);
     return sendReport({ id, note, contact });
   },
   "dismiss-report": (_, input) => {
-    const { id, never } = record(input);
+    const { id, never } = recordOf(input);
     return dismissReport({ id, never });
   },
   "use-opengl": (_, id) => {

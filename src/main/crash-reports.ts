@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { attempt, namesIn } from "./files.ts";
 import { log } from "./log.ts";
 import { portableRoot } from "./preferences.ts";
 import type { CrashReports } from "./state-record.ts";
@@ -29,19 +30,10 @@ export function directory(place: Place = {}): string {
 
 export type CrashReport = { file: string; time: number };
 
-/** What `look` finds, or nothing where the system won't let it. */
-function attempt<T>(look: () => T): T | null {
-  try {
-    return look();
-  } catch {
-    return null;
-  }
-}
-
 /** The newest first. */
 export function list(folder: string): CrashReport[] {
   const found: CrashReport[] = [];
-  for (const name of attempt(() => readdirSync(folder)) ?? []) {
+  for (const name of namesIn(folder)) {
     if (!name.startsWith("crash-") || !name.endsWith(".log")) continue;
     const file = join(folder, name);
     const time = attempt(() => statSync(file).mtimeMs);

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { app } from "electron";
 import { shownPathProblem } from "../build/build-folder.ts";
+import { hdVisualsReady } from "../build/hd-visuals.ts";
 import { buildToolsFolder, toolsStatus } from "../build/prepare-tools.ts";
 import { toolsetFor } from "../build/tool-catalog.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
@@ -10,7 +11,6 @@ import { validateRom } from "../port/disc-check.ts";
 import { gameReadsLanguages, languageFolder } from "../port/ensure-language.ts";
 import { allFields } from "../port/game-fields.ts";
 import { type GameId, summary } from "../port/games.ts";
-import { hdVisualsReady } from "../port/hd-visuals.ts";
 import { catalogFor, choices } from "../port/language-packs.ts";
 import { platformInfo } from "../port/platform.ts";
 import { pinnedRelease } from "../port/releases.ts";

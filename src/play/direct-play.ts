@@ -1,9 +1,9 @@
+import { hdVisualsReady } from "../build/hd-visuals.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { exclusive, playLabel } from "../main/tasks.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
-import { hdVisualsReady } from "../port/hd-visuals.ts";
 import { play, updateWaits } from "./play.ts";
 
 /** `--play`: the game without the launcher's window. */

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import { dialog, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from "electron";
 import type { Sender } from "../main/bridge.ts";
+import { choosePaths, chooseSavePath, confirmed } from "../main/dialogs.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
@@ -21,18 +21,15 @@ function refuseWhileOpen(): void {
   if (runsFromBefore(id)) throw refused(`Close ${shortName} first: it uses its memory card while it runs.`);
 }
 
-async function askForFiles({ window }: Sender): Promise<string[]> {
-  const options: OpenDialogOptions = {
+const askForFiles = (sender: Sender): Promise<string[]> =>
+  choosePaths(sender, {
     title: "Import Dolphin save",
     properties: ["openFile", "multiSelections"],
     filters: FILTERS,
-  };
-  const answer = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
-  return answer.canceled ? [] : answer.filePaths;
-}
+  });
 
 /** What the player reads before a save goes onto the card. */
-function question({ file, converted, skipped }: ChosenSave, card: string): MessageBoxOptions {
+function question({ file, converted, skipped }: ChosenSave, card: string): Parameters<typeof confirmed>[1] {
   const { name, title, trainer, party, damaged } = converted;
   const replaces = existsSync(join(card, `${name}.dat`));
   const detail = [basename(file)];
@@ -55,9 +52,7 @@ function question({ file, converted, skipped }: ChosenSave, card: string): Messa
   }
   return {
     type: replaces || damaged ? "warning" : "question",
-    buttons: ["Cancel", "Import save"],
-    defaultId: 0,
-    cancelId: 0,
+    button: "Import save",
     message: replaces
       ? `Replace your ${title} save with this Dolphin save?`
       : `Import this ${title} save from Dolphin?`,
@@ -84,26 +79,19 @@ export async function importDolphinSave(sender: Sender, dropped: unknown): Promi
   return { ...written, trainer, party, file: basename(chosen.file), skipped };
 }
 
-/** Asks over the launcher's window; true for the second button, which does it. */
-export async function confirmed({ window }: Sender, options: MessageBoxOptions): Promise<boolean> {
-  const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
-  return answer.response === 1;
-}
-
 /** Saves the card in use as a GCI file where the player chooses. */
-export async function exportGciSave({ window }: Sender): Promise<Record<string, unknown>> {
+export async function exportGciSave(sender: Sender): Promise<Record<string, unknown>> {
   requireFeature("gciSaves", "Dolphin saves");
   const { id } = activeGame();
   const card = currentSaveDirectory();
   const save = readCardSave(card, id);
-  const options: SaveDialogOptions = {
+  const chosen = await chooseSavePath(sender, {
     title: "Export save",
     defaultPath: join(downloadsFolder(), exportName(id)),
     filters: FILTERS,
-  };
-  const answer = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
-  if (answer.canceled || !answer.filePath) return { cancelled: true };
-  const path = writeGci(save.gci, answer.filePath);
+  });
+  if (!chosen) return { cancelled: true };
+  const path = writeGci(save.gci, chosen);
   log(`Exported ${save.title} save to ${path}.`);
   const { trainer, damaged, extraBoxPokemon, retailBoxes } = save;
   return {

@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { shell } from "electron";
 import type { Handlers, Sender } from "../main/bridge.ts";
+import { confirmed } from "../main/dialogs.ts";
 import { log } from "../main/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { exclusive } from "../main/tasks.ts";
@@ -8,7 +9,7 @@ import type { Game, GameId } from "../port/games.ts";
 import { backupsOf } from "./backup-list.ts";
 import { backupRoot } from "./backups.ts";
 import { cardInUse, currentSaveDirectory, makeSaveBackup, playsSaveSlots } from "./cards.ts";
-import { confirmed, exportGciSave, importDolphinSave } from "./dolphin-tasks.ts";
+import { exportGciSave, importDolphinSave } from "./dolphin-tasks.ts";
 import { restoreBackup } from "./restore.ts";
 import { slotSummary } from "./slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots.ts";
@@ -62,10 +63,7 @@ async function deleteOnceConfirmed(
   const entry = listedSlot(game, wanted);
   const trainer = slotSummary(entry, game)?.trainer;
   const sure = await confirmed(sender, {
-    type: "warning",
-    buttons: ["Cancel", "Delete save"],
-    defaultId: 0,
-    cancelId: 0,
+    button: "Delete save",
     message: `Delete save ${entry.slot}${trainer ? ` (${trainer})` : ""}?`,
     detail: "It is backed up first: Restore a backup brings it back, after choosing this save again.",
   });
@@ -85,10 +83,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Answer
   const backup = backupsOf(card).find((listed) => listed.id === id);
   if (!backup) throw new Error("Choose a backup for this memory card.");
   const sure = await confirmed(sender, {
-    type: "warning",
-    buttons: ["Cancel", "Restore memory card"],
-    defaultId: 0,
-    cancelId: 0,
+    button: "Restore memory card",
     message: "Restore this backup?",
     detail: "We'll back up your current saves first, then replace matching files.",
   });

@@ -43,6 +43,10 @@ export type RunPlace =
   | "soundtrack";
 
 type OtherAdditions = {
+  /** Makes the later generations' models once the game is built; never fails. */
+  ensureModelAssets(): Promise<void>;
+  /** Installs those models' HD textures; never fails. */
+  ensureModelTextures(): Promise<void>;
   /** Stops the music in the Jukebox's own window; the page hears of it by itself. */
   stopMusic(): void;
   /** Makes the bag's item pictures when they are due, once a request; never fails. */

@@ -1,10 +1,10 @@
 import { mkdirSync } from "node:fs";
+import { hdVisualsReady } from "../build/hd-visuals.ts";
 import { log } from "../main/log.ts";
 import { supports } from "../main/preferences.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { ensureLanguage } from "../port/ensure-language.ts";
-import { hdVisualsReady } from "../port/hd-visuals.ts";
 import { dropLeftOutTextures } from "../port/texture-packs.ts";
 import { makeSaveBackup } from "./cards.ts";
 import { refuseBesideGameFromBefore } from "./game-from-before.ts";

@@ -25,7 +25,10 @@ import { running } from "./running.ts";
 
 const builder = vi.hoisted(() => ({ build: vi.fn(), installTextures: vi.fn() }));
 vi.mock("../build/build-game.ts", () => ({ build: builder.build }));
-vi.mock("../build/install-textures.ts", () => ({ installTextures: builder.installTextures }));
+vi.mock(import("../build/hd-visuals.ts"), async (original) => ({
+  ...(await original()),
+  installTextures: builder.installTextures,
+}));
 
 let place: ReturnType<typeof installedGames>;
 let events: unknown[];

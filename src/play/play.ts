@@ -1,8 +1,7 @@
 import { existsSync } from "node:fs";
 import { build } from "../build/build-game.ts";
-import { installTextures } from "../build/install-textures.ts";
+import { hdVisualsReady, installTextures } from "../build/hd-visuals.ts";
 import { requireRepo } from "../build/prepare-tools.ts";
-import { modelSteps } from "../build/setup.ts";
 import { type LaunchResult, launch } from "../main/child-runner.ts";
 import { noteCrashReport } from "../main/crash-reports.ts";
 import { broadcast } from "../main/events.ts";
@@ -15,7 +14,6 @@ import { playLabel, slots, wasStopped } from "../main/tasks.ts";
 import { gameRunCommand } from "../port/commands.ts";
 import { validateRom } from "../port/disc-check.ts";
 import type { GameId } from "../port/games.ts";
-import { hdVisualsReady } from "../port/hd-visuals.ts";
 import { currentSource } from "../port/source-tasks.ts";
 import { isCurrent } from "../port/versions.ts";
 import { backUpAfterPlay, closeAdoptLink, openAdoptLink } from "./adoption.ts";
@@ -135,8 +133,8 @@ export async function launchGame(update: boolean = config.settings.autoUpdate): 
   refuseBesideGameFromBefore();
   if (!existsSync(binaryOf(config.repo)) || (update && updateWaits())) await build();
   if (!hdVisualsReady(config.repo, config.settings)) await installTextures();
-  if (update) await modelSteps.ensureModelAssets?.();
-  await modelSteps.ensureModelTextures?.();
+  if (update) await additions.ensureModelAssets?.();
+  await additions.ensureModelTextures?.();
   return play();
 }
 

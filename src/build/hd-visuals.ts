@@ -2,8 +2,12 @@ import { launch } from "../main/child-runner.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config, supports } from "../main/preferences.ts";
 import { textureCommand } from "../port/commands.ts";
-import { texturePackInstalled } from "../port/texture-packs.ts";
+import { hdVisualsInstalled, texturePackInstalled } from "../port/texture-packs.ts";
 import { ensureBuildTools, requireRepo, toolEnv } from "./prepare-tools.ts";
+
+/** Whether the chosen game has all the HD visuals its settings ask for. */
+export const hdVisualsReady = (root: string, settings: { textures?: unknown }): boolean =>
+  !supports("hdTextures") || hdVisualsInstalled(root, settings, activeGame().id);
 
 /** Installs the HD texture pack into a game version, when the settings ask for it. */
 export async function installTextures(root: string = requireRepo()): Promise<{ installed: true }> {

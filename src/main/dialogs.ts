@@ -1,0 +1,35 @@
+import { dialog, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from "electron";
+import type { Sender } from "./bridge.ts";
+
+/** The system's dialogs, over the window whose page asked. */
+
+type Question = {
+  message: string;
+  detail: string;
+  /** The button that goes on. */
+  button: string;
+  type?: MessageBoxOptions["type"];
+};
+
+/** Asks before something is replaced or removed; Cancel is what Enter and Escape answer. */
+export async function confirmed(
+  { window }: Sender,
+  { message, detail, button, type = "warning" }: Question,
+): Promise<boolean> {
+  const buttons = ["Cancel", button];
+  const options: MessageBoxOptions = { type, message, detail, buttons, defaultId: 0, cancelId: 0 };
+  const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
+  return answer.response === 1;
+}
+
+/** The files or folders that the player chose; none when they cancelled. */
+export async function choosePaths({ window }: Sender, options: OpenDialogOptions): Promise<string[]> {
+  const answer = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
+  return answer.canceled ? [] : answer.filePaths;
+}
+
+/** Where the player wants a file saved, or null when they cancelled. */
+export async function chooseSavePath({ window }: Sender, options: SaveDialogOptions): Promise<string | null> {
+  const answer = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
+  return (!answer.canceled && answer.filePath) || null;
+}

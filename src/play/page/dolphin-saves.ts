@@ -25,6 +25,8 @@ async function show(result: string, work: () => Promise<string>): Promise<void> 
     setText(line, errorText(error));
     line.classList.add("error");
   }
+  // It stands at the page's end, where an open log may cover it.
+  line.scrollIntoView({ block: "nearest" });
   await sync().catch(showError);
 }
 

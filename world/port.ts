@@ -1,16 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { GameId } from "../src/port/games.ts";
 import type { GameRelease } from "../src/port/releases.ts";
+import { writeFiles } from "./checkout.ts";
 
 /**
  * A tiny port in real git repositories: its build compiles a small C game, and the launcher's patch to it
  * changes what that game says of itself.
  */
-
-const here = dirname(fileURLToPath(import.meta.url));
 
 type Files = Record<string, string>;
 
@@ -52,9 +50,9 @@ const PORT: Files = {
 /** The game's own code, as it lies beside this file. */
 const gameFiles = (): Files =>
   Object.fromEntries(
-    readdirSync(join(here, "game")).map((name) => [
+    readdirSync(join(import.meta.dirname, "game")).map((name) => [
       `game/${name}`,
-      readFileSync(join(here, "game", name), "utf8"),
+      readFileSync(join(import.meta.dirname, "game", name), "utf8"),
     ]),
   );
 
@@ -82,10 +80,7 @@ export function makeRepository(folder: string, files: Files): Repository {
     execFileSync("git", words, { cwd: folder, env: GIT_ENV, encoding: "utf8", stdio: "pipe" }).trim();
   git("init", "-q", "-b", "main");
   const commit = (changed: Files) => {
-    for (const [name, text] of Object.entries(changed)) {
-      mkdirSync(dirname(join(folder, name)), { recursive: true });
-      writeFileSync(join(folder, name), text);
-    }
+    writeFiles(folder, changed);
     git("add", "-A");
     git("commit", "-q", "--allow-empty", "-m", "A step further");
     return git("rev-parse", "HEAD");

@@ -1,11 +1,8 @@
 import { cpSync, mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { join } from "node:path";
 import { makeLanguagePack, makeTexturePack } from "./packs.ts";
 import { makePort, type WorldPort } from "./port.ts";
 import type { WorldServer } from "./server.ts";
-
-const here = dirname(fileURLToPath(import.meta.url));
 
 /** What the launcher's patches change in every port of this world. */
 const PATCHES: Record<string, string> = {
@@ -39,7 +36,7 @@ new file mode 100644
  * data files given by name.
  */
 export function makeResources(folder: string, data: Record<string, unknown> = {}): string {
-  cpSync(join(here, "..", "scripts"), join(folder, "scripts"), { recursive: true });
+  cpSync(join(import.meta.dirname, "..", "scripts"), join(folder, "scripts"), { recursive: true });
   for (const [name, patch] of Object.entries(PATCHES)) writeFileSync(join(folder, "scripts", name), patch);
   mkdirSync(join(folder, "data"), { recursive: true });
   for (const [name, content] of Object.entries(data)) {

@@ -1,9 +1,9 @@
 import { execFileSync } from "node:child_process";
-import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { ToolAsset } from "../src/build/tool-catalog.ts";
 import { TOOL_FILES } from "../src/build/tool-files.ts";
+import { sha256 } from "./packs.ts";
 import type { WorldServer } from "./server.ts";
 import { type TarEntry, tarGz } from "./tar.ts";
 
@@ -88,7 +88,7 @@ export function makeTools(
   const asset: ToolAsset = {
     name,
     url: server.serve(`/${name}`, { body: archive }),
-    sha256: createHash("sha256").update(archive).digest("hex"),
+    sha256: sha256(archive),
     size: archive.length,
   };
   const catalog = (keys: string[]) => ({

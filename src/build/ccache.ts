@@ -13,7 +13,7 @@ export const VERSION = "4.14.2";
 
 const RELEASE = `https://github.com/ccache/ccache/releases/download/v${VERSION}`;
 
-export type CcacheAsset = {
+type CcacheAsset = {
   name: string;
   /** The archive's digest. Without one there is nothing to download: what isn't verified never runs. */
   sha256: string;

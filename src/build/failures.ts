@@ -14,8 +14,7 @@ import { missingTools, missingToolsMessage, toolsFolderOf } from "./tool-files.t
 
 /** A failed step told by its cause, with what the player can do about it. */
 
-export type BuildHint =
-  "disk-full" | "mandatory-aslr" | "dll-init-failed" | "damaged-compiler" | "unstable-pc";
+type BuildHint = "disk-full" | "mandatory-aslr" | "dll-init-failed" | "damaged-compiler" | "unstable-pc";
 
 type Folders = { dataFolder: string; gameFolder?: string | null; platform?: string };
 

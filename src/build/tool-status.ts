@@ -7,8 +7,7 @@ import { privateReady } from "./tool-files.ts";
 
 /** Whether the game can be built now, and with whose tools. */
 
-export type MacStatus = ToolsStatus &
-  Omit<MacReport, "mode"> & { privateInstalled: boolean; appleReady: boolean };
+type MacStatus = ToolsStatus & Omit<MacReport, "mode"> & { privateInstalled: boolean; appleReady: boolean };
 
 function macStatus(data: string): MacStatus {
   const found = report(lastInspection(), true);

@@ -3,15 +3,13 @@ import { relative } from "node:path";
 import { createInterface } from "node:readline";
 import { inside } from "../main/files.ts";
 import { DISK_FULL } from "./failure-lines.ts";
-import { filesUnpacked, type Progress, REPORT_EVERY } from "./unpack.ts";
+import { filesUnpacked, grouped, type Progress, REPORT_EVERY } from "./unpack.ts";
 
 /** Unpacks with Windows' own tar, by far the fastest there, and reads why it failed. */
 
 const STALL_MS = 300_000;
 const REMEMBERED_LINES = 20;
 const REMEMBERED_PROBLEMS = 3;
-
-const grouped = (count: number): string => count.toLocaleString("en-US");
 
 /**
  * tar's arguments, for a start in `folder`. Windows' tar reads them in a legacy code page that an emoji in

@@ -20,8 +20,8 @@ import { checkEntry, checkLink, entryName, type Keep, outside, placeIn, readArch
 export type Progress = (percent: number | null | undefined, detail?: string) => void;
 
 export const REPORT_EVERY = 1000;
-export const filesUnpacked = (count: number): string =>
-  `Unpacking build tools… ${count.toLocaleString("en-US")} files`;
+export const grouped = (count: number): string => count.toLocaleString("en-US");
+export const filesUnpacked = (count: number): string => `Unpacking build tools… ${grouped(count)} files`;
 
 const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code;
 

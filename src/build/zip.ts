@@ -4,7 +4,7 @@ import { inflateRaw } from "node:zlib";
 
 /** Reads ordinary zip archives: one file, no ZIP64, no encryption, entries stored or deflated. */
 
-export type ZipEntry = { name: string; method: number; packedSize: number; size: number; offset: number };
+type ZipEntry = { name: string; method: number; packedSize: number; size: number; offset: number };
 
 type Directory = {
   entries: ZipEntry[];

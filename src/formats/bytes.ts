@@ -48,6 +48,10 @@ export function f32(bytes: Uint8Array, at: number): number {
   return float[0]!;
 }
 
+/** For what is read or written in many places. */
+export const dataView = (bytes: Uint8Array): DataView =>
+  new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+
 /** A view of exactly `length` bytes, not a copy. */
 export function view(bytes: Uint8Array, at: number, length: number): Uint8Array {
   if (!(at >= 0 && length >= 0 && at + length <= bytes.length)) damaged();

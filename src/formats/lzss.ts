@@ -1,5 +1,5 @@
 /** The games' packed data: Okumura's LZSS with a window of 4096 bytes. */
-import { marked, u32 } from "./bytes.ts";
+import { dataView, marked, u32 } from "./bytes.ts";
 
 const HEADER = 0x10;
 const WINDOW = 4096;
@@ -29,7 +29,7 @@ const distanceTo = (place: number, at: number) => ((FIRST + at - place - 1) & (W
  * length: the next item overwrites the rest. That spares the processor most of the branches it can't foresee.
  */
 function unpackGroups(bytes: Uint8Array, out: Uint8Array): { from: number; at: number } {
-  const source = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  const source = dataView(bytes);
   const target = new DataView(out.buffer);
   const lastFrom = bytes.length - GROUP_READS;
   const lastAt = out.length - GROUP_WRITES;

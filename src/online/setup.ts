@@ -34,7 +34,7 @@ export type Party = {
 type FormatChanges = Partial<Record<FormatId, Partial<FormatSettings>>>;
 
 /** The player's online setup: name, parties, and the room options last used. */
-export type OnlineSetup = {
+type OnlineSetup = {
   trainer: string;
   parties: Party[];
   /** A party's id, `STORY`, or null while no party is full. */

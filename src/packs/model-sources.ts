@@ -1,7 +1,7 @@
 import { type AnyRecord, oneOf } from "../rules/values.ts";
 
 /** Where Pokémon models come from: the game, a Battle Revolution disc or a 3DS ROM. */
-export type ModelSources = {
+type ModelSources = {
   ownModels: "original" | "pbr" | "3ds";
   gen4Models: "auto" | "pbr" | "3ds" | "substitute";
   laterModels: "3ds" | "substitute";

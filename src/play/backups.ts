@@ -31,7 +31,7 @@ export type BackupReason =
   | "before-trade";
 
 export type Backup = { id: string; directory: string; count: number };
-export type NothingToBackUp = { empty: true; message: string };
+type NothingToBackUp = { empty: true; message: string };
 export type BackupResult = Backup | NothingToBackUp;
 
 export type Manifest = {

@@ -69,7 +69,7 @@ const READERS: { readonly [Key in keyof Settings]?: Reader<Settings[Key]> } = {
   volumeEffects: whole(0, 100),
 };
 
-export type SettingsChanges = Partial<Settings>;
+type SettingsChanges = Partial<Settings>;
 
 /** The changes of a read file that are understood; what isn't keeps the value it had. */
 export function translate(changes: unknown): SettingsChanges {

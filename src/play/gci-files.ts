@@ -27,7 +27,7 @@ export function readGci(path: unknown, game: GameId = "colosseum"): ConvertedGci
 }
 
 /** A card's save for Dolphin. */
-export type ExportedSave = {
+type ExportedSave = {
   gci: Uint8Array;
   title: string;
   trainer: string;

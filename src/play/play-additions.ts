@@ -64,7 +64,7 @@ type OtherAdditions = {
   syncTrades(): void;
 };
 
-export type LiveChange = {
+type LiveChange = {
   /** The whole picture came, not its header alone. */
   whole: boolean;
   closed: boolean;

@@ -11,7 +11,7 @@ import { playsSaveSlots } from "./cards.ts";
 import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
 
 /** What the page and the game's own list show of a save. */
-export type SlotSummary = { trainer: string; randomized: boolean; party: { name: string; level: number }[] };
+type SlotSummary = { trainer: string; randomized: boolean; party: { name: string; level: number }[] };
 
 /** The last summary of each save's folder, with what the save then was. Null: it can't be read. */
 const known = new Map<string, SlotSave & { summary: SlotSummary | null }>();

@@ -116,7 +116,7 @@ function newestSlot(game: GameId, computer?: Computer): number {
   return saves.find(({ save }) => save?.savedAt === newest)?.slot ?? 1;
 }
 
-export type SlotInfo = { trainer?: string; detail?: string };
+type SlotInfo = { trainer?: string; detail?: string };
 
 /** One line of the game's list of saves; the game leaves off at 150 letters. */
 const infoLine = (value = ""): string =>

@@ -14,8 +14,8 @@ import { listOf } from "../rules/values.ts";
 /** A game's title logo, read once from the player's own disc and then kept as a PNG. */
 
 type PackFolder = string | null | undefined;
-export type LogoOptions = { language?: string; packFolder?: PackFolder };
-export type CachedLogo = { file: string; hdNames: string[] };
+type LogoOptions = { language?: string; packFolder?: PackFolder };
+type CachedLogo = { file: string; hdNames: string[] };
 
 /** Where a language pack keeps its own logo scene. */
 export const packLogoFile = (packFolder: PackFolder): string | null =>

@@ -3,17 +3,17 @@ import { join, resolve } from "node:path";
 import { type DiscDescription, describe, withDisc } from "../formats/disc.ts";
 import { writeWhole } from "../main/atomic-file.ts";
 import { attempt } from "../main/files.ts";
+import { refused, type TaskError } from "../main/task-error.ts";
 import { type Game, type GameId, get, identifyDisc } from "./games.ts";
 
 /** A disc the player fixes by choosing another file, so that no log report can help. */
-export type Refusal = Error & {
-  noReport: true;
+export type Refusal = TaskError & {
   /** The file is this other game's own disc. */
   otherGame?: GameId;
 };
 
 const refusal = (message: string, otherGame?: GameId): Refusal =>
-  Object.assign(new Error(message), { noReport: true as const, ...(otherGame && { otherGame }) });
+  Object.assign(refused(message), otherGame && { otherGame });
 
 const CONVERT =
   "In Dolphin, right-click the game, choose Convert File, set the format to ISO, and choose the .iso it makes.";

@@ -34,7 +34,7 @@ export const FIELDS = [
  * The games' part of the preferences record: the chosen game's fields at the top level, and every
  * game's under `games`, where the chosen game's entry may be older than the top level.
  */
-export type GamesRecord = GameFields & { game: GameId; games: Partial<Record<GameId, GameFields>> };
+type GamesRecord = GameFields & { game: GameId; games: Partial<Record<GameId, GameFields>> };
 
 type StoredFields = { [Name in keyof GameFields]: GameFields[Name] | null };
 

@@ -43,7 +43,7 @@ export const PRESETS = [
 ] as const;
 
 export type Preset = (typeof PRESETS)[number];
-export type PresetId = Preset["id"] | "custom";
+type PresetId = Preset["id"] | "custom";
 
 /** What the Graphics tab offers. */
 export const CHOICES: readonly { id: PresetId; label: string; detail: string }[] = [

@@ -10,7 +10,7 @@ export const STYLES = [
   { id: "nintendo", label: "Nintendo Switch" },
   { id: "keyboard", label: "PC keyboard" },
 ] as const;
-export type PromptStyle = (typeof STYLES)[number]["id"];
+type PromptStyle = (typeof STYLES)[number]["id"];
 
 /** How a controller's buttons look under Automatic. */
 export const PAD_STYLES = [
@@ -21,7 +21,7 @@ export const PAD_STYLES = [
   { id: "nintendo", label: "Nintendo Switch" },
   { id: "gamecube", label: "GameCube" },
 ] as const;
-export type PadStyle = (typeof PAD_STYLES)[number]["id"];
+type PadStyle = (typeof PAD_STYLES)[number]["id"];
 
 export const normalizeStyle = (value: unknown): PromptStyle =>
   STYLES.find(({ id }) => id === value)?.id ?? "auto";

@@ -17,7 +17,7 @@ import type { GameRelease } from "./releases.ts";
  */
 
 /** What a version is made from. A build is current while this is still what would be made now. */
-export type Identity = {
+type Identity = {
   schema: 1;
   /** Absent for Colosseum, whose record keeps the form it had before there were two games. */
   game?: GameId;

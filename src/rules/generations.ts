@@ -4,7 +4,7 @@ import { type AnyRecord, isRecord, numberOf } from "./values.ts";
 /** Colosseum's own battle rules and level-up moves. */
 export const COLOSSEUM_RULES = 3;
 
-export type GenerationData = { generation: number; hasSpecies: boolean };
+type GenerationData = { generation: number; hasSpecies: boolean };
 
 /** The later generations whose rules, moves and Pokémon the launcher can add to the game. */
 export const LATER_GENERATIONS: readonly GenerationData[] = [
@@ -13,7 +13,7 @@ export const LATER_GENERATIONS: readonly GenerationData[] = [
   { generation: 7, hasSpecies: true },
 ];
 
-export type GenerationRules = {
+type GenerationRules = {
   battleRules: number;
   /** The generations whose Pokémon are added, ascending. */
   generationPokemon: number[];

@@ -1,3 +1,4 @@
+import { dataView } from "../formats/bytes.ts";
 import { refusal } from "./refusal.ts";
 import { sha1 } from "./sha1.ts";
 import { readTeam, type Team } from "./team.ts";
@@ -20,10 +21,8 @@ const HASHED_END = 0x1dfd8;
 const DIGEST = 0x1dfec;
 const DIGEST_SIZE = 20;
 
-const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-
 function headerSum(copy: Uint8Array): number {
-  const view = viewOf(copy);
+  const view = dataView(copy);
   let sum = 0;
   for (let at = 0; at < HEADER_END; at += 4) sum = (sum + view.getInt32(at)) | 0;
   return sum;
@@ -36,7 +35,7 @@ export const headerValid = (copy: Uint8Array): boolean =>
 /** A copy's bytes and check word as they are hashed, and the first key of the chain. */
 function prepared(copy: Uint8Array, digest: Uint8Array): { bytes: Uint8Array; key: Uint8Array } {
   const bytes = Uint8Array.from(copy);
-  viewOf(bytes).setUint32(CHECK, 0);
+  dataView(bytes).setUint32(CHECK, 0);
   return { bytes, key: digest.map((byte) => ~byte) };
 }
 
@@ -56,7 +55,7 @@ export function unscramble(copy: Uint8Array): Uint8Array | null {
 /** A plain copy as the game stores it. */
 export function scramble(plain: Uint8Array): Uint8Array {
   const hashed = Uint8Array.from(plain);
-  viewOf(hashed).setUint32(CHECK, 0);
+  dataView(hashed).setUint32(CHECK, 0);
   const digest = sha1(hashed, 0, HASHED_END);
   let { bytes, key } = prepared(hashed, digest);
   bytes.set(digest, DIGEST);
@@ -64,12 +63,12 @@ export function scramble(plain: Uint8Array): Uint8Array {
     for (let i = 0; i < DIGEST_SIZE; i++) bytes[at + i]! ^= key[i]!;
     key = sha1(bytes, at, at + DIGEST_SIZE);
   }
-  viewOf(bytes).setInt32(CHECK, -headerSum(bytes));
+  dataView(bytes).setInt32(CHECK, -headerSum(bytes));
   return bytes;
 }
 
 /** A save's copy that the game would load, and how many newer ones it would pass over as damaged. */
-export type NewestCopy = { plain: Uint8Array; count: number; damaged: number };
+type NewestCopy = { plain: Uint8Array; count: number; damaged: number };
 
 export function newestPlain(data: Uint8Array, advice = "Export the save again from Dolphin."): NewestCopy {
   const copies = Array.from({ length: SLOTS }, (_, i) => {
@@ -80,7 +79,7 @@ export function newestPlain(data: Uint8Array, advice = "Export the save again fr
     throw new Error(`This save is damaged: the game would not open it. ${advice}`);
   }
   const written = copies
-    .map((copy) => ({ copy, count: viewOf(copy).getInt32(COUNT) }))
+    .map((copy) => ({ copy, count: dataView(copy).getInt32(COUNT) }))
     .filter(({ count }) => count > 0)
     .sort((a, b) => b.count - a.count);
   if (!written.length) {

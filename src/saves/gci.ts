@@ -1,3 +1,4 @@
+import { dataView } from "../formats/bytes.ts";
 import { type GameId, get } from "../port/games.ts";
 import { BLOCK, CARD_FILES, cardFileSize } from "./card-files.ts";
 import { loadedSave } from "./loaded-save.ts";
@@ -34,8 +35,6 @@ export const exportName = (game: GameId): string =>
   `01-${get(game).discId.slice(0, 4)}-${CARD_FILES[game].name}.gci`;
 
 export const gciSize = (game: GameId): number => HEADER_SIZE + cardFileSize(game);
-
-const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
 function readText(bytes: Uint8Array, at: number, size: number): string {
   const text = String.fromCharCode(...bytes.subarray(at, at + size));
@@ -81,7 +80,7 @@ export function convertGci(
   size: number = bytes.length,
 ): ConvertedGci {
   if (bytes.length < HEADER_SIZE) throw wrongSize(game, size);
-  const header = viewOf(bytes);
+  const header = dataView(bytes);
   const count = header.getUint16(0x38);
   // Only a whole export has a header to judge by; anything else may be no GCI file at all.
   if (size === gciSize(game) || size === HEADER_SIZE + count * BLOCK) {
@@ -103,7 +102,7 @@ export function convertGci(
 function statusFile(name: string, gci: Uint8Array): Uint8Array {
   const stat = new Uint8Array(STAT_SIZE);
   writeText(stat, 0, name);
-  viewOf(stat).setUint32(0x20, gci.length - HEADER_SIZE);
+  dataView(stat).setUint32(0x20, gci.length - HEADER_SIZE);
   stat.set(gci.subarray(0x28, 0x2c), 0x24); // time
   stat.set(gci.subarray(0x00, 0x06), 0x28); // game and maker code
   stat.set(gci.subarray(0x07, 0x08), 0x2e); // banner format
@@ -123,7 +122,7 @@ function consoleTime(time: Date): number {
 export function makeGci(game: GameId, data: Uint8Array, savedAt: Date, stat?: Uint8Array | null): Uint8Array {
   const { name, blocks } = CARD_FILES[game];
   const gci = new Uint8Array(HEADER_SIZE + data.length);
-  const header = viewOf(gci);
+  const header = dataView(gci);
   writeText(gci, 0x00, get(game).discId);
   header.setUint16(0x06, 0xff02);
   writeText(gci, 0x08, name);

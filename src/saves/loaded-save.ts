@@ -5,7 +5,7 @@ import type { Team } from "./team.ts";
 import * as xd from "./xd-save.ts";
 
 /** What the game would load from a card file; `damaged` counts the newer copies it would pass over. */
-export type LoadedSave = Team & { plain: Uint8Array; count: number; damaged: number };
+type LoadedSave = Team & { plain: Uint8Array; count: number; damaged: number };
 
 /** Fails for a save that the game would not open; `advice` says what the player can do about it. */
 export function loadedSave(game: GameId, data: Uint8Array, advice?: string): LoadedSave {

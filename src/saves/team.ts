@@ -1,3 +1,5 @@
+import { dataView } from "../formats/bytes.ts";
+
 /** Who a save belongs to and the Pokémon that travel with them; empty places of the party are null. */
 export type Team = { trainer: string; party: (Member | null)[] };
 export type Member = { nickname: string; level: number };
@@ -20,7 +22,7 @@ function readName(view: DataView, at: number): string {
 }
 
 export function readTeam(plain: Uint8Array, places: Places): Team {
-  const view = new DataView(plain.buffer, plain.byteOffset, plain.byteLength);
+  const view = dataView(plain);
   const party = Array.from({ length: PARTY_SIZE }, (_, i): Member | null => {
     const at = places.party + i * places.size;
     const species = view.getUint16(at);

@@ -1,3 +1,4 @@
+import { dataView } from "../formats/bytes.ts";
 import { readTeam, type Team } from "./team.ts";
 
 /**
@@ -25,12 +26,10 @@ const HEADER_SUM = 0x38;
 const HERO = 1;
 const HERO_SIZE = 0x978;
 
-const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-
 /** The plain bytes of a pack. */
 export function decipher(stored: Uint8Array): Uint8Array {
   const pack = Uint8Array.from(stored);
-  const view = viewOf(pack);
+  const view = dataView(pack);
   let k0 = view.getUint16(0);
   let k1 = view.getUint16(2);
   let k2 = view.getUint16(4);
@@ -54,14 +53,14 @@ export function decipher(stored: Uint8Array): Uint8Array {
 }
 
 /** Where a section begins in a plain pack. */
-export function sectionAt(plain: Uint8Array, section: number): number {
-  const view = viewOf(plain);
+function sectionAt(plain: Uint8Array, section: number): number {
+  const view = dataView(plain);
   const at = SECTION_PLACES + section * 4;
   return SECTIONS + view.getUint16(at) + view.getUint16(at + 2) * 0x10000;
 }
 
 function sumsHold(header: Uint8Array, plain: Uint8Array): boolean {
-  const view = viewOf(plain);
+  const view = dataView(plain);
   const place = sectionAt(plain, CONFIGURATION) + HEADER_SUM;
   if (Math.max(place, sectionAt(plain, HERO)) + HERO_SIZE > plain.length) return false;
   if (view.getInt32(place) !== header.reduce((sum, byte) => sum + byte, 0)) return false;
@@ -78,14 +77,14 @@ function sumsHold(header: Uint8Array, plain: Uint8Array): boolean {
 }
 
 /** The pack that the game would load, and how many newer ones it would pass over as damaged. */
-export type NewestPack = { plain: Uint8Array; count: number; slot: number; damaged: number };
+type NewestPack = { plain: Uint8Array; count: number; slot: number; damaged: number };
 
 /** The slots that were ever written, the newest first. */
 function writtenSlots(data: Uint8Array) {
   return Array.from({ length: SLOTS }, (_, slot) => {
     const start = SLOT_START + slot * SLOT_SIZE;
     const bytes = data.subarray(start, start + SLOT_SIZE);
-    return { slot, bytes, count: bytes.length === SLOT_SIZE ? viewOf(bytes).getInt32(COUNT) : 0 };
+    return { slot, bytes, count: bytes.length === SLOT_SIZE ? dataView(bytes).getInt32(COUNT) : 0 };
   })
     .filter(({ count }) => count > 0)
     .sort((a, b) => b.count - a.count);

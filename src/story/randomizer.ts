@@ -62,7 +62,7 @@ export const GAME_GENERATIONS = 7;
 
 type OptionKey = (typeof OPTIONS)[number]["key"];
 type GenerationKey = (typeof GENERATIONS)[number]["key"];
-export type RandomizerSettings = { randomizer: boolean; randomizerSeed: string } & Record<
+type RandomizerSettings = { randomizer: boolean; randomizerSeed: string } & Record<
   OptionKey | GenerationKey,
   boolean
 >;
@@ -93,7 +93,7 @@ export function normalize(input: AnyRecord): RandomizerSettings {
 }
 
 /** The settings a run is planned from: the randomizer's, and the later generations whose Pokémon are added. */
-export type RunSettings = RandomizerSettings & { generationPokemon: readonly number[] };
+type RunSettings = RandomizerSettings & { generationPokemon: readonly number[] };
 
 function flags<Key extends string>(
   settings: Readonly<Record<Key, boolean>>,

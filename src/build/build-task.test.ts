@@ -13,9 +13,9 @@ import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/log.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { listBackups } from "../play/backup-list.ts";
-import { backupRoot } from "../play/backups.ts";
 import { installed } from "../port/versions.ts";
+import { listBackups } from "../saves/backup-list.ts";
+import { backupRoot } from "../saves/backups.ts";
 import { buildRequests } from "./build-requests.ts";
 import { executable } from "./caches.ts";
 

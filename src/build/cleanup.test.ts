@@ -8,8 +8,8 @@ import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import { exclusive, useTaskHooks } from "../main/tasks.ts";
-import { listBackups } from "../play/backup-list.ts";
-import { backupRoot } from "../play/backups.ts";
+import { listBackups } from "../saves/backup-list.ts";
+import { backupRoot } from "../saves/backups.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
 import { endOldVersionRemoval, removeOldVersions, removeOldVersionsInBackground } from "./old-versions.ts";
 

@@ -3,9 +3,9 @@ import { buildRequests } from "../build/build-requests.ts";
 import { checkTools } from "../build/prepare-tools.ts";
 import { toolRequests } from "../build/tool-requests.ts";
 import { gameLogos } from "../play/game-logos.ts";
-import { memoryRequests } from "../play/memory-requests.ts";
 import { playRequests } from "../play/play-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
+import { savesRequests } from "../saves/saves-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "./bridge.ts";
 import { coreRequests } from "./core-requests.ts";
 import { PAGE_ORIGIN } from "./page-origin.ts";
@@ -25,7 +25,7 @@ export const handlers: Handlers = {
   ...windowRequests,
   ...coreRequests({ state }),
   ...playRequests,
-  ...memoryRequests,
+  ...savesRequests,
   ...portRequests,
   "game-logos": () => gameLogos(),
 };

@@ -5,7 +5,7 @@ import { hdVisualsReady } from "../build/hd-visuals.ts";
 import { buildToolsFolder, toolsStatus } from "../build/prepare-tools.ts";
 import { toolsetFor } from "../build/tool-catalog.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
-import { savesState } from "../play/saves-state.ts";
+import { savesState } from "../saves/saves-state.ts";
 import { isPort } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { gameReadsLanguages, languageFolder } from "../port/ensure-language.ts";

@@ -13,8 +13,8 @@ import { config } from "../main/preferences.ts";
 import { slots } from "../main/tasks.ts";
 import { binaryPath } from "../port/checkout.ts";
 import type { GameId } from "../port/games.ts";
+import { listBackups } from "../saves/backup-list.ts";
 import { closeAdoptLink, openAdoptLink } from "./adoption.ts";
-import { listBackups } from "./backup-list.ts";
 import { refuseBesideGameFromBefore, runsFromBefore } from "./game-from-before.ts";
 import {
   forgetGameRunning,

@@ -4,7 +4,7 @@ import { broadcast } from "../main/events.ts";
 import { log } from "../main/log.ts";
 import { slots } from "../main/task-slots.ts";
 import { type GameId, ids } from "../port/games.ts";
-import { makeSaveBackup } from "./cards.ts";
+import { makeSaveBackup } from "../saves/cards.ts";
 import {
   forgetGameRunning,
   forgetHeldAnswer,

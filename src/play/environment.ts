@@ -10,7 +10,7 @@ import { buildEnvironment } from "../port/environment.ts";
 import { environment as languageEnvironment } from "../port/language-packs.ts";
 import { customTextureDirectory } from "../port/texture-packs.ts";
 import { toolRoot } from "../port/versions.ts";
-import { gameDataEnvironment } from "./card-folders.ts";
+import { gameDataEnvironment } from "../saves/card-folders.ts";
 import { linkFile } from "./game-note.ts";
 import { gameSettingsFile } from "./keep-game-settings.ts";
 import type { GameLink } from "./link.ts";

@@ -8,9 +8,9 @@ import { PLAY_WORK, type PlayWork } from "../../world/play-work.ts";
 import { colosseumSave } from "../../world/saves.ts";
 import { saveConfig } from "../main/preferences.ts";
 import { binaryPath, binaryReady } from "../port/checkout.ts";
-import { listBackups } from "./backup-list.ts";
-import { backupRoot } from "./backups.ts";
-import { restoreBackup } from "./restore.ts";
+import { listBackups } from "../saves/backup-list.ts";
+import { backupRoot } from "../saves/backups.ts";
+import { restoreBackup } from "../saves/restore.ts";
 
 const module = new URL("../../world/play-work.ts", import.meta.url).pathname;
 let atEveryChange: Awaited<ReturnType<typeof killable>>;

@@ -6,11 +6,11 @@ import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { ensureLanguage } from "../port/ensure-language.ts";
 import { dropLeftOutTextures } from "../port/texture-packs.ts";
-import { makeSaveBackup } from "./cards.ts";
+import { makeSaveBackup } from "../saves/cards.ts";
+import { writeSlotInfos } from "../saves/slot-summary.ts";
 import { refuseBesideGameFromBefore } from "./game-from-before.ts";
 import { additions, type RunPlace, type RunStep } from "./play-additions.ts";
 import { playFolder, type Run } from "./run.ts";
-import { writeSlotInfos } from "./slot-summary.ts";
 
 /** What happens between Play and the start of the game. */
 

@@ -95,7 +95,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Answer
 }
 
 /** The Saves tab's requests. */
-export const memoryRequests: Handlers = {
+export const savesRequests: Handlers = {
   "backup-saves": () => exclusive("Back up saves", () => makeSaveBackup("manual")),
   "open-backups": () => {
     mkdirSync(backupRoot(), { recursive: true, mode: 0o700 });

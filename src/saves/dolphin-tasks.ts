@@ -6,12 +6,11 @@ import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { refused } from "../main/task-error.ts";
-import { exportName } from "../saves/gci.ts";
+import { runsFromBefore } from "../play/game-from-before.ts";
 import { isRun } from "./card-hooks.ts";
 import { currentSaveDirectory } from "./cards.ts";
-import { type ChosenSave, importGci, readGciFiles } from "./dolphin.ts";
-import { runsFromBefore } from "./game-from-before.ts";
-import { readCardSave, writeGci } from "./gci-files.ts";
+import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
+import { exportName } from "./gci.ts";
 
 const FILTERS = [{ name: "Dolphin save", extensions: ["gci"] }];
 

@@ -10,13 +10,13 @@ import { activityLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import { reportOffer } from "../main/report-offer.ts";
 import { slots } from "../main/tasks.ts";
+import { running } from "../play/running.ts";
 import type { GameId } from "../port/games.ts";
 import { listBackups } from "./backup-list.ts";
 import { backupRoot } from "./backups.ts";
 import { useCardHooks } from "./card-hooks.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
-import { memoryRequests } from "./memory-requests.ts";
-import { running } from "./running.ts";
+import { savesRequests } from "./saves-requests.ts";
 import { savesState } from "./saves-state.ts";
 import { writeSlotInfos } from "./slot-summary.ts";
 import { useSlot } from "./slots.ts";
@@ -49,7 +49,7 @@ afterEach(() => {
 
 type Answer = (sender: Sender, ...args: unknown[]) => Record<string, unknown>;
 const ask = async (channel: Channel, ...args: unknown[]) =>
-  (memoryRequests[channel] as Answer)({ window: null }, ...args);
+  (savesRequests[channel] as Answer)({ window: null }, ...args);
 const answering = (response: number, meanwhile = () => {}) =>
   vi.spyOn(dialog, "showMessageBox").mockImplementation(async () => {
     meanwhile();

@@ -4,8 +4,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { cardsHome } from "../../world/cards.ts";
 import { colosseumSave, gciFile, otherGameGci, xdSave } from "../../world/saves.ts";
 import { listBackups } from "./backup-list.ts";
-import { importGci, readGciFiles } from "./dolphin.ts";
-import { readCardSave, readGci, writeGci } from "./gci-files.ts";
+import { importGci, readCardSave, readGci, readGciFiles, writeGci } from "./dolphin.ts";
 
 let place: ReturnType<typeof cardsHome>;
 afterEach(() => place.remove());

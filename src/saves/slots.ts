@@ -3,8 +3,8 @@ import { join, sep } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
 import { attempt, isThere, namesIn, readText } from "../main/files.ts";
 import type { GameId } from "../port/games.ts";
-import { BLOCK, CARD_FILES } from "../saves/card-files.ts";
 import { backupRoot, backupSaves, cardFiles, isSyncMetadata } from "./backups.ts";
+import { BLOCK, CARD_FILES } from "./card-files.ts";
 import {
   activeSlot,
   type Computer,

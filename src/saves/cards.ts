@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { log } from "../main/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { busy, slots } from "../main/tasks.ts";
+import { runsFromBefore } from "../play/game-from-before.ts";
 import { allFields } from "../port/game-fields.ts";
 import type { GameId } from "../port/games.ts";
 import {
@@ -13,7 +14,6 @@ import {
   backupSaves,
 } from "./backups.ts";
 import { saveDirectory, slotDirectory } from "./card-folders.ts";
-import { runsFromBefore } from "./game-from-before.ts";
 import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 import { listSlots } from "./slots.ts";
 

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { renameOver, writeWhole } from "../main/atomic-file.ts";
-import { CARD_FILES } from "../saves/card-files.ts";
 import { backupRoot, backupSaves } from "./backups.ts";
+import { CARD_FILES } from "./card-files.ts";
 import { type Computer, slotDirectory } from "./card-folders.ts";
 
 /** Early versions of the game kept both games' saves on Colosseum's card. Together they fill it up. */

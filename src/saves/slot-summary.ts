@@ -4,10 +4,10 @@ import { log } from "../main/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import type { SaveSlot } from "../main/state-record.ts";
 import type { GameId } from "../port/games.ts";
-import { CARD_FILES } from "../saves/card-files.ts";
-import { loadedSave } from "../saves/loaded-save.ts";
+import { CARD_FILES } from "./card-files.ts";
 import { isRun } from "./card-hooks.ts";
 import { playsSaveSlots } from "./cards.ts";
+import { loadedSave } from "./loaded-save.ts";
 import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
 
 /** What the page and the game's own list show of a save. */

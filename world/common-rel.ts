@@ -16,7 +16,7 @@ export function dataSection(places: Places, size = SIZE): Uint8Array<ArrayBuffer
   return data.bytes;
 }
 
-export function commonRel(data: Uint8Array): Uint8Array<ArrayBuffer> {
+function commonRel(data: Uint8Array): Uint8Array<ArrayBuffer> {
   return (
     block(DATA + data.length)
       // Section 4 of the table at 0x40; its offset's lowest bit is a flag.

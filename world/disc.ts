@@ -3,7 +3,7 @@ import { mkdirSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { block, join, letters, roundUp } from "./bytes.ts";
 
-export type DiscContents = {
+type DiscContents = {
   game?: "colosseum" | "xd";
   gameId?: string;
   revision?: number;
@@ -19,7 +19,7 @@ const GAMES = {
   xd: { gameId: "GXXE01", title: "POKEMON XD" },
 };
 
-export type Section = { address: number; bytes: Uint8Array };
+type Section = { address: number; bytes: Uint8Array };
 
 /** A main program whose sections lie at these addresses of the running game. */
 export function mainProgram(...sections: Section[]): Uint8Array<ArrayBuffer> {

@@ -46,7 +46,7 @@ export function smallPicture(format = 1): ImageSpec {
 }
 
 /** A texture of 8 by 8 texels in each format that models use, with the bytes of `fill`. */
-export function commonImages(fill = 0x5a): ImageSpec[] {
+function commonImages(fill = 0x5a): ImageSpec[] {
   const sizes = { 0: 32, 1: 64, 2: 64, 3: 128, 4: 128, 5: 128, 6: 256, 8: 32, 9: 64, 14: 32 };
   return Object.entries(sizes).map(([format, size]) => ({
     format: Number(format),

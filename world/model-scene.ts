@@ -12,7 +12,7 @@ export type ImageSpec = {
   mipmap?: boolean;
   palette?: PaletteSpec;
 };
-export type PaletteSpec = { format: number; colours: number[] };
+type PaletteSpec = { format: number; colours: number[] };
 
 export type LayerSpec = {
   image?: ImageSpec | null;
@@ -71,7 +71,7 @@ export type JointSpec = {
 
 export type TrackSpec = { type: number; keys: Uint8Array; start?: number; value?: number; slope?: number };
 
-export type MaterialAnimation = {
+type MaterialAnimation = {
   alpha?: TrackSpec[];
   textures?: { id: number; tracks?: TrackSpec[]; images?: ImageSpec[]; swapsPalettes?: boolean }[];
 };
@@ -341,9 +341,9 @@ export function primitive(kind: number, vertices: ArrayLike<number>[]): Uint8Arr
   return join([kind, vertices.length >> 8, vertices.length & 255], ...vertices);
 }
 
-export const OPCODE = { constant: 1, linear: 2, smooth: 3, hermite: 4, slope: 5, key: 6 };
+const OPCODE = { constant: 1, linear: 2, smooth: 3, hermite: 4, slope: 5, key: 6 };
 
-export type KeySpec = { op: keyof typeof OPCODE; value?: number; slope?: number; wait?: number };
+type KeySpec = { op: keyof typeof OPCODE; value?: number; slope?: number; wait?: number };
 
 /** Key data with floats, each key in a group of its own. A slope alone has no wait. */
 export function keyData(...keys: KeySpec[]): Uint8Array<ArrayBuffer> {

@@ -65,7 +65,7 @@ const GIT_ENV = {
   GIT_COMMITTER_EMAIL: "world@host.invalid",
 };
 
-export type Repository = {
+type Repository = {
   /** The `file://` address it is fetched from. */
   address: string;
   folder: string;

@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { gunzipSync } from "node:zlib";
 
 /** A log report as the developers would receive it. */
-export type ReceivedReport = {
+type ReceivedReport = {
   message: { embeds: { title: string; description: string; fields: { name: string; value: string }[] }[] };
   files: { name: string; type: string; text: string }[];
   size: number;

@@ -4,7 +4,7 @@ import { type Block, block, dice, join, roundUp } from "./bytes.ts";
 
 /** Memory card saves of both games, as the games write them, and the GCI files that Dolphin makes of them. */
 
-export type SavedMember = { nickname: string; level: number; species?: number };
+type SavedMember = { nickname: string; level: number; species?: number };
 
 export type SaveContent = {
   trainer?: string;

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 
 /** How one request is answered. Without any of these the body is sent whole, with its length. */
-export type Answer = {
+type Answer = {
   body?: string | Uint8Array;
   status?: number;
   /** Sends the client on to this address. */

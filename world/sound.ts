@@ -7,7 +7,7 @@ import { archive, type Entry } from "./fsys.ts";
 const COEFFICIENTS = new Array<number>(16).fill(0);
 
 /** Frames of 14 samples, each sample a whole number from -8 to 7 times 2 to the power of `exponent`. */
-export function adpcm(nibbles: number[], exponent = 0): Uint8Array<ArrayBuffer> {
+function adpcm(nibbles: number[], exponent = 0): Uint8Array<ArrayBuffer> {
   const frames = block(Math.ceil(nibbles.length / 14) * 8);
   for (const [i, nibble] of nibbles.entries()) {
     const frame = Math.floor(i / 14) * 8;
@@ -155,7 +155,7 @@ export function stream(parts: StreamParts): { head: Uint8Array; data: Uint8Array
   return { head: head.bytes, data: join(...blocks) };
 }
 
-export type StreamArchive = {
+type StreamArchive = {
   /** The disc file, "stm_bgm_title.fsys". */
   file: string;
   number: number;

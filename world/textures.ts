@@ -45,7 +45,7 @@ export function texture(
 }
 
 /** One 4 × 4 block of a compressed texture: two RGB565 colours and a byte of four indices for each row. */
-export type CompressedBlock = { colours: [number, number]; rows: [number, number, number, number] };
+type CompressedBlock = { colours: [number, number]; rows: [number, number, number, number] };
 
 export function compressedTexture(
   { width, height }: Size,

@@ -4,7 +4,7 @@ import { archive } from "./fsys.ts";
 import { standaloneTexture, texture } from "./textures.ts";
 
 /** A texture of a scene by its GX format; `data` are its texels as stored. */
-export type SceneTexture = { width: number; height: number; format: number; data: Uint8Array };
+type SceneTexture = { width: number; height: number; format: number; data: Uint8Array };
 
 /** A scene file with these textures, each with a texture object that points at its image. */
 export function titleScene(textures: SceneTexture[]): Uint8Array<ArrayBuffer> {
@@ -41,7 +41,7 @@ const FIXED = 65536;
 const TWIPS = 20;
 
 /** A tag of a movie, made for the place where it will stand. */
-export type Tag = (at: number) => Uint8Array;
+type Tag = (at: number) => Uint8Array;
 
 const tag = (code: number, body: Uint8Array): Tag => {
   const bytes = join(block(8).u32(0, code, body.length).bytes, body);

@@ -9,7 +9,7 @@ import { loadConfig } from "../src/main/start-preferences.ts";
 import { exclusive } from "../src/main/tasks.ts";
 
 /** What changes the game that is played: a new version beside it, or a new build in its place. */
-export const UPDATE_WORK = {
+const UPDATE_WORK = {
   update: () => exclusive("Update game", updatePort),
   rebuild: () => exclusive("Build game", () => build()),
 };

@@ -9,7 +9,7 @@ import { type Dll, dllFinder, type FindDll, imports, systemCopies, walkImports }
  * unless the compiler's programs have theirs beside them.
  */
 
-export type Shield = {
+type Shield = {
   /** The file names of DLLs newly placed. */
   placed: string[];
   /** The same-named DLLs Windows would load first. */

@@ -2,7 +2,7 @@ import type { TaskError } from "../main/task-error.ts";
 
 /** What a failed step said, read for causes that trying again can't mend. */
 
-export type Failure = Partial<TaskError> | string[] | null | undefined;
+type Failure = Partial<TaskError> | string[] | null | undefined;
 
 /** How the system, Windows, MSYS2's package manager, git, tar and the compilers say that a drive is full. */
 export const DISK_FULL =

@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 
 /** Which DLLs a Windows program loads, read from its file. Windows' names have no letter case. */
 
-export type Imports = {
+type Imports = {
   machine: number;
   /** As the program's import table names them. */
   dlls: string[];

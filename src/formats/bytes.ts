@@ -4,7 +4,7 @@
  */
 
 /** What every reader says of bytes that point outside themselves. */
-export const DAMAGED = "This file of the game disc is damaged.";
+const DAMAGED = "This file of the game disc is damaged.";
 
 function damaged(): never {
   throw new Error(DAMAGED);
@@ -12,10 +12,6 @@ function damaged(): never {
 
 export function u8(bytes: Uint8Array, at: number): number {
   return bytes[at] ?? damaged();
-}
-
-export function s8(bytes: Uint8Array, at: number): number {
-  return (u8(bytes, at) << 24) >> 24;
 }
 
 export function u16(bytes: Uint8Array, at: number): number {
@@ -38,14 +34,6 @@ export function s32(bytes: Uint8Array, at: number): number {
 
 export function u32(bytes: Uint8Array, at: number): number {
   return s32(bytes, at) >>> 0;
-}
-
-const word = new Int32Array(1);
-const float = new Float32Array(word.buffer);
-
-export function f32(bytes: Uint8Array, at: number): number {
-  word[0] = s32(bytes, at);
-  return float[0]!;
 }
 
 /** For what is read or written in many places. */

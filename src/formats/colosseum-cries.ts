@@ -40,22 +40,22 @@ const ARCHIVES = [
   },
 ] as const;
 
-export type CryGroup = {
+type CryGroup = {
   fx: Map<number, SoundEffect>;
   macros: Map<number, Uint8Array>;
   samples: Map<number, Sample>;
   file: string;
 };
 
-export type CryTables = {
+type CryTables = {
   /** Sound ids by National Pokédex number. */
   voices: Map<number, number>;
   sounds: Uint8Array;
   groups: Map<number, CryGroup>;
 };
 
-export type LocatedCry = { group: CryGroup; sample: Sample; rate: number };
-export type DecodedCry = { wav: Uint8Array; rate: number; samples: Int16Array };
+type LocatedCry = { group: CryGroup; sample: Sample; rate: number };
+type DecodedCry = { wav: Uint8Array; rate: number; samples: Int16Array };
 
 export function readTables(disc: Disc): CryTables {
   const common = entries(disc.file("common.fsys"));

@@ -9,7 +9,7 @@ import { type DiscTexture, decode, GX, isColourIndex, type Picture, textureSize 
 
 /** A picture with its texture, by which HD texture packs name theirs; a drawn one has none. */
 export type Logo = Picture & { disc: DiscTexture | null };
-export type SceneTexture = Picture & { disc: DiscTexture };
+type SceneTexture = Picture & { disc: DiscTexture };
 
 const HEADER = 0x20;
 /** Where a texture object points at its image header. */

@@ -85,8 +85,7 @@ export function withDisc<Result>(path: string, use: (disc: Disc) => Result): Res
   }
 }
 
-export type OtherFormat =
-  "rvz" | "wia" | "gcz" | "wbfs" | "zip" | "7z" | "rar" | "wii" | "damaged-ciso" | "unknown";
+type OtherFormat = "rvz" | "wia" | "gcz" | "wbfs" | "zip" | "7z" | "rar" | "wii" | "damaged-ciso" | "unknown";
 export type DiscDescription =
   | { format: OtherFormat; size: number }
   | {

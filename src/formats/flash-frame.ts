@@ -36,7 +36,7 @@ export function displayList(tags: readonly Tag[], frame: number): Placed[] {
 
 export type Point = { x: number; y: number };
 /** A bitmap on four corners, in pixels of the shape's own space. */
-export type ShapeQuad = { bitmap: number; corners: Point[]; fill: Matrix };
+type ShapeQuad = { bitmap: number; corners: Point[]; fill: Matrix };
 /** The same, placed on the screen. */
 export type Quad = ShapeQuad & { matrix: Matrix; colours: Colours };
 

@@ -42,7 +42,7 @@ export function hermite(
   return p0 * (1 - rise) + p1 * rise + time * (d0 * (u * u - 2 * u + 1) + d1 * (u * u - u));
 }
 
-export type TrackData = {
+type TrackData = {
   data: Uint8Array;
   at: number;
   length: number;

@@ -26,7 +26,7 @@ const COLOUR_SIZE = [2, 3, 4, 2, 3, 4];
 /** What making one vertex counts for, against the file's `spend`. */
 const VERTEX = 32;
 
-export type Attribute = {
+type Attribute = {
   name: number;
   kind: number;
   components: number;

@@ -6,7 +6,7 @@ import type { DiscTexture, Picture } from "./gx-texture.ts";
 
 export type Triple = [number, number, number];
 export type Quad = [number, number, number, number];
-export type Pair = [number, number];
+type Pair = [number, number];
 
 export type Constraint = {
   /** 0 none, 1 a limb's first joint, 2 its second joint, 3 its effector. */

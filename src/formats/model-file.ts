@@ -3,7 +3,7 @@ import { copy } from "./bytes.ts";
 import type { Disc } from "./disc.ts";
 import { entries } from "./fsys.ts";
 
-export type OfferedFile = { name: string; data: Uint8Array<ArrayBuffer> };
+type OfferedFile = { name: string; data: Uint8Array<ArrayBuffer> };
 
 const KINDS: Readonly<Record<string, string>> = { fsys: "Game archive", pkx: "Battle model", dat: "Model" };
 const OTHER_KIND = "Model";

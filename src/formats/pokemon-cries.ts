@@ -38,7 +38,7 @@ function readCries(disc: Disc): Cries {
   };
 }
 
-export type CriesReader = {
+type CriesReader = {
   /** The sound id of the cry of a National Pokédex number, or null. */
   soundOf(rom: string, national: number): number | null;
   /** Whether a sound is a cry this disc has; never fails. */

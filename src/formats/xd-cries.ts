@@ -16,7 +16,7 @@ import {
 
 const LONGEST_CRY = 48000 * 10;
 
-export type CryTables = SoundTables & { voices: Map<number, number>; names: ArchiveNames };
+type CryTables = SoundTables & { voices: Map<number, number>; names: ArchiveNames };
 
 export function readCryTables(disc: Disc): CryTables {
   const data = relOf(disc);

@@ -19,7 +19,7 @@ const SHORTEST_SONG = 2;
 const LONGEST_SONG = 600;
 const MOST_SONGS = 1024;
 
-export type Song = {
+type Song = {
   id: string;
   sound: number;
   name: string;
@@ -77,7 +77,7 @@ export function readSongs(disc: Disc): Song[] {
   return songs;
 }
 
-export type RenderedSong = {
+type RenderedSong = {
   left: Float32Array<ArrayBuffer>;
   right: Float32Array<ArrayBuffer>;
   rate: number;

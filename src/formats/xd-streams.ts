@@ -80,7 +80,7 @@ export function streamEntries(disc: Disc, names: ArchiveNames, stream: Stream | 
   return head && data ? { name, head: copy(head.data()), data: copy(data.data()) } : null;
 }
 
-export type DecodedStream = {
+type DecodedStream = {
   rate: number;
   channels: Int16Array<ArrayBuffer>[];
   /** In samples, the end exclusive. */

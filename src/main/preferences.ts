@@ -11,7 +11,7 @@ import { type Feature, type Game, type GameId, supports as gameSupports, get } f
 import { platformInfo } from "../port/platform.ts";
 import { moveToMetal, normalizeSettings, turnOffShadowAura, turnOnQuickBattles } from "../port/settings.ts";
 import { savedGameSource } from "../port/source.ts";
-import { isRecord } from "../rules/values.ts";
+import { isRecord, listOf, textOf } from "../rules/values.ts";
 import { renameOver, writeWhole } from "./atomic-file.ts";
 import { dataFolder } from "./folders.ts";
 import { log } from "./log.ts";
@@ -42,13 +42,12 @@ export const gameFieldOptions: FieldOptions = {
   readSource: savedGameSource,
 };
 
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
 const matching = (value: unknown, form: RegExp): string | null =>
   typeof value === "string" && form.test(value) ? value : null;
 
 /** The version before any pre-release or build mark. */
 const releaseVersion = (value: unknown): string | null =>
-  matching(text(value).split(/[-+]/)[0], /^\d+\.\d+\.\d+$/);
+  matching(textOf(value).split(/[-+]/)[0], /^\d+\.\d+\.\d+$/);
 
 /** Builds the record from a saved one, whatever is in it: a value that isn't recognised takes its default. */
 export function readPreferences(saved: Record<string, unknown>) {
@@ -57,12 +56,11 @@ export function readPreferences(saved: Record<string, unknown>) {
   settings = moveToMetal(settings, Boolean(saved.movedToMetal));
   settings = turnOnQuickBattles(settings, Boolean(saved.quickBattlesOn));
   settings = turnOffShadowAura(settings, Boolean(saved.shadowAuraOff));
-  const trainers = Array.isArray(saved.jirachiTrainers) ? saved.jirachiTrainers : [];
   return {
     ...loadGames(saved, gameFieldOptions),
-    pbrDisc: text(saved.pbrDisc),
-    usumRom: text(saved.usumRom),
-    ecardFolder: text(saved.ecardFolder),
+    pbrDisc: textOf(saved.pbrDisc),
+    usumRom: textOf(saved.usumRom),
+    ecardFolder: textOf(saved.ecardFolder),
     settings,
     quickBattlesOn: true,
     shadowAuraOff: true,
@@ -73,8 +71,10 @@ export function readPreferences(saved: Record<string, unknown>) {
     installId: validInstallId(saved.installId) ? saved.installId : randomUUID(),
     online: normalizeOnline(saved.online),
     gba: normalizeGba(saved.gba),
-    bonusDisc: text(saved.bonusDisc),
-    jirachiTrainers: trainers.filter(Number.isInteger).map((id: number) => id >>> 0),
+    bonusDisc: textOf(saved.bonusDisc),
+    jirachiTrainers: listOf(saved.jirachiTrainers)
+      .filter((id): id is number => Number.isInteger(id))
+      .map((id) => id >>> 0),
     launcherWindow: normalizeWindowMode(saved.launcherWindow),
     together: remembered(saved.together),
   };

@@ -5,6 +5,7 @@ import { allFields } from "../port/game-fields.ts";
 import { type GameId, get } from "../port/games.ts";
 import { gameArch } from "../port/platform.ts";
 import { normalizeSettings } from "../port/settings.ts";
+import { textOf } from "../rules/values.ts";
 import { formatEntries } from "./activity-log.ts";
 import { read as readCrashReport } from "./crash-reports.ts";
 import { broadcast } from "./events.ts";
@@ -135,8 +136,6 @@ function crashText(file: string | null): string {
   }
 }
 
-const text = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
-
 export async function sendReport(input: {
   id: unknown;
   note: unknown;
@@ -156,8 +155,8 @@ export async function sendReport(input: {
       label: sent.label,
       error: redact(sent.message, where),
       at: sent.at,
-      note: redact(text(input.note), where),
-      contact: text(input.contact),
+      note: redact(textOf(input.note).trim(), where),
+      contact: textOf(input.contact).trim(),
       ...reportVersions(sent.game),
     },
     log: await changeLines(await sessionText(), (text) => redact(text, where)),

@@ -22,7 +22,7 @@ export const STORY = "story";
 
 const ID_LENGTH = 40;
 
-export type Party = {
+type Party = {
   id: string;
   name: string;
   generation: number;

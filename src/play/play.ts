@@ -17,7 +17,7 @@ import type { GameId } from "../port/games.ts";
 import { currentSource } from "../port/source-tasks.ts";
 import { isCurrent } from "../port/versions.ts";
 import { backUpAfterPlay, closeAdoptLink, openAdoptLink } from "./adoption.ts";
-import { gameEnvironment } from "./environment.ts";
+import { gameEnvironment } from "./game-environment.ts";
 import { refuseBesideGameFromBefore } from "./game-from-before.ts";
 import { forgetGameRunning, noteGameRunning } from "./game-note.ts";
 import { keepGameSettings } from "./keep-game-settings.ts";

@@ -3,7 +3,7 @@ import { recordOf, textOf } from "../rules/values.ts";
 
 /** The controller sockets that can hold a Game Boy Advance; the first is the player's controller. */
 export const SOCKETS = ["2", "3", "4"] as const;
-export type Socket = (typeof SOCKETS)[number];
+type Socket = (typeof SOCKETS)[number];
 
 /** The player's own files for the link: every socket here has a save, and perhaps the Game Pak it belongs to. */
 export type GbaLinkFiles = { bios: string; sockets: Partial<Record<Socket, { save: string; rom: string }>> };

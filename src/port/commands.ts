@@ -18,7 +18,7 @@ import {
 type Environment = NodeJS.ProcessEnv;
 
 /** An outside program as the child runner starts it: without a shell, in exactly this environment. */
-export type Command = { command: string; args: string[]; cwd: string; env: Environment };
+type Command = { command: string; args: string[]; cwd: string; env: Environment };
 
 const msysRoot = (env: Environment): string => env.MSYS2_ROOT || "C:\\msys64";
 

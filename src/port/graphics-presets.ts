@@ -42,7 +42,7 @@ export const PRESETS = [
   },
 ] as const;
 
-export type Preset = (typeof PRESETS)[number];
+type Preset = (typeof PRESETS)[number];
 type PresetId = Preset["id"] | "custom";
 
 /** What the Graphics tab offers. */

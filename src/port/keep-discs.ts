@@ -73,7 +73,7 @@ export async function romsIn(folder: string): Promise<string[]> {
   return found;
 }
 
-export type Removal = {
+type Removal = {
   /** Whether the folder no longer exists. */
   gone: boolean;
   /** The discs, ROMs and chosen paths left in it. */

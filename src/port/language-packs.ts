@@ -20,7 +20,7 @@ export type CatalogPack = {
   size: number;
 };
 
-export type Choice = {
+type Choice = {
   code: string;
   name: string;
   builtIn?: true;

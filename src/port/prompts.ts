@@ -42,7 +42,7 @@ export const GLYPHS = ["A", "B", "X", "Y", "Z", "L", "R", "CSTICK"] as const;
 export const DIRECTIONS = ["UP", "DOWN", "LEFT", "RIGHT"] as const;
 type Glyph = (typeof GLYPHS)[number];
 export type Direction = (typeof DIRECTIONS)[number];
-export type Cell = Glyph | Direction | null;
+type Cell = Glyph | Direction | null;
 export const CELLS: readonly Cell[] = [...GLYPHS, null, null, ...DIRECTIONS];
 
 export type PadSymbol = "cross" | "circle" | "square" | "triangle";

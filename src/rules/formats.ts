@@ -1,4 +1,4 @@
-import { changesFrom, choose, type MechanicChanges } from "./mechanics.ts";
+import { changesFrom, choose, GENERATIONS, type MechanicChanges } from "./mechanics.ts";
 import { oneOf, recordOf, wholeWithin } from "./values.ts";
 
 /** What a room's format settles, in the order in which changes to it are listed. */
@@ -108,7 +108,7 @@ export const LEVELS = [50, 100];
 export const SIZES = { single: [3, 6], double: [4, 6] };
 export const POOLS = ["any", "restricted", "legends", "ou"] as const;
 export const SLEEP = ["off", "stadium", "smogon"] as const;
-export const BATTLE_RULES = [3, 4, 6, 7];
+export const BATTLE_RULES = GENERATIONS;
 export const BEST_OF = [1, 3, 5];
 /** Beside 0, which is no timer. */
 export const TIMER_RANGE = { turnTime: [10, 99], battleTime: [1, 99] } as const;

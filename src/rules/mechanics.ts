@@ -4,7 +4,7 @@
  */
 import { type AnyRecord, isRecord } from "./values.ts";
 
-export type Mechanic = {
+type Mechanic = {
   id: string;
   /** Its bit in the feature word the game reads; absent for what the launcher itself writes into the tables. */
   bit?: number;

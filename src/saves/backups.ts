@@ -34,7 +34,7 @@ export type Backup = { id: string; directory: string; count: number };
 type NothingToBackUp = { empty: true; message: string };
 export type BackupResult = Backup | NothingToBackUp;
 
-export type Manifest = {
+type Manifest = {
   version: 1;
   reason: string;
   createdAt: string;

@@ -40,7 +40,7 @@ export function readGci(path: unknown, game: GameId = "colosseum"): ConvertedGci
   }
 }
 
-export type Skipped = { file: string; reason: string };
+type Skipped = { file: string; reason: string };
 export type ChosenSave = { file: string; converted: ConvertedGci; skipped: Skipped[] };
 
 /** A folder stands for the GCI files in it: Dolphin keeps every game's saves in one. */

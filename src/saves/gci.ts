@@ -8,7 +8,7 @@ import { refusal } from "./refusal.ts";
  * GCI files, in which the Dolphin emulator and save editors exchange GameCube saves: the memory card's directory
  * entry for a file, then the file's own bytes. Numbers are big-endian, text is Latin-1.
  */
-export const HEADER_SIZE = 0x40;
+const HEADER_SIZE = 0x40;
 const STAT_SIZE = 108;
 /** Public, and neither copied nor moved by the console. */
 const PERMISSIONS = 0x1c;

@@ -4,7 +4,7 @@ import { isRecord } from "../rules/values.ts";
 import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";
 import { type CardFile, replaceFiles } from "./replace-files.ts";
 
-export type Restored = {
+type Restored = {
   restored: number;
   /** The backup made of the card just before, or null when it was empty. */
   previous: string | null;

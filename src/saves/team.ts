@@ -2,7 +2,7 @@ import { dataView } from "../formats/bytes.ts";
 
 /** Who a save belongs to and the Pokémon that travel with them; empty places of the party are null. */
 export type Team = { trainer: string; party: (Member | null)[] };
-export type Member = { nickname: string; level: number };
+type Member = { nickname: string; level: number };
 
 /** Where a game keeps them in the plain bytes of a save. */
 type Places = { trainer: number; party: number; size: number; nickname: number; level: number };

@@ -1,6 +1,7 @@
 /** How long the settings take at every save and every start of the game. */
-import { buildEnvironment } from "../../src/port/environment.ts";
+
 import { normalizeSettings } from "../../src/port/settings.ts";
+import { buildEnvironment } from "../../src/port/settings-environment.ts";
 import type { Row } from "./row.ts";
 
 export function settings(): Row[] {

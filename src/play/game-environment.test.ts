@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { installedGames } from "../../world/installed-game.ts";
-import { gameEnvironment } from "./environment.ts";
+import { gameEnvironment } from "./game-environment.ts";
 import { GameLink } from "./link.ts";
 import { newRun, type RunRequest } from "./run.ts";
 

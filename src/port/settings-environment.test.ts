@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import { buildEnvironment, type EnvironmentOptions, FEATURE_ENVIRONMENT } from "./environment.ts";
 import { normalizeSettings } from "./settings.ts";
+import { buildEnvironment, type EnvironmentOptions, FEATURE_ENVIRONMENT } from "./settings-environment.ts";
 
 const build = (input: Record<string, unknown> = {}, options: EnvironmentOptions = {}) =>
   buildEnvironment(normalizeSettings(input), "/disc.iso", "/game", { env: {}, ...options });

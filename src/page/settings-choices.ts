@@ -82,5 +82,6 @@ export function renderChoices(record: StateRecord): void {
   renderLanguageHelp(record.languageCatalog, game);
   setVisible(element("language-note"), record.languagesReady === false && settings.language !== "en");
   setVisible(element("update-channel-row"), !record.portable);
-  setVisible(element("portable-updates-row"), record.portable);
+  // Its button opens the releases page, which the launcher's updater knows.
+  setVisible(element("portable-updates-row"), record.portable && record.appUpdate !== undefined);
 }

@@ -1,8 +1,8 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { ToolAsset } from "../src/build/tool-catalog.ts";
-import { TOOL_FILES } from "../src/build/tool-files.ts";
+import type { ToolAsset } from "../src/build/tools/tool-catalog.ts";
+import { TOOL_FILES } from "../src/build/tools/tool-files.ts";
 import { sha256 } from "./packs.ts";
 import type { WorldServer } from "./server.ts";
 import { type TarEntry, tarGz } from "./tar.ts";

@@ -5,7 +5,7 @@ import { config, portableRoot } from "../main/preferences.ts";
 import { longPathProblem, type PathProblem, pathCharacterProblem } from "../port/install-folders.ts";
 import { currentSource } from "../port/source-tasks.ts";
 import { snapshotPath } from "../port/versions.ts";
-import { msysRoot } from "./tool-files.ts";
+import { msysRoot } from "./tools/tool-files.ts";
 
 /** Whether Windows can build in a folder: its name can be too long for it, or hold what its tools can't read. */
 

@@ -20,7 +20,7 @@ import { compileGame } from "./compile.ts";
 import { hdVisualsReady, installTextures } from "./hd-visuals.ts";
 import { removeOldBuildTools, removeOldVersions } from "./old-versions.ts";
 import { downloadSource } from "./port-source.ts";
-import { ensureBuildTools, requireRepo } from "./prepare-tools.ts";
+import { ensureBuildTools, requireRepo } from "./tools/prepare-tools.ts";
 
 /** What the game was played with when the build began; the choices of a player who goes on are not in it. */
 type Played = { repo: string; disc: string; settings: Settings };

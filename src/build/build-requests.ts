@@ -10,8 +10,8 @@ import { chooseLocation, chooseRepo, chooseRom } from "./choose-files.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
 import { installTextures } from "./hd-visuals.ts";
 import { installPort } from "./port-source.ts";
-import { buildToolsFolder, ensureBuildTools, toolEnv } from "./prepare-tools.ts";
 import { prepareGame, setupGame, updatePort } from "./setup.ts";
+import { buildToolsFolder, ensureBuildTools, toolEnv } from "./tools/prepare-tools.ts";
 
 const CANCELLED = { cancelled: true } as const;
 

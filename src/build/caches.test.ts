@@ -9,7 +9,7 @@ import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/log.ts";
 import { clear, environment, executable, trim, withBuildCaches, withoutCaches } from "./caches.ts";
 import { ASSETS, VERSION } from "./ccache.ts";
-import { type DownloadOptions, fetchVerified } from "./download.ts";
+import { type DownloadOptions, fetchVerified } from "./tools/download.ts";
 
 let server: WorldServer;
 let data: string;

@@ -15,9 +15,9 @@ import { cleanupWouldRemoveSaves } from "../saves/move-saves.ts";
 import { clear } from "./caches.ts";
 import { removeOldBuildTools, removeOldVersions } from "./old-versions.ts";
 import { cardFolders, logKeptRom, playerFiles } from "./player-files.ts";
-import { requireRepo } from "./prepare-tools.ts";
-import { toolsFolderOf } from "./tool-files.ts";
-import { status } from "./tool-status.ts";
+import { requireRepo } from "./tools/prepare-tools.ts";
+import { toolsFolderOf } from "./tools/tool-files.ts";
+import { status } from "./tools/tool-status.ts";
 
 /** Frees disk space for the player: what the launcher can make again goes, what is the player's stays. */
 

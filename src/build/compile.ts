@@ -13,10 +13,10 @@ import { backupRoot } from "../saves/backups.ts";
 import { moveBuildKeepingSaves } from "../saves/move-saves.ts";
 import { clearUnits, withBuildCaches, withoutCaches } from "./caches.ts";
 import { blockedToolError, deletedToolsError } from "./failures.ts";
-import { buildToolsFolder, hintedError, toolEnv, toolsStatus } from "./prepare-tools.ts";
-import { repairBuildTools } from "./repair-tools.ts";
 import { buildSteadily, builtUnsteadily, type SteadyRecord } from "./steadier.ts";
-import { missingTools, rootFor } from "./tool-files.ts";
+import { buildToolsFolder, hintedError, toolEnv, toolsStatus } from "./tools/prepare-tools.ts";
+import { repairBuildTools } from "./tools/repair-tools.ts";
+import { missingTools, rootFor } from "./tools/tool-files.ts";
 
 /** Compiles a game version, again where the computer, the compiler or a cache got in the way. */
 

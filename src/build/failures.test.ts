@@ -13,7 +13,7 @@ import {
   toolException,
 } from "./failed-alike.ts";
 import { blockedToolError, deletedToolsError, hintedError, outOfSpaceError } from "./failures.ts";
-import { rootFor, TOOL_FILES } from "./tool-files.ts";
+import { rootFor, TOOL_FILES } from "./tools/tool-files.ts";
 
 let folder: string;
 const sha256 = "ab".repeat(32);

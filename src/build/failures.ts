@@ -10,7 +10,7 @@ import {
   outOfSpace,
   saidLine,
 } from "./failure-lines.ts";
-import { missingTools, missingToolsMessage, toolsFolderOf } from "./tool-files.ts";
+import { missingTools, missingToolsMessage, toolsFolderOf } from "./tools/tool-files.ts";
 
 /** A failed step told by its cause, with what the player can do about it. */
 

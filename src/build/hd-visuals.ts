@@ -3,7 +3,7 @@ import { log } from "../main/log.ts";
 import { activeGame, config, supports } from "../main/preferences.ts";
 import { textureCommand } from "../port/commands.ts";
 import { hdVisualsInstalled, texturePackInstalled } from "../port/texture-packs.ts";
-import { ensureBuildTools, requireRepo, toolEnv } from "./prepare-tools.ts";
+import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts";
 
 /** Whether the chosen game has all the HD visuals its settings ask for. */
 export const hdVisualsReady = (root: string, settings: { textures?: unknown }): boolean =>

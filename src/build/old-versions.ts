@@ -10,7 +10,7 @@ import { type GameId, ids } from "../port/games.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "../port/prune-versions.ts";
 import { toolRoot } from "../port/versions.ts";
 import { cardFolders, logKeptRom, playerFiles } from "./player-files.ts";
-import { pruneToolsets } from "./prune-tool-sets.ts";
+import { pruneToolsets } from "./tools/prune-tool-sets.ts";
 
 /** Removes the game versions, unfinished builds and build tools that nothing uses any more. */
 

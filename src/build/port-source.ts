@@ -6,7 +6,7 @@ import { wasStopped } from "../main/tasks.ts";
 import { isPort } from "../port/checkout.ts";
 import { checkout } from "../port/source-download.ts";
 import { requireSource } from "../port/source-tasks.ts";
-import { ensureBuildTools, toolEnv } from "./prepare-tools.ts";
+import { ensureBuildTools, toolEnv } from "./tools/prepare-tools.ts";
 
 /** Whether anything that isn't an empty folder is at a path. */
 export const isTaken = (path: string): boolean =>

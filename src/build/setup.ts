@@ -6,7 +6,7 @@ import { currentSource, refreshGameSource } from "../port/source-tasks.ts";
 import { isCurrent } from "../port/versions.ts";
 import { build } from "./build-game.ts";
 import { hdVisualsReady, installTextures } from "./hd-visuals.ts";
-import { ensureBuildTools, requireRepo, toolEnv } from "./prepare-tools.ts";
+import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts";
 
 /** The steps before a play: what is missing or outdated is made, and a game that is ready is left alone. */
 

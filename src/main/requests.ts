@@ -1,7 +1,7 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
 import { buildRequests } from "../build/build-requests.ts";
-import { checkTools } from "../build/prepare-tools.ts";
-import { toolRequests } from "../build/tool-requests.ts";
+import { checkTools } from "../build/tools/prepare-tools.ts";
+import { toolRequests } from "../build/tools/tool-requests.ts";
 import { gameLogos } from "../play/game-logos.ts";
 import { playRequests } from "../play/play-requests.ts";
 import { portRequests } from "../port/port-requests.ts";

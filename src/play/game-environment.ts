@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { environmentAtRoot } from "../build/build-environment.ts";
-import { toolEnv } from "../build/prepare-tools.ts";
+import { environmentAtRoot } from "../build/tools/build-environment.ts";
+import { toolEnv } from "../build/tools/prepare-tools.ts";
 import { onlineFeatures } from "../main/capabilities.ts";
 import { dataFolder } from "../main/folders.ts";
 import { config, portableRoot, supports } from "../main/preferences.ts";

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { build } from "../build/build-game.ts";
 import { hdVisualsReady, installTextures } from "../build/hd-visuals.ts";
-import { requireRepo } from "../build/prepare-tools.ts";
+import { requireRepo } from "../build/tools/prepare-tools.ts";
 import { type LaunchResult, launch } from "../main/child-runner.ts";
 import { noteCrashReport } from "../main/crash-reports.ts";
 import { broadcast } from "../main/events.ts";

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { requireRepo } from "../build/prepare-tools.ts";
+import { requireRepo } from "../build/tools/prepare-tools.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config, supports } from "../main/preferences.ts";

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { dirname, join } from "node:path";
-import { prependWindowsPath } from "../build/windows-path.ts";
+import { prependWindowsPath } from "../build/tools/windows-path.ts";
 import { binaryPath } from "./checkout.ts";
 import { get } from "./games.ts";
 import { availableMemory, converterJobs } from "./jobs.ts";

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { zipContent, zipDirectory } from "../build/zip.ts";
+import { zipContent, zipDirectory } from "../build/tools/zip.ts";
 import { isThere } from "../main/files.ts";
 import { renameRetrying } from "../main/rename.ts";
 import { type CatalogPack, MARKER } from "./language-packs.ts";

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { assetFor, platformId, publishedAsset, toolsetFor } from "../build/tool-catalog.ts";
-import { unresolved } from "../build/windows-imports.ts";
+import { assetFor, platformId, publishedAsset, toolsetFor } from "../build/tools/tool-catalog.ts";
+import { unresolved } from "../build/tools/windows-imports.ts";
 import { relocated } from "../integrations/portable.ts";
 import { readRecord } from "../main/files.ts";
 import { binaryPath, dependencyPaths } from "./checkout.ts";

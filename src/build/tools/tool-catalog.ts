@@ -1,4 +1,4 @@
-import { shippedRecord } from "../port/releases.ts";
+import { shippedRecord } from "../../port/releases.ts";
 
 /** The build tool sets this release of the launcher pins, one archive a platform. */
 

@@ -13,7 +13,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TarEntry, tarGz } from "../../world/tar.ts";
+import { type TarEntry, tarGz } from "../../../world/tar.ts";
 import { checkArchive } from "./archive.ts";
 import { hardLinksWork, unpackScript } from "./unpack.ts";
 import { nativeUnpackArgs, unpackAdvice, unpackNative } from "./unpack-native.ts";
@@ -83,7 +83,7 @@ test.each(evil)("%s is refused by either reader", async (_, entries) => {
 });
 
 test("links that only together lead out lead nowhere", async () => {
-  const up: TarEntry = { name: "env/a/b/up", symlink: "../.." };
+  const up: TarEntry = { name: "env/a/b/up", symlink: "../../.." };
   await expect(unpack([up, { name: "env/a/b/up/file", body: "x" }])).rejects.toThrow("outside its folder");
   rmSync(join(staging, "env"), { recursive: true });
   await unpack([up, { name: "env/a/b/out", symlink: "up/../../c" }]);

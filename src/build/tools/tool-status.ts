@@ -1,4 +1,4 @@
-import type { ToolsStatus } from "../main/state-record.ts";
+import type { ToolsStatus } from "../../main/state-record.ts";
 import { environment } from "./build-environment.ts";
 import { lastInspection, renewInspection } from "./mac-inspection.ts";
 import { isMissing, type MacReport, report } from "./mac-report.ts";

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { I386, writeProgram, X64 } from "../../world/windows-program.ts";
+import { I386, writeProgram, X64 } from "../../../world/windows-program.ts";
 import { imports, unresolved } from "./windows-imports.ts";
 
 let folder: string;

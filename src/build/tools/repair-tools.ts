@@ -1,10 +1,10 @@
 import { win32 } from "node:path";
-import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
-import { asError, type TaskError } from "../main/task-error.ts";
-import { clear } from "./caches.ts";
+import { dataFolder } from "../../main/folders.ts";
+import { log } from "../../main/log.ts";
+import { asError, type TaskError } from "../../main/task-error.ts";
+import { clear } from "../caches.ts";
+import { compilerCrashError } from "../steadier.ts";
 import { buildToolsFolder, ensureBuildTools, hintedError, toolsStatus } from "./prepare-tools.ts";
-import { compilerCrashError } from "./steadier.ts";
 
 let compilerRepaired = false;
 

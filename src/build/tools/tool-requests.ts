@@ -1,7 +1,7 @@
 import { clipboard, shell } from "electron";
-import type { Handlers } from "../main/bridge.ts";
-import type { StateRecord } from "../main/state-record.ts";
-import { shownPathProblem } from "./build-folder.ts";
+import type { Handlers } from "../../main/bridge.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+import { shownPathProblem } from "../build-folder.ts";
 import { checkTools, toolsStatus } from "./prepare-tools.ts";
 
 /** One of the commands that the Mac setup help shows. */

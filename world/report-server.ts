@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage } from "node:http";
-import type { AddressInfo } from "node:net";
 import { gunzipSync } from "node:zlib";
+import { openOnLoopback } from "./server.ts";
 
 /** A log report as the developers would receive it. */
 type ReceivedReport = {
@@ -35,18 +35,8 @@ export async function startReportServer(
     if (!refusal) reports.push(readReport(body, request.headers["content-type"] ?? ""));
     response.end(JSON.stringify(refusal ? { retry_after: refusal.retryAfter } : {}));
   });
-  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
-
-  return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    reports,
-    tries: () => tries,
-    close: () =>
-      new Promise((closed) => {
-        server.close(() => closed());
-        server.closeAllConnections();
-      }),
-  };
+  const { address, close } = await openOnLoopback(server);
+  return { url: address, reports, tries: () => tries, close };
 }
 
 async function bodyOf(request: IncomingMessage): Promise<Buffer> {

@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 
 /** How one request is answered. Without any of these the body is sent whole, with its length. */
@@ -44,8 +44,8 @@ export async function startServer(paths: Record<string, Answers> = {}): Promise<
     const answer = Array.isArray(known) ? known[Math.min(turn, known.length - 1)] : known;
     send(response, answer ?? { status: 404 });
   });
-  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
-  const url = (path: string) => `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
+  const { address, close } = await openOnLoopback(server);
+  const url = (path: string) => address + path;
 
   return {
     url,
@@ -55,8 +55,17 @@ export async function startServer(paths: Record<string, Answers> = {}): Promise<
     },
     count,
     requests,
+    close,
+  };
+}
+
+/** Has a server listen on this computer alone. */
+export async function openOnLoopback(server: Server) {
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     close: () =>
-      new Promise((closed) => {
+      new Promise<void>((closed) => {
         server.close(() => closed());
         server.closeAllConnections();
       }),

@@ -2,7 +2,7 @@ import { dirname } from "node:path";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { config, portableRoot } from "../main/preferences.ts";
-import { longPathProblem, type PathProblem, pathCharacterProblem } from "../port/install-folders.ts";
+import { longPathProblem, type PathProblem, pathCharacterProblem } from "../port/path-problems.ts";
 import { currentSource } from "../port/source-tasks.ts";
 import { snapshotPath } from "../port/versions.ts";
 import { msysRoot } from "./tools/tool-files.ts";

@@ -7,7 +7,7 @@ import { asError } from "../main/task-error.ts";
 import { recoverBuild } from "../port/build-transaction.ts";
 import { binaryPath, binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
-import { nonAsciiPathProblem } from "../port/install-folders.ts";
+import { nonAsciiPathProblem } from "../port/path-problems.ts";
 import type { GameRelease } from "../port/releases.ts";
 import type { Settings } from "../port/settings.ts";
 import { carryUserFiles, type Moved, restoreUserFiles } from "../port/shared-folders.ts";

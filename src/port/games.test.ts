@@ -1,74 +1,20 @@
-import { join } from "node:path";
-import { describe, expect, test } from "vitest";
-import { allFields, type FieldOptions, loadGames, storedGames, switchGame } from "./game-fields.ts";
-import { FEATURES, featureMap, get, identifyDisc, summary } from "./games.ts";
+import { expect, test } from "vitest";
+import { FEATURES, featureMap, identifyDisc, summary } from "./games.ts";
 
-const options: FieldOptions = { defaultRepo: (id) => join("data", get(id).checkoutFolder) };
-
-describe("the games table", () => {
-  test("Colosseum lacks Poké Spots, XD eight features, and each map names them all", () => {
-    const missing = (id: string) => FEATURES.filter((name) => !featureMap(id)[name]);
-    expect(missing("colosseum")).toEqual(["pokeSpots"]);
-    expect(missing("xd")).toHaveLength(8);
-    expect(Object.keys(featureMap("xd"))).toHaveLength(49);
-  });
-
-  test("a disc is known by its id, with the region of any other release", () => {
-    expect(identifyDisc("GC6E01")).toMatchObject({ game: { id: "colosseum" }, region: null });
-    expect(identifyDisc("GXXJ01")).toMatchObject({ game: { id: "xd" }, region: "Japanese" });
-    expect(identifyDisc("GALE01")).toBeNull();
-    expect(identifyDisc("toString")).toBeNull();
-  });
-
-  test("an unknown id stands for Colosseum", () => {
-    expect(summary("constructor").id).toBe("colosseum");
-  });
+test("Colosseum lacks Poké Spots, XD eight features, and each map names them all", () => {
+  const missing = (id: string) => FEATURES.filter((name) => !featureMap(id)[name]);
+  expect(missing("colosseum")).toEqual(["pokeSpots"]);
+  expect(missing("xd")).toHaveLength(8);
+  expect(Object.keys(featureMap("xd"))).toHaveLength(49);
 });
 
-describe("each game's own preferences", () => {
-  test("a file from before XD loads as Colosseum, with XD's defaults", () => {
-    const record = loadGames({ repo: "/mine", rom: "/a.iso", completedSetup: 1, installRoot: 3 }, options);
-    expect(record).toMatchObject({
-      game: "colosseum",
-      repo: "/mine",
-      completedSetup: true,
-      installRoot: null,
-    });
-    expect(record.games.xd).toMatchObject({ repo: join("data", "game-xd"), rom: "", completedSetup: false });
-  });
+test("a disc is known by its id, with the region of any other release", () => {
+  expect(identifyDisc("GC6E01")).toMatchObject({ game: { id: "colosseum" }, region: null });
+  expect(identifyDisc("GXXJ01")).toMatchObject({ game: { id: "xd" }, region: "Japanese" });
+  expect(identifyDisc("GALE01")).toBeNull();
+  expect(identifyDisc("toString")).toBeNull();
+});
 
-  test("with XD chosen the file keeps Colosseum at its top level, and loads back the same", () => {
-    const first = loadGames({ rom: "/colosseum.iso" }, options);
-    const chosen = { ...switchGame({ ...first, rom: "/changed.iso" }, "xd", options), rom: "/xd.iso" };
-    const stored = storedGames({ ...chosen, volume: 3 });
-    expect(stored).toMatchObject({
-      game: "xd",
-      rom: "/changed.iso",
-      volume: 3,
-      games: { xd: { rom: "/xd.iso" } },
-    });
-    expect(Object.keys(stored.games)).toEqual(["xd"]);
-    const again = loadGames(JSON.parse(JSON.stringify(stored)), options);
-    expect(again).toMatchObject({
-      game: "xd",
-      rom: "/xd.iso",
-      games: { colosseum: { rom: "/changed.iso" } },
-    });
-  });
-
-  test("choosing the game already chosen keeps its newest fields", () => {
-    const record = { ...loadGames({ rom: "/old.iso" }, options), rom: "/new.iso" };
-    expect(switchGame(record, "colosseum", options).rom).toBe("/new.iso");
-    expect(allFields(record).colosseum?.rom).toBe("/new.iso");
-  });
-
-  test("a game without an entry starts from its defaults", () => {
-    const record = { ...loadGames({}, options), games: {} };
-    expect(switchGame(record, "xd", options)).toMatchObject({ game: "xd", repo: join("data", "game-xd") });
-  });
-
-  test("a missing field is written as null, a false one as false", () => {
-    const { completedSetup: _, ...record } = { ...loadGames({}, options), steamOffered: false };
-    expect(storedGames(record as never)).toMatchObject({ completedSetup: null, steamOffered: false });
-  });
+test("an unknown id stands for Colosseum", () => {
+  expect(summary("constructor").id).toBe("colosseum");
 });

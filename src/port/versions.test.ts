@@ -22,7 +22,7 @@ import { buildCommand } from "./commands.ts";
 import { gitRevision } from "./git-revision.ts";
 import type { GameRelease } from "./releases.ts";
 import { checkout } from "./source-download.ts";
-import { identity, installed, isCurrent, matchesSource, snapshotPath } from "./versions.ts";
+import { identity, installed, isCurrent, matchesSource, playableInstall, snapshotPath } from "./versions.ts";
 
 let folder: string;
 let world: WorldPort;
@@ -255,4 +255,20 @@ test("without published build tools nothing has an identity", () => {
   expect(() => identity("win32", "x64", world.release())).toThrow(
     "The build tools for this release are not available yet.",
   );
+});
+
+test("a previous version plays while its executable is there", () => {
+  const repo = mkdtempSync(join(tmpdir(), "install-"));
+  const saved = { repo, settings: {}, rom: "/disc.iso" };
+  expect(playableInstall(saved, "linux", "xd")).toBeNull();
+  mkdirSync(join(repo, "build"));
+  writeFileSync(join(repo, "build/xd"), "");
+  expect(playableInstall(saved, "linux", "xd")).toMatchObject({
+    repo,
+    rom: "/disc.iso",
+    settings: { battleSpeed: 1.5 },
+    saveDirectory: null,
+  });
+  expect(playableInstall({ repo }, "linux", "xd")).toBeNull();
+  rmSync(repo, { recursive: true });
 });

@@ -6,10 +6,12 @@ import { unresolved } from "../build/tools/windows-imports.ts";
 import { relocated } from "../integrations/portable.ts";
 import { readRecord } from "../main/files.ts";
 import { binaryPath, dependencyPaths } from "./checkout.ts";
+import type { PreviousInstall } from "./game-fields.ts";
 import { type GameId, ofSource } from "./games.ts";
 import { gitRevision } from "./git-revision.ts";
 import { launcherScript } from "./launcher-scripts.ts";
 import type { GameRelease } from "./releases.ts";
+import { normalizeSettings, type Settings } from "./settings.ts";
 
 /**
  * A game version: the port and its decompilation at one commit each, patched and built in a folder of its
@@ -124,4 +126,20 @@ export function isCurrent(root: string, source: GameRelease, base: string | null
   if (!same || !matchesSource(root, source)) return false;
   const tools = toolRoot(root, base);
   return !tools || existsSync(tools) || playsWithoutTools(root, process.platform, process.env, source.game);
+}
+
+type PlayableInstall = { repo: string; settings: Settings; rom?: string; saveDirectory: string | null };
+
+/** A saved install that can still be played, with its settings as this launcher reads them. */
+export function playableInstall(
+  saved: (PreviousInstall & { saveDirectory?: string | null }) | null | undefined,
+  platform: NodeJS.Platform,
+  game?: unknown,
+): PlayableInstall | null {
+  if (!saved?.repo || !saved.settings || !existsSync(binaryPath(saved.repo, platform, game))) return null;
+  return {
+    ...saved,
+    settings: normalizeSettings(saved.settings),
+    saveDirectory: saved.saveDirectory ?? null,
+  };
 }

@@ -4,7 +4,7 @@ import { closeModal } from "../../page/dialogs.ts";
 import { element, onClick } from "../../page/dom.ts";
 import { showError } from "../../page/message-bar.ts";
 import { current } from "../../page/record.ts";
-import type { PathProblem } from "../../port/install-folders.ts";
+import type { PathProblem } from "../../port/path-problems.ts";
 
 /** The dialog for a Windows folder that the game can't be built in. */
 

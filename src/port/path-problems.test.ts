@@ -2,12 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import {
-  longPathProblem,
-  nonAsciiPathProblem,
-  pathCharacterProblem,
-  playableInstall,
-} from "./install-folders.ts";
+import { longPathProblem, nonAsciiPathProblem, pathCharacterProblem } from "./path-problems.ts";
 
 const long = (length: number, start = "C:\\") => start.padEnd(length, "x");
 const windows = { platform: "win32" as const };
@@ -56,20 +51,4 @@ test("letters outside ASCII matter only to a port that links by full paths", () 
   writeFileSync(join(root, "tools/link.py"), "link(objects, link_cwd)");
   expect(problem()).toBeNull();
   rmSync(root, { recursive: true });
-});
-
-test("a previous version plays while its executable is there", () => {
-  const repo = mkdtempSync(join(tmpdir(), "install-"));
-  const saved = { repo, settings: {}, rom: "/disc.iso" };
-  expect(playableInstall(saved, "linux", "xd")).toBeNull();
-  mkdirSync(join(repo, "build"));
-  writeFileSync(join(repo, "build/xd"), "");
-  expect(playableInstall(saved, "linux", "xd")).toMatchObject({
-    repo,
-    rom: "/disc.iso",
-    settings: { battleSpeed: 1.5 },
-    saveDirectory: null,
-  });
-  expect(playableInstall({ repo }, "linux", "xd")).toBeNull();
-  rmSync(repo, { recursive: true });
 });

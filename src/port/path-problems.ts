@@ -1,9 +1,5 @@
-import { existsSync } from "node:fs";
 import { dirname, join, win32 } from "node:path";
 import { readText } from "../main/files.ts";
-import { binaryPath } from "./checkout.ts";
-import type { PreviousInstall } from "./game-fields.ts";
-import { normalizeSettings, type Settings } from "./settings.ts";
 
 /** Folders in which a Windows build is doomed long before it ends, found before anything is downloaded. */
 
@@ -106,20 +102,4 @@ export function nonAsciiPathProblem(root: string | null | undefined, place: Plac
 function linksByFullPath(root: string): boolean {
   const script = readText(join(root, "tools", "link.py"));
   return script !== null && !/\blink_cwd\b/.test(script);
-}
-
-type PlayableInstall = { repo: string; settings: Settings; rom?: string; saveDirectory: string | null };
-
-/** A saved install that can still be played, with its settings as this launcher reads them. */
-export function playableInstall(
-  saved: (PreviousInstall & { saveDirectory?: string | null }) | null | undefined,
-  platform: NodeJS.Platform,
-  game?: unknown,
-): PlayableInstall | null {
-  if (!saved?.repo || !saved.settings || !existsSync(binaryPath(saved.repo, platform, game))) return null;
-  return {
-    ...saved,
-    settings: normalizeSettings(saved.settings),
-    saveDirectory: saved.saveDirectory ?? null,
-  };
 }

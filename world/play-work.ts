@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { exclusive, playLabel } from "../src/main/tasks.ts";
-import { keepGameSettings } from "../src/play/keep-game-settings.ts";
+import { keepGameSettings } from "../src/play/game-settings.ts";
 import { playInstalled } from "../src/play/play.ts";
 import { openLauncher } from "./installed-game.ts";
 

@@ -4,7 +4,8 @@ import { PassThrough } from "node:stream";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { ActivityEntry } from "./activity-log.ts";
-import { codePageDecoder, observeProcess } from "./process-output.ts";
+import { codePageDecoder } from "./code-page.ts";
+import { observeProcess } from "./process-output.ts";
 
 /** What is shown and what ends as a line when a program prints these pieces. */
 async function printed(pieces: (string | number[])[], codePage: TextDecoder | null = null) {

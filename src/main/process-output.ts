@@ -5,9 +5,6 @@ import { logTogether } from "./log.ts";
 import { cleanOutputLine } from "./progress.ts";
 import { asError, type TaskError } from "./task-error.ts";
 
-export { codePageDecoder } from "./code-page.ts";
-export * from "./exit-explanations.ts";
-
 /** Reads a child's output line by line, each line in the encoding it was written in. */
 
 export type Observation = {

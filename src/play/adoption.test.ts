@@ -25,7 +25,7 @@ import {
   linkFile,
   noteGameRunning,
 } from "./game-note.ts";
-import { gameSettingsFile } from "./keep-game-settings.ts";
+import { gameSettingsFile } from "./game-settings.ts";
 import type { GameLink } from "./link.ts";
 import { additions, usePlayAdditions } from "./play-additions.ts";
 import { running } from "./running.ts";

@@ -13,7 +13,7 @@ import {
   shortGameName,
   writeGameLink,
 } from "./game-note.ts";
-import { keepGameSettings } from "./keep-game-settings.ts";
+import { keepGameSettings } from "./game-settings.ts";
 import { GameLink, type Hello } from "./link.ts";
 import { running } from "./running.ts";
 import { capabilityList, closeStoryLink, storyEnded, unwireStoryLive, wireStoryLive } from "./story-link.ts";

@@ -12,7 +12,7 @@ import { customTextureDirectory } from "../port/texture-packs.ts";
 import { toolRoot } from "../port/versions.ts";
 import { gameDataEnvironment } from "../saves/card-folders.ts";
 import { linkFile } from "./game-note.ts";
-import { gameSettingsFile } from "./keep-game-settings.ts";
+import { gameSettingsFile } from "./game-settings.ts";
 import type { GameLink } from "./link.ts";
 import { playFolder, type Run } from "./run.ts";
 

@@ -1,11 +1,18 @@
 import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
-import type { Settings } from "../port/settings.ts";
+import { join } from "node:path";
+import { broadcast } from "../main/events.ts";
+import { log } from "../main/log.ts";
+import { config, saveConfig } from "../main/preferences.ts";
+import { normalizeSettings, type Settings } from "../port/settings.ts";
 import { isRecord } from "../rules/values.ts";
+import { playFolder } from "./run.ts";
 
 /**
  * The file in which the running game tells what the player changed on its own Settings screen: by setting, the
  * name of the value as that screen shows it.
  */
+
+export const gameSettingsFile = (): string => join(playFolder(), "game-settings.json");
 
 /** Gives the launcher's value for a name, or undefined for a name it doesn't know. */
 type Reader<Value> = (name: string) => Value | undefined;
@@ -119,3 +126,18 @@ export const describe = (settings: Settings, changes: SettingsChanges): string =
     .filter(([key, value]) => settings[key as keyof Settings] !== value)
     .map(([key, value]) => `${key} ${value}`)
     .join(", ");
+
+/** Keeps what the player changed on the running game's Settings screen as the player's own settings. */
+export function keepGameSettings(file: string = gameSettingsFile()): void {
+  const changes = take(file);
+  const changed = describe(config.settings, changes);
+  if (!changed) return;
+  config.settings = normalizeSettings({ ...config.settings, ...changes });
+  try {
+    saveConfig();
+    log(`Kept the settings changed in the game: ${changed}.`);
+  } catch (error) {
+    log(`Could not keep the settings changed in the game: ${(error as Error).message}`);
+  }
+  broadcast("settings-changed");
+}

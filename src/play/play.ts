@@ -20,7 +20,7 @@ import { backUpAfterPlay, closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { gameEnvironment } from "./game-environment.ts";
 import { refuseBesideGameFromBefore } from "./game-from-before.ts";
 import { forgetGameRunning, noteGameRunning } from "./game-note.ts";
-import { keepGameSettings } from "./keep-game-settings.ts";
+import { keepGameSettings } from "./game-settings.ts";
 import type { GameLink } from "./link.ts";
 import { additions } from "./play-additions.ts";
 import { prepare } from "./play-steps.ts";

@@ -1,8 +1,6 @@
 import type { Platform, Renderer } from "../main/state-record.ts";
 import { shippedRecord } from "./releases.ts";
 
-export type { Platform, Renderer };
-
 /**
  * The processor the game is built for: the computer's own, unless the pinned game predates its
  * native Apple Silicon build and runs there through Rosetta.

@@ -1,4 +1,5 @@
 import { normalizeChannel } from "../integrations/update-channel.ts";
+import type { Renderer } from "../main/state-record.ts";
 import { normalize as normalizeModelSources } from "../packs/model-sources.ts";
 import { LATER_GENERATIONS, normalize as normalizeGenerations } from "../rules/generations.ts";
 import { type AnyRecord, numberOf, recordOf } from "../rules/values.ts";
@@ -6,7 +7,7 @@ import { normalize as normalizeRandomizer } from "../story/randomizer.ts";
 import { normalize as normalizeKeys, normalizePads } from "./bindings.ts";
 import { reconcile } from "./graphics-presets.ts";
 import { normalizeLanguage } from "./language-packs.ts";
-import { platformInfo, type Renderer } from "./platform.ts";
+import { platformInfo } from "./platform.ts";
 import { normalizePad, normalizeStyle } from "./prompts.ts";
 
 /** How a key of the record is read from whatever was saved or sent under its name. */

@@ -1,7 +1,6 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { lastInspection } from "./mac-inspection.ts";
-import { environment as macEnvironment } from "./mac-tools.ts";
+import { lastInspection, environment as macEnvironment } from "./mac-tools.ts";
 import { privateReady, rootFor, topFolder } from "./tool-files.ts";
 import { prependWindowsPath } from "./windows-path.ts";
 

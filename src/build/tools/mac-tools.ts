@@ -170,3 +170,25 @@ function cmakeState(cmake: Probe): Pick<Requirement, "ready" | "problem"> {
   const ready = major !== undefined && (major > 3 || (major === 3 && (minor ?? 0) >= 20));
   return ready ? { ready } : { ready, problem: `cmake is too old: ${cmake.stdout.split("\n", 1)[0]}` };
 }
+
+/** An inspection takes seconds, so the last one stands for a while. */
+const FRESH_MS = 15_000;
+
+let held: { inspection: Inspection; at: number } | null = null;
+let running: Promise<void> | null = null;
+
+export const lastInspection = (): Inspection | null => held?.inspection ?? null;
+
+/** Inspects again when asked to or when the last one is old; a caller that comes meanwhile waits for that one. */
+export async function renewInspection(look: () => Promise<Inspection>, refresh: boolean): Promise<void> {
+  if (!running && (refresh || !held || Date.now() - held.at > FRESH_MS)) {
+    running = look()
+      .then((inspection) => {
+        held = { inspection, at: Date.now() };
+      })
+      .finally(() => {
+        running = null;
+      });
+  }
+  await running;
+}

@@ -1,8 +1,7 @@
 import type { ToolsStatus } from "../../main/state-record.ts";
 import { environment } from "./build-environment.ts";
-import { lastInspection, renewInspection } from "./mac-inspection.ts";
 import { isMissing, type MacReport, report } from "./mac-report.ts";
-import { inspect } from "./mac-tools.ts";
+import { inspect, lastInspection, renewInspection } from "./mac-tools.ts";
 import { privateReady } from "./tool-files.ts";
 
 /** Whether the game can be built now, and with whose tools. */

@@ -1,5 +1,5 @@
 import { html, render } from "lit-html";
-import type { Requirement } from "../../build/mac-report.ts";
+import type { Requirement } from "../../build/tools/mac-report.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
 import { closeModal } from "../../page/dialogs.ts";

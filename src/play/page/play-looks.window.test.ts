@@ -18,7 +18,9 @@ it("keeps nobody from using the Play page and its guide, in both themes", async 
 });
 
 it("keeps every word over the paintings readable, whatever the window", async () => {
-  const page = await show();
+  // A tall logo pushes the words down to the horizon.
+  const xd = "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='420' height='260'/>";
+  const page = await show({}, { answers: { "game-logos": () => ({ xd }) } });
   const words = ".game-button[aria-pressed=true], #play-headline, #setup-panel, #play-hint";
   for (const [width, height] of [
     [900, 600],

@@ -4,12 +4,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { writeDisc } from "../../world/disc.ts";
-import { killable } from "../../world/killed.ts";
+import { killable } from "../../world/killed/killed.ts";
+import { cardsIn, playedVersion, startLauncher, type UpdateWork } from "../../world/killed/update-work.ts";
 import { makeReleases } from "../../world/releases.ts";
 import { colosseumSave } from "../../world/saves.ts";
 import { startServer } from "../../world/server.ts";
 import { makeTools } from "../../world/tools.ts";
-import { cardsIn, playedVersion, startLauncher, type UpdateWork } from "../../world/update-work.ts";
 import { config } from "../main/preferences.ts";
 import { installPort } from "./port-source.ts";
 import { setupGame } from "./setup.ts";
@@ -20,7 +20,7 @@ printf '#!/bin/sh\\necho "version %s"\\n' "$(cat version)" >build/colosseum
 chmod +x build/colosseum
 `;
 
-const module = new URL("../../world/update-work.ts", import.meta.url).pathname;
+const module = new URL("../../world/killed/update-work.ts", import.meta.url).pathname;
 const save = colosseumSave();
 /** The player's memory card, which lies in the build folder too. */
 const CARD = join(cardsIn("."), "teko-port", "card-a");

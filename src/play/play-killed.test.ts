@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { installedGames } from "../../world/installed-game.ts";
-import { killable } from "../../world/killed.ts";
-import { PLAY_WORK, type PlayWork } from "../../world/play-work.ts";
+import { killable } from "../../world/killed/killed.ts";
+import { PLAY_WORK, type PlayWork } from "../../world/killed/play-work.ts";
 import { colosseumSave } from "../../world/saves.ts";
 import { saveConfig } from "../main/preferences.ts";
 import { binaryPath, binaryReady } from "../port/checkout.ts";
@@ -12,7 +12,7 @@ import { listBackups } from "../saves/backup-list.ts";
 import { backupRoot } from "../saves/backups.ts";
 import { restoreBackup } from "../saves/restore.ts";
 
-const module = new URL("../../world/play-work.ts", import.meta.url).pathname;
+const module = new URL("../../world/killed/play-work.ts", import.meta.url).pathname;
 let atEveryChange: Awaited<ReturnType<typeof killable>>;
 beforeAll(async () => {
   atEveryChange = await killable(module, "doPlayWork");

@@ -14,7 +14,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { killable } from "../../world/killed.ts";
+import { killable } from "../../world/killed/killed.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "./prune-versions.ts";
 import { carryUserFiles, relinkUserFolders, restoreUserFiles } from "./shared-folders.ts";
 
@@ -81,7 +81,7 @@ test("textures that a stopped launcher left halfway into a version take their pl
 
 test("a launcher killed at any moment of a removal leaves the textures and the player's disc", async () => {
   const atEveryChange = await killable(
-    new URL("../../world/prune-work.ts", import.meta.url).pathname,
+    new URL("../../world/killed/prune-work.ts", import.meta.url).pathname,
     "pruneGame",
   );
   write("game/launcher-source.json");

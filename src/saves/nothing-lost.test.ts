@@ -1,15 +1,15 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeAll, expect, test } from "vitest";
-import { CARD_WORK, type CardWork } from "../../world/card-work.ts";
 import { cardsHome } from "../../world/cards.ts";
-import { killable } from "../../world/killed.ts";
+import { CARD_WORK, type CardWork } from "../../world/killed/card-work.ts";
+import { killable } from "../../world/killed/killed.ts";
 import { colosseumSave, gciFile, xdSave } from "../../world/saves.ts";
 import { listBackups } from "./backup-list.ts";
 import { backupSaves } from "./backups.ts";
 import { restoreBackup } from "./restore.ts";
 
-const module = new URL("../../world/card-work.ts", import.meta.url).pathname;
+const module = new URL("../../world/killed/card-work.ts", import.meta.url).pathname;
 let atEveryChange: Awaited<ReturnType<typeof killable>>;
 beforeAll(async () => {
   atEveryChange = await killable(module, "doCardWork");

@@ -20,10 +20,12 @@ function renderFile(id: string, words: string, error = false): void {
 }
 
 export function renderSetupPanel(record: StateRecord, step: Step): void {
+  const busy = record.active !== null;
+  // Also in the moments between the tasks of one step.
+  const working = busy || (playValues.setupPending !== null && playValues.setupPending !== "chooseRom");
+  setAttribute(element("setup-panel"), "data-busy", working && step !== 0 ? "" : null);
   setVisible(element("setup-panel"), step !== 0);
   if (step === 0) return;
-  const busy = record.active !== null;
-  setAttribute(element("setup-panel"), "data-busy", busy ? "" : null);
   setText(element("setup-count"), `Step ${step} of 3`);
   for (const number of [1, 2, 3]) {
     const state = number < step ? "complete" : number === step ? "current" : null;

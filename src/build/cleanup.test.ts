@@ -8,6 +8,7 @@ import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import { exclusive, useTaskHooks } from "../main/tasks.ts";
+import { running } from "../play/running.ts";
 import { listBackups } from "../saves/backup-list.ts";
 import { backupRoot } from "../saves/backups.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
@@ -81,6 +82,20 @@ test("old versions go, but for what the player keeps in them", async () => {
     "Removed 1 old game version to free up disk space.",
     "Removed 1 replaced or unfinished game build to free up disk space.",
   ]);
+});
+
+test("a game that outlived its launcher keeps the version it runs from", async () => {
+  const [now, played] = ["now", "played"].map((name) =>
+    makeCheckout(join(place.home, "game.releases", name), { built: true }),
+  ) as [string, string];
+  Object.assign(config, { repo: now, installRoot: game });
+  Object.assign(running, { adopted: true, storyGame: "colosseum" });
+  await removeOldVersions();
+  await expect(clean(false)).rejects.toThrow(/^Close Colosseum first/);
+  expect([now, played].every((root) => existsSync(join(root, "build")))).toBe(true);
+  Object.assign(running, { adopted: false, storyGame: null });
+  await removeOldVersions();
+  expect(existsSync(played)).toBe(false);
 });
 
 test("a task ends the removal in the background before it begins", async () => {

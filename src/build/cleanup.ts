@@ -4,7 +4,9 @@ import { isThere, removeFolder } from "../main/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
+import { refused } from "../main/task-error.ts";
 import { taskProgress } from "../main/tasks.ts";
+import { runsFromBefore } from "../play/game-from-before.ts";
 import { binaryPath, isPort } from "../port/checkout.ts";
 import { allFields, type GameFields } from "../port/game-fields.ts";
 import type { GameId } from "../port/games.ts";
@@ -55,6 +57,9 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
     log(`Free up space would remove the game's build (${size} GB). The next Play builds it again.`);
     return { ok: true };
   }
+  const { id, shortName } = activeGame();
+  if (runsFromBefore(id))
+    throw refused(`Close ${shortName} first: it runs from the build that this removes.`);
   if (cardFolders().some((card) => cleanupWouldRemoveSaves(root, card))) {
     throw new Error(
       "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",

@@ -4,6 +4,7 @@ import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { config, portableRoot } from "../main/preferences.ts";
 import type { TaskError } from "../main/task-error.ts";
+import { runsFromBefore } from "../play/game-from-before.ts";
 import { binaryPath, binaryReady } from "../port/checkout.ts";
 import { allFields, type GameFields } from "../port/game-fields.ts";
 import { type GameId, ids } from "../port/games.ts";
@@ -50,6 +51,8 @@ export async function removeOldGameVersions(
   shouldStop: ShouldStop = () => false,
 ): Promise<void> {
   if (!fields.installRoot || !binaryReady(fields.repo, id)) return;
+  // It may be a version that is no longer kept, and still reads its files.
+  if (runsFromBefore(id)) return;
   const kept = keptVersions(fields);
   const guarded = protect.filter((path) => !kept.includes(path));
   const options = { protect: guarded, shouldStop, onKept: logKeptRom };
@@ -79,7 +82,7 @@ export async function removeOldBuildTools(): Promise<void> {
   const used = built.map((root) => toolRoot(root, portableRoot()));
   const removed = await pruneToolsets(dataFolder(), used, {
     // A version that doesn't say what it was built with may need any of them.
-    leftoversOnly: used.includes(null),
+    leftoversOnly: used.includes(null) || ids().some(runsFromBefore),
     onError: (error, path) => log(`Could not remove old build tools ${path}: ${error.message}`),
   });
   if (!removed.length) return;

@@ -10,6 +10,12 @@ const gameFromBefore = (): GameId | null =>
 /** Whether such a game has this game's card open: nobody else may write there. */
 export const runsFromBefore = (game: GameId): boolean => gameFromBefore() === game;
 
+/** The game would write over what is put on its card. */
+export function refuseOnOpenCard(game: GameId): void {
+  if (!runsFromBefore(game)) return;
+  throw refused(`Close ${shortGameName(game)} first: it uses its memory card while it runs.`);
+}
+
 /** A second game would share the first one's card, caches and settings. */
 export function refuseBesideGameFromBefore(): void {
   const game = gameFromBefore();

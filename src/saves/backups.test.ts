@@ -12,6 +12,8 @@ import {
 import { join, relative } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cardsHome } from "../../world/cards.ts";
+import { useFolders } from "../main/folders.ts";
+import { running } from "../play/running.ts";
 import { backupsOf, listBackups } from "./backup-list.ts";
 import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles, isCardFile } from "./backups.ts";
 import { moveBuildKeepingSaves } from "./move-saves.ts";
@@ -205,6 +207,12 @@ test("every card inside a build folder stays in its place when the build moves",
   const others = [place.save(join(saves, "card-a")), place.save(join(saves, "xd", "card-a"), "xd")];
   writeFileSync(join(saves, "card-slot"), "2\n");
   const aside = `${build}.previous`;
+  useFolders({ data: join(place.home, "launcher") });
+  Object.assign(running, { adopted: true, storyGame: "xd" });
+  await expect(moveBuildKeepingSaves(build, aside, inside, backups, computer)).rejects.toThrow(
+    /^Close XD first/,
+  );
+  Object.assign(running, { adopted: false, storyGame: null });
   const backup = await moveBuildKeepingSaves(build, aside, inside, backups, computer);
   expect(backup).toMatchObject({ count: readdirSync(inside).length });
   for (const folder of [inside, ...others]) {

@@ -6,19 +6,13 @@ import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { refused } from "../main/task-error.ts";
-import { runsFromBefore } from "../play/game-from-before.ts";
+import { refuseOnOpenCard } from "../play/game-from-before.ts";
 import { isRun } from "./card-hooks.ts";
 import { currentSaveDirectory } from "./cards.ts";
 import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
 import { exportName } from "./gci.ts";
 
 const FILTERS = [{ name: "Dolphin save", extensions: ["gci"] }];
-
-/** The game would write over what an import puts on its card. */
-function refuseWhileOpen(): void {
-  const { id, shortName } = activeGame();
-  if (runsFromBefore(id)) throw refused(`Close ${shortName} first: it uses its memory card while it runs.`);
-}
 
 const askForFiles = (sender: Sender): Promise<string[]> =>
   choosePaths(sender, {
@@ -62,14 +56,14 @@ function question({ file, converted, skipped }: ChosenSave, card: string): Param
 /** Brings a save from Dolphin onto the card in use; without files the player is asked for them. */
 export async function importDolphinSave(sender: Sender, dropped: unknown): Promise<Record<string, unknown>> {
   requireFeature("gciSaves", "Dolphin saves");
-  refuseWhileOpen();
+  refuseOnOpenCard(activeGame().id);
   const files = dropped ?? (await askForFiles(sender));
   if (!dropped && Array.isArray(files) && !files.length) return { cancelled: true };
   if (!Array.isArray(files) || !files.length) throw refused("Choose a Dolphin .gci save file.");
   const chosen = readGciFiles(files, activeGame().id);
   const card = currentSaveDirectory();
   if (!(await confirmed(sender, question(chosen, card)))) return { cancelled: true };
-  refuseWhileOpen();
+  refuseOnOpenCard(activeGame().id);
   const { converted, skipped } = chosen;
   const written = importGci(converted, card);
   const previous = written.previous ? ` Previous saves: ${written.previous}` : "";

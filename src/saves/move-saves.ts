@@ -4,6 +4,7 @@ import { join, resolve } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
 import { inside } from "../main/files.ts";
 import { renameRetrying } from "../main/rename.ts";
+import { refuseOnOpenCard } from "../play/game-from-before.ts";
 import { ids } from "../port/games.ts";
 import { type BackupResult, backupRoot, backupSaves } from "./backups.ts";
 import { type Computer, gameCardsDirectory, slotFile } from "./card-folders.ts";
@@ -42,6 +43,7 @@ export async function moveBuildKeepingSaves(
 ): Promise<BackupResult | null> {
   const from = resolve(build);
   const to = resolve(destination);
+  for (const game of ids()) if (inside(from, gameCardsDirectory(game, computer))) refuseOnOpenCard(game);
   const { cards, chosen } = savesInside(from, card, computer);
   const kept = cards.map((place) => ({ place, backup: backupSaves(place, backups, "before-tools-change") }));
   await renameRetrying(from, to);

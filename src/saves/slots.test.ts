@@ -120,6 +120,8 @@ test("deleting a save backs it up, and the newest one left is played next", () =
   put(3, 90);
   const deleted = put(4, 10);
   writeFileSync(join(deleted, "save-info.txt"), "trainer=\n");
+  // A launcher was ended while it restored a backup.
+  writeFileSync(join(deleted, ".pokemon_colosseum.dat.restore-4711"), "");
   useSlot(4, "colosseum", place.computer);
   const remove = (slot: number) => deleteSlot(slot, "colosseum", place.backups, place.computer);
 

@@ -89,6 +89,13 @@ export function newSlot(game: GameId, computer?: Computer): number {
   return slot;
 }
 
+/**
+ * What a launcher that was ended while it wrote left beside the save. With it in the folder the slot would
+ * never be free again, and neither would its backups come back.
+ */
+const isUnfinished = (name: string): boolean =>
+  /^\..+\.(?:restore|import)-\d+$|\.\d+\.(?:new|back)$/.test(name);
+
 /** Deletes a slot's save, once it is backed up. */
 export function deleteSlot(
   slot: number,
@@ -100,7 +107,7 @@ export function deleteSlot(
   const backup = backupSaves(directory, backups, "before-delete");
   // The `.dat` goes first: without it the game finds no save, rather than half of one.
   const files = cardFiles(directory).sort((a, b) => Number(b.endsWith(".dat")) - Number(a.endsWith(".dat")));
-  for (const name of [...files, SLOT_INFO]) {
+  for (const name of [...files, ...namesIn(directory).filter(isUnfinished), SLOT_INFO]) {
     // Windows' virus scanner may still read a file that was just backed up.
     rmSync(join(directory, name), { force: true, recursive: true, maxRetries: 5 });
   }

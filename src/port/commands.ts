@@ -2,6 +2,7 @@ import { existsSync, mkdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { dirname, join } from "node:path";
 import { prependWindowsPath } from "../build/tools/windows-path.ts";
+import { refused } from "../main/task-error.ts";
 import { binaryPath } from "./checkout.ts";
 import { get } from "./games.ts";
 import { availableMemory, converterJobs } from "./jobs.ts";
@@ -88,7 +89,7 @@ export function textureCommand(
   game?: unknown,
 ): Command {
   const pack = texturePack(game);
-  if (!pack) throw new Error(`${get(game).name} has no HD texture pack yet.`);
+  if (!pack) throw refused(`${get(game).name} has no HD texture pack yet.`);
   return pythonCommand(platform, installerWords(texturePackDirectory(root), pack), root, env);
 }
 
@@ -99,7 +100,7 @@ export function pbrTextureCommand(
   env: Environment,
   pack: TexturePack | null = pbrTexturePack(),
 ): Command {
-  if (!pack) throw new Error("These models have no HD texture pack yet.");
+  if (!pack) throw refused("These models have no HD texture pack yet.");
   mkdirSync(work, { recursive: true });
   return pythonCommand(platform, installerWords(pbrTextureDirectory(work), pack), work, env);
 }

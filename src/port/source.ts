@@ -5,6 +5,7 @@ import { isAbsolute, join } from "node:path";
 import { removeFolder } from "../main/files.ts";
 import { withoutLogin } from "../main/redact.ts";
 import { retrying } from "../main/retry.ts";
+import { refused } from "../main/task-error.ts";
 import { isRecord, textOf } from "../rules/values.ts";
 import { type GameId, get } from "./games.ts";
 import {
@@ -105,13 +106,13 @@ export function rendererPin(script: string): string | null {
 function olderRenderer(): { repository: string; decompRepository: string } {
   const { repository, decompRepository } = shippedRecord("older-renderer.json") ?? {};
   if (typeof repository !== "string" || typeof decompRepository !== "string") {
-    throw new Error("The renderer of that older game version is not available yet.");
+    throw refused("The renderer of that older game version is not available yet.");
   }
   return { repository, decompRepository };
 }
 
 export function requireRelease(pin: GameRelease | null): GameRelease {
-  if (!pin) throw new Error("The game files for this release are not available yet.");
+  if (!pin) throw refused("The game files for this release are not available yet.");
   return pin;
 }
 

@@ -251,9 +251,10 @@ test("a checkout's commit is read from its files", () => {
   expect(gitRevision(join(folder, "revisions/linked"))).toBe(commit);
 });
 
-test("without published build tools nothing has an identity", () => {
+test("without published build tools nothing has an identity, and no log would help", () => {
+  const message = "The build tools for this release are not available yet.";
   expect(() => identity("win32", "x64", world.release())).toThrow(
-    "The build tools for this release are not available yet.",
+    expect.objectContaining({ message, noReport: true }),
   );
 });
 

@@ -1,3 +1,4 @@
+import { refused } from "../../main/task-error.ts";
 import { shippedRecord } from "../../port/releases.ts";
 
 /** The build tool sets this release of the launcher pins, one archive a platform. */
@@ -26,7 +27,7 @@ export function publishedAsset(
 
 export function assetFor(platform?: string, arch?: string): ToolAsset {
   const asset = publishedAsset(platform, arch);
-  if (!asset) throw new Error("The build tools for this release are not available yet.");
+  if (!asset) throw refused("The build tools for this release are not available yet.");
   return asset;
 }
 

@@ -188,15 +188,17 @@ describe.skipIf(process.platform === "win32")("the game", () => {
   });
 
   test("that did not start says which file, and what to do", async () => {
-    const file = (name: string, mode: number) => {
-      writeFileSync(join(folder, name), mode === 0o755 ? "" : "no program");
+    const file = (name: string, content: string | Buffer, mode: number) => {
+      writeFileSync(join(folder, name), content);
       chmodSync(join(folder, name), mode);
     };
-    file("plain", 0o644);
-    // The system would run an emptied file as a script that does nothing, successfully.
-    file("emptied", 0o755);
+    file("plain", "#!/bin/sh", 0o644);
+    // The system would run these as scripts, the first even successfully.
+    file("emptied", "", 0o755);
+    file("zeros", Buffer.alloc(5000), 0o755);
     const said: string[] = [];
-    for (const [name, cwd] of [["nowhere"], ["plain"], ["emptied"], ["emptied", join(folder, "gone")]]) {
+    const starts = [["nowhere"], ["plain"], ["emptied"], ["zeros"], ["emptied", join(folder, "gone")]];
+    for (const [name, cwd] of starts) {
       const error = await failure(launch(join(folder, name!), [], { cwd: cwd ?? folder }, "Play", true));
       expect(error.spawnFailed).toBe(true);
       said.push(error.message);
@@ -205,6 +207,7 @@ describe.skipIf(process.platform === "win32")("the game", () => {
       expect.stringMatching(/nowhere isn't there \(spawn ENOENT\)/),
       expect.stringMatching(/wouldn't run .*plain \(spawn EACCES\)/),
       expect.stringMatching(/emptied is damaged/),
+      expect.stringMatching(/zeros is damaged/),
       expect.stringMatching(/its folder .*gone isn't there/),
     ]);
     expect(shown()[1]).toMatch(

@@ -27,6 +27,9 @@ export type LaunchOptions = { cwd?: string; env?: NodeJS.ProcessEnv };
 /** The game's exit code for the console's reset, B+X+START. */
 export const SOFT_RESET_EXIT = 75;
 
+/** How a Linux program, a script and a Mac's programs begin. A power cut can leave a file of zeros. */
+const PROGRAM_STARTS = new Set(["\x7fE", "#!", "\xcf\xfa", "\xca\xfe"]);
+
 const PRESENCE = "[presence] ";
 const RECENT_LINES = 80;
 const MOST_CRASH_SITES = 500;
@@ -60,8 +63,8 @@ export function explainSpawnFailure(error: TaskError, command: string, cwd?: str
 function startGame(command: string, args: readonly string[], options: SpawnOptions): ChildProcess {
   if (process.platform === "win32") return spawn(command, args, options);
   const found = inspectProgram(command);
-  if (found.size === 0) {
-    // The system would run an emptied file as a script that does nothing, and call it a success.
+  if (found.readable && !PROGRAM_STARTS.has(found.header ?? "")) {
+    // The system would run it as a script: an emptied file does nothing then, and counts as a success.
     const syscall = `spawn ${command}`;
     throw Object.assign(new Error(`${syscall} ENOEXEC`), { code: "ENOEXEC", syscall, path: command });
   }

@@ -90,6 +90,11 @@ test("a game left running is held, linked again, kept through a lost connection,
   expect(events).toContainEqual(["pokemon-changed", "xd"]);
   expect(refuseBesideGameFromBefore).toThrow(refusal);
 
+  // What is changed in it shows in the launcher at once, before the player changes it there.
+  mkdirSync(dirname(gameSettingsFile()), { recursive: true });
+  writeFileSync(gameSettingsFile(), '{"volumeMusic": "60"}');
+  await eventually(() => expect(config.settings.volumeMusic).toBe(60));
+
   // The connection breaks, not the game: its card stays guarded, and it comes back.
   const links = () => logged().filter((line) => line === adopted).length;
   const link = running.adoptLink as GameLink;

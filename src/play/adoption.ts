@@ -13,7 +13,7 @@ import {
   shortGameName,
   writeGameLink,
 } from "./game-note.ts";
-import { keepGameSettings } from "./game-settings.ts";
+import { followGameSettings, keepGameSettings } from "./game-settings.ts";
 import { GameLink, type Hello } from "./link.ts";
 import { running } from "./running.ts";
 import { capabilityList, closeStoryLink, storyEnded, unwireStoryLive, wireStoryLive } from "./story-link.ts";
@@ -25,6 +25,9 @@ import { capabilityList, closeStoryLink, storyEnded, unwireStoryLive, wireStoryL
 
 /** Rises with each end of listening, which then also ends a listener that is only just starting. */
 let adoptEpoch = 0;
+
+/** Ends the following of what the player changes in the adopted game. */
+let endSettings = (): void => {};
 
 /** How long a game may take to end after its connection did, before it counts as still running. */
 const EXIT_WAIT_MS = 5000;
@@ -71,6 +74,7 @@ function leave(): void {
   if (!running.adopted) return;
   running.adopted = false;
   running.storyGame = null;
+  endSettings();
   forgetHeldAnswer();
 }
 
@@ -84,6 +88,7 @@ function adopt(link: GameLink, hello: Hello): void {
   }
   running.adopted = true;
   running.storyGame = game;
+  endSettings = followGameSettings();
   forgetHeldAnswer();
   wireStoryLive(link, game);
   link.once("close", () => {

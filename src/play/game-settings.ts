@@ -12,6 +12,8 @@ import { playFolder } from "./run.ts";
  * name of the value as that screen shows it.
  */
 
+const POLL_MS = 500;
+
 export const gameSettingsFile = (): string => join(playFolder(), "game-settings.json");
 
 /** Gives the launcher's value for a name, or undefined for a name it doesn't know. */
@@ -140,4 +142,13 @@ export function keepGameSettings(file: string = gameSettingsFile()): void {
     log(`Could not keep the settings changed in the game: ${(error as Error).message}`);
   }
   broadcast("settings-changed");
+}
+
+/** Keeps them while the game runs; gives what ends that, with a last look. */
+export function followGameSettings(): () => void {
+  const poll = setInterval(() => keepGameSettings(), POLL_MS);
+  return () => {
+    clearInterval(poll);
+    keepGameSettings();
+  };
 }

@@ -20,7 +20,7 @@ import { backUpAfterPlay, closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { gameEnvironment } from "./game-environment.ts";
 import { refuseBesideGameFromBefore } from "./game-from-before.ts";
 import { forgetGameRunning, noteGameRunning } from "./game-note.ts";
-import { keepGameSettings } from "./game-settings.ts";
+import { followGameSettings, keepGameSettings } from "./game-settings.ts";
 import type { GameLink } from "./link.ts";
 import { additions } from "./play-additions.ts";
 import { prepare } from "./play-steps.ts";
@@ -29,8 +29,6 @@ import { running } from "./running.ts";
 import { closeStoryLink, openStoryLink, storyEnded } from "./story-link.ts";
 
 /** From the request to play to the game's exit. Always inside the one-task gate. */
-
-const GAME_SETTINGS_POLL_MS = 500;
 
 /** The game that has saved on its card since the last backup. Soft resets need none, so long as one follows. */
 let played: GameId | null = null;
@@ -86,7 +84,7 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
   );
   const since = Date.now();
   additions.startPresence?.(since, run.battle !== null);
-  const poll = setInterval(() => keepGameSettings(), GAME_SETTINGS_POLL_MS);
+  const endSettings = followGameSettings();
   if (link) running.storyGame = run.game.id;
   try {
     const playing = launch(command, args, { cwd, env }, playLabel(), true);
@@ -99,8 +97,7 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
     return { ok: true };
   } finally {
     additions.stopPresence?.();
-    clearInterval(poll);
-    keepGameSettings();
+    endSettings();
     if (link) endStory(run.game.id, link);
   }
 }

@@ -16,6 +16,15 @@ test("a file from before XD loads as Colosseum, with XD's defaults", () => {
   expect(record.games.xd).toMatchObject({ repo: join("data", "game-xd"), rom: "", completedSetup: false });
 });
 
+test.each([null, "/old", {}, { repo: 5 }])(
+  "a version before the last update saved as %j is none",
+  (saved) => {
+    expect(loadGames({ previousInstall: saved }, options).previousInstall).toBeNull();
+    const sound = { repo: "/old", rom: "/a.iso" };
+    expect(loadGames({ previousInstall: sound }, options).previousInstall).toEqual(sound);
+  },
+);
+
 test("with XD chosen the file keeps Colosseum at its top level, and loads back the same", () => {
   const first = loadGames({ rom: "/colosseum.iso" }, options);
   const chosen = { ...switchGame({ ...first, rom: "/changed.iso" }, "xd", options), rom: "/xd.iso" };

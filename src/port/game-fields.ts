@@ -52,7 +52,8 @@ export function readFields(saved: unknown, id: GameId, options: FieldOptions): G
     repo: text(from.repo) ?? options.defaultRepo(id),
     rom: text(from.rom) ?? "",
     installRoot: text(from.installRoot),
-    previousInstall: isRecord(previous) ? (previous as PreviousInstall) : null,
+    // Without its folder there is nothing to play.
+    previousInstall: isRecord(previous) && text(previous.repo) ? (previous as PreviousInstall) : null,
     completedSetup: Boolean(from.completedSetup),
     gameSource: options.readSource?.(from.gameSource, id) ?? null,
     steamOffered: Boolean(from.steamOffered),

@@ -6,6 +6,7 @@ import { join, resolve } from "node:path";
 import type { App, CommandLine } from "electron";
 import { browserEvents, endBrowser, startBrowser } from "./browser.ts";
 import { isLocked, releaseLock, takeLock } from "./lock.ts";
+import { getReady } from "./requests.ts";
 import { BrowserWindow, watchWindows } from "./window.ts";
 
 type Manifest = { name: string; version: string; main: string };
@@ -89,6 +90,7 @@ function openBrowser(): void {
     headless: isHeadless(),
     switches: port === undefined ? [] : [`--remote-debugging-port=${port}`],
   });
+  setImmediate(getReady);
 }
 
 /** The preventable kind of event. */

@@ -59,6 +59,12 @@ export function leaveParcel(body: Uint8Array, headers: Record<string, string> = 
   return key;
 }
 
+/** Node.js reads its web classes at their first use: better while the browser starts than at its first request. */
+export function getReady(): void {
+  const { url, headers } = new Request("https://first.invalid/");
+  void new Response(url, { headers }).arrayBuffer();
+}
+
 async function fromHandler(request: Paused["request"], own?: Handler): Promise<Response | undefined> {
   const handler = own ?? handlers.get(new URL(request.url).protocol.slice(0, -1));
   if (!handler) return undefined;

@@ -37,6 +37,12 @@ test("a character that comes in two parts waits for its rest", async () => {
   expect(lines).toEqual(["café"]);
 });
 
+test("the beginning of an address isn't shown before it is known to hold no login", async () => {
+  const { shows, lines } = await printed(["from https://ann:sec", "ret@host.invalid/a", "b\n"]);
+  expect(shows.slice(0, 2)).toEqual(["from https://", "from https://ann:secret@host.invalid/a"]);
+  expect(lines).toEqual(["from https://ann:secret@host.invalid/ab"]);
+});
+
 test.each<[pieces: string[], lines: string[]]>([
   [
     ["a\r", "\nb\r\n"],

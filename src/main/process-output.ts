@@ -3,6 +3,7 @@ import type { ActivityEntry, OutputStream } from "./activity-log.ts";
 import { windowsCodePage } from "./code-page.ts";
 import { logTogether } from "./log.ts";
 import { cleanOutputLine } from "./progress.ts";
+import { withoutBegunLogin } from "./redact.ts";
 import { asError, type TaskError } from "./task-error.ts";
 
 /** Reads a child's output line by line, each line in the encoding it was written in. */
@@ -123,7 +124,7 @@ function createLineReader(stream: OutputStream, options: ObserveOptions) {
       unendedSize += chunk.length - end;
       if (unendedSize > LONGEST_SHOWN_PARTIAL) return;
       const text = decodePartial(Buffer.concat(unended));
-      if (text) show(cleanOutputLine(text));
+      if (text) show(withoutBegunLogin(cleanOutputLine(text)));
     },
     end(): string {
       if (unended.length) feed(decodeLines(takeUnended()));

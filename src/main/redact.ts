@@ -12,6 +12,10 @@ export function withoutLogin(text: string): string {
   );
 }
 
+/** A line that is still being printed, up to where an address has begun that may yet turn out to hold a login. */
+export const withoutBegunLogin = (text: string): string =>
+  text.includes("://") ? text.replace(/(:\/\/)[^\s/?#"'<>]+$/, "$1") : text;
+
 /** A record as it may be shown or sent: a copy with no login in any of its texts. */
 export function withoutLogins<T>(record: T): T {
   return JSON.parse(JSON.stringify(record), (_, value) =>

@@ -1,4 +1,4 @@
-import { nextInDirection } from "./gamepad-direction.ts";
+import { nextInDirection, type Rectangle } from "./gamepad-direction.ts";
 import {
   combobox,
   cycle,
@@ -64,6 +64,15 @@ function inSight(element: Element, scroller: Element | null): boolean {
   if (!scroller) return true;
   const [box, view] = [element.getBoundingClientRect(), scroller.getBoundingClientRect()];
   return box.bottom > view.top && box.top < view.bottom && box.right > view.left && box.left < view.right;
+}
+
+/** Where an element stands once its scroller has brought it into view. */
+function boxInSight(element: Element, scroller: Element | null): Rectangle {
+  const box = element.getBoundingClientRect();
+  if (!scroller) return box;
+  const view = scroller.getBoundingClientRect();
+  const top = Math.max(view.top, Math.min(box.top, view.bottom - box.height));
+  return { left: box.left, right: box.right, top, bottom: top + box.height };
 }
 
 /**
@@ -147,16 +156,23 @@ export function start(options: NavigationOptions): void {
       .map((other) => ({ ...other, scroller: scrollerOf(other.region.parentElement, area) }));
     const box = start.getBoundingClientRect();
     const nearest = (places: typeof others) => {
-      const rectangles = places.map(({ region }) => region.getBoundingClientRect());
+      const rectangles = places.map(({ region, scroller }) =>
+        scroller === ownScroller ? region.getBoundingClientRect() : boxInSight(region, scroller),
+      );
       return places[nextInDirection(box, rectangles, direction)];
     };
     // Up and down go through a scrolling list to its end before they leave it. What is scrolled out of
-    // view elsewhere lies behind something else, not in this direction.
+    // view elsewhere lies behind something else, not in this direction; only a list with nothing in view
+    // has no other way in.
     const upright = direction === "up" || direction === "down";
     const own = others.filter(({ scroller }) => scroller === ownScroller);
+    const seen = others.filter(
+      ({ region, scroller }) => scroller === ownScroller || inSight(region, scroller),
+    );
+    const entered = new Set(seen.map(({ scroller }) => scroller));
     const next =
       (ownScroller && upright && nearest(own)) ||
-      nearest(others.filter(({ region, scroller }) => scroller === ownScroller || inSight(region, scroller)));
+      nearest([...seen, ...others.filter(({ scroller }) => !entered.has(scroller))]);
     if (next) focus(next.control, next.region);
     standIn = null;
   }

@@ -1,3 +1,4 @@
+import type { Services } from "../../page/services.ts";
 import type { Feature } from "../../port/games.ts";
 import type { SourceId } from "./model-files.ts";
 
@@ -194,7 +195,15 @@ export const GUIDE_SOURCES: Readonly<Record<SourceId, Source>> = {
   },
 };
 
-export const MORE_TO_FIND: readonly { feature?: Feature; name: string; line: string }[] = [
+type Find = {
+  feature?: Feature;
+  /** The page it leads to: a find without one is none. */
+  page?: keyof Services;
+  name: string;
+  line: string;
+};
+
+export const MORE_TO_FIND: readonly Find[] = [
   { feature: "hdTextures", name: "HD textures and widescreen", line: "Settings → Graphics and Display" },
   {
     feature: "fastForward",
@@ -206,7 +215,12 @@ export const MORE_TO_FIND: readonly { feature?: Feature; name: string; line: str
     name: "Difficulty",
     line: "Tougher trainers and more Shadow Pokémon, Settings → Battles",
   },
-  { feature: "online", name: "Online battles and trades", line: "The Online and Pokémon tabs" },
-  { feature: "customize", name: "Your hero's colours", line: "The Customize tab" },
+  {
+    feature: "online",
+    page: "tekoOnline",
+    name: "Online battles and trades",
+    line: "The Online and Pokémon tabs",
+  },
+  { feature: "customize", page: "tekoCustomize", name: "Your hero's colours", line: "The Customize tab" },
   { name: "Controllers and keys", line: "Settings → Controls" },
 ];

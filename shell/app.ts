@@ -109,7 +109,7 @@ async function end(code: number): Promise<void> {
   ended = true;
   await endBrowser();
   if (lockedFolder) releaseLock(lockedFolder);
-  process.exit(code);
+  process.exit(code || process.exitCode);
 }
 
 type Served = Pick<

@@ -49,6 +49,8 @@ let child: ChildProcess | undefined;
 let program = "";
 let started: string[] = [];
 let headless = false;
+/** What the browser has said, until it shows a window. */
+let complaint: string | undefined = "";
 let lastId = 0;
 let windows = 0;
 const waiting = new Map<number, Waiting>();
@@ -130,6 +132,7 @@ export function startBrowser(start: Start): void {
   browser.stderr?.on("data", (text: Buffer) => {
     const place = /^DevTools listening on .*$/m.exec(text.toString());
     if (place) console.error(place[0]);
+    else if (complaint !== undefined) complaint += text;
   });
   const filter = [{ type: "page" }];
   void send("Target.setDiscoverTargets", { discover: true, filter }).catch(() => {});
@@ -146,6 +149,10 @@ function locale(): NodeJS.ProcessEnv {
 function ended(): void {
   if (!child) return;
   child = undefined;
+  if (complaint !== undefined) {
+    console.error(`The browser ended before it could show the launcher's window:\n${complaint}`);
+    process.exitCode = 1;
+  }
   for (const { reject } of waiting.values()) reject(new Error("The browser has closed."));
   waiting.clear();
   sessions.clear();
@@ -158,6 +165,7 @@ function ended(): void {
 export async function endBrowser(): Promise<void> {
   const running = child;
   if (!running) return;
+  complaint = undefined;
   const gone = new Promise((resolve) => running.once("exit", resolve));
   void send("Browser.close").catch(() => {});
   const late = setTimeout(() => running.kill("SIGKILL"), 3000);
@@ -199,6 +207,7 @@ function receive(message: Message): void {
 }
 
 function pageAppeared({ targetId, url, openerId }: Protocol.Target.TargetInfo, sessionId: string): void {
+  complaint = undefined;
   if (openerId) {
     browserEvents.emit("opened", openerId, targetId);
   } else if (url === "" || url.startsWith(EMPTY_PAGE)) {

@@ -205,6 +205,18 @@ describe("the window", () => {
   });
 });
 
+it.runIf(process.platform === "linux")("says why there is no window, and counts as failed", () => {
+  const data = mkdtempSync(join(tmpdir(), "shell-"));
+  const env = { ...process.env, DISPLAY: ":987", WAYLAND_DISPLAY: "" };
+  const start = spawnSync(process.execPath, [SHELL, app, `--user-data-dir=${data}`], {
+    env,
+    timeout: 10_000,
+  });
+  rmSync(data, { recursive: true });
+  expect(start.stderr.toString()).toMatch(/ended before it could show the launcher's window:\n.*\S/);
+  expect(start.status).toBe(1);
+});
+
 describe("one launcher a data folder", () => {
   const start = (data: string, word: string) =>
     spawnSync(process.execPath, [SHELL, app, `--user-data-dir=${data}`, "--headless", word], {

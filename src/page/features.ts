@@ -5,4 +5,4 @@
 import "./settings.ts";
 import "../port/page/controls.ts";
 import "../play/page/play-page.ts";
-import "../play/page/saves-page.ts";
+import "../saves/page/saves-page.ts";

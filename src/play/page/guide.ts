@@ -1,4 +1,4 @@
-import "../guide.css";
+import "./guide.css";
 import type { StateRecord, TaskRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
 import { closeModal, openDialog } from "../../page/dialogs.ts";

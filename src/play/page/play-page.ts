@@ -1,6 +1,6 @@
-import "../play.css";
-import "../setup.css";
-import "../stage.css";
+import "./play.css";
+import "./setup.css";
+import "./stage.css";
 import type { StateRecord } from "../../main/state-record.ts";
 import { element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw } from "../../page/draw.ts";

@@ -1,4 +1,4 @@
-import "../controls.css";
+import "./controls.css";
 import { html, nothing, render } from "lit-html";
 import { element, onClick, setAttribute, setDisabled, setText } from "../../page/dom.ts";
 import { onDraw } from "../../page/draw.ts";

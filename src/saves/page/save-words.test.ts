@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { exportName } from "../../saves/gci.ts";
+import { exportName } from "../gci.ts";
 import { EXPORT_NAMES, exportedWords, importedWords, slotDetail } from "./save-words.ts";
 
 it("says what an export left behind", () => {

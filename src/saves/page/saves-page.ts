@@ -1,4 +1,4 @@
-import "../saves.css";
+import "./saves.css";
 import { html, nothing, render } from "lit-html";
 import type { SaveBackup, SaveSlot, StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";

@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import { environmentAtRoot } from "../build/tools/build-environment.ts";
 import { toolEnv } from "../build/tools/prepare-tools.ts";
-import { onlineFeatures } from "../main/capabilities.ts";
 import { dataFolder } from "../main/folders.ts";
 import { config, portableRoot, supports } from "../main/preferences.ts";
+import { onlineFeatures } from "../port/capabilities.ts";
 import { bindingsEnvironment, promptDirectory } from "../port/controls-files.ts";
 import { languageFolder } from "../port/ensure-language.ts";
 import { environment as languageEnvironment } from "../port/language-packs.ts";

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
 import { namesIn, readRecord } from "../main/files.ts";
-import type { AnyRecord } from "../rules/values.ts";
+import { type AnyRecord, textOf } from "../rules/values.ts";
 import { type GameId, get } from "./games.ts";
 
 import { shippedRecord } from "./releases.ts";
@@ -72,8 +72,8 @@ export function localPacks(languages: string): { code: string; name: string; ver
   const packs = namesIn(languages).flatMap((code) => {
     const pack = CODE.test(code) ? readRecord(join(languages, code, "pack.json")) : null;
     if (!pack || !forFolder(languages, pack)) return [];
-    const name = typeof pack.name === "string" ? pack.name.trim() : "";
-    return [{ code, name: name || code, version: typeof pack.version === "string" ? pack.version : "" }];
+    const name = textOf(pack.name).trim();
+    return [{ code, name: name || code, version: textOf(pack.version) }];
   });
   return packs.sort((a, b) => a.name.localeCompare(b.name));
 }

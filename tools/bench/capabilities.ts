@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { onlineFeatures } from "../../src/main/capabilities.ts";
+import { onlineFeatures } from "../../src/port/capabilities.ts";
 import { binaryPath } from "../../src/port/checkout.ts";
 import type { Row } from "./row.ts";
 

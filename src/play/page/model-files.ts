@@ -1,5 +1,5 @@
 import type { StateRecord } from "../../main/state-record.ts";
-import { isRecord, recordOf } from "../../rules/values.ts";
+import { isRecord, recordOf, textOf } from "../../rules/values.ts";
 
 /** The player's own disc and ROM that later generations' models are made from, as the record tells of them. */
 
@@ -21,8 +21,6 @@ const FIELDS = {
   usum: { file: "rom", found: "romFound", problem: "romProblem" },
 } as const;
 const NOUNS = { pbr: "disc", usum: "ROM" } as const;
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 export function modelFile(record: StateRecord, id: SourceId): ModelFile {
   const state = recordOf(record[id]);

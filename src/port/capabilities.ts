@@ -1,7 +1,7 @@
 import { closeSync, openSync, readSync, statSync } from "node:fs";
-import { binaryPath } from "../port/checkout.ts";
-import { type GameId, supports } from "../port/games.ts";
-import { activeGame } from "./preferences.ts";
+import { activeGame } from "../main/preferences.ts";
+import { binaryPath } from "./checkout.ts";
+import { type GameId, supports } from "./games.ts";
 
 /**
  * What a built game can do, read from its executable before it ever starts: each feature prints fixed

@@ -5,9 +5,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Launcher, openLauncher } from "../shell/drive.ts";
-import { plugInController } from "../world/controller.ts";
 import { writeDisc } from "../world/disc.ts";
 import { makeWorld, type World } from "../world/index.ts";
+import { plugInController } from "../world/page/controller.ts";
 import { cardSave } from "../world/saves.ts";
 import type { GameId } from "./port/games.ts";
 

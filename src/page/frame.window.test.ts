@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
-import { stateRecord } from "../../world/page-state.ts";
-import { type PageWindow, pageWindows } from "../../world/page-window.ts";
+import { stateRecord } from "../../world/page/page-state.ts";
+import { type PageWindow, pageWindows } from "../../world/page/page-window.ts";
 import type { ReportOffer, TaskRecord } from "../main/state-record.ts";
 
 let windows: Awaited<ReturnType<typeof pageWindows>>;

@@ -1,6 +1,6 @@
 /** How long the page takes to draw, so that it never keeps the player waiting. */
-import { stateRecord } from "../../world/page-state.ts";
-import { type PageWindow, pageWindows } from "../../world/page-window.ts";
+import { stateRecord } from "../../world/page/page-state.ts";
+import { type PageWindow, pageWindows } from "../../world/page/page-window.ts";
 import type { Row } from "./row.ts";
 
 declare const pushEvent: (event: string, payload: unknown) => void;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { stateRecord } from "../../../world/page-state.ts";
+import { stateRecord } from "../../../world/page/page-state.ts";
 import {
   type Guide,
   type GuideValues,

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
-import { barriers, faintWords } from "../../../world/page-checks.ts";
-import { stateRecord } from "../../../world/page-state.ts";
-import { newcomer, playPage } from "../../../world/play-page.ts";
+import { barriers, faintWords } from "../../../world/page/page-checks.ts";
+import { stateRecord } from "../../../world/page/page-state.ts";
+import { newcomer, playPage } from "../../../world/page/play-page.ts";
 
 const launcher = playPage();
 const { show, text } = launcher;

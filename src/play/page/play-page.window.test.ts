@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { stateRecord } from "../../../world/page-state.ts";
-import { building, held, newcomer, playPage } from "../../../world/play-page.ts";
+import { stateRecord } from "../../../world/page/page-state.ts";
+import { building, held, newcomer, playPage } from "../../../world/page/play-page.ts";
 import type { GameId } from "../../port/games.ts";
 
 const launcher = playPage();

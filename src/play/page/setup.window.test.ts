@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { building, held, newcomer, playPage } from "../../../world/play-page.ts";
+import { building, held, newcomer, playPage } from "../../../world/page/play-page.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 
 const launcher = playPage();

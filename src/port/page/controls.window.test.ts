@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
-import { stateRecord } from "../../../world/page-state.ts";
-import { type PageWindow, pageWindows } from "../../../world/page-window.ts";
+import { stateRecord } from "../../../world/page/page-state.ts";
+import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
 import { PAD_BUTTONS, type PadButton } from "../bindings.ts";
 import { normalizeSettings, type Settings } from "../settings.ts";
 

@@ -4,10 +4,10 @@ import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
-import type { Channel, EventName, PayloadOf } from "../src/main/bridge.ts";
-import { PAGE_ORIGIN, PAGE_TYPES } from "../src/main/page-origin.ts";
-import type { StateRecord } from "../src/main/state-record.ts";
-import { buildPage } from "../tools/build.ts";
+import type { Channel, EventName, PayloadOf } from "../../src/main/bridge.ts";
+import { PAGE_ORIGIN, PAGE_TYPES } from "../../src/main/page-origin.ts";
+import type { StateRecord } from "../../src/main/state-record.ts";
+import { buildPage } from "../../tools/build.ts";
 import { stateRecord } from "./page-state.ts";
 
 type Answers = Partial<Record<Channel, (...args: unknown[]) => unknown>>;

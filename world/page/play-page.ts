@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect } from "vitest";
-import type { StateRecord, TaskRecord } from "../src/main/state-record.ts";
+import type { StateRecord, TaskRecord } from "../../src/main/state-record.ts";
 import { stateRecord } from "./page-state.ts";
 import { type PageWindow, pageWindows } from "./page-window.ts";
 

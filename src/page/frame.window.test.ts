@@ -1,6 +1,5 @@
-import { readFileSync } from "node:fs";
-import { createRequire } from "node:module";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { barriers } from "../../world/page/page-checks.ts";
 import { stateRecord } from "../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../world/page/page-window.ts";
 import type { ReportOffer, TaskRecord } from "../main/state-record.ts";
@@ -270,7 +269,6 @@ describe("sending logs", () => {
 });
 
 it("has nothing that keeps anyone from using it, in either theme and either game's colours", async () => {
-  const axe = readFileSync(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8");
   const logs = (["stdout", "stderr", "launcher"] as const).map((stream, index) => ({
     id: index + 1,
     sequence: index + 1,
@@ -282,27 +280,18 @@ it("has nothing that keeps anyone from using it, in either theme and either game
     record,
     answers: { "window-toggle-maximize": refuse("No."), "dismiss-report": () => true },
   });
-  await page.evaluate(axe);
-  const check = (rules: string[] | null) =>
-    page.evaluate(async (only) => {
-      const { axe } = window as unknown as { axe: typeof import("axe-core") };
-      const { violations } = await axe.run(only ? { runOnly: only } : {});
-      return violations
-        .filter(({ impact }) => impact === "serious" || impact === "critical")
-        .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 120)}`));
-    }, rules);
   const everyLook = async () => {
     for (const theme of ["dark", "light"]) {
       for (const game of ["colosseum", "xd"]) {
         await page.evaluate((look) => Object.assign(document.documentElement.dataset, look), { theme, game });
-        expect(await check(["color-contrast"]), `${theme}, ${game}`).toEqual([]);
+        expect(await barriers(page, "html", ["color-contrast"]), `${theme}, ${game}`).toEqual([]);
       }
     }
   };
 
   await page.click("#window-maximize");
   await page.waitForSelector("#message:visible");
-  expect(await check(null)).toEqual([]);
+  expect(await barriers(page)).toEqual([]);
   await everyLook();
   await open.push("report-offer", {
     id: "r1",
@@ -313,5 +302,5 @@ it("has nothing that keeps anyone from using it, in either theme and either game
     crashReport: false,
     logSize: 1,
   });
-  expect(await check(null)).toEqual([]);
+  expect(await barriers(page)).toEqual([]);
 });

@@ -1,8 +1,8 @@
 import type { TaskRecord } from "../main/state-record.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
-import { startController } from "./controller.ts";
 import { openDialog, wireDialogs } from "./dialogs.ts";
 import { refresh, sync } from "./draw.ts";
+import { startController } from "./gamepad/controller.ts";
 import { wireLogButtons } from "./log-buttons.ts";
 import { appendLog, resetLog } from "./log-drawer.ts";
 import { showError } from "./message-bar.ts";

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { BUTTONS, type Input } from "../../src/page/gamepad-input.ts";
+import { BUTTONS, type Input } from "../../src/page/gamepad/gamepad-input.ts";
 
 /** Plugs a controller into a page, one that its runtime reports as a standard one, and gives what presses it. */
 export async function plugInController(page: Page): Promise<(...inputs: Input[]) => Promise<void>> {

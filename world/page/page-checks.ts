@@ -6,15 +6,19 @@ import type { Page } from "playwright-core";
 
 const axeFile = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
 
-export async function barriers(page: Page, within = "html"): Promise<string[]> {
+/** All that axe finds, or only what it finds by the rules named. */
+export async function barriers(page: Page, within = "html", rules?: string[]): Promise<string[]> {
   if (!(await page.evaluate(() => "axe" in window))) await page.evaluate(readFileSync(axeFile, "utf8"));
-  return page.evaluate(async (selector) => {
-    const { axe } = window as unknown as { axe: typeof import("axe-core") };
-    const { violations } = await axe.run(selector);
-    return violations
-      .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 120)}`));
-  }, within);
+  return page.evaluate(
+    async ([selector, only]) => {
+      const { axe } = window as unknown as { axe: typeof import("axe-core") };
+      const { violations } = await axe.run(selector, only ? { runOnly: only } : {});
+      return violations
+        .filter(({ impact }) => impact === "serious" || impact === "critical")
+        .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 120)}`));
+    },
+    [within, rules] as const,
+  );
 }
 
 type Words = { text: string; color: string; large: boolean; x: number; y: number; w: number; h: number };

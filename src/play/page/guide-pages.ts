@@ -4,8 +4,8 @@ import { action } from "../../page/actions.ts";
 import { element, find } from "../../page/dom.ts";
 import { gameHas } from "../../page/record.ts";
 import { services } from "../../page/services.ts";
-import { noteOf, titleOf } from "../../page/settings-controls.ts";
-import { startersLockedText } from "../../page/settings-randomizer.ts";
+import { noteOf, titleOf } from "../../page/settings/settings-controls.ts";
+import { startersLockedText } from "../../page/settings/settings-randomizer.ts";
 import {
   GUIDE_RULES,
   GUIDE_SOURCES,

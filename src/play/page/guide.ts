@@ -7,7 +7,7 @@ import { refresh } from "../../page/draw.ts";
 import { showError } from "../../page/message-bar.ts";
 import { current, isGameTask } from "../../page/record.ts";
 import { services } from "../../page/services.ts";
-import { openSettings } from "../../page/settings.ts";
+import { openSettings } from "../../page/settings/settings.ts";
 import { taskName } from "../../page/task-status.ts";
 import { drawGuidePage } from "./guide-pages.ts";
 import { type Guide, guidePages, guidePayload, guideSources, savedValues } from "./guide-values.ts";

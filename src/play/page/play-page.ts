@@ -7,7 +7,7 @@ import { onDraw } from "../../page/draw.ts";
 import { onPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
 import { provide } from "../../page/services.ts";
-import { openGameSource } from "../../page/settings.ts";
+import { openGameSource } from "../../page/settings/settings.ts";
 import { renderGames, switchGame, syncLogos, wireGames } from "./game-choice.ts";
 import {
   guideDue,

@@ -1,4 +1,4 @@
-import { heldInputs, nintendoLetters } from "../../page/gamepad-input.ts";
+import { heldInputs, nintendoLetters } from "../../page/gamepad/gamepad-input.ts";
 import { keyFromCode, type PadButton, padCombo, padLabel } from "../bindings.ts";
 import { heldPadButtons, pads, padsSeen, stickAxes } from "./controls-pads.ts";
 

@@ -1,4 +1,4 @@
-import { nintendoLetters, type Pad } from "../../page/gamepad-input.ts";
+import { nintendoLetters, type Pad } from "../../page/gamepad/gamepad-input.ts";
 import { type PadButton, padFromIndex } from "../bindings.ts";
 
 /** The controllers the page sees: the runtime tells of one only once a button of it was pressed. */

@@ -2,7 +2,7 @@ import { html, render } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { find } from "../../page/dom.ts";
 import { showError } from "../../page/message-bar.ts";
-import { textOf } from "../../page/settings-controls.ts";
+import { textOf } from "../../page/settings/settings-controls.ts";
 import type { Bindings } from "../bindings.ts";
 import { DRAWN, type DrawnStyle, normalizePad, normalizeStyle, STYLES } from "../prompts.ts";
 import { drawStrip } from "./prompt-drawing.ts";

@@ -4,8 +4,8 @@ import { element, onClick, setAttribute, setDisabled, setText } from "../../page
 import { onDraw } from "../../page/draw.ts";
 import { current } from "../../page/record.ts";
 import { provide } from "../../page/services.ts";
-import { controlOf } from "../../page/settings-controls.ts";
-import { bindings, controlsAreAhead, saveSettings } from "../../page/settings-save.ts";
+import { controlOf } from "../../page/settings/settings-controls.ts";
+import { bindings, controlsAreAhead, saveSettings } from "../../page/settings/settings-save.ts";
 import {
   CONTROLS,
   type ControlId,

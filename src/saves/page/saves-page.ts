@@ -7,8 +7,8 @@ import { element, onClick, setAttribute, setDisabled, setText, setVisible } from
 import { onDraw, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { provide } from "../../page/services.ts";
-import { setChoices } from "../../page/settings-controls.ts";
-import type { Choice } from "../../page/settings-lists.ts";
+import { setChoices } from "../../page/settings/settings-controls.ts";
+import type { Choice } from "../../page/settings/settings-lists.ts";
 import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
 import { backupReason, localTime, slotDetail, slotName } from "./save-words.ts";
 

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { plugInController } from "../../world/page/controller.ts";
-import { pageWindows } from "../../world/page/page-window.ts";
+import { plugInController } from "../../../world/page/controller.ts";
+import { pageWindows } from "../../../world/page/page-window.ts";
 import { BUTTONS, DIRECTIONS } from "./gamepad-input.ts";
 
 it("a controller's directions lead to every control of every page, also in the smallest window", async () => {

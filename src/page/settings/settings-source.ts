@@ -1,10 +1,10 @@
-import type { StateRecord } from "../main/state-record.ts";
-import type { SourceOverride } from "../port/releases.ts";
-import { teko } from "./bridge.ts";
-import { element, onClick, setDisabled, setText, setVisible } from "./dom.ts";
-import { refresh } from "./draw.ts";
-import { setMessage, showError } from "./message-bar.ts";
-import { chosenGame } from "./record.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+import type { SourceOverride } from "../../port/releases.ts";
+import { teko } from "../bridge.ts";
+import { element, onClick, setDisabled, setText, setVisible } from "../dom.ts";
+import { refresh } from "../draw.ts";
+import { setMessage, showError } from "../message-bar.ts";
+import { chosenGame } from "../record.ts";
 
 const FIELDS = {
   port: { repository: "source-port-repository", ref: "source-port-ref" },

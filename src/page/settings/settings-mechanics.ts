@@ -1,8 +1,8 @@
 import { html, render } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import type { StateRecord } from "../main/state-record.ts";
-import { changesFrom, MECHANICS } from "../rules/mechanics.ts";
-import { element, setText } from "./dom.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+import { changesFrom, MECHANICS } from "../../rules/mechanics.ts";
+import { element, setText } from "../dom.ts";
 import { isOn } from "./settings-controls.ts";
 
 const GEN_6_TYPES = "gen6Types";

@@ -1,6 +1,6 @@
-import type { StateRecord } from "../main/state-record.ts";
-import { element, setText, setVisible } from "./dom.ts";
-import { chosenGame, gameHas } from "./record.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+import { element, setText, setVisible } from "../dom.ts";
+import { chosenGame, gameHas } from "../record.ts";
 import { controlOf, noteOf, titleOf } from "./settings-controls.ts";
 import type { SettingKey } from "./settings-keys.ts";
 

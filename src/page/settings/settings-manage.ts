@@ -1,11 +1,11 @@
-import type { StateRecord } from "../main/state-record.ts";
-import { type ActionMethod, runAction } from "./actions.ts";
-import { teko } from "./bridge.ts";
-import { element, onClick, setAttribute, setDisabled, setText, setVisible } from "./dom.ts";
-import { setConsoleOpen, showActivityLog } from "./log-drawer.ts";
-import { showError } from "./message-bar.ts";
-import { offerManualReport } from "./reports.ts";
-import { services } from "./services.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+import { type ActionMethod, runAction } from "../actions.ts";
+import { teko } from "../bridge.ts";
+import { element, onClick, setAttribute, setDisabled, setText, setVisible } from "../dom.ts";
+import { setConsoleOpen, showActivityLog } from "../log-drawer.ts";
+import { showError } from "../message-bar.ts";
+import { offerManualReport } from "../reports.ts";
+import { services } from "../services.ts";
 import { noteOf } from "./settings-controls.ts";
 
 /** The buttons of Manage game that run an action as it is. */

@@ -1,7 +1,7 @@
-import type { StateRecord } from "../main/state-record.ts";
-import { teko } from "./bridge.ts";
-import { element, setText, setVisible } from "./dom.ts";
-import { chosenGame, current } from "./record.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+import { teko } from "../bridge.ts";
+import { element, setText, setVisible } from "../dom.ts";
+import { chosenGame, current } from "../record.ts";
 import { controlOf, fill, noteOf, setChoices, textOf } from "./settings-controls.ts";
 import type { SelectKey } from "./settings-keys.ts";
 import {

@@ -1,8 +1,8 @@
-import type { Bindings } from "../port/bindings.ts";
-import { teko } from "./bridge.ts";
-import { noteChange, refresh } from "./draw.ts";
-import { showError } from "./message-bar.ts";
-import { current } from "./record.ts";
+import type { Bindings } from "../../port/bindings.ts";
+import { teko } from "../bridge.ts";
+import { noteChange, refresh } from "../draw.ts";
+import { showError } from "../message-bar.ts";
+import { current } from "../record.ts";
 import { controlOf, isOn, textOf } from "./settings-controls.ts";
 import { PERCENT_KEYS, SELECTS, SWITCHES } from "./settings-keys.ts";
 import { mechanicsValue } from "./settings-mechanics.ts";

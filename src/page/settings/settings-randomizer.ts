@@ -1,6 +1,6 @@
-import type { StateRecord } from "../main/state-record.ts";
-import { element, setText, setVisible } from "./dom.ts";
-import { current, gameHas } from "./record.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+import { element, setText, setVisible } from "../dom.ts";
+import { current, gameHas } from "../record.ts";
 import { isOn, noteOf, titleOf } from "./settings-controls.ts";
 import type { SettingKey, SwitchKey } from "./settings-keys.ts";
 

@@ -1,9 +1,10 @@
 import "./settings.css";
-import { CHOICES, find as findPreset } from "../port/graphics-presets.ts";
-import { find, setText } from "./dom.ts";
-import { onDraw } from "./draw.ts";
-import { showPage } from "./navigation.ts";
-import { provide, services } from "./services.ts";
+import { CHOICES, find as findPreset } from "../../port/graphics-presets.ts";
+import { find, setText } from "../dom.ts";
+import { onDraw } from "../draw.ts";
+import { showPage } from "../navigation.ts";
+import { provide, services } from "../services.ts";
+import { setTheme } from "../theme.ts";
 import { renderChoices } from "./settings-choices.ts";
 import {
   controlOf,
@@ -31,7 +32,6 @@ import { renderMechanics } from "./settings-mechanics.ts";
 import { controlsAreAhead, saveSettings, setChanging } from "./settings-save.ts";
 import { renderGameSource, revealGameSource, wireGameSource } from "./settings-source.ts";
 import { currentTabButton, leaveMissingTab, showSettingsTab, stepTab, wireTabs } from "./settings-tabs.ts";
-import { setTheme } from "./theme.ts";
 
 const renderTheme = () => setTheme(isOn("darkMode"));
 

@@ -1,10 +1,10 @@
-import { closeModal, openDialog } from "./dialogs.ts";
-import { element, find } from "./dom.ts";
+import { closeModal, openDialog } from "../dialogs.ts";
+import { element, find } from "../dom.ts";
+import { consoleOpen, setConsoleOpen, showActivityLog } from "../log-drawer.ts";
+import { currentPage, pages, showPage, stepPage } from "../navigation.ts";
+import { current, isGameTask } from "../record.ts";
+import { services } from "../services.ts";
 import { start } from "./gamepad-nav.ts";
-import { consoleOpen, setConsoleOpen, showActivityLog } from "./log-drawer.ts";
-import { currentPage, pages, showPage, stepPage } from "./navigation.ts";
-import { current, isGameTask } from "./record.ts";
-import { services } from "./services.ts";
 
 /** B: the nearest thing that can be left. */
 function gamepadBack(): void {

@@ -1,7 +1,7 @@
-import type { StateRecord } from "../main/state-record.ts";
-import { CHOICES } from "../port/graphics-presets.ts";
-import { PAD_STYLES, STYLES } from "../port/prompts.ts";
-import { find, setText } from "./dom.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+import { CHOICES } from "../../port/graphics-presets.ts";
+import { PAD_STYLES, STYLES } from "../../port/prompts.ts";
+import { find, setText } from "../dom.ts";
 import {
   PERCENT_KEYS,
   PERCENTS,

@@ -1,4 +1,4 @@
-import { element, setDisabled, setText, setVisible } from "./dom.ts";
+import { element, setDisabled, setText, setVisible } from "../dom.ts";
 import { controlOf, isOn, noteOf, textOf } from "./settings-controls.ts";
 import { SETTING_KEYS, type SettingKey } from "./settings-keys.ts";
 import { RANDOMIZER_LOCKS, renderRandomizer } from "./settings-randomizer.ts";

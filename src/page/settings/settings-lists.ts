@@ -1,4 +1,4 @@
-import type { LanguageChoice } from "../main/state-record.ts";
+import type { LanguageChoice } from "../../main/state-record.ts";
 
 /** The lists that depend on this computer, the chosen game or the launcher's releases. */
 

@@ -1,5 +1,5 @@
-import { element, setAttribute, setVisible } from "./dom.ts";
-import { services } from "./services.ts";
+import { element, setAttribute, setVisible } from "../dom.ts";
+import { services } from "../services.ts";
 import { loadUpdateChannels } from "./settings-choices.ts";
 import { clampDescriptions } from "./settings-descriptions.ts";
 import { clearMisses, matcher, searchPane } from "./settings-search.ts";

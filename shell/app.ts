@@ -218,7 +218,7 @@ browserEvents.on("crashed", ({ targetId, errorCode }: { targetId: string; errorC
 });
 
 /** Takes the command line apart as Electron does: `--name=value` before a bare `--`. */
-export function useCommandLine(args: readonly string[]): void {
+function useCommandLine(args: readonly string[]): void {
   for (const arg of args) {
     if (arg === "--") return;
     const [, key, value = ""] = /^--([^=]+)(?:=(.*))?$/s.exec(arg) ?? [];

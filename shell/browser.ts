@@ -43,7 +43,7 @@ export type Session = {
 
 export type OpenPage = { targetId: string; session: Session };
 
-export const EMPTY_PAGE = "data:text/html,";
+const EMPTY_PAGE = "data:text/html,";
 
 let child: ChildProcess | undefined;
 let program = "";

@@ -10,11 +10,6 @@ export { protocol } from "./requests.ts";
 export { screen } from "./screen.ts";
 export { BrowserWindow } from "./window.ts";
 
-/** Pages of the launcher have no menu bar here, with or without this. */
-export const Menu = {
-  setApplicationMenu: (_menu: null): void => {},
-} satisfies Pick<typeof Electron.Menu, "setApplicationMenu">;
-
 /** The browser is started so that it refuses every permission by itself. */
 const defaultSession = {
   setPermissionRequestHandler: (_handler: unknown): void => {},

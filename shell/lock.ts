@@ -33,7 +33,7 @@ const lockIn = (dataFolder: string): string => join(dataFolder, "single-instance
 
 export const isLocked = (dataFolder: string): boolean => lives(ownerOf(lockIn(dataFolder)));
 
-export type Call = { args: string[]; folder: string };
+type Call = { args: string[]; folder: string };
 
 /**
  * Takes the lock, or leaves word with the launcher that has it. The holder hears of each later start

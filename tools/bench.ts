@@ -14,15 +14,12 @@ const self = fileURLToPath(import.meta.url);
 const folder = join(import.meta.dirname, "bench");
 const args = process.argv.slice(2);
 
-/** Runs what a file exports under its own name, or else everything it exports. */
+/** Runs what a file exports under its own name. */
 async function measure(name: string): Promise<Row[]> {
-  const exported: Record<string, unknown> = await import(pathToFileURL(join(folder, `${name}.ts`)).href);
-  const own = exported[name];
-  const rows: Row[] = [];
-  for (const run of own ? [own] : Object.values(exported)) {
-    if (typeof run === "function") rows.push(...((await run()) as Row[]));
-  }
-  return rows;
+  const file: Record<string, () => Row[] | Promise<Row[]>> = await import(
+    pathToFileURL(join(folder, `${name}.ts`)).href
+  );
+  return file[name]!();
 }
 
 /** Each file has a process to itself, so that none feels what another left behind. */

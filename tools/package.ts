@@ -8,7 +8,7 @@ import { ROOT } from "./setup.mjs";
  * Electron's program is downloaded for it.
  */
 
-export const configuration: Configuration = {
+const configuration: Configuration = {
   appId: "launcher.quarn",
   productName: "Quarn Launcher",
   directories: { app: "dist", output: "release", buildResources: "tools" },

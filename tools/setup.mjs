@@ -82,7 +82,7 @@ export async function installPrograms(names) {
  * @param {string} sentence
  * @returns {never}
  */
-export function fail(sentence) {
+function fail(sentence) {
   console.error(`\n${sentence}`);
   process.exit(1);
 }

@@ -15,8 +15,6 @@ export type ActivityEntry = {
   text: string;
 };
 
-export type ActivityLog = ReturnType<typeof createActivityLog>;
-
 export const formatEntry = ({ stream, text }: Pick<ActivityEntry, "stream" | "text">): string =>
   `[${stream}] ${text}`;
 

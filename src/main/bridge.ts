@@ -230,7 +230,7 @@ export const EVENTS = {
 };
 
 export type Channel = keyof typeof REQUESTS;
-export type ArgumentsOf<C extends Channel> = (typeof REQUESTS)[C]["args"];
+type ArgumentsOf<C extends Channel> = (typeof REQUESTS)[C]["args"];
 export type ResultOf<C extends Channel> = (typeof REQUESTS)[C]["result"];
 export type EventName = keyof typeof EVENTS;
 export type PayloadOf<E extends EventName> = (typeof EVENTS)[E]["payload"];

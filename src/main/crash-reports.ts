@@ -28,7 +28,7 @@ export function directory(place: Place = {}): string {
   return join(base, "teko-port", "crashes");
 }
 
-export type CrashReport = { file: string; time: number };
+type CrashReport = { file: string; time: number };
 
 /** The newest first. */
 export function list(folder: string): CrashReport[] {

@@ -15,7 +15,7 @@ const WM_EXITSIZEMOVE = 0x0232;
 const ZOOM_KEYS = ["0", "-", "=", "+"];
 const ZOOM_CODES = ["Digit0", "Minus", "Equal", "Numpad0", "NumpadSubtract", "NumpadAdd"];
 
-export type WindowSize = { width: number; height: number; minWidth: number; minHeight: number };
+type WindowSize = { width: number; height: number; minWidth: number; minHeight: number };
 
 export function zoomFor(scaleFactor: number, pixelHeight: number): number {
   // Bounds come rounded to whole units, so the height is known only to within one unit.

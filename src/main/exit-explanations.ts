@@ -114,7 +114,7 @@ const SPAWN_CODES = new Set([
 export const spawnFailed = (error: TaskError): boolean =>
   SPAWN_CODES.has(error.code ?? "") && /^spawn\b/.test(error.syscall ?? "");
 
-export type ProgramFacts = {
+type ProgramFacts = {
   exists: boolean;
   isFile?: boolean;
   size?: number;

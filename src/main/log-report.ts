@@ -35,7 +35,7 @@ export type Report = {
   system: string;
 };
 
-export type Attachment = {
+type Attachment = {
   name: string;
   data: Uint8Array;
   /** Of a fitted text: its whole size, and how much of its middle was left out. */
@@ -85,7 +85,7 @@ export async function fitText(
   return { name, data: Buffer.from(sorry), size, cut: size };
 }
 
-export type Contents = { log: string | LongText; crashReport?: string | null; settings: unknown };
+type Contents = { log: string | LongText; crashReport?: string | null; settings: unknown };
 
 export async function prepareFiles(contents: Contents, budget: number): Promise<Attachment[]> {
   const others: Attachment[] = [];

@@ -8,7 +8,7 @@ import { asError, type TaskError } from "./task-error.ts";
 
 /** Reads a child's output line by line, each line in the encoding it was written in. */
 
-export type Observation = {
+type Observation = {
   code: number | null;
   signal: NodeJS.Signals | null;
   /** Why the program could not start. */

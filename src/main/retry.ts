@@ -1,5 +1,5 @@
 /** A failure as the retry policy reads it: `permanent` ones are never tried again. */
-export type RetryError = Error & { permanent?: boolean; status?: number; code?: string };
+type RetryError = Error & { permanent?: boolean; status?: number; code?: string };
 
 export const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
 

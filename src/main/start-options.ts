@@ -1,4 +1,4 @@
-export type StartOptions = {
+type StartOptions = {
   /** Play without the window, and quit when the game closes. */
   play: boolean;
   /** The game named, whatever it says; null without one. */

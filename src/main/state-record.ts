@@ -30,7 +30,7 @@ export type GameSummary = {
 };
 
 /** A folder Windows' compiler or command prompt can't work in. */
-export type PathProblem = { message: string; folder: string } & Record<string, unknown>;
+type PathProblem = { message: string; folder: string } & Record<string, unknown>;
 
 export type ToolsStatus = {
   ready: boolean;

@@ -6,9 +6,9 @@ import type { TaskError } from "./task-error.ts";
 
 /** The one task and the one child process the launcher has at a time, and how they are stopped. */
 
-export type TaskSlot = { label: string; detail: string; percent: number | null; startedAt: number };
+type TaskSlot = { label: string; detail: string; percent: number | null; startedAt: number };
 
-export type ChildSlot = TaskSlot & {
+type ChildSlot = TaskSlot & {
   /** Null while the build tools download: nothing then that Stop could end. */
   child: ChildProcess | null;
   game: boolean;

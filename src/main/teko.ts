@@ -9,7 +9,7 @@ import {
 } from "./bridge.ts";
 
 /** What the bridge needs of the shell's preload script. */
-export type Wire = {
+type Wire = {
   invoke(channel: Channel, ...args: unknown[]): Promise<unknown>;
   subscribe(event: EventName, callback: (payload: unknown) => void): void;
   /** The path of a file dropped on the page; empty, or a failure, when it has none. */

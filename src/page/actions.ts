@@ -36,7 +36,7 @@ export function needsBuild(method: ActionMethod): boolean {
   return !record.binaryReady || !record.hdVisualsReady || updates;
 }
 
-export const isStateRecord = (answer: unknown): answer is StateRecord =>
+const isStateRecord = (answer: unknown): answer is StateRecord =>
   typeof answer === "object" && answer !== null && "config" in answer;
 
 /** What a request answers when it found nothing to do. */

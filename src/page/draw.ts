@@ -38,7 +38,7 @@ const STEPS = [
   "settings-end",
   "pending-models",
 ] as const;
-export type DrawStep = (typeof STEPS)[number];
+type DrawStep = (typeof STEPS)[number];
 
 type Draw = (record: StateRecord) => void;
 const drawings = new Map<DrawStep, Draw[]>(STEPS.map((step) => [step, []]));

@@ -59,7 +59,7 @@ function applyFeatureGate(record: StateRecord): void {
   if ("feature" in page && !gameHas(record, page.feature)) showPage("play");
 }
 
-export function versionSummary(game: GameVersions, built: boolean): string {
+function versionSummary(game: GameVersions, built: boolean): string {
   const version = built ? game.installedVersion || "version unavailable" : "not installed";
   return `Launcher v${game.launcherVersion} · Game ${version}`;
 }

@@ -26,7 +26,7 @@ export const pages = {
   settings: { section: "page-settings", button: "settings-cog", module: "tekoSettings" },
 } as const satisfies Record<string, PageEntry>;
 
-export type PageKey = keyof typeof pages;
+type PageKey = keyof typeof pages;
 export const pageOrder = Object.keys(pages) as PageKey[];
 const entryOf = (key: PageKey): PageEntry => pages[key];
 

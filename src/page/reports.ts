@@ -37,11 +37,11 @@ const dialog = () => element<HTMLDialogElement>("report-dialog");
 const note = () => element<HTMLTextAreaElement>("report-note");
 const setStatus = (text: string) => setText(element("report-status"), text);
 
-export function sizeWords(bytes: number): string {
+function sizeWords(bytes: number): string {
   return bytes >= MIB ? `${(bytes / MIB).toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`;
 }
 
-export function sentWords(offer: ReportOffer): string {
+function sentWords(offer: ReportOffer): string {
   const cut = offer.logSize > FITS ? ", compressed and cut down to fit" : "";
   const size = offer.logSize > 0 ? ` (${sizeWords(offer.logSize)}${cut})` : "";
   const crash = offer.crashReport ? ", the game's crash report" : "";

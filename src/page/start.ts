@@ -14,7 +14,7 @@ import { renderActivity } from "./task-status.ts";
 import { askWindowState, toggleFullScreen, wireWindowFrame } from "./window-frame.ts";
 
 /** A task began, changed or ended. */
-export function takeActivity(task: TaskRecord | null): void {
+function takeActivity(task: TaskRecord | null): void {
   const record = current();
   const before = record?.active ?? null;
   const presenceChanged = (task !== null) !== (before !== null);

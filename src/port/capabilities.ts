@@ -49,7 +49,7 @@ const XD = "online: Pokemon XD";
 const BATTLE_VERSION = "online: battle version ";
 
 type Capability = keyof typeof MARKERS | "crossplay";
-export type GameCapabilities = Record<Capability, boolean> & { battle: number | null };
+type GameCapabilities = Record<Capability, boolean> & { battle: number | null };
 
 const CAPABILITIES = [...(Object.keys(MARKERS) as (keyof typeof MARKERS)[]), "crossplay"] as const;
 

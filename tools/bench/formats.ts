@@ -51,7 +51,7 @@ function against(ours: () => void, theirs: () => void): number {
   return a / b;
 }
 
-export function unpacking(): Row[] {
+function unpacking(): Row[] {
   const data = discLike(1 << 20);
   const packed = lzssStream(data);
   const deflated = deflateRawSync(data);
@@ -62,7 +62,7 @@ export function unpacking(): Row[] {
   return [{ name: "Unpacking 1 MB of an archive, against zlib's inflate", value, goal: 1 }];
 }
 
-export function textures(): Row[] {
+function textures(): Row[] {
   const roll = dice(2);
   const side = 512;
   const source = Uint8Array.from({ length: textureSize(GX.RGBA8, side, side) }, () => roll(256));
@@ -97,7 +97,7 @@ function bytesRead(run: () => void): number {
   return total;
 }
 
-export function discReads(): Row[] {
+function discReads(): Row[] {
   const folder = mkdtempSync(path.join(tmpdir(), "bench-disc-"));
   try {
     const files = Object.fromEntries(
@@ -118,7 +118,7 @@ export function discReads(): Row[] {
   }
 }
 
-export function songs(): Row[] {
+function songs(): Row[] {
   const folder = mkdtempSync(path.join(tmpdir(), "bench-song-"));
   const [rate, seconds] = [32000, 60];
   const channel = Array.from({ length: rate * seconds }, (_, i) => (i % 16) - 8);

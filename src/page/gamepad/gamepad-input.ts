@@ -28,7 +28,7 @@ export type Pad = {
   buttons: readonly { pressed: boolean; value: number }[];
 };
 /** The runtime leaves gaps in its list. */
-export type Pads = readonly (Pad | null)[];
+type Pads = readonly (Pad | null)[];
 
 const present = (pads: Pads): Pad[] => pads.filter((pad): pad is Pad => pad?.connected === true);
 

@@ -29,7 +29,7 @@ const FOCUSABLE =
   'button, select, input:not([type="hidden"]), textarea, summary, a[href], [tabindex]:not([tabindex="-1"])';
 const OWN_CONTROL = "button, select, input, textarea, summary, a";
 
-export type NavigationOptions = {
+type NavigationOptions = {
   document: Document;
   window: Window;
   /** A selector of rows that stand for the control inside them. */

@@ -14,7 +14,7 @@ import {
 } from "./settings-keys.ts";
 import type { Choice } from "./settings-lists.ts";
 
-export type Control = HTMLInputElement | HTMLSelectElement;
+type Control = HTMLInputElement | HTMLSelectElement;
 
 const controls = new Map<SettingKey, Control | null>();
 

@@ -125,7 +125,7 @@ export const PERCENTS = {
   volumeEffects: 100,
   volumeCries: 100,
 } as const satisfies Partial<Record<keyof Settings, number>>;
-export type Percent = keyof typeof PERCENTS;
+type Percent = keyof typeof PERCENTS;
 export const PERCENT_KEYS = Object.keys(PERCENTS) as Percent[];
 
 export type SelectKey = (typeof SELECTS)[number];

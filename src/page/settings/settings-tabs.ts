@@ -4,7 +4,7 @@ import { loadUpdateChannels } from "./settings-choices.ts";
 import { clampDescriptions } from "./settings-descriptions.ts";
 import { clearMisses, matcher, searchPane } from "./settings-search.ts";
 
-export type SettingsTab =
+type SettingsTab =
   | "gameplay"
   | "battles"
   | "randomizer"

@@ -5,7 +5,7 @@ import { isRecord, recordOf, textOf } from "../../rules/values.ts";
 
 export type SourceId = "pbr" | "usum";
 
-export type ModelFile = {
+type ModelFile = {
   supported: boolean;
   /** The chosen file's path, or empty. */
   file: string;

@@ -53,7 +53,7 @@ export function readyButton(record: StateRecord, pending: boolean): { symbol: st
 }
 
 type Entry = { label: string; detail: string };
-export type PlayMenu = {
+type PlayMenu = {
   /** What Play itself does. */
   normal: Entry & { icon: PlayIcon };
   /** The other ways to play; null for one that makes no sense now. */

@@ -1,10 +1,10 @@
-import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { mkdirSync, readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import type { App, CommandLine } from "electron";
+import type { App } from "electron";
 import { browserEvents, endBrowser, startBrowser } from "./browser.ts";
+import { hasDisplay } from "./display.mjs";
 import { isLocked, releaseLock, takeLock } from "./lock.ts";
 import { getReady } from "./requests.ts";
 import { BrowserWindow, watchWindows } from "./window.ts";
@@ -27,8 +27,6 @@ const paths = new Map<string, string>();
 const switches = new Map<string, string>();
 let folder = process.cwd();
 let manifest: Manifest | undefined;
-let name: string | undefined;
-let runner: string[] = [];
 let isReady = false;
 let quitting = false;
 let ended = false;
@@ -78,9 +76,6 @@ function defaultPath(wanted: PathName): string {
   return places[wanted]();
 }
 
-const hasDisplay = (): boolean =>
-  process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-
 const isHeadless = (): boolean => switches.has("headless") || !hasDisplay();
 
 function openBrowser(): void {
@@ -116,24 +111,16 @@ type Served = Pick<
   App,
   | "isPackaged"
   | "getName"
-  | "setName"
   | "getVersion"
-  | "getAppPath"
-  | "getLocale"
   | "setPath"
-  | "setAppUserModelId"
   | "isReady"
   | "whenReady"
   | "requestSingleInstanceLock"
-  | "hasSingleInstanceLock"
   | "quit"
   | "exit"
-  | "relaunch"
 > & {
-  commandLine: Pick<CommandLine, "hasSwitch" | "getSwitchValue" | "appendSwitch">;
   getPath(name: PathName): string;
   on(event: string, listener: (...args: never[]) => void): unknown;
-  once(event: string, listener: (...args: never[]) => void): unknown;
 };
 
 /** The last step of quitting, once every window has closed. */
@@ -149,29 +136,14 @@ const app = {
   get isPackaged(): boolean {
     return false;
   },
-  commandLine: {
-    hasSwitch: (key: string): boolean => switches.has(key),
-    getSwitchValue: (key: string): string => switches.get(key) ?? "",
-    appendSwitch: (key: string, value = ""): void => void switches.set(key, value),
-  },
   on(event: string, listener: (...args: never[]) => void): unknown {
     events.on(event, listener as (...args: unknown[]) => void);
     return app;
   },
-  once(event: string, listener: (...args: never[]) => void): unknown {
-    events.once(event, listener as (...args: unknown[]) => void);
-    return app;
-  },
-  getName: (): string => name ?? readManifest().name,
-  setName(given: string): void {
-    name = given;
-  },
+  getName: (): string => readManifest().name,
   getVersion: (): string => readManifest().version,
-  getAppPath: (): string => folder,
-  getLocale: (): string => Intl.DateTimeFormat().resolvedOptions().locale,
   getPath: (wanted: PathName): string => paths.get(wanted) ?? defaultPath(wanted),
   setPath: (wanted: PathName, path: string): void => void paths.set(wanted, path),
-  setAppUserModelId: (_id: string): void => {},
   isReady: (): boolean => isReady,
   whenReady: (): Promise<void> => readiness,
   requestSingleInstanceLock(): boolean {
@@ -181,19 +153,12 @@ const app = {
     if (taken) lockedFolder = data;
     return taken;
   },
-  hasSingleInstanceLock: (): boolean => lockedFolder !== undefined,
   quit(): void {
     if (quitting) return;
     quitting = ask("before-quit") && BrowserWindow.getAllWindows().every((window) => window.tryClose());
     if (quitting) quitWithoutWindows();
   },
   exit: (code = 0): void => void end(code),
-  relaunch({ args = process.argv.slice(1), execPath }: { args?: string[]; execPath?: string } = {}): void {
-    process.on("exit", () => {
-      const [program, before] = execPath ? [execPath, []] : [process.execPath, runner];
-      spawn(program, [...before, ...args], { detached: true, stdio: "ignore" }).unref();
-    });
-  },
 } satisfies Served;
 
 watchWindows({
@@ -227,9 +192,8 @@ function useCommandLine(args: readonly string[]): void {
 }
 
 /** Runs the application in `appFolder`, as `electron <folder> [arguments]` would. */
-export function runApp(appFolder: string, args: readonly string[], started: string[]): void {
+export function runApp(appFolder: string, args: readonly string[]): void {
   folder = appFolder;
-  runner = started;
   useCommandLine(args);
   mkdirSync(app.getPath("userData"), { recursive: true });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, () => app.quit());

@@ -10,16 +10,7 @@ import { answer, leaveParcel, openRoad } from "./requests.ts";
 import { fromText, pack, toBytes, unpack } from "./values.ts";
 
 type Served =
-  | "id"
-  | "loadURL"
-  | "getURL"
-  | "isDestroyed"
-  | "isCrashed"
-  | "getZoomFactor"
-  | "setZoomFactor"
-  | "send"
-  | "setWindowOpenHandler"
-  | "executeJavaScript";
+  "id" | "loadURL" | "isDestroyed" | "setZoomFactor" | "send" | "setWindowOpenHandler" | "executeJavaScript";
 type Message = { id?: number; channel: string; args: unknown[] } | { notice: string };
 type Frame = { id: string; url: string; parent: Frame | null };
 type WindowOpenHandler = Parameters<RealContents["setWindowOpenHandler"]>[0];
@@ -75,7 +66,6 @@ export class WebContents extends EventEmitter implements Pick<RealContents, Serv
   private going = "";
   private loading: { resolve(): void; reject(error: Error): void } | undefined;
   private openHandler: WindowOpenHandler = () => ({ action: "deny" });
-  private zoom = 1;
   private destroyed = false;
   private prepared: Promise<void> | undefined;
   private readonly secret = randomBytes(18).toString("base64url");
@@ -160,7 +150,6 @@ export class WebContents extends EventEmitter implements Pick<RealContents, Serv
   private navigated(frame: Protocol.Page.Frame): void {
     const known = this.frames.get(frame.id);
     if (known) known.url = frame.url;
-    if (known === this.mainFrame) this.emit("did-navigate", {}, frame.url);
   }
 
   /** A request of the page, held until it is answered here. */
@@ -188,7 +177,6 @@ export class WebContents extends EventEmitter implements Pick<RealContents, Serv
     let allowed = true;
     const event = { url, isMainFrame, frame, preventDefault: () => (allowed = false) };
     this.emit("will-frame-navigate", event);
-    if (isMainFrame) this.emit("will-navigate", event, url);
     return allowed;
   }
 
@@ -265,13 +253,9 @@ export class WebContents extends EventEmitter implements Pick<RealContents, Serv
     return result.value;
   }
 
-  getURL = (): string => this.mainFrame.url;
   isDestroyed = (): boolean => this.destroyed;
-  isCrashed = (): boolean => false;
-  getZoomFactor = (): number => this.zoom;
 
   setZoomFactor(factor: number): void {
-    this.zoom = factor;
     this.send("shell-zoom", factor);
   }
 

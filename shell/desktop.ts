@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { basename, dirname, extname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Clipboard, Shell } from "electron";
+import { hasDisplay } from "./display.mjs";
 import { BrowserWindow } from "./window.ts";
 
 /** The desktop around the launcher: its file manager, browser, trash and clipboard. */
@@ -115,47 +116,19 @@ const COPY: Record<string, Program[]> = {
   linux: [["wl-copy"], ["xclip", "-selection", "clipboard"], ["xsel", "-ib"]],
 };
 
-const PASTE: Record<string, Program[]> = {
-  win32: [["powershell", "-NoProfile", "-Command", "Get-Clipboard -Raw"]],
-  darwin: [["pbpaste"]],
-  linux: [
-    ["wl-paste", "-n"],
-    ["xclip", "-selection", "clipboard", "-o"],
-    ["xsel", "-ob"],
-  ],
-};
-
-const hasClipboard = (): boolean =>
-  process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-
-/** The first of these programs that works: what it wrote, or undefined when none does. */
-function viaFirst(programs: readonly Program[], input?: string): string | undefined {
-  for (const [name, ...args] of programs) {
-    // One that copies stays in the background to hand the text out, so its output isn't waited for.
-    const output = input === undefined ? "pipe" : "ignore";
-    const { status, stdout } = spawnSync(name, args, {
-      input,
-      stdio: ["pipe", output, "ignore"],
-      encoding: "utf8",
-      timeout: 2000,
-      windowsHide: true,
-    });
-    if (status === 0) return stdout ?? "";
-  }
-  return undefined;
-}
-
-/** Without a desktop, or without a program that reaches its clipboard, the launcher's own copy serves. */
-let kept = "";
+/** Whether a program of the desktop took the text. It stays to hand the text out, so its output isn't waited for. */
+const copies = ([name, ...args]: Program, text: string): boolean =>
+  spawnSync(name, args, {
+    input: text,
+    stdio: ["pipe", "ignore", "ignore"],
+    timeout: 2000,
+    windowsHide: true,
+  }).status === 0;
 
 export const clipboard = {
   async writeText(text: string): Promise<void> {
-    kept = text;
-    if (!hasClipboard() || viaFirst(COPY[process.platform] ?? [], text) !== undefined) return;
+    if (!hasDisplay() || COPY[process.platform]?.some((program) => copies(program, text))) return;
     const page = BrowserWindow.getAllWindows()[0]?.webContents;
     await page?.executeJavaScript(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
   },
-  async readText(): Promise<string> {
-    return (hasClipboard() ? viaFirst(PASTE[process.platform] ?? []) : undefined) ?? kept;
-  },
-} satisfies Pick<Clipboard, "readText" | "writeText">;
+} satisfies Pick<Clipboard, "writeText">;

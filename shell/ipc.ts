@@ -11,8 +11,7 @@ export const ipcMain = {
     }
     handlers.set(channel, handler);
   },
-  removeHandler: (channel: string): void => void handlers.delete(channel),
-} satisfies Pick<IpcMain, "handle" | "removeHandler">;
+} satisfies Pick<IpcMain, "handle">;
 
 type Answer = { value: unknown } | { error: string };
 

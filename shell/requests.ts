@@ -28,9 +28,7 @@ export const protocol = {
     if (handlers.has(scheme)) throw new Error("The scheme is already registered.");
     handlers.set(scheme, handler);
   },
-  unhandle: (scheme: string): void => void handlers.delete(scheme),
-  isProtocolHandled: (scheme: string): boolean => handlers.has(scheme),
-} satisfies Pick<Protocol, "registerSchemesAsPrivileged" | "handle" | "unhandle" | "isProtocolHandled">;
+} satisfies Pick<Protocol, "registerSchemesAsPrivileged" | "handle">;
 
 function serve(request: IncomingMessage, response: ServerResponse): void {
   const key = request.url?.slice(1) ?? "";

@@ -14,10 +14,5 @@ const display = {
 
 export const screen = Object.assign(new EventEmitter(), {
   getPrimaryDisplay: (): Display => display,
-  getAllDisplays: (): Display[] => [display],
   getDisplayMatching: (): Display => display,
-  getDisplayNearestPoint: (): Display => display,
-}) satisfies Pick<
-  Screen,
-  "getPrimaryDisplay" | "getAllDisplays" | "getDisplayMatching" | "getDisplayNearestPoint"
->;
+}) satisfies Pick<Screen, "getPrimaryDisplay" | "getDisplayMatching">;

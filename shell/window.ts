@@ -13,8 +13,6 @@ type Served =
   | "isMaximized"
   | "isMinimized"
   | "isFullScreen"
-  | "isFocused"
-  | "isVisible"
   | "maximize"
   | "unmaximize"
   | "minimize"
@@ -24,12 +22,9 @@ type Served =
   | "focus"
   | "getBounds"
   | "setBounds"
-  | "getSize"
   | "setSize"
-  | "getMinimumSize"
   | "setMinimumSize"
   | "setMenuBarVisibility"
-  | "removeMenu"
   | "hookWindowMessage";
 type Places = { opened(window: BrowserWindow): void; closed(): void; start(): void };
 
@@ -64,7 +59,6 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Serv
   static getAllWindows = (): BrowserWindow[] => windows.filter((window) => !window.own);
   static fromWebContents = (contents: unknown): BrowserWindow | null =>
     windows.find((window) => window.webContents === contents) ?? null;
-  static getFocusedWindow = (): BrowserWindow | null => windows.find((window) => window.focused) ?? null;
 
   readonly id: number;
   readonly webContents: WebContents;
@@ -75,8 +69,6 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Serv
   private mode: Mode = "normal";
   /** What a minimised or full-screen window goes back to. */
   private before: Mode = "normal";
-  private minimum: [number, number];
-  private focused = false;
   private destroyed = false;
   /** Changes of mode that are on their way: until then the browser still tells the old one. */
   private entering = 0;
@@ -85,7 +77,6 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Serv
   constructor(options: BrowserWindowConstructorOptions = {}, own?: OwnPage) {
     super();
     this.own = own !== undefined;
-    this.minimum = [options.minWidth ?? 0, options.minHeight ?? 0];
     this.bounds = {
       x: options.x ?? 60,
       y: options.y ?? 40,
@@ -157,7 +148,6 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Serv
   /** The player may have moved the window, or changed its mode, with the system's own controls. */
   private noticed(notice: string): void {
     if (notice !== "resize") {
-      this.focused = notice === "focus";
       this.emit(notice);
       return;
     }
@@ -214,8 +204,6 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Serv
     this.mode === "maximized" || (this.mode === "fullscreen" && this.before === "maximized");
   isMinimized = (): boolean => this.mode === "minimized";
   isFullScreen = (): boolean => this.mode === "fullscreen";
-  isFocused = (): boolean => this.focused;
-  isVisible = (): boolean => !this.destroyed && this.mode !== "minimized";
 
   maximize = (): void => this.enter("maximized");
   unmaximize = (): void => this.enter("normal");
@@ -238,15 +226,10 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Serv
     this.change(() => this.place(this.bounds));
   }
 
-  getSize = (): number[] => [this.bounds.width, this.bounds.height];
   setSize = (width: number, height: number): void => this.setBounds({ width, height });
-  getMinimumSize = (): number[] => [...this.minimum];
-  setMinimumSize(width: number, height: number): void {
-    this.minimum = [width, height];
-  }
 
-  // The browser draws neither menus nor Windows messages for us; the launcher may set them all the same.
+  // The browser has no smallest size, menu or Windows messages for us; the launcher may set them all the same.
+  setMinimumSize = (_width: number, _height: number): void => {};
   setMenuBarVisibility = (_visible: boolean): void => {};
-  removeMenu = (): void => {};
   hookWindowMessage = (_message: number, _listener: unknown): void => {};
 }

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { hasDisplay } from "../shell/display.mjs";
 import { electronProgram } from "./electron.mjs";
 import { FOR_WINDOW, installPrograms, ROOT, run, runTool } from "./setup.mjs";
 
@@ -11,10 +12,9 @@ const NO_SANDBOX = 133;
  * @param {{ app?: string, args?: readonly string[], env?: NodeJS.ProcessEnv }} [opening]
  */
 export async function launch({ app = join(ROOT, "dist"), args = [], env = process.env } = {}) {
-  const hasDisplay = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   // LAUNCHER_SHELL=browser takes the installed browser even where Electron is at hand.
   const electron =
-    hasDisplay && process.env.LAUNCHER_SHELL !== "browser" ? await electronProgram() : undefined;
+    hasDisplay() && process.env.LAUNCHER_SHELL !== "browser" ? await electronProgram() : undefined;
   if (electron) {
     const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
     const code = await run(electron, [...asRoot, app, ...args], { env });
@@ -22,7 +22,7 @@ export async function launch({ app = join(ROOT, "dist"), args = [], env = proces
     console.log("This system doesn't let Electron start, so the launcher opens in the installed browser.");
   }
   await installPrograms(FOR_WINDOW);
-  return hasDisplay
+  return hasDisplay()
     ? run(process.execPath, [join(ROOT, ".cache/shell/run.cjs"), app, ...args], { env })
     : runTool("tools/picture.ts", [app, ...args], { env });
 }

@@ -88,17 +88,6 @@ function openBrowser(): void {
   setImmediate(getReady);
 }
 
-/** The preventable kind of event. */
-function ask(event: string): boolean {
-  let allowed = true;
-  events.emit(event, {
-    preventDefault() {
-      allowed = false;
-    },
-  });
-  return allowed;
-}
-
 async function end(code: number): Promise<void> {
   if (ended) return;
   ended = true;
@@ -125,11 +114,7 @@ type Served = Pick<
 
 /** The last step of quitting, once every window has closed. */
 function quitWithoutWindows(): void {
-  if (BrowserWindow.getAllWindows().length || ended) return;
-  quitting = ask("will-quit");
-  if (!quitting) return;
-  events.emit("quit", {}, 0);
-  void end(0);
+  if (!BrowserWindow.getAllWindows().length) void end(0);
 }
 
 const app = {
@@ -155,7 +140,8 @@ const app = {
   },
   quit(): void {
     if (quitting) return;
-    quitting = ask("before-quit") && BrowserWindow.getAllWindows().every((window) => window.tryClose());
+    events.emit("before-quit", {});
+    quitting = BrowserWindow.getAllWindows().every((window) => window.tryClose());
     if (quitting) quitWithoutWindows();
   },
   exit: (code = 0): void => void end(code),
@@ -167,7 +153,6 @@ watchWindows({
     window.webContents.on("crashed", (details) =>
       events.emit("render-process-gone", {}, window.webContents, details),
     );
-    if (!window.own) events.emit("browser-window-created", {}, window);
   },
   closed() {
     if (quitting) return quitWithoutWindows();

@@ -2,8 +2,8 @@ import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import type { Row } from "./bench/row.ts";
 import { buildLauncher, buildShell } from "./build.ts";
+import type { Row } from "./measuring.ts";
 
 /**
  * `npm run bench`: how the launcher stands against its goals. `-- --json` prints the list; names of files
@@ -46,9 +46,7 @@ if (args[0] === "--only") {
   process.exit();
 }
 
-const files = readdirSync(folder)
-  .filter((file) => file.endsWith(".ts") && file !== "row.ts")
-  .map((file) => basename(file, ".ts"));
+const files = readdirSync(folder).map((file) => basename(file, ".ts"));
 const wanted = args.filter((arg) => !arg.startsWith("--"));
 await Promise.all([buildLauncher(), buildShell()]);
 const rows = files.filter((name) => !wanted.length || wanted.includes(name)).flatMap(measureApart);

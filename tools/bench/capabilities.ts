@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { onlineFeatures } from "../../src/port/capabilities.ts";
 import { binaryPath } from "../../src/port/checkout.ts";
-import type { Row } from "./row.ts";
+import { type Row, took } from "../measuring.ts";
 
 const SIZE = 60_000_000;
 const RUNS = 8;
@@ -16,19 +16,16 @@ export function capabilities(): Row[] {
     mkdirSync(dirname(game));
     // Any real program will do: this one is at hand.
     writeFileSync(game, Buffer.alloc(SIZE, readFileSync(process.execPath).subarray(0, SIZE)));
-    let reading = Number.POSITIVE_INFINITY;
-    let probing = Number.POSITIVE_INFINITY;
+    const reading: number[] = [];
+    const probing: number[] = [];
     for (let run = 1; run <= RUNS; run++) {
-      let start = performance.now();
-      readFileSync(game);
-      reading = Math.min(reading, performance.now() - start);
+      reading.push(took(() => readFileSync(game)));
       // A new build, so that no earlier answer counts.
       utimesSync(game, run, run);
-      start = performance.now();
-      onlineFeatures(root, "colosseum");
-      probing = Math.min(probing, performance.now() - start);
+      probing.push(took(() => onlineFeatures(root, "colosseum")));
     }
-    return [{ name: "Probing a game of 60 MB, against reading it once", value: probing / reading, goal: 2 }];
+    const value = Math.min(...probing) / Math.min(...reading);
+    return [{ name: "Probing a game of 60 MB, against reading it once", value, goal: 2 }];
   } finally {
     rmSync(root, { recursive: true });
   }

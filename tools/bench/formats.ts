@@ -14,13 +14,7 @@ import { writeDisc } from "../../world/disc.ts";
 import { lzssStream } from "../../world/fsys.ts";
 import { messageBytes } from "../../world/messages.ts";
 import { xdStreams } from "../../world/sound.ts";
-import type { Row } from "./row.ts";
-
-function time(run: () => void): number {
-  const start = performance.now();
-  run();
-  return performance.now() - start;
-}
+import { type Row, took } from "../measuring.ts";
 
 /** A third each of what the discs' archives hold: rows that repeat with small changes, texts and coordinates. */
 function discLike(size: number): Uint8Array {
@@ -45,8 +39,8 @@ function discLike(size: number): Uint8Array {
 function against(ours: () => void, theirs: () => void): number {
   let [a, b] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
   for (let i = 0; i < 300; i++) {
-    a = Math.min(a, time(ours));
-    b = Math.min(b, time(theirs));
+    a = Math.min(a, took(ours));
+    b = Math.min(b, took(theirs));
   }
   return a / b;
 }
@@ -132,7 +126,7 @@ function songs(): Row[] {
     });
     const value = withDisc(image, (disc) => {
       const { render } = songRenderer(disc);
-      return Math.min(...Array.from({ length: 5 }, () => time(() => render(1)))) / seconds;
+      return Math.min(...Array.from({ length: 5 }, () => took(() => render(1)))) / seconds;
     });
     return [{ name: "Rendering a song, in thousandths of its length", value, goal: 5 }];
   } finally {

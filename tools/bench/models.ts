@@ -4,21 +4,11 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { parseClip, parseModel } from "../../src/formats/hsd-model.ts";
 import { largeModel } from "../../world/model-bodies.ts";
-import type { Row } from "./row.ts";
+import { median, type Row, took } from "../measuring.ts";
 
 const CLIPS = 30;
 /** What the page has for one frame, in milliseconds. */
 const PAGE_FRAME = 1000 / 60;
-
-function took(run: () => void): number {
-  const start = performance.now();
-  run();
-  return performance.now() - start;
-}
-
-function middle(times: number[]): number {
-  return times.sort((a, b) => a - b)[times.length >> 1]!;
-}
 
 function bakeAll(pkx: Uint8Array, clips: number) {
   return Array.from({ length: clips }, (_, clip) => parseClip(pkx, clip));
@@ -53,11 +43,11 @@ export async function models(): Promise<Row[]> {
     const fresh = pkx.slice();
     return [took(() => parseModel(fresh)), took(() => parseModel(fresh))] as const;
   });
-  const first = middle(parses.map(([time]) => time));
-  const second = middle(parses.map(([, time]) => time));
-  const clip = middle(Array.from({ length: 9 }, () => took(() => bakeAll(pkx, CLIPS)))) / CLIPS;
+  const first = median(parses.map(([time]) => time));
+  const second = median(parses.map(([, time]) => time));
+  const clip = median(Array.from({ length: 9 }, () => took(() => bakeAll(pkx, CLIPS)))) / CLIPS;
   const clipOfFew =
-    middle(Array.from({ length: 9 }, () => took(() => bakeAll(few, CLIPS / 3)))) / (CLIPS / 3);
+    median(Array.from({ length: 9 }, () => took(() => bakeAll(few, CLIPS / 3)))) / (CLIPS / 3);
 
   const { bytes, made } = await held(() => ({ model: parseModel(pkx), clips: bakeAll(pkx, CLIPS) }));
   const arrays =

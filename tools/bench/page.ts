@@ -1,7 +1,7 @@
 /** How long the page takes to draw, so that it never keeps the player waiting. */
 import { stateRecord } from "../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../world/page/page-window.ts";
-import type { Row } from "./row.ts";
+import { median, type Row } from "../measuring.ts";
 
 declare const pushEvent: (event: string, payload: unknown) => void;
 
@@ -17,7 +17,7 @@ async function drawing({ page }: PageWindow): Promise<Row> {
   );
   return {
     name: "Drawing the whole page from a record, in ms",
-    value: times.sort((a, b) => a - b)[100]!,
+    value: median(times),
     goal: 8,
   };
 }

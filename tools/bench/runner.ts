@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { launch } from "../../src/main/child-runner.ts";
 import { useFolders } from "../../src/main/folders.ts";
-import type { Row } from "./row.ts";
+import type { Row } from "../measuring.ts";
 
 const LINES = 1_000_000;
 const PRINT = `seq -f '[%.0f/${LINES}] cc -O2 -Wall -c src/battle/part.c -o build/part.o' ${LINES}`;

@@ -12,7 +12,7 @@ import { slotDirectory } from "../../src/saves/card-folders.ts";
 import { writeDisc } from "../../world/disc.ts";
 import { makeResources } from "../../world/releases.ts";
 import { colosseumSave } from "../../world/saves.ts";
-import type { Row } from "./row.ts";
+import { median, type Row, took } from "../measuring.ts";
 
 const PIN: GameRelease = {
   version: "1.0",
@@ -82,8 +82,6 @@ function makeHome(saves: number, backups: number): Home {
   return home;
 }
 
-const median = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1] as number;
-
 export function saves(): Row[] {
   const { HOME, XDG_DATA_HOME } = process.env;
   const few = makeHome(1, 20);
@@ -94,13 +92,7 @@ export function saves(): Row[] {
       for (const home of [few, many]) {
         enter(home);
         state();
-        const times: number[] = [];
-        for (let i = 0; i < 50; i++) {
-          const start = performance.now();
-          state();
-          times.push(performance.now() - start);
-        }
-        home.times.push(median(times));
+        home.times.push(median(Array.from({ length: 50 }, () => took(state))));
       }
     }
     // The round of each that other programs disturbed least.

@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { flags } from "../../shell/browser.ts";
 import { findChromium } from "../../shell/chromium.mjs";
 import { openLauncher } from "../../shell/drive.ts";
-import type { Row } from "./row.ts";
+import type { Row } from "../measuring.ts";
 
 const EMPTY = `<!doctype html><script>
   addEventListener("load", () => fetch("/" + (performance.timeOrigin + performance.now())));

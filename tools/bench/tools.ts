@@ -8,7 +8,7 @@ import { fetchVerified } from "../../src/build/tools/download.ts";
 import { unpackScript } from "../../src/build/tools/unpack.ts";
 import { startServer } from "../../world/server.ts";
 import { tarGz } from "../../world/tar.ts";
-import type { Row } from "./row.ts";
+import type { Row } from "../measuring.ts";
 
 /** The least time of several runs, each in an empty folder, in milliseconds. */
 async function fastest(folder: string, run: (place: string) => unknown, runs = 5): Promise<number> {

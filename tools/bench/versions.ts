@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { removeKeepingRoms } from "../../src/port/keep-discs.ts";
-import type { Row } from "./row.ts";
+import type { Row } from "../measuring.ts";
 
 const FILES = 50_000;
 const A_FOLDER = 500;

@@ -1,8 +1,8 @@
 import { mkdtempSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
-import { renameOver, writeWhole } from "./atomic-file.ts";
+import { expect, test } from "vitest";
+import { writeWhole } from "./atomic-file.ts";
 
 test("a file is replaced whole, whatever an ended launcher left in the way", () => {
   const folder = mkdtempSync(join(tmpdir(), "atomic-"));
@@ -16,19 +16,4 @@ test("a file is replaced whole, whatever an ended launcher left in the way", () 
   expect(readFileSync(join(folder, "elsewhere"), "utf8")).toBe("kept");
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readdirSync(join(folder, "new"))).toEqual(["file"]);
-});
-
-test.each([
-  ["win32", "EPERM", 3],
-  ["win32", "ENOSPC", 1],
-  ["linux", "EPERM", 1],
-] as const)("on %s a rename that fails with %s is tried %d times", (platform, code, tries) => {
-  const busy = () => {
-    throw Object.assign(new Error(code), { code });
-  };
-  const move = vi.fn<() => void>().mockImplementationOnce(busy).mockImplementationOnce(busy);
-  const rename = () => renameOver("a", "b", { platform, move, wait: () => {} });
-  if (tries === 1) expect(rename).toThrow(code);
-  else rename();
-  expect(move).toHaveBeenCalledTimes(tries);
 });

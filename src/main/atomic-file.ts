@@ -1,5 +1,6 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { renameOver } from "./rename.ts";
 
 /** Makes a new file and writes it through to the drive; fails when there is one of that name. */
 export function writeNew(file: string, data: string | Uint8Array, mode = 0o666): void {
@@ -9,32 +10,6 @@ export function writeNew(file: string, data: string | Uint8Array, mode = 0o666):
     fsyncSync(handle);
   } finally {
     closeSync(handle);
-  }
-}
-
-const BUSY = new Set(["EPERM", "EACCES", "EBUSY"]);
-const pause = (ms: number): void => {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-};
-
-/**
- * Puts a file in another's place. Windows refuses while a virus scanner reads a file just written, so there
- * it tries for up to two seconds.
- */
-export function renameOver(
-  from: string,
-  to: string,
-  { platform = process.platform, move = renameSync, wait = pause } = {},
-): void {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      move(from, to);
-      return;
-    } catch (error) {
-      const { code = "" } = error as NodeJS.ErrnoException;
-      if (platform !== "win32" || !BUSY.has(code) || attempt >= 20) throw error;
-      wait(100);
-    }
   }
 }
 

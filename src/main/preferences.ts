@@ -12,9 +12,10 @@ import { platformInfo } from "../port/platform.ts";
 import { moveToMetal, normalizeSettings, turnOffShadowAura, turnOnQuickBattles } from "../port/settings.ts";
 import { savedGameSource } from "../port/source.ts";
 import { isRecord, listOf, textOf } from "../rules/values.ts";
-import { renameOver, writeWhole } from "./atomic-file.ts";
+import { writeWhole } from "./atomic-file.ts";
 import { dataFolder } from "./folders.ts";
 import { log } from "./log.ts";
+import { renameOver } from "./rename.ts";
 import { validInstallId } from "./telemetry.ts";
 import { normalize as normalizeWindowMode } from "./window-mode.ts";
 

@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { renameRetrying } from "./rename.ts";
+import { expect, test, vi } from "vitest";
+import { renameOver, renameRetrying } from "./rename.ts";
 
 const busy = (code: string) => Object.assign(new Error(`${code}: busy`), { code });
 
@@ -35,4 +35,19 @@ test("after 40 tries the message says what keeps the file and what to do", async
 test("elsewhere, and for other failures, the first failure stands", async () => {
   await expect(renaming("/games/new", [busy("EBUSY")], "linux").done).rejects.toThrow("EBUSY: busy");
   await expect(renaming("C:\\new", [busy("ENOENT")]).done).rejects.toThrow("ENOENT: busy");
+});
+
+test.each([
+  ["win32", "EPERM", 3],
+  ["win32", "ENOSPC", 1],
+  ["linux", "EPERM", 1],
+] as const)("on %s a rename that fails with %s is tried %d times", (platform, code, tries) => {
+  const busy = () => {
+    throw Object.assign(new Error(code), { code });
+  };
+  const move = vi.fn<() => void>().mockImplementationOnce(busy).mockImplementationOnce(busy);
+  const rename = () => renameOver("a", "b", { platform, move, wait: () => {} });
+  if (tries === 1) expect(rename).toThrow(code);
+  else rename();
+  expect(move).toHaveBeenCalledTimes(tries);
 });

@@ -1,31 +1,56 @@
+import { renameSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { posix, win32 } from "node:path";
 import { sleep } from "./retry.ts";
-
-const RENAME_BUSY = new Set(["EPERM", "EACCES", "EBUSY"]);
-
-type Options = {
-  platform?: NodeJS.Platform;
-  attempts?: number;
-  delayMs?: number;
-  move?: (from: string, to: string) => Promise<void>;
-  wait?: (ms: number) => Promise<void>;
-};
 
 /**
  * Renames into place, waiting out files that Windows keeps busy: virus scanners and the search indexer
  * open files just written, and a folder holding such a file can't be moved while that lasts.
  */
+
+const BUSY = new Set(["EPERM", "EACCES", "EBUSY"]);
+
+const isBusy = (error: NodeJS.ErrnoException, platform: NodeJS.Platform): boolean =>
+  platform === "win32" && BUSY.has(error.code ?? "");
+
+const pause = (ms: number): void => {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+};
+
+/** Puts a small file in another's place before anything else happens; tries for up to two seconds. */
+export function renameOver(
+  from: string,
+  to: string,
+  { platform = process.platform, move = renameSync, wait = pause } = {},
+): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      move(from, to);
+      return;
+    } catch (error) {
+      if (!isBusy(error as NodeJS.ErrnoException, platform) || attempt >= 20) throw error;
+      wait(100);
+    }
+  }
+}
+
+type Options = {
+  platform?: NodeJS.Platform;
+  move?: (from: string, to: string) => Promise<void>;
+  wait?: (ms: number) => Promise<void>;
+};
+
+/** Moves a file or folder, and says after a minute what may keep it. */
 export async function renameRetrying(from: string, to: string, options: Options = {}): Promise<void> {
-  const { platform = process.platform, attempts = 40, delayMs = 250, move = rename, wait = sleep } = options;
+  const { platform = process.platform, move = rename, wait = sleep } = options;
   for (let attempt = 1; ; attempt++) {
     try {
       return await move(from, to);
     } catch (thrown) {
       const error = thrown as NodeJS.ErrnoException;
-      if (platform !== "win32" || !RENAME_BUSY.has(error.code ?? "")) throw error;
-      if (attempt >= attempts) throw busyError(from, to, error);
-      await wait(Math.min(delayMs * attempt, 2000));
+      if (!isBusy(error, platform)) throw error;
+      if (attempt >= 40) throw busyError(from, to, error);
+      await wait(Math.min(250 * attempt, 2000));
     }
   }
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { renameOver, writeWhole } from "../main/atomic-file.ts";
+import { writeWhole } from "../main/atomic-file.ts";
+import { renameOver } from "../main/rename.ts";
 import { backupRoot, backupSaves } from "./backups.ts";
 import { CARD_FILES } from "./card-files.ts";
 import { type Computer, slotDirectory } from "./card-folders.ts";

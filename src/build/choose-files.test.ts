@@ -8,7 +8,7 @@ import { writeDisc } from "../../world/disc.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
-import { slots } from "../main/tasks.ts";
+import { slots } from "../main/task-slots.ts";
 import { chooseLocation, chooseRepo, chooseRom } from "./choose-files.ts";
 
 let folder: string;

@@ -14,7 +14,7 @@ import {
   portableRoot,
 } from "../main/preferences.ts";
 import { hooks } from "../main/task-hooks.ts";
-import { busy } from "../main/tasks.ts";
+import { busy } from "../main/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
 import { allFields, switchGame } from "../port/game-fields.ts";

@@ -5,7 +5,7 @@ import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { refused } from "../main/task-error.ts";
-import { taskProgress } from "../main/tasks.ts";
+import { taskProgress } from "../main/task-slots.ts";
 import { runsFromBefore } from "../play/game-from-before.ts";
 import { binaryPath, isPort } from "../port/checkout.ts";
 import { allFields, type GameFields } from "../port/game-fields.ts";

@@ -3,7 +3,7 @@ import { launch } from "../main/child-runner.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { asError, type TaskError } from "../main/task-error.ts";
-import { wasStopped } from "../main/tasks.ts";
+import { wasStopped } from "../main/task-slots.ts";
 import { buildSafely } from "../port/build-transaction.ts";
 import { buildCommand } from "../port/commands.ts";
 import { ofSource } from "../port/games.ts";

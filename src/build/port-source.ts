@@ -2,7 +2,7 @@ import { readdirSync } from "node:fs";
 import { capture, launch } from "../main/child-runner.ts";
 import { isFolder, isThere } from "../main/files.ts";
 import { activeGame, config } from "../main/preferences.ts";
-import { wasStopped } from "../main/tasks.ts";
+import { wasStopped } from "../main/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { checkout } from "../port/source-download.ts";
 import { requireSource } from "../port/source-tasks.ts";

@@ -13,7 +13,8 @@ import { offerOpengl, openglOffer } from "./opengl-offer.ts";
 import { config, readPreferences, useConfig } from "./preferences.ts";
 import { reportOffer } from "./report-offer.ts";
 import type { StateRecord } from "./state-record.ts";
-import { exclusive, type TaskError } from "./tasks.ts";
+import type { TaskError } from "./task-error.ts";
+import { exclusive } from "./tasks.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "core-"));
 const state = { portable: false } as StateRecord;

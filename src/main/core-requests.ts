@@ -10,7 +10,7 @@ import { sessionLog, unfinishedLines } from "./log.ts";
 import { useOpengl } from "./opengl-offer.ts";
 import { dismissReport, manualReportOffer, sendReport } from "./report-offer.ts";
 import type { StateRecord } from "./state-record.ts";
-import { stopActive } from "./tasks.ts";
+import { stopActive } from "./task-slots.ts";
 import { refreshUsage } from "./usage.ts";
 
 /** Stop, the logs, and what is offered after a failure. */

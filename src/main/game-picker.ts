@@ -5,7 +5,7 @@ import { log } from "./log.ts";
 import { config, gameFieldOptions, gameName, saveConfig, useConfig } from "./preferences.ts";
 import { noteInstalledGame, recoverGame } from "./start-preferences.ts";
 import { hooks } from "./task-hooks.ts";
-import { busy } from "./tasks.ts";
+import { busy } from "./task-slots.ts";
 
 function refuseWhileBusy(): void {
   if (busy()) throw new Error("Finish the current task before choosing another game.");

@@ -19,7 +19,9 @@ import { servePage } from "./page-origin.ts";
 import { handlers, registerHandlers } from "./requests.ts";
 import { startOptions } from "./start-options.ts";
 import { loadConfig } from "./start-preferences.ts";
-import { endTasksForQuit, isPlayLabel, useTaskHooks } from "./tasks.ts";
+import { useTaskHooks } from "./task-hooks.ts";
+import { endTasksForQuit } from "./task-slots.ts";
+import { isPlayLabel } from "./tasks.ts";
 import { setupTelemetry } from "./usage.ts";
 import { createWindow, mainWindow, sendToPage, showWindow } from "./window.ts";
 

@@ -8,7 +8,8 @@ import { activityLog } from "./log.ts";
 import { preferenceRequests } from "./preference-requests.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "./preferences.ts";
 import type { StateRecord } from "./state-record.ts";
-import { exclusive, useTaskHooks } from "./tasks.ts";
+import { useTaskHooks } from "./task-hooks.ts";
+import { exclusive } from "./tasks.ts";
 
 const state = {} as StateRecord;
 const handlers = preferenceRequests({ state: () => state });

@@ -4,7 +4,7 @@ import type { Handlers } from "./bridge.ts";
 import { selectGame } from "./game-picker.ts";
 import { config, markSetupGuideSeen, saveConfig } from "./preferences.ts";
 import type { StateRecord } from "./state-record.ts";
-import { busy } from "./tasks.ts";
+import { busy } from "./task-slots.ts";
 
 /** The choices kept in the preferences: the game, the settings, the setup guide. */
 export const preferenceRequests = ({ state }: { state: () => StateRecord }): Handlers => ({

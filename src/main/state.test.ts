@@ -5,7 +5,7 @@ import { installedGames } from "../../world/installed-game.ts";
 import { launch } from "./child-runner.ts";
 import { config } from "./preferences.ts";
 import { state } from "./state.ts";
-import { slots, stopActive } from "./tasks.ts";
+import { slots, stopActive } from "./task-slots.ts";
 
 let place: ReturnType<typeof installedGames>;
 beforeEach(() => {

@@ -25,7 +25,7 @@ import { activeGame, binaryOf, config, portableRoot, setupGuideDue, supports } f
 import { withoutLogins } from "./redact.ts";
 import { reportOffer } from "./report-offer.ts";
 import type { GameVersions, StateRecord } from "./state-record.ts";
-import { activityState } from "./tasks.ts";
+import { activityState } from "./task-slots.ts";
 import { usageCount } from "./usage.ts";
 
 /** The disc check's sentence; empty for a disc that passes, and while none is chosen. */

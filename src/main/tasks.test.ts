@@ -9,18 +9,10 @@ import { activityLog, log } from "./log.ts";
 import { offerOpengl, openglOffer } from "./opengl-offer.ts";
 import { readPreferences, useConfig } from "./preferences.ts";
 import { dismissReport, manualReportOffer, reportOffer } from "./report-offer.ts";
-import {
-  endTasksForQuit,
-  exclusive,
-  isPlayLabel,
-  playLabel,
-  slots,
-  stopActive,
-  type TaskError,
-  taskProgress,
-  useTaskHooks,
-  wasStopped,
-} from "./tasks.ts";
+import type { TaskError } from "./task-error.ts";
+import { useTaskHooks } from "./task-hooks.ts";
+import { endTasksForQuit, slots, stopActive, taskProgress, wasStopped } from "./task-slots.ts";
+import { exclusive, isPlayLabel, playLabel } from "./tasks.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "tasks-"));
 let events: string[] = [];

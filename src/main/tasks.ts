@@ -8,10 +8,6 @@ import { asError, type TaskError } from "./task-error.ts";
 import { hooks } from "./task-hooks.ts";
 import { pushActivity, slots, wasStopped } from "./task-slots.ts";
 
-export type { TaskError } from "./task-error.ts";
-export { useTaskHooks } from "./task-hooks.ts";
-export * from "./task-slots.ts";
-
 /** Causes outside the game that the message says how to mend: no log tells the developers more of them. */
 const SELF_EXPLAINED: ReadonlySet<string> = new Set(["disk-full", "mandatory-aslr", "dll-init-failed"]);
 

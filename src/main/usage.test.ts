@@ -4,7 +4,8 @@ import { app } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
 import { installedGames } from "../../world/installed-game.ts";
 import { config } from "./preferences.ts";
-import { exclusive, playLabel, slots } from "./tasks.ts";
+import { slots } from "./task-slots.ts";
+import { exclusive, playLabel } from "./tasks.ts";
 import { heartbeatPayload } from "./usage.ts";
 
 afterEach(() => {

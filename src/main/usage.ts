@@ -5,7 +5,8 @@ import { installed } from "../port/versions.ts";
 import { broadcast } from "./events.ts";
 import { fetchOutside } from "./outside.ts";
 import { config } from "./preferences.ts";
-import { isPlayLabel, slots } from "./tasks.ts";
+import { slots } from "./task-slots.ts";
+import { isPlayLabel } from "./tasks.ts";
 import {
   createReporter,
   endpoint,

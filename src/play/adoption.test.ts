@@ -10,7 +10,7 @@ import { xdSave } from "../../world/saves.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { activityLog } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
-import { slots } from "../main/tasks.ts";
+import { slots } from "../main/task-slots.ts";
 import { binaryPath } from "../port/checkout.ts";
 import type { GameId } from "../port/games.ts";
 import { listBackups } from "../saves/backup-list.ts";

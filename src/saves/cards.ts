@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { log } from "../main/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
-import { busy, slots } from "../main/tasks.ts";
+import { busy, slots } from "../main/task-slots.ts";
 import { runsFromBefore } from "../play/game-from-before.ts";
 import { allFields } from "../port/game-fields.ts";
 import type { GameId } from "../port/games.ts";

@@ -1,15 +1,14 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join, resolve } from "node:path";
-import { fileURLToPath } from "node:url";
+import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { browserIn } from "./browser.ts";
 import { beganAt } from "./processes.ts";
 
 /** Opens the built launcher without a display and hands out its very window, for tests, pictures and timing. */
 
-const ROOT = resolve(dirname(fileURLToPath(import.meta.url)), "..");
+const ROOT = join(import.meta.dirname, "..");
 export const SHELL = join(ROOT, ".cache/shell/run.cjs");
 
 export type Opening = {

@@ -9,12 +9,12 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { fileURLToPath, pathToFileURL } from "node:url";
+import { pathToFileURL } from "node:url";
 import { type BuildOptions, build } from "esbuild";
+import { ROOT } from "./setup.mjs";
 
 /** Builds the launcher into `dist`, a folder that Electron runs as it is, and the shell into `.cache/shell`. */
 
-const ROOT = resolve(dirname(fileURLToPath(import.meta.url)), "..");
 const INCLUDE = /<!--\s*include\s+(\S+)\s*-->/g;
 
 /** Puts a document together from the markup that each feature keeps in its own folder. */

@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { build, type Configuration } from "electron-builder";
 import { buildLauncher } from "./build.ts";
 import { ROOT } from "./setup.mjs";
@@ -50,4 +49,4 @@ const configuration: Configuration = {
 };
 
 await buildLauncher();
-await build({ projectDir: join(ROOT), config: configuration });
+await build({ projectDir: ROOT, config: configuration });

@@ -15,7 +15,6 @@ import { exitDescription } from "./exit-explanations.ts";
 import { shippedFile, useFolders } from "./folders.ts";
 import { chooseStartGame } from "./game-picker.ts";
 import { flushPartialOutput, log } from "./log.ts";
-import { servePage } from "./page-origin.ts";
 import { handlers, registerHandlers } from "./requests.ts";
 import { startOptions } from "./start-options.ts";
 import { loadConfig } from "./start-preferences.ts";
@@ -23,7 +22,8 @@ import { useTaskHooks } from "./task-hooks.ts";
 import { endTasksForQuit } from "./task-slots.ts";
 import { isPlayLabel } from "./tasks.ts";
 import { setupTelemetry } from "./usage.ts";
-import { createWindow, mainWindow, sendToPage, showWindow } from "./window.ts";
+import { servePage } from "./window/page-origin.ts";
+import { createWindow, mainWindow, sendToPage, showWindow } from "./window/window.ts";
 
 const portable = root();
 const options = startOptions(process.argv.slice(1));

@@ -17,7 +17,7 @@ import { dataFolder } from "./folders.ts";
 import { log } from "./log.ts";
 import { renameOver } from "./rename.ts";
 import { validInstallId } from "./telemetry.ts";
-import { normalize as normalizeWindowMode } from "./window-mode.ts";
+import { normalize as normalizeWindowMode } from "./window/window-mode.ts";
 
 /** Everything the launcher keeps between runs that is the player's choice or a one-time mark. */
 export type Preferences = ReturnType<typeof readPreferences>;

@@ -8,10 +8,10 @@ import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "./bridge.ts";
 import { coreRequests } from "./core-requests.ts";
-import { PAGE_ORIGIN } from "./page-origin.ts";
 import { preferenceRequests } from "./preference-requests.ts";
 import { state } from "./state.ts";
-import { windowRequests } from "./window-requests.ts";
+import { PAGE_ORIGIN } from "./window/page-origin.ts";
+import { windowRequests } from "./window/window-requests.ts";
 
 /** Every answer the launcher has for its page. */
 export const handlers: Handlers = {

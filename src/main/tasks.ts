@@ -1,9 +1,9 @@
 import { type Game, get, ids } from "../port/games.ts";
 import { dataFolder } from "./folders.ts";
 import { log, startNewLog } from "./log.ts";
-import { offerOpengl } from "./opengl-offer.ts";
 import { activeGame, config } from "./preferences.ts";
-import { clearReportOffer, offerReport } from "./report-offer.ts";
+import { offerOpengl } from "./reports/opengl-offer.ts";
+import { clearReportOffer, offerReport } from "./reports/report-offer.ts";
 import { asError, type TaskError } from "./task-error.ts";
 import { hooks } from "./task-hooks.ts";
 import { pushActivity, slots, wasStopped } from "./task-slots.ts";

@@ -8,7 +8,7 @@ import type { Channel, Sender } from "../main/bridge.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
-import { reportOffer } from "../main/report-offer.ts";
+import { reportOffer } from "../main/reports/report-offer.ts";
 import { slots } from "../main/task-slots.ts";
 import { running } from "../play/running.ts";
 import type { GameId } from "../port/games.ts";

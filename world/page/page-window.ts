@@ -5,8 +5,8 @@ import { extname, join } from "node:path";
 import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { Channel, EventName, PayloadOf } from "../../src/main/bridge.ts";
-import { PAGE_ORIGIN, PAGE_TYPES } from "../../src/main/page-origin.ts";
 import type { StateRecord } from "../../src/main/state-record.ts";
+import { PAGE_ORIGIN, PAGE_TYPES } from "../../src/main/window/page-origin.ts";
 import { buildPage } from "../../tools/build.ts";
 import { stateRecord } from "./page-state.ts";
 

@@ -7,7 +7,7 @@ import { activeGame, config } from "../../main/preferences.ts";
 import type { ToolsStatus } from "../../main/state-record.ts";
 import { asError, type TaskError } from "../../main/task-error.ts";
 import { pushActivity, slots } from "../../main/task-slots.ts";
-import { mainWindow } from "../../main/window.ts";
+import { mainWindow } from "../../main/window/window.ts";
 import { isPort } from "../../port/checkout.ts";
 import { requireBuildablePath } from "../build-folder.ts";
 import { hintedError as hintFor } from "../failures.ts";

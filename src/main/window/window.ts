@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import { BrowserWindow, screen, session } from "electron";
-import type { EventName } from "./bridge.ts";
+import type { EventName } from "../bridge.ts";
+import { broadcast } from "../events.ts";
+import { log } from "../log.ts";
+import { config, trySaveConfig } from "../preferences.ts";
+import type { WindowState } from "../state-record.ts";
 import { displayZoom, followDisplayScale, scaledSize } from "./display-scale.ts";
-import { broadcast } from "./events.ts";
-import { log } from "./log.ts";
 import { PAGE } from "./page-origin.ts";
-import { config, trySaveConfig } from "./preferences.ts";
-import type { WindowState } from "./state-record.ts";
 import { modeOf, type WindowMode } from "./window-mode.ts";
 
 /** The window's size at zoom 1, in the page's units. */

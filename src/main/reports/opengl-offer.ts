@@ -1,10 +1,10 @@
-import { normalizeSettings } from "../port/settings.ts";
-import { broadcast } from "./events.ts";
-import { log } from "./log.ts";
+import { normalizeSettings } from "../../port/settings.ts";
+import { broadcast } from "../events.ts";
+import { log } from "../log.ts";
+import { config, saveConfig } from "../preferences.ts";
+import type { OpenglOffer } from "../state-record.ts";
+import { busy } from "../task-slots.ts";
 import { newId } from "./log-report.ts";
-import { config, saveConfig } from "./preferences.ts";
-import type { OpenglOffer } from "./state-record.ts";
-import { busy } from "./task-slots.ts";
 
 /** After a play that Vulkan lost the graphics device in: one button to draw with OpenGL instead. */
 

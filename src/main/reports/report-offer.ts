@@ -1,24 +1,24 @@
 import { statSync } from "node:fs";
 import { homedir, release } from "node:os";
 import { app } from "electron";
-import { allFields } from "../port/game-fields.ts";
-import { type GameId, get } from "../port/games.ts";
-import { gameArch } from "../port/platform.ts";
-import { normalizeSettings } from "../port/settings.ts";
-import { textOf } from "../rules/values.ts";
-import { formatEntries } from "./activity-log.ts";
+import { allFields } from "../../port/game-fields.ts";
+import { type GameId, get } from "../../port/games.ts";
+import { gameArch } from "../../port/platform.ts";
+import { normalizeSettings } from "../../port/settings.ts";
+import { textOf } from "../../rules/values.ts";
+import { formatEntries } from "../activity-log.ts";
+import { broadcast } from "../events.ts";
+import { activityLog, log, sessionLog, unfinishedLines } from "../log.ts";
+import { fetchOutside } from "../outside.ts";
+import { activeGame, config, portableRoot, saveConfig } from "../preferences.ts";
+import { type Home, redact, redactRecord, withoutLogin } from "../redact.ts";
+import type { ReportOffer } from "../state-record.ts";
+import type { TaskError } from "../task-error.ts";
+import { hooks } from "../task-hooks.ts";
+import { activityState } from "../task-slots.ts";
 import { read as readCrashReport } from "./crash-reports.ts";
-import { broadcast } from "./events.ts";
-import { activityLog, log, sessionLog, unfinishedLines } from "./log.ts";
 import { endpoint, newId, type ReportKind, readBounded, send } from "./log-report.ts";
 import { changeLines, type LongText } from "./long-text.ts";
-import { fetchOutside } from "./outside.ts";
-import { activeGame, config, portableRoot, saveConfig } from "./preferences.ts";
-import { type Home, redact, redactRecord, withoutLogin } from "./redact.ts";
-import type { ReportOffer } from "./state-record.ts";
-import type { TaskError } from "./task-error.ts";
-import { hooks } from "./task-hooks.ts";
-import { activityState } from "./task-slots.ts";
 
 /** Offers to send a session's log to the developers. Nothing is sent unless the player says so. */
 

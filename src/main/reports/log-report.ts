@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
+import { type Fetch, endpoint as roomServer } from "../telemetry.ts";
 import { gzip, type LongText, partOf, readBounded as readLong, sizeOf } from "./long-text.ts";
-import { type Fetch, endpoint as roomServer } from "./telemetry.ts";
 
 /**
  * A session's log as one message to the developers' chat channel. A log too big for it is compressed,

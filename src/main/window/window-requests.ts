@@ -1,4 +1,4 @@
-import type { Handlers } from "./bridge.ts";
+import type { Handlers } from "../bridge.ts";
 import { windowState } from "./window.ts";
 
 /** The page's window buttons. Each acts on the window whose page asked. */

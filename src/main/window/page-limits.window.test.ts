@@ -3,11 +3,11 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Launcher, openLauncher } from "../../shell/drive.ts";
-import { makeWorld, type World } from "../../world/index.ts";
-import { startServer, type WorldServer } from "../../world/server.ts";
-import { type Channel, methodOf, REQUESTS } from "./bridge.ts";
-import type { StateRecord } from "./state-record.ts";
+import { type Launcher, openLauncher } from "../../../shell/drive.ts";
+import { makeWorld, type World } from "../../../world/index.ts";
+import { startServer, type WorldServer } from "../../../world/server.ts";
+import { type Channel, methodOf, REQUESTS } from "../bridge.ts";
+import type { StateRecord } from "../state-record.ts";
 
 /** What the launcher's page can't do, whatever runs in it. */
 

@@ -2,7 +2,6 @@ import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
 import { buildRequests } from "../build/build-requests.ts";
 import { checkTools } from "../build/tools/prepare-tools.ts";
 import { toolRequests } from "../build/tools/tool-requests.ts";
-import { gameLogos } from "../play/game-logos.ts";
 import { playRequests } from "../play/play-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
@@ -27,7 +26,6 @@ export const handlers: Handlers = {
   ...playRequests,
   ...savesRequests,
   ...portRequests,
-  "game-logos": () => gameLogos(),
 };
 
 type Answer = (sender: Sender, ...args: unknown[]) => unknown;

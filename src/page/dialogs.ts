@@ -1,3 +1,5 @@
+import { element } from "./dom.ts";
+
 const openDialogs = (): HTMLDialogElement[] => [
   ...document.querySelectorAll<HTMLDialogElement>("dialog.launcher-modal[open]"),
 ];
@@ -8,6 +10,12 @@ export const openDialog = (): HTMLDialogElement | null => openDialogs().at(-1) ?
 /** Closes every open dialog, but for the one with the id given. */
 export function closeModal(except?: string): void {
   for (const dialog of openDialogs()) if (dialog.id !== except) dialog.close();
+}
+
+/** Shows a dialog in place of any that is open. */
+export function showDialog(id: string): void {
+  closeModal();
+  element<HTMLDialogElement>(id).showModal();
 }
 
 /** Buttons marked data-close-modal close the dialog they sit in; a press beside a dialog does nothing. */

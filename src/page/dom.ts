@@ -5,6 +5,8 @@ export function element<E extends HTMLElement = HTMLElement>(id: string): E {
   return found as E;
 }
 
+export const button = (id: string): HTMLButtonElement => element<HTMLButtonElement>(id);
+
 /** An element that may belong to a feature that isn't there. */
 export const find = <E extends HTMLElement = HTMLElement>(id: string): E | null =>
   document.getElementById(id) as E | null;

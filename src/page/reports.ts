@@ -1,7 +1,7 @@
 import type { ReportOffer } from "../main/state-record.ts";
 import { type ActionMethod, action } from "./actions.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
-import { element, onClick, setText, setVisible } from "./dom.ts";
+import { button, element, onClick, setText, setVisible } from "./dom.ts";
 import { onDraw, refresh, sync } from "./draw.ts";
 import { errorText } from "./errors.ts";
 import { setMessage, showError } from "./message-bar.ts";
@@ -90,7 +90,7 @@ export function showReportOffer(offer: ReportOffer | null): void {
   setVisible(element("report-never-row"), !manual);
   element<HTMLInputElement>("report-never").checked = false;
   setStatus("");
-  const send = element<HTMLButtonElement>("report-send");
+  const send = button("report-send");
   send.hidden = false;
   send.disabled = false;
   setText(element("report-close"), "Not now");
@@ -114,7 +114,7 @@ async function sendReport(): Promise<void> {
     return;
   }
   note().removeAttribute("aria-invalid");
-  const send = element<HTMLButtonElement>("report-send");
+  const send = button("report-send");
   send.disabled = true;
   setStatus("Sending…");
   try {

@@ -2,7 +2,7 @@ import type { StateRecord } from "../../main/state-record.ts";
 import { teko } from "../bridge.ts";
 import { element, setText, setVisible } from "../dom.ts";
 import { chosenGame, current } from "../record.ts";
-import { controlOf, fill, noteOf, setChoices, textOf } from "./settings-controls.ts";
+import { controlOf, fill, noteOf, setChoices, valueIn } from "./settings-controls.ts";
 import type { SelectKey } from "./settings-keys.ts";
 import {
   type Channel,
@@ -52,7 +52,7 @@ export async function loadUpdateChannels(): Promise<void> {
   const record = current();
   if (!record) return;
   setChanging(true);
-  renderUpdateChannels(controlsAreAhead() ? textOf("updateChannel") : record.config.settings.updateChannel);
+  renderUpdateChannels(controlsAreAhead() ? valueIn("updateChannel") : record.config.settings.updateChannel);
   setChanging(false);
 }
 

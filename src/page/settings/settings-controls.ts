@@ -27,7 +27,7 @@ export function controlOf(key: SettingKey): Control | null {
   return control;
 }
 
-export const textOf = (key: SelectKey): string => controlOf(key)?.value ?? "";
+export const valueIn = (key: SelectKey): string => controlOf(key)?.value ?? "";
 export const isOn = (key: SwitchKey): boolean =>
   (controlOf(key) as HTMLInputElement | null)?.checked ?? false;
 

@@ -1,23 +1,23 @@
 import { element, setDisabled, setText, setVisible } from "../dom.ts";
-import { controlOf, isOn, noteOf, textOf } from "./settings-controls.ts";
+import { controlOf, isOn, noteOf, valueIn } from "./settings-controls.ts";
 import { SETTING_KEYS, type SettingKey } from "./settings-keys.ts";
 import { RANDOMIZER_LOCKS, renderRandomizer } from "./settings-randomizer.ts";
 
-const scalesItself = () => ["fsr", "nis"].includes(textOf("presentFilter"));
+const scalesItself = () => ["fsr", "nis"].includes(valueIn("presentFilter"));
 
 /** Choices that mean nothing while another stands as it does. */
 const DIMMED: Partial<Record<SettingKey, () => boolean>> = {
-  promptPad: () => textOf("buttonPrompts") !== "auto",
+  promptPad: () => valueIn("buttonPrompts") !== "auto",
   battleSpeed: () => isOn("skipBattleAnimations"),
   expAllShare: () => !isOn("expAll"),
   volumeCries: () => !isOn("cryVolumeOwn"),
-  difficultyLevelsFrom: () => textOf("difficultyLevels") === "0",
+  difficultyLevelsFrom: () => valueIn("difficultyLevels") === "0",
   fullscreenMode: () => !isOn("fullscreen"),
   coopHero: () => !isOn("coop"),
   coopSplit: () => !isOn("coop"),
   coopPads: () => !isOn("coop"),
-  exclusiveResolution: () => !isOn("fullscreen") || textOf("fullscreenMode") !== "exclusive",
-  hudEdges: () => textOf("widescreen") === "4:3",
+  exclusiveResolution: () => !isOn("fullscreen") || valueIn("fullscreenMode") !== "exclusive",
+  hudEdges: () => valueIn("widescreen") === "4:3",
   fsrMode: () => !scalesItself(),
   resolution: scalesItself,
   textureLoading: () => !isOn("textures"),
@@ -46,5 +46,5 @@ export function renderDependents(busy = false): void {
   for (const key of DEPENDENT) setDisabled(controlOf(key), busy || Boolean(DIMMED[key]?.()));
   setVisible(element("upscaler-note"), scalesItself());
   renderRandomizer();
-  setText(noteOf("textureLoading"), LOADING[textOf("textureLoading")] ?? "");
+  setText(noteOf("textureLoading"), LOADING[valueIn("textureLoading")] ?? "");
 }

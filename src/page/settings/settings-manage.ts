@@ -1,7 +1,7 @@
 import type { StateRecord } from "../../main/state-record.ts";
 import { type ActionMethod, runAction } from "../actions.ts";
 import { teko } from "../bridge.ts";
-import { element, onClick, setAttribute, setDisabled, setText, setVisible } from "../dom.ts";
+import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../dom.ts";
 import { setConsoleOpen, showActivityLog } from "../log-drawer.ts";
 import { showError } from "../message-bar.ts";
 import { offerManualReport } from "../reports.ts";
@@ -30,8 +30,6 @@ const OPENERS: Record<string, () => Promise<unknown>> = {
   "get-installer": () => teko.openReleasesPage(),
   "send-logs": offerManualReport,
 };
-
-const button = (id: string) => element<HTMLButtonElement>(id);
 
 function versionNote({ binaryReady, game }: StateRecord): string {
   if (!binaryReady) return `Game ${game.availableVersion} will be installed during setup.`;

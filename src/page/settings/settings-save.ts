@@ -3,7 +3,7 @@ import { teko } from "../bridge.ts";
 import { noteChange, refresh } from "../draw.ts";
 import { showError } from "../message-bar.ts";
 import { current } from "../record.ts";
-import { controlOf, isOn, textOf } from "./settings-controls.ts";
+import { controlOf, isOn, valueIn } from "./settings-controls.ts";
 import { PERCENT_KEYS, SELECTS, SWITCHES } from "./settings-keys.ts";
 import { mechanicsValue } from "./settings-mechanics.ts";
 
@@ -18,7 +18,7 @@ export function settingsValue(): Record<string, unknown> {
   const payload: Record<string, unknown> = { ...bindings };
   for (const key of PERCENT_KEYS) payload[key] = Number(controlOf(key)?.value);
   payload.graphicsPreset = controlOf("graphicsPreset")?.value;
-  for (const key of SELECTS) payload[key] = textOf(key);
+  for (const key of SELECTS) payload[key] = valueIn(key);
   for (const key of SWITCHES) payload[key] = isOn(key);
   const saved = current()?.config.settings;
   for (const key of [...PERCENT_KEYS, ...SELECTS, ...SWITCHES]) {

@@ -52,8 +52,8 @@ export function clearSettingsSearch(): void {
   setVisible(element("settings-none"), false);
 }
 
-/** Shows a tab, and brings the row of the element named into view. */
-export function showSettingsTab(name: SettingsTab, row?: string): void {
+/** Shows a tab, or the one shown last, and brings the row of the element named into view. */
+export function showSettingsTab(name = settingsTab, row?: string): void {
   clearSettingsSearch();
   const tab = settingsTabShown(name) ? name : "gameplay";
   // A search may have shown the controls beside any tab.
@@ -78,7 +78,7 @@ export function showSettingsTab(name: SettingsTab, row?: string): void {
 export function searchSettings(): void {
   const query = box().value.trim();
   if (!query) {
-    showSettingsTab(settingsTab);
+    showSettingsTab();
     return;
   }
   searching = true;
@@ -126,7 +126,7 @@ export function wireTabs(): void {
     // Escape would also leave the page.
     event.preventDefault();
     event.stopPropagation();
-    showSettingsTab(settingsTab);
+    showSettingsTab();
   });
   document.addEventListener("keydown", (event) => {
     const find = event.key.toLowerCase() === "f" && event.ctrlKey !== event.metaKey && !event.altKey;

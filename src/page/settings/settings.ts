@@ -113,8 +113,7 @@ registerDrawing();
 provide({
   tekoSettings: {
     show() {
-      const tab = currentTabButton();
-      showSettingsTab((tab?.dataset.tab ?? "gameplay") as Parameters<typeof showSettingsTab>[0]);
+      showSettingsTab();
       currentTabButton()?.focus();
     },
     hide: () => services.endCapture?.(),

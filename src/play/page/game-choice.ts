@@ -10,7 +10,7 @@ import { setAccent } from "../../page/theme.ts";
 import type { GameId } from "../../port/games.ts";
 import { SLANT, SPLIT } from "./play-stage.ts";
 import { playValues } from "./play-values.ts";
-import { GAME_IDS, gameButton, layoutPlayStage, shownGame, tweenPlayStage } from "./stage.ts";
+import { GAME_IDS, gameButton, layoutPlayStage, shownGame, tweenPlayStage } from "./stage-drawing.ts";
 
 /** The two games on the Play page: which one is chosen, and their logos. */
 

@@ -1,7 +1,7 @@
 import "./guide.css";
 import type { StateRecord, TaskRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
-import { closeModal, openDialog } from "../../page/dialogs.ts";
+import { openDialog, showDialog } from "../../page/dialogs.ts";
 import { element, onClick, setAttribute, setText, setVisible } from "../../page/dom.ts";
 import { refresh } from "../../page/draw.ts";
 import { showError } from "../../page/message-bar.ts";
@@ -39,8 +39,7 @@ export function openSetupGuide(then: Then): void {
   guideThen = then;
   guidePage = 0;
   choices = savedValues(record);
-  closeModal();
-  dialog.showModal();
+  showDialog("setup-guide");
   renderGuide(record);
   renderGuideBuild(record.active);
   element("guide-body").scrollTop = 0;

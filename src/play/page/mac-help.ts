@@ -2,7 +2,7 @@ import { html, render } from "lit-html";
 import type { Requirement } from "../../build/tools/mac-report.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
-import { closeModal } from "../../page/dialogs.ts";
+import { showDialog } from "../../page/dialogs.ts";
 import { element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { refresh } from "../../page/draw.ts";
 import { showError } from "../../page/message-bar.ts";
@@ -101,8 +101,7 @@ function redraw(): void {
 export function showMacHelp(): void {
   copied = null;
   redraw();
-  closeModal();
-  element<HTMLDialogElement>("mac-help").showModal();
+  showDialog("mac-help");
 }
 
 async function checkAgain(): Promise<void> {

@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
-import { closeModal } from "../../page/dialogs.ts";
+import { showDialog } from "../../page/dialogs.ts";
 import { element, onClick } from "../../page/dom.ts";
 import { showError } from "../../page/message-bar.ts";
 import { current } from "../../page/record.ts";
@@ -78,8 +78,7 @@ export function showPathProblem(): boolean {
     `,
     element("path-problem-body"),
   );
-  closeModal();
-  element<HTMLDialogElement>("path-problem").showModal();
+  showDialog("path-problem");
   return true;
 }
 

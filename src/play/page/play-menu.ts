@@ -1,6 +1,6 @@
 import type { StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
-import { element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
+import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { setMessage } from "../../page/message-bar.ts";
 import { current } from "../../page/record.ts";
 import { playValues } from "./play-values.ts";
@@ -10,7 +10,7 @@ import { runWizardAction } from "./setup-actions.ts";
 /** The menu of other ways to play, beside the Play button. */
 
 const menu = element("play-menu");
-const more = element<HTMLButtonElement>("play-more");
+const more = button("play-more");
 const isOpen = () => !menu.hidden;
 const shownItems = () =>
   [...menu.querySelectorAll<HTMLButtonElement>("[role=menuitem]")].filter(({ hidden }) => !hidden);

@@ -2,7 +2,7 @@ import "./play.css";
 import "./setup.css";
 import "./stage.css";
 import type { StateRecord } from "../../main/state-record.ts";
-import { element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
+import { button, element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw } from "../../page/draw.ts";
 import { onPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
@@ -25,11 +25,11 @@ import { readyButton, readyHeadline, SETUP_HEADLINE } from "./play-words.ts";
 import { playOrAsk } from "./setup-actions.ts";
 import { pressStep, renderSetupPanel, wireSetupPanel } from "./setup-panel.ts";
 import { requiredStep, stepButton, stepToShow } from "./setup-words.ts";
-import { layoutPlayStage, tweenPlayStage, watchStage } from "./stage.ts";
+import { layoutPlayStage, tweenPlayStage, watchStage } from "./stage-drawing.ts";
 
 /** The Play page: the launcher's home. It draws itself from every record and puts its parts together here. */
 
-const play = element<HTMLButtonElement>("play-button");
+const play = button("play-button");
 
 /** A button that is busy loses the focus: whoever pressed Play with a key finds it there again afterwards. */
 let pressedByKey = false;

@@ -1,6 +1,6 @@
 import type { StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
-import { element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
+import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { current } from "../../page/record.ts";
 import { guideDue, openSetupGuide } from "./guide.ts";
 import { showMacHelp } from "./mac-help.ts";
@@ -9,8 +9,6 @@ import { redraw, runWizardAction } from "./setup-actions.ts";
 import { discLine, downloadStep, installLine, needsAppleTools } from "./setup-words.ts";
 
 /** The three setup steps over the chosen game's side of the Play page. */
-
-const button = (id: string) => element<HTMLButtonElement>(id);
 
 function renderFile(id: string, words: string, error = false): void {
   const target = element(id);

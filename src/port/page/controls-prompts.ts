@@ -2,7 +2,7 @@ import { html, render } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { find } from "../../page/dom.ts";
 import { showError } from "../../page/message-bar.ts";
-import { textOf } from "../../page/settings/settings-controls.ts";
+import { valueIn } from "../../page/settings/settings-controls.ts";
 import type { Bindings } from "../bindings.ts";
 import { DRAWN, type DrawnStyle, normalizePad, normalizeStyle, STYLES } from "../prompts.ts";
 import { drawStrip } from "./prompt-drawing.ts";
@@ -13,7 +13,7 @@ type Shown = { name: string; style: DrawnStyle };
 
 /** What the game will show, for each device the player may use. */
 function shownStyles(): Shown[] {
-  const [style, pad] = [normalizeStyle(textOf("buttonPrompts")), normalizePad(textOf("promptPad"))];
+  const [style, pad] = [normalizeStyle(valueIn("buttonPrompts")), normalizePad(valueIn("promptPad"))];
   if (style !== "auto") return [{ name: STYLES.find(({ id }) => id === style)?.label ?? "", style }];
   const controllers: Shown[] =
     pad === "match"

@@ -1,6 +1,6 @@
 import "./controls.css";
 import { html, nothing, render } from "lit-html";
-import { element, onClick, setAttribute, setDisabled, setText } from "../../page/dom.ts";
+import { button, element, onClick, setAttribute, setDisabled, setText } from "../../page/dom.ts";
 import { onDraw } from "../../page/draw.ts";
 import { current } from "../../page/record.ts";
 import { provide } from "../../page/services.ts";
@@ -271,7 +271,7 @@ onDraw("controls", ({ active, config: { settings } }) => {
     bindings.keyBindings = settings.keyBindings;
     bindings.padBindings = settings.padBindings;
   }
-  setDisabled(element<HTMLButtonElement>("reset-bindings"), active !== null);
+  setDisabled(button("reset-bindings"), active !== null);
   if (!begun) begin();
   else if (!capture) renderBindings();
 });

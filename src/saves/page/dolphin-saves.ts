@@ -1,6 +1,6 @@
 import type { StateRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
-import { element, onClick, setAttribute, setDisabled, setText } from "../../page/dom.ts";
+import { button, element, onClick, setAttribute, setDisabled, setText } from "../../page/dom.ts";
 import { sync } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
@@ -43,8 +43,7 @@ export function renderDolphin(record: StateRecord): void {
   );
   const working = record.active !== null;
   setAttribute(drop, "aria-disabled", working ? "true" : null);
-  for (const button of ["import-dolphin-save", "export-gci-save"])
-    setDisabled(element<HTMLButtonElement>(button), working);
+  for (const id of ["import-dolphin-save", "export-gci-save"]) setDisabled(button(id), working);
 }
 
 export function wireDolphin(): void {

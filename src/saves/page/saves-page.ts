@@ -3,7 +3,7 @@ import { html, nothing, render } from "lit-html";
 import type { SaveBackup, SaveSlot, StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
 import { teko } from "../../page/bridge.ts";
-import { element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
+import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { provide } from "../../page/services.ts";
@@ -15,7 +15,6 @@ import { backupReason, localTime, slotDetail, slotName } from "./save-words.ts";
 /** The Saves tab: which save plays next, the backups, and the way from and to Dolphin. */
 
 const list = element<HTMLSelectElement>("backup-list");
-const button = (id: string) => element<HTMLButtonElement>(id);
 
 /** The slots as drawn last: a list that says the same keeps its buttons, and the focus on them. */
 let saveSlotsKey = "";

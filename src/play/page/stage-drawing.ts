@@ -1,4 +1,4 @@
-import { element, find } from "../../page/dom.ts";
+import { button, element, find } from "../../page/dom.ts";
 import { currentPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
 import type { GameId } from "../../port/games.ts";
@@ -15,7 +15,7 @@ const headline = element("play-headline");
 const playPanel = element("play-panel");
 const setupPanel = element("setup-panel");
 
-export const gameButton = (game: GameId) => element<HTMLButtonElement>(`choose-${game}`);
+export const gameButton = (game: GameId) => button(`choose-${game}`);
 const artOf = (game: GameId) => element(`${game}-art`);
 const logoOf = (game: GameId) => element<HTMLImageElement>(`${game}-logo`);
 

@@ -8,7 +8,7 @@ import { appendLog, resetLog } from "./log-drawer.ts";
 import { showError } from "./message-bar.ts";
 import { currentPage, showPage, wireNavigation } from "./navigation.ts";
 import { current, isGameTask } from "./record.ts";
-import { wireReports } from "./reports.ts";
+import { wireReports } from "./report-dialog.ts";
 import { services } from "./services.ts";
 import { renderActivity } from "./task-status.ts";
 import { askWindowState, toggleFullScreen, wireWindowFrame } from "./window-frame.ts";

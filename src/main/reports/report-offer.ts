@@ -8,6 +8,7 @@ import { normalizeSettings } from "../../port/settings.ts";
 import { textOf } from "../../rules/values.ts";
 import { formatEntries } from "../activity-log.ts";
 import { broadcast } from "../events.ts";
+import { attempt } from "../files.ts";
 import { activityLog, log, sessionLog, unfinishedLines } from "../log.ts";
 import { fetchOutside } from "../outside.ts";
 import { activeGame, config, portableRoot, saveConfig } from "../preferences.ts";
@@ -46,14 +47,6 @@ function makeOffer(kind: ReportKind, label: string, error?: TaskError): Offer {
   return { id: newId(), kind, label, message, crashReport, game, gameName, at: Date.now() };
 }
 
-function logSize(): number {
-  try {
-    return statSync(sessionLog().file()).size;
-  } catch {
-    return 0;
-  }
-}
-
 /** What the page sees of the offer that stands. */
 export function reportOffer(): ReportOffer | null {
   if (!offer) return null;
@@ -65,7 +58,7 @@ export function reportOffer(): ReportOffer | null {
     message,
     game: gameName,
     crashReport: Boolean(crashReport),
-    logSize: logSize(),
+    logSize: attempt(() => statSync(sessionLog().file()).size) ?? 0,
   };
 }
 
@@ -128,14 +121,6 @@ async function sessionText(): Promise<LongText> {
   }
 }
 
-function crashText(file: string | null): string {
-  try {
-    return file ? readCrashReport(file) : "";
-  } catch {
-    return "";
-  }
-}
-
 export async function sendReport(input: {
   id: unknown;
   note: unknown;
@@ -146,6 +131,8 @@ export async function sendReport(input: {
     throw new Error("Those logs are no longer there to send: a new log started since.");
   }
   const where: Home = { home: homedir(), platform: process.platform };
+  const { crashReport: file } = sent;
+  const crashReport = file && attempt(() => readCrashReport(file));
   const { id } = await send({
     fetch: fetchOutside,
     url: endpoint(),
@@ -160,7 +147,7 @@ export async function sendReport(input: {
       ...reportVersions(sent.game),
     },
     log: await changeLines(await sessionText(), (text) => redact(text, where)),
-    crashReport: redact(crashText(sent.crashReport), where),
+    crashReport: crashReport && redact(crashReport, where),
     settings: redactRecord(config.settings, where),
   });
   log(`Sent the logs to the developers (report ${id}).`);

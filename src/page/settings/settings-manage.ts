@@ -4,7 +4,7 @@ import { teko } from "../bridge.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../dom.ts";
 import { setConsoleOpen, showActivityLog } from "../log-drawer.ts";
 import { showError } from "../message-bar.ts";
-import { offerManualReport } from "../reports.ts";
+import { offerManualReport } from "../report-dialog.ts";
 import { services } from "../services.ts";
 import { noteOf } from "./settings-controls.ts";
 

@@ -25,7 +25,6 @@ export type Services = {
   };
   /** Opens Settings on its Co-op tab. */
   tekoOpenSplitSettings(): void;
-  tekoUpdateFlow: { offer(context: { eyebrow: string; title: string }): void };
 
   // The Play page
   closePlayMenu(): boolean;
@@ -33,8 +32,6 @@ export type Services = {
   playButton(): HTMLElement | null;
   /** Chooses the game that isn't chosen, as a press on its side of the Play page does. */
   chooseGame(): void;
-  /** The game a choice under way is going to, or null. */
-  choosingGame(): string | null;
   setupPending(): boolean;
   wizardStep(): number | null;
   setWizardStep(step: number): void;

@@ -115,7 +115,6 @@ provide({
   closePlayMenu,
   playButton: () => play,
   chooseGame: switchGame,
-  choosingGame: () => playValues.choosingGame,
   setupPending: () => playValues.setupPending !== null,
   wizardStep: () => playValues.wizardStep,
   setWizardStep: (step) => {

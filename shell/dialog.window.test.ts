@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Launcher, openLauncher } from "./drive.ts";
+import { closeBy, type Launcher, openLauncher } from "./drive.ts";
 import { buildTestApp } from "./test-app/build.ts";
 import type { Bridge } from "./test-app/preload.ts";
 
@@ -27,8 +27,10 @@ afterAll(async () => {
   rmSync(files, { recursive: true });
 });
 
-/** The dialog may be gone before the key is up again. */
-const press = (dialog: Page, key: string) => dialog.keyboard.press(key).catch(() => {});
+/** Answers the dialog with one of its buttons, or with a key. */
+const press = (dialog: Page, name: string) =>
+  closeBy(dialog, () => dialog.getByRole("button", { name }).click());
+const strike = (dialog: Page, key: string) => closeBy(dialog, () => dialog.keyboard.press(key));
 
 const filters = [
   { name: "Game disc files", extensions: ["iso", "gcm"] },
@@ -48,7 +50,7 @@ it("chooses several files of the right kind", async () => {
   await expect.poll(() => rows.count()).toBe(3);
   await rows.filter({ hasText: "xd.iso" }).click();
   await rows.filter({ hasText: "Colosseum.GCM" }).click({ modifiers: ["Control"] });
-  await dialog.getByRole("button", { name: "Open" }).click();
+  await press(dialog, "Open");
   const filePaths = ["xd.iso", "Colosseum.GCM"].map((name) => join(files, "discs", name));
   expect(await answer).toEqual({ canceled: false, filePaths });
 });
@@ -58,7 +60,7 @@ it("chooses a folder", async () => {
   const dialog = await launcher.dialog();
   await dialog.getByRole("option", { name: "discs" }).dblclick();
   await dialog.getByRole("option", { name: "more" }).click();
-  await dialog.getByRole("button", { name: "Choose folder" }).click();
+  await press(dialog, "Choose folder");
   expect(await answer).toEqual({ canceled: false, filePaths: [join(files, "discs", "more")] });
 });
 
@@ -69,7 +71,7 @@ it("saves under a new name, and over a file only when told to", async () => {
   await dialog.getByRole("button", { name: "Save" }).click();
   await dialog.getByRole("button", { name: "Keep it" }).click();
   await dialog.getByLabel("File", { exact: true }).fill("copy");
-  await press(dialog, "Enter");
+  await strike(dialog, "Enter");
   expect(await answer).toEqual({ canceled: false, filePath: join(files, "discs", "copy.iso") });
 });
 
@@ -80,8 +82,8 @@ it.each([
   const buttons = ["Cancel", "Free up space"];
   const answer = ask("dialog", "showMessageBox", { type: "warning", message: "Remove files?", buttons });
   const dialog = await launcher.dialog();
-  if (button) await dialog.getByRole("button", { name: button }).click();
-  else await press(dialog, "Escape");
+  if (button) await press(dialog, button);
+  else await strike(dialog, "Escape");
   expect(await answer).toEqual(answered);
 });
 

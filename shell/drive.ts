@@ -87,6 +87,11 @@ async function endProcess(process: ChildProcess): Promise<void> {
   clearTimeout(late);
 }
 
+/** A press that closes its window, which may be gone before the browser has confirmed the press. */
+export async function closeBy(dialog: Page, press: () => Promise<void>): Promise<void> {
+  await Promise.all([dialog.waitForEvent("close"), press().catch(() => {})]);
+}
+
 export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
   const fresh = !opening.data && !opening.ownData;
   const data = fresh ? mkdtempSync(join(tmpdir(), "launcher-")) : (opening.data ?? "");

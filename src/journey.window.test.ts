@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Launcher, openLauncher } from "../shell/drive.ts";
+import { closeBy, type Launcher, openLauncher } from "../shell/drive.ts";
 import { writeDisc } from "../world/disc.ts";
 import { makeWorld, type World } from "../world/index.ts";
 import { plugInController } from "../world/page/controller.ts";
@@ -41,7 +41,7 @@ const go = (name: string) =>
 async function chooseFile(file: string): Promise<void> {
   const dialog = await launcher.dialog();
   await dialog.getByLabel("File", { exact: true }).fill(file);
-  await dialog.getByRole("button", { name: "Open" }).click();
+  await closeBy(dialog, () => dialog.getByRole("button", { name: "Open" }).click());
 }
 
 function saveOf(trainer: string, game: GameId = "colosseum"): string {
@@ -114,7 +114,8 @@ test("Colosseum, from the first start to a game that outlives its launcher", {
 
   await launcher.page.getByLabel("Restore a backup").selectOption({ index: 1 });
   await press("Restore backup");
-  await (await launcher.dialog()).getByRole("button", { name: "Restore memory card" }).click();
+  const question = await launcher.dialog();
+  await closeBy(question, () => question.getByRole("button", { name: "Restore memory card" }).click());
   await read(/^Backup restored\./);
   await read("WES");
 

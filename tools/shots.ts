@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { atRest, type Launcher, openLauncher } from "../shell/drive.ts";
+import { atRest, closeBy, type Launcher, openLauncher } from "../shell/drive.ts";
 import { makeWorld, type World } from "../world/index.ts";
 import { buildLauncher, buildShell } from "./build.ts";
 import { ROOT } from "./setup.mjs";
@@ -88,7 +88,7 @@ async function setUp({ page, dialog }: Launcher, world: World): Promise<void> {
   const choosing = await dialog();
   await take(choosing, "dialog-choose-disc");
   await choosing.getByLabel("File", { exact: true }).fill(join(world.home, "Discs", "Pokémon Colosseum.iso"));
-  await choosing.getByRole("button", { name: "Open" }).click();
+  await closeBy(choosing, () => choosing.getByRole("button", { name: "Open" }).click());
   await page.evaluate(async () => {
     await teko.installPort!();
     await teko.setupGame!();

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { makePort, makeRepository, type WorldPort } from "../../world/port.ts";
 import { makeResources } from "../../world/releases.ts";
 import { capture } from "../main/child-runner.ts";
@@ -62,6 +62,8 @@ test("a ref is a branch first, then the commit a tag marks", () => {
 });
 
 test("a chosen port brings the decompilation it names; a chosen decompilation keeps the port", async () => {
+  const temporary = mkdtempSync(join(folder, "temporary-"));
+  vi.stubEnv("TMPDIR", temporary);
   const decomp = world.decomps.colosseum.commit({ "decomp.h": '#define DECOMP_VERSION "2"\n' });
   const commit = world.port.commit({ "tools/ci/linux-build.sh": `DECOMP_REF=${decomp}\n` });
   const port = await resolved({ port: { ref: "main" } });
@@ -75,7 +77,8 @@ test("a chosen port brings the decompilation it names; a chosen decompilation ke
   // That port commit names no decompilation for XD, so the release's own stands in.
   const xd = await resolved({ port: { ref: commit } }, xdPin);
   expect(xd).toMatchObject({ game: "xd", commit, branch: null, decomp: xdPin.decomp });
-  expect(readdirSync(tmpdir()).filter((name) => name.startsWith("teko-source-"))).toEqual([]);
+  expect(readdirSync(temporary)).toEqual([]);
+  vi.unstubAllEnvs();
 });
 
 test("an older port's renderer is found with the headers it uses", async () => {

@@ -1,9 +1,8 @@
 import { log } from "../main/log.ts";
-import { activeGame, config, portableRoot } from "../main/preferences.ts";
+import { activeGame, config } from "../main/preferences.ts";
 import { additions } from "../play/play-additions.ts";
 import { validateRom } from "../port/disc-check.ts";
-import { currentSource, refreshGameSource } from "../port/source-tasks.ts";
-import { isCurrent } from "../port/versions.ts";
+import { gameIsCurrent, refreshGameSource } from "../port/source-tasks.ts";
 import { build } from "./build-game.ts";
 import { hdVisualsReady, installTextures } from "./hd-visuals.ts";
 import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts";
@@ -13,11 +12,6 @@ import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts
 function requireSetup(): void {
   requireRepo();
   validateRom(config.rom, activeGame().id);
-}
-
-function gameIsCurrent(): boolean {
-  const source = currentSource();
-  return source !== null && isCurrent(config.repo, source, portableRoot());
 }
 
 async function followSource(): Promise<void> {

@@ -9,7 +9,6 @@ import { endOnSigterm, steamRunsAppImage } from "../integrations/steam-stop.ts";
 import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
-import { installed } from "../port/versions.ts";
 import { sendEventsTo } from "./events.ts";
 import { exitDescription } from "./exit-explanations.ts";
 import { shippedFile, useFolders } from "./folders.ts";
@@ -66,7 +65,7 @@ function giveUp(error: Error): void {
 /** Tells the lower parts of the launcher what they need of the parts that stand on them. */
 function joinUp(): void {
   sendEventsTo(sendToPage);
-  useTaskHooks({ hintedError, compilerCrashSite, endOldVersionRemoval, installedBuild: installed });
+  useTaskHooks({ hintedError, compilerCrashSite, endOldVersionRemoval });
 }
 
 /** Before anything reads the data folder: the single-instance lock is keyed on it too. */

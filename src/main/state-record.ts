@@ -1,4 +1,6 @@
+import type { MacReport } from "../build/tools/mac-report.ts";
 import type { GameId } from "../port/games.ts";
+import type { PathProblem } from "../port/path-problems.ts";
 import type { ActivityEntry } from "./activity-log.ts";
 import type { Preferences } from "./preferences.ts";
 
@@ -29,15 +31,14 @@ export type GameSummary = {
   release: { repository: string; branch: string; decompRepository: string };
 };
 
-/** A folder Windows' compiler or command prompt can't work in. */
-type PathProblem = { message: string; folder: string } & Record<string, unknown>;
-
 export type ToolsStatus = {
   ready: boolean;
   /** `private`: the launcher's own tools; `own`: the player's; `missing`: none yet. */
   mode: "private" | "own" | "missing";
   privateInstalled?: boolean;
-} & Record<string, unknown>;
+  /** On a Mac: Apple's own tools are there. */
+  appleReady?: boolean;
+} & Partial<Omit<MacReport, "ready" | "mode">>;
 
 export type LanguageChoice = {
   code: string;
@@ -59,7 +60,7 @@ export type SaveSlot = {
 
 export type SaveBackup = { id: string; reason: string; createdAt: string; count: number; source: string };
 
-export type CrashReports = { count: number } & Record<string, unknown>;
+export type CrashReports = { folder: string; count: number; newest: number | null };
 export type ReportOffer = {
   id: string;
   kind: "crash" | "step" | "manual";

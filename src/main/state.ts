@@ -6,7 +6,7 @@ import { buildToolsFolder, toolsStatus } from "../build/tools/prepare-tools.ts";
 import { toolsetFor } from "../build/tools/tool-catalog.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
-import { isPort } from "../port/checkout.ts";
+import { binaryReady, isPort } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { gameReadsLanguages, languageFolder } from "../port/ensure-language.ts";
 import { allFields } from "../port/game-fields.ts";
@@ -14,9 +14,9 @@ import { type GameId, summary } from "../port/games.ts";
 import { catalogFor, choices } from "../port/language-packs.ts";
 import { platformInfo } from "../port/platform.ts";
 import { pinnedRelease } from "../port/releases.ts";
-import { currentSource } from "../port/source-tasks.ts";
+import { currentSource, updateWaits } from "../port/source-tasks.ts";
 import { texturePack, texturePackInstalled } from "../port/texture-packs.ts";
-import { installed, isCurrent } from "../port/versions.ts";
+import { installed } from "../port/versions.ts";
 import { savesState } from "../saves/saves-state.ts";
 import { activityLog } from "./log.ts";
 import { activeGame, binaryOf, config, portableRoot, setupGuideDue, supports } from "./preferences.ts";
@@ -85,18 +85,16 @@ function checkoutState(repoReady: boolean) {
   };
 }
 
-function versionsState(repoReady: boolean, binaryReady: boolean): GameVersions {
-  const source = currentSource();
-  const built = binaryReady ? installed(config.repo) : null;
-  const previous = config.previousInstall?.repo ?? "";
+function versionsState(repoReady: boolean, isBuilt: boolean): GameVersions {
+  const built = isBuilt ? installed(config.repo) : null;
   return {
     launcherVersion: app.getVersion(),
-    availableVersion: source?.version ?? null,
+    availableVersion: currentSource()?.version ?? null,
     installedVersion: built?.gameVersion ?? null,
     installedToolVersion: built?.toolVersion ?? null,
     toolVersion: toolsetFor(),
-    needsUpdate: repoReady && source !== null && !isCurrent(config.repo, source, portableRoot()),
-    previousReady: isPort(previous, config.game) && existsSync(binaryOf(previous)),
+    needsUpdate: repoReady && updateWaits(),
+    previousReady: binaryReady(config.previousInstall?.repo, config.game),
   };
 }
 

@@ -1,4 +1,3 @@
-import type { GameId } from "../port/games.ts";
 import type { TaskError } from "./task-error.ts";
 
 /** What the gate, the runner and the reports ask of subsystems above them, set at start-up. */
@@ -14,8 +13,6 @@ type TaskHooks = {
   endOldVersionRemoval(): Promise<void>;
   /** Pushes the Online page's state: a task can install the game that rooms depend on. */
   broadcastOnline(): void;
-  /** What a checkout's last build was made from. */
-  installedBuild(checkout: string, game: GameId): { gameVersion?: string; commit?: string } | null;
   /** Takes the game's complete presence lines while a play shows itself on Discord. */
   onPresence: ((line: string) => void) | null;
 };

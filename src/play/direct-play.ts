@@ -4,7 +4,8 @@ import { activeGame, config } from "../main/preferences.ts";
 import { exclusive, playLabel } from "../main/tasks.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
-import { play, updateWaits } from "./play.ts";
+import { updateWaits } from "../port/source-tasks.ts";
+import { play } from "./play.ts";
 
 /** `--play`: the game without the launcher's window. */
 

@@ -3,9 +3,10 @@ import { join } from "node:path";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
+import { languageFolder } from "../port/ensure-language.ts";
 import { allFields } from "../port/game-fields.ts";
 import { type GameId, get, ids, supports } from "../port/games.ts";
-import { chosenFolder, folder as languageFolder, normalizeLanguage } from "../port/language-packs.ts";
+import { chosenFolder, normalizeLanguage } from "../port/language-packs.ts";
 import { indexFolders } from "../port/texture-names.ts";
 import { customTextureDirectory, texturePackFolders, texturePackInstalled } from "../port/texture-packs.ts";
 import { cachedLogo, hdLogoFile } from "./title-logo.ts";
@@ -34,7 +35,7 @@ async function logoOf(game: GameId, rom: string, checkout: string): Promise<stri
   const { settings } = config;
   const translated = supports(game, "languagePacks");
   const language = translated ? normalizeLanguage(settings.language) : "en";
-  const packFolder = translated ? chosenFolder(settings, languageFolder(dataFolder(), game)) : null;
+  const packFolder = translated ? chosenFolder(settings, languageFolder(game)) : null;
   const { file, hdNames } = await cachedLogo(join(dataFolder(), "title-logos"), game, rom, {
     language,
     packFolder,

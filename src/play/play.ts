@@ -6,7 +6,7 @@ import { type LaunchResult, launch } from "../main/child-runner.ts";
 import { broadcast } from "../main/events.ts";
 import { vulkanDeviceLost } from "../main/exit-explanations.ts";
 import { log } from "../main/log.ts";
-import { activeGame, binaryOf, config, portableRoot } from "../main/preferences.ts";
+import { activeGame, binaryOf, config } from "../main/preferences.ts";
 import { noteCrashReport } from "../main/reports/crash-reports.ts";
 import { offerOpengl } from "../main/reports/opengl-offer.ts";
 import { asError, type TaskError } from "../main/task-error.ts";
@@ -15,8 +15,7 @@ import { playLabel } from "../main/tasks.ts";
 import { gameRunCommand } from "../port/commands.ts";
 import { validateRom } from "../port/disc-check.ts";
 import type { GameId } from "../port/games.ts";
-import { currentSource } from "../port/source-tasks.ts";
-import { isCurrent } from "../port/versions.ts";
+import { updateWaits } from "../port/source-tasks.ts";
 import { backUpAfterPlay, closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { gameEnvironment } from "./game-environment.ts";
 import { refuseBesideGameFromBefore } from "./game-from-before.ts";
@@ -115,12 +114,6 @@ function endStory(game: GameId, link: GameLink): void {
   forgetGameRunning(process.pid);
   storyEnded(game);
   played = game;
-}
-
-/** Whether an update of the chosen game is waiting. */
-export function updateWaits(): boolean {
-  const source = currentSource();
-  return source !== null && !isCurrent(config.repo, source, portableRoot());
 }
 
 /** Makes the game ready, with `update` also up to date, and plays it. */

@@ -1,15 +1,25 @@
 import { capture } from "../main/child-runner.ts";
 import { log } from "../main/log.ts";
-import { activeGame, config, saveConfig } from "../main/preferences.ts";
+import { activeGame, changeConfig, config, portableRoot } from "../main/preferences.ts";
 import { withoutLogin } from "../main/redact.ts";
-import { type ChosenSource, type GameRelease, pinnedRelease, type SourcePart } from "./releases.ts";
+import { type GameRelease, pinnedRelease, type SourcePart } from "./releases.ts";
 import { normalizeOverride, requireRelease, resolve, type SourceInput } from "./source.ts";
+import { isCurrent } from "./versions.ts";
 
 /** What the chosen game is built from: its chosen source, else the release's pin; null while there is none. */
 export const currentSource = (): GameRelease | null =>
   config.gameSource?.resolved ?? pinnedRelease(activeGame().id);
 
 export const requireSource = (): GameRelease => requireRelease(currentSource());
+
+/** Whether the chosen game is what building its source now would give. */
+export function gameIsCurrent(): boolean {
+  const source = currentSource();
+  return source !== null && isCurrent(config.repo, source, portableRoot());
+}
+
+/** Whether an update of the chosen game is waiting. */
+export const updateWaits = (): boolean => currentSource() !== null && !gameIsCurrent();
 
 type Tools = {
   /** Makes the build tools ready: git is one of them. */
@@ -32,30 +42,19 @@ function withStoredLogin(part: SourceInput, stored: SourceInput): SourceInput {
   return part && { port: keep("port"), decomp: keep("decomp") };
 }
 
-function store(chosen: ChosenSource | null): void {
-  const before = config.gameSource;
-  config.gameSource = chosen;
-  try {
-    saveConfig();
-  } catch (error) {
-    config.gameSource = before;
-    throw error;
-  }
-}
-
 /** Chooses another source for the game, or its release again. Nothing is downloaded before Update game. */
 export async function chooseGameSource(input: SourceInput, tools: Tools): Promise<void> {
   await tools.ensureBuildTools();
   const pin = pinnedRelease(activeGame().id);
   const override = normalizeOverride(withStoredLogin(input, config.gameSource?.override ?? null), pin);
   if (!override) {
-    store(null);
+    changeConfig({ gameSource: null });
     const version = pin ? ` (${pin.version})` : "";
     log(`Game source: this launcher release${version}. Update game to switch back.`);
     return;
   }
   const resolved = await resolveNow(override, tools.toolEnv());
-  store({ override, resolved });
+  changeConfig({ gameSource: { override, resolved } });
   const { repository, commit, decompRepository, decomp } = resolved;
   const from = decompRepository || "pinned by it";
   log(
@@ -73,7 +72,7 @@ export async function refreshGameSource(toolEnv: () => NodeJS.ProcessEnv): Promi
     const resolved = await resolveNow(chosen.override, toolEnv());
     const { commit, decomp } = chosen.resolved;
     if (resolved.commit === commit && resolved.decomp === decomp) return;
-    store({ override: chosen.override, resolved });
+    changeConfig({ gameSource: { override: chosen.override, resolved } });
     log(`Game source moved to ${resolved.version}.`);
   } catch (error) {
     log(`Could not check the chosen game source for changes: ${withoutLogin((error as Error).message)}`);

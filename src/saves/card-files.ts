@@ -1,4 +1,4 @@
-import type { GameId } from "../port/games.ts";
+import { type GameId, get } from "../port/games.ts";
 
 /** A memory card block; every file on a card is a whole number of them. */
 export const BLOCK = 8192;
@@ -16,3 +16,7 @@ export const CARD_FILES: Readonly<Record<GameId, { name: string; blocks: number 
 export const RETAIL: Readonly<Record<GameId, number>> = { colosseum: 3, xd: 8 };
 
 export const cardFileSize = (game: GameId): number => CARD_FILES[game].blocks * BLOCK;
+
+/** The name Dolphin gives a game's save. */
+export const exportName = (game: GameId): string =>
+  `01-${get(game).discId.slice(0, 4)}-${CARD_FILES[game].name}.gci`;

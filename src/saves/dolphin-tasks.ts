@@ -7,10 +7,10 @@ import { log } from "../main/log.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { refused } from "../main/task-error.ts";
 import { refuseOnOpenCard } from "../play/game-from-before.ts";
+import { exportName } from "./card-files.ts";
 import { isRun } from "./card-hooks.ts";
 import { currentSaveDirectory } from "./cards.ts";
 import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
-import { exportName } from "./gci.ts";
 
 const FILTERS = [{ name: "Dolphin save", extensions: ["gci"] }];
 

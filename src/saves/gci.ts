@@ -1,6 +1,6 @@
 import { dataView } from "../formats/bytes.ts";
 import { type GameId, get } from "../port/games.ts";
-import { BLOCK, CARD_FILES, cardFileSize } from "./card-files.ts";
+import { BLOCK, CARD_FILES, cardFileSize, exportName } from "./card-files.ts";
 import { loadedSave } from "./loaded-save.ts";
 import { refusal } from "./refusal.ts";
 
@@ -29,10 +29,6 @@ export type ConvertedGci = {
   /** How many newer copies of the save can't be read, so that the game loads an older one. */
   damaged: number;
 };
-
-/** The name Dolphin gives a game's save. */
-export const exportName = (game: GameId): string =>
-  `01-${get(game).discId.slice(0, 4)}-${CARD_FILES[game].name}.gci`;
 
 export const gciSize = (game: GameId): number => HEADER_SIZE + cardFileSize(game);
 

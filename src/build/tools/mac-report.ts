@@ -15,7 +15,7 @@ export type Inspection = {
   homebrew: boolean;
   /** The SDK to build with, or empty. */
   sdkPath: string;
-  requirements: Requirement[];
+  requirements: readonly Requirement[];
 };
 
 export type MacReport = Inspection & {

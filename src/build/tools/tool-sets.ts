@@ -12,7 +12,7 @@ import { checkArchive, type Keep } from "./archive.ts";
 import { environment } from "./build-environment.ts";
 import { fetchVerified, hashFile } from "./download.ts";
 import { repairGccSpecs } from "./linux-tool-paths.ts";
-import { isMissing, type Requirement } from "./mac-report.ts";
+import { isMissing } from "./mac-report.ts";
 import { removeUnfinished } from "./prune-tool-sets.ts";
 import { assetFor, type ToolAsset, toolsetFor } from "./tool-catalog.ts";
 import {
@@ -163,9 +163,7 @@ async function requireWorking(data: string, root: string, options: PrepareOption
 
   const first = await patientCheck(data, options);
   if (first.ready) return;
-  const problems = (first.requirements as Requirement[])
-    .filter(isMissing)
-    .map(({ problem, label }) => problem ?? label);
+  const problems = (first.requirements ?? []).filter(isMissing).map(({ problem, label }) => problem ?? label);
   progress(null, `Checking build tools again, as some did not run: ${problems.join("; ")}`);
   const second = await patientCheck(data, options);
   if (!second.ready) throw new Error(String(second.message));

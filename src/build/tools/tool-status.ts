@@ -1,14 +1,12 @@
 import type { ToolsStatus } from "../../main/state-record.ts";
 import { environment } from "./build-environment.ts";
-import { isMissing, type MacReport, report } from "./mac-report.ts";
+import { isMissing, report } from "./mac-report.ts";
 import { inspect, lastInspection, renewInspection } from "./mac-tools.ts";
 import { privateReady } from "./tool-files.ts";
 
 /** Whether the game can be built now, and with whose tools. */
 
-type MacStatus = ToolsStatus & Omit<MacReport, "mode"> & { privateInstalled: boolean; appleReady: boolean };
-
-function macStatus(data: string): MacStatus {
+function macStatus(data: string): ToolsStatus {
   const found = report(lastInspection(), true);
   const installed = privateReady(data, "darwin");
   const appleReady = found.checked && !found.requirements.some((item) => isMissing(item) && !item.package);

@@ -121,7 +121,7 @@ export function renderCrashReports({ crashReports }: StateRecord): void {
   setText(
     element("crash-reports-note"),
     count > 0
-      ? `${reports} from the game, the newest from ${new Date(Number(newest)).toLocaleString()}. They stay on this computer until you share one.`
+      ? `${reports} from the game, the newest from ${new Date(newest ?? 0).toLocaleString()}. They stay on this computer until you share one.`
       : `None so far. If the game crashes, its report is saved in ${folder}.`,
   );
   setDisabled(button("copy-crash-report"), count === 0);

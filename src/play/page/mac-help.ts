@@ -1,5 +1,4 @@
 import { html, render } from "lit-html";
-import type { Requirement } from "../../build/tools/mac-report.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
 import { showDialog } from "../../page/dialogs.ts";
@@ -10,19 +9,10 @@ import { current } from "../../page/record.ts";
 
 /** What a Mac needs before the game can be built, with the commands that install it. */
 
-type MacTools = {
-  checked?: boolean;
-  ready?: boolean;
-  appleReady?: boolean;
-  managed?: boolean;
-  privateInstalled?: boolean;
-  requirements?: Requirement[];
-  commands?: string;
-};
-
+type Tools = StateRecord["tools"];
 type Row = { label: string; ready: boolean; missing: string };
 
-function rows({ requirements = [], managed, privateInstalled }: MacTools): Row[] {
+function rows({ requirements = [], managed, privateInstalled }: Tools): Row[] {
   const own = requirements
     .filter((requirement) => !(managed && requirement.package))
     .map(({ label, ready, optional }) => ({ label, ready, missing: optional ? "Optional" : "Needed" }));
@@ -57,14 +47,13 @@ const commandRow = ({ command, index }: { command: string; index: number }) => h
   </li>
 `;
 
-function result({ ready, appleReady, checked }: MacTools): string {
+function result({ ready, appleReady, checked }: Tools): string {
   if (checking) return "Checking tools…";
   if (ready || appleReady) return "Ready. Close this help and continue setup.";
   return checked ? "Some tools still need to be installed." : "Checking tools…";
 }
 
-export function renderMacTools(status: StateRecord["tools"]): void {
-  const tools = status as MacTools;
+export function renderMacTools(tools: Tools): void {
   render(
     rows(tools).map(
       ({ label, ready, missing }) => html`

@@ -61,7 +61,7 @@ const steps = ({ to, choose }: Words, portable: boolean): string[] =>
 
 /** Shows the record's path problem; false when there is none. */
 export function showPathProblem(): boolean {
-  const problem = current()?.pathProblem as PathProblem | null | undefined;
+  const problem = current()?.pathProblem;
   if (!problem) return false;
   const words = problem.kind === "characters" ? characterWords(problem) : lengthWords(problem);
   element("path-problem-title").textContent = words.title;

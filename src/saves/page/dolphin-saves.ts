@@ -5,7 +5,8 @@ import { sync } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
-import { EXPORT_NAMES, exportedWords, importedWords } from "./save-words.ts";
+import { exportName } from "../card-files.ts";
+import { exportedWords, importedWords } from "./save-words.ts";
 
 /** Bringing a save from Dolphin, and carrying one back. */
 
@@ -39,7 +40,7 @@ export function renderDolphin(record: StateRecord): void {
   const { id, name } = chosenGame(record);
   setText(
     element("dolphin-save-help"),
-    `Drop your North American ${name} .gci save here, or the folder it is in, or choose it. Dolphin names it ${EXPORT_NAMES[id]}. Your current saves are backed up before importing.`,
+    `Drop your North American ${name} .gci save here, or the folder it is in, or choose it. Dolphin names it ${exportName(id)}. Your current saves are backed up before importing.`,
   );
   const working = record.active !== null;
   setAttribute(drop, "aria-disabled", working ? "true" : null);

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { exportName } from "../gci.ts";
-import { EXPORT_NAMES, exportedWords, importedWords, slotDetail } from "./save-words.ts";
+import { exportName } from "../card-files.ts";
+import { exportedWords, importedWords, slotDetail } from "./save-words.ts";
 
 it("says what an export left behind", () => {
   const words = (answer: Record<string, unknown>) => exportedWords({ file: "a.gci", ...answer });
@@ -35,5 +35,6 @@ it("leaves out what isn't known of a save", () => {
 });
 
 it("names Dolphin's files as they are written", () => {
-  expect(EXPORT_NAMES).toEqual({ colosseum: exportName("colosseum"), xd: exportName("xd") });
+  expect(exportName("colosseum")).toBe("01-GC6E-pokemon_colosseum.gci");
+  expect(exportName("xd")).toBe("01-GXXE-PokemonXD.gci");
 });

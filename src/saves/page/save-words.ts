@@ -42,9 +42,6 @@ export function slotDetail({ slot, hasSave, savedAt, randomized, party = [] }: S
   return parts.filter(Boolean).join(" · ");
 }
 
-/** What Dolphin calls each game's save. */
-export const EXPORT_NAMES = { colosseum: "01-GC6E-pokemon_colosseum.gci", xd: "01-GXXE-PokemonXD.gci" };
-
 type Skipped = { file: string; reason: string };
 
 export function importedWords(answer: Record<string, unknown>): string {

@@ -8,9 +8,9 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve, sep } from "node:path";
 import { pathToFileURL } from "node:url";
-import { type BuildOptions, build } from "esbuild";
+import { type BuildOptions, build, type Plugin } from "esbuild";
 import { ROOT } from "./setup.mjs";
 
 /** Builds the launcher into `dist`, a folder that Electron runs as it is, and the shell into `.cache/shell`. */
@@ -43,6 +43,7 @@ const forNode: BuildOptions = {
   format: "cjs",
   target: "node20",
   external: ["electron"],
+  outExtension: { ".js": ".cjs" },
 };
 const forPage: BuildOptions = { ...common, platform: "browser", target: "chrome130" };
 
@@ -66,6 +67,26 @@ function writeManifest(root: string, dist: string): void {
   writeFileSync(join(dist, "package.json"), JSON.stringify({ name, version, description, main: "main.cjs" }));
 }
 
+/** A worker is any `….worker.ts`: the page's when it lies in a `page` folder, else the main process's. */
+function workersIn(source: string, side: "page" | "main"): string[] {
+  return readdirSync(source, { recursive: true, encoding: "utf8" })
+    .filter((file) => file.endsWith(".worker.ts") && file.split(sep).includes("page") === (side === "page"))
+    .map((file) => join(source, file));
+}
+
+const workerEntries = (files: readonly string[]) =>
+  files.map((file) => ({ in: file, out: basename(file, ".worker.ts") }));
+
+const withoutElectron: Plugin = {
+  name: "without-electron",
+  setup: (bundler) =>
+    bundler.onResolve({ filter: /^electron$/ }, () => ({ errors: [{ text: "A worker has no Electron." }] })),
+};
+
+export async function buildWorkers(files: readonly string[], outdir: string): Promise<void> {
+  await build({ ...forNode, entryPoints: workerEntries(files), outdir, plugins: [withoutElectron] });
+}
+
 /** The page alone: its document, scripts, styles and pictures. */
 export async function buildPage(outdir: string, source = join(ROOT, "src")): Promise<void> {
   mkdirSync(outdir, { recursive: true });
@@ -74,16 +95,22 @@ export async function buildPage(outdir: string, source = join(ROOT, "src")): Pro
       ...forPage,
       format: "esm",
       splitting: true,
-      entryPoints: [join(source, "page/main.ts")],
+      entryPoints: [join(source, "app/page/main.ts")],
       outdir,
       loader: LOADERS,
       assetNames: "fonts/[name]",
       external: ["assets/*"],
     }),
+    build({
+      ...forPage,
+      format: "iife",
+      entryPoints: workerEntries(workersIn(source, "page")),
+      outdir: join(outdir, "workers"),
+    }),
     // Runs before the first paint, so it can't be a module.
-    build({ ...forPage, format: "iife", entryPoints: [join(source, "page/jukebox-window.ts")], outdir }),
+    build({ ...forPage, format: "iife", entryPoints: [join(source, "app/page/jukebox-window.ts")], outdir }),
   ]);
-  writeFileSync(join(outdir, "index.html"), assemble(join(source, "page/index.html")));
+  writeFileSync(join(outdir, "index.html"), assemble(join(source, "app/page/index.html")));
   if (existsSync(join(source, "assets"))) {
     cpSync(join(source, "assets"), join(outdir, "assets"), { recursive: true });
   }
@@ -97,17 +124,16 @@ export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): P
   await Promise.all([
     build({
       ...forNode,
-      entryPoints: { main: join(source, "main/main.ts") },
+      entryPoints: { main: join(source, "app/main.ts") },
       outdir: dist,
-      outExtension: { ".js": ".cjs" },
     }),
     build({
       ...forNode,
-      entryPoints: { preload: join(source, "main/preload.ts") },
+      entryPoints: { preload: join(source, "app/preload.ts") },
       outdir: dist,
-      outExtension: { ".js": ".cjs" },
       sourcemap: false,
     }),
+    buildWorkers(workersIn(source, "main"), join(dist, "workers")),
     buildPage(join(dist, "page"), source),
   ]);
   copyData(source, dist);
@@ -129,7 +155,6 @@ export async function buildShell(): Promise<void> {
       external: [],
       entryPoints: [join(shell, "run.ts")],
       outdir,
-      outExtension: { ".js": ".cjs" },
     }),
     build({
       ...forPage,

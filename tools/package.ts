@@ -12,7 +12,7 @@ const configuration: Configuration = {
   productName: "Quarn Launcher",
   directories: { app: "dist", output: "release", buildResources: "tools" },
   icon: "tools/icon.png",
-  files: ["main.cjs", "preload.cjs", "package.json", "page", "!**/*.map"],
+  files: ["main.cjs", "preload.cjs", "package.json", "page", "workers", "!**/*.map"],
   // Programs outside the launcher read these, so they lie beside its archive and not in it.
   extraResources: [
     { from: "dist/data", to: "data" },

@@ -1,114 +1,29 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import type { Page } from "playwright-core";
-import { atRest, closeBy, type Launcher, openLauncher } from "../shell/drive.ts";
-import { makeWorld, type World } from "../world/index.ts";
+import { basename, join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { buildLauncher, buildShell } from "./build.ts";
-import { ROOT } from "./setup.mjs";
+import { SHOTS } from "./taking.ts";
 
 /**
- * `npm run shots`: pictures of every page, settings tab and dialog, in both themes and at the smallest and a
- * large window, into `shots`. Words after `--` keep only the pictures whose names contain one of them.
+ * `npm run shots`: pictures of every page, settings tab and dialog into `shots`. Each file of tools/shots is a
+ * scene, played in a folder of its own; names after `--` play only those.
  */
 
-const SIZES = [
-  { width: 900, height: 600 },
-  { width: 1920, height: 1080 },
-];
+type Scene = { scene(folder: string): Promise<void> };
+
+const scenes = join(import.meta.dirname, "shots");
 const wanted = process.argv.slice(2);
-const shots = join(ROOT, "shots");
-
-declare const teko: Record<string, (...args: unknown[]) => Promise<unknown>>;
-
-async function take(page: Page, name: string): Promise<void> {
-  if (wanted.length && !wanted.some((word) => name.includes(word))) return;
-  for (const theme of ["dark", "light"]) {
-    await page.evaluate((value) => {
-      document.documentElement.dataset.theme = value;
-    }, theme);
-    for (const size of SIZES) {
-      await page.setViewportSize(size);
-      await atRest(page);
-      await page.screenshot({ path: join(shots, `${name}-${theme}-${size.width}.png`) });
-    }
-  }
-}
-
-async function takePages(page: Page): Promise<void> {
-  const buttons = page.locator("#navigation [id^=nav-]:visible");
-  for (const id of await buttons.evaluateAll((found) => found.map((button) => button.id))) {
-    await page.click(`#${id}`);
-    await take(page, id.replace("nav-", ""));
-  }
-  await page.click("#settings-cog");
-  const tabs = page.locator("#settings-tabs [data-tab]:visible");
-  for (const tab of await tabs.evaluateAll((found) => found.map((button) => button.dataset.tab!))) {
-    await page.click(`#settings-tabs [data-tab="${tab}"]`);
-    await take(page, `settings-${tab}`);
-  }
-}
-
-async function takeGuide(page: Page): Promise<void> {
-  await page.click("#settings-cog");
-  await page.click('#settings-tabs [data-tab="gameplay"]');
-  await page.click("#open-guide");
-  for (let step = 1; ; step++) {
-    await take(page, `guide-${step}`);
-    if (await page.isHidden("#guide-skip")) break;
-    await page.click("#guide-next");
-  }
-  await page.keyboard.press("Escape");
-}
-
-async function takeDialogs(page: Page): Promise<void> {
-  await page.click("#nav-play");
-  const dialogs = await page
-    .locator("dialog:not(#setup-guide)")
-    .evaluateAll((found) => found.map(({ id }) => id));
-  for (const id of dialogs) {
-    const show = (open: boolean) =>
-      page.evaluate(
-        ([name, now]) => {
-          const dialog = document.getElementById(name) as HTMLDialogElement;
-          if (now) dialog.showModal();
-          else dialog.close();
-        },
-        [id, open] as const,
-      );
-    await show(true);
-    await take(page, `dialog-${id}`);
-    await show(false);
-  }
-}
-
-/** Goes the player's way from the first start to a game that can be played. */
-async function setUp({ page, dialog }: Launcher, world: World): Promise<void> {
-  await page.evaluate(() => void teko.chooseRom!());
-  const choosing = await dialog();
-  await take(choosing, "dialog-choose-disc");
-  await choosing.getByLabel("File", { exact: true }).fill(join(world.home, "Discs", "Pokémon Colosseum.iso"));
-  await closeBy(choosing, () => choosing.getByRole("button", { name: "Open" }).click());
-  await page.evaluate(async () => {
-    await teko.installPort!();
-    await teko.setupGame!();
-  });
-}
 
 await Promise.all([buildLauncher(), buildShell()]);
-const folder = mkdtempSync(join(tmpdir(), "launcher-shots-"));
-mkdirSync(shots, { recursive: true });
-const world = await makeWorld(folder);
-const launcher = await openLauncher(world);
-const { page } = launcher;
-await page.emulateMedia({ reducedMotion: "reduce" });
-await take(page, "first-start");
-await setUp(launcher, world);
-await page.reload();
-await takePages(page);
-await takeGuide(page);
-await takeDialogs(page);
-await launcher.close();
-await world.close();
-rmSync(folder, { recursive: true, force: true });
-console.log(`The pictures are in ${shots}.`);
+for (const file of readdirSync(scenes)) {
+  if (wanted.length && !wanted.includes(basename(file, ".ts"))) continue;
+  const { scene }: Scene = await import(pathToFileURL(join(scenes, file)).href);
+  const folder = mkdtempSync(join(tmpdir(), "launcher-shots-"));
+  try {
+    await scene(folder);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+console.log(`The pictures are in ${SHOTS}.`);

@@ -47,6 +47,7 @@ const failures = await Promise.all([
     "--error-on-warnings",
     ".",
   ),
+  step("floors", "--import", "tsx", "tools/floors.ts"),
   step("build", "--import", "tsx", "tools/build.ts"),
 ]);
 const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${REPORT}`];

@@ -1,11 +1,11 @@
 import { appendFileSync, cpSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { writeDisc } from "./disc.ts";
-import { makeReleases } from "./releases.ts";
-import { cardSave, gciFile } from "./saves.ts";
-import { startServer } from "./server.ts";
-import { titleFiles } from "./title-logos.ts";
-import { makeTools } from "./tools.ts";
+import { writeDisc } from "./discs/disc.ts";
+import { titleFiles } from "./discs/title-logos.ts";
+import { makeReleases } from "./port/releases.ts";
+import { makeTools } from "./port/tools.ts";
+import { cardSave, gciFile } from "./saves/saves.ts";
+import { startServer } from "./servers/server.ts";
 
 const DIST = join(import.meta.dirname, "..", "dist");
 

@@ -3,8 +3,8 @@ import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { config, portableRoot } from "../main/preferences.ts";
 import { longPathProblem, type PathProblem, pathCharacterProblem } from "../port/path-problems.ts";
-import { currentSource } from "../port/source-tasks.ts";
-import { snapshotPath } from "../port/versions.ts";
+import { currentSource } from "../port/source/source-tasks.ts";
+import { snapshotPath } from "../port/versions/versions.ts";
 import { msysRoot } from "./tools/tool-files.ts";
 
 /** Whether Windows can build in a folder: its name can be too long for it, or hold what its tools can't read. */

@@ -2,15 +2,14 @@ import type { Handlers } from "../main/bridge.ts";
 import { confirmed } from "../main/dialogs.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { exclusive } from "../main/tasks.ts";
-import type { SourceInput } from "../port/source.ts";
-import { chooseGameSource } from "../port/source-tasks.ts";
+import { chooseGameSource } from "../port/source/source-tasks.ts";
 import { recordOf } from "../rules/values.ts";
+import type { SourceInput } from "../settings/game-source.ts";
 import { build } from "./build-game.ts";
 import { chooseLocation, chooseRepo, chooseRom } from "./choose-files.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
 import { installTextures } from "./hd-visuals.ts";
 import { installPort } from "./port-source.ts";
-import { prepareGame, setupGame, updatePort } from "./setup.ts";
 import { buildToolsFolder, ensureBuildTools, toolEnv } from "./tools/prepare-tools.ts";
 
 const CANCELLED = { cancelled: true } as const;
@@ -24,11 +23,8 @@ export const buildRequests = ({ state }: { state: () => StateRecord }): Handlers
   };
   return {
     "install-port": () => exclusive("Download port source", installPort),
-    "update-port": () => thenState(exclusive("Update game", updatePort)),
     "install-textures": () => exclusive("Install HD textures", () => installTextures()),
     build: () => exclusive("Build game", () => build(true)),
-    "setup-game": () => thenState(exclusive("Build game", setupGame)),
-    "prepare-game": () => thenState(exclusive("Prepare game", prepareGame)),
     "set-game-source": (_, source) => {
       const input = source ? (recordOf(source) as SourceInput) : null;
       const choose = () => chooseGameSource(input, { ensureBuildTools, toolEnv });

@@ -3,8 +3,8 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, wr
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { startServer, type WorldServer } from "../../world/server.ts";
-import { tarGz } from "../../world/tar.ts";
+import { tarGz } from "../../world/port/tar.ts";
+import { startServer, type WorldServer } from "../../world/servers/server.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/log.ts";
 import { clear, environment, executable, trim, withBuildCaches, withoutCaches } from "./caches.ts";

@@ -1,11 +1,11 @@
 import { execFile } from "node:child_process";
 import { chmod, mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { unzipEntry } from "../formats/zip.ts";
 import { removeFolder } from "../main/files.ts";
 import { renameRetrying } from "../main/rename.ts";
 import { readArchive } from "./tools/archive.ts";
 import { fetchVerified } from "./tools/download.ts";
-import { unzipEntry } from "./tools/zip.ts";
 
 /** The program that keeps what the renderer's compiler made: ccache's own release, downloaded on first use. */
 

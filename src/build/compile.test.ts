@@ -2,13 +2,13 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "no
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { writeFiles } from "../../world/checkout.ts";
-import { makeRepository } from "../../world/port.ts";
-import { makeResources } from "../../world/releases.ts";
+import { writeFiles } from "../../world/port/checkout.ts";
+import { makeRepository } from "../../world/port/port.ts";
+import { makeResources } from "../../world/port/releases.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/log.ts";
 import { readPreferences, useConfig } from "../main/preferences.ts";
-import type { GameRelease } from "../port/releases.ts";
+import type { GameRelease } from "../settings/game-source.ts";
 import { compileGame } from "./compile.ts";
 
 // Notes each try's jobs and whether it had a cache, then ends as the try's line of `ends` says.

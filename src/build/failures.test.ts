@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { makeResources } from "../../world/releases.ts";
+import { makeResources } from "../../world/port/releases.ts";
 import { useFolders } from "../main/folders.ts";
 import type { TaskError } from "../main/task-error.ts";
 import {

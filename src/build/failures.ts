@@ -1,6 +1,5 @@
 import { statSync } from "node:fs";
 import { posix, win32 } from "node:path";
-import type { TaskError } from "../main/task-error.ts";
 import {
   DISK_FULL,
   DLL_INIT_FAILED,
@@ -9,7 +8,8 @@ import {
   forkFailed,
   outOfSpace,
   saidLine,
-} from "./failure-lines.ts";
+} from "../main/failure-lines.ts";
+import type { TaskError } from "../main/task-error.ts";
 import { missingTools, missingToolsMessage, toolsFolderOf } from "./tools/tool-files.ts";
 
 /** A failed step told by its cause, with what the player can do about it. */

@@ -2,7 +2,7 @@ import { launch } from "../main/child-runner.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config, supports } from "../main/preferences.ts";
 import { textureCommand } from "../port/commands.ts";
-import { hdVisualsInstalled, texturePackInstalled } from "../port/texture-packs.ts";
+import { hdVisualsInstalled, texturePackInstalled } from "../port/textures/texture-packs.ts";
 import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts";
 
 /** Whether the chosen game has all the HD visuals its settings ask for. */

@@ -1,9 +1,9 @@
 import { log } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
-import { allFields } from "../port/game-fields.ts";
-import { type GameId, ids } from "../port/games.ts";
 import { gameCardsDirectory } from "../saves/card-folders.ts";
 import { listSlots } from "../saves/slots.ts";
+import { allFields } from "../settings/game-fields.ts";
+import { type GameId, ids } from "../settings/games.ts";
 
 /** What is the player's own, wherever it lies: no cleanup removes it. */
 

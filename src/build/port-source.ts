@@ -4,8 +4,8 @@ import { isFolder, isThere } from "../main/files.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { wasStopped } from "../main/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
-import { checkout } from "../port/source-download.ts";
-import { requireSource } from "../port/source-tasks.ts";
+import { checkout } from "../port/source/source-download.ts";
+import { requireSource } from "../port/source/source-tasks.ts";
 import { ensureBuildTools, toolEnv } from "./tools/prepare-tools.ts";
 
 /** Whether anything that isn't an empty folder is at a path. */

@@ -1,3 +1,4 @@
+import { saidLine } from "../main/failure-lines.ts";
 import type { TaskError } from "../main/task-error.ts";
 import {
   buildCrashed,
@@ -8,7 +9,6 @@ import {
   sameCompilerCrash,
   sameToolException,
 } from "./failed-alike.ts";
-import { saidLine } from "./failure-lines.ts";
 import { hinted } from "./failures.ts";
 
 /** Builds again, more gently each time, while it is chance that stops the build. */

@@ -3,16 +3,16 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { writeDisc } from "../../world/disc.ts";
+import { writeDisc } from "../../world/discs/disc.ts";
 import { killable } from "../../world/killed/killed.ts";
 import { cardsIn, playedVersion, startLauncher, type UpdateWork } from "../../world/killed/update-work.ts";
-import { makeReleases } from "../../world/releases.ts";
-import { colosseumSave } from "../../world/saves.ts";
-import { startServer } from "../../world/server.ts";
-import { makeTools } from "../../world/tools.ts";
+import { makeReleases } from "../../world/port/releases.ts";
+import { makeTools } from "../../world/port/tools.ts";
+import { colosseumSave } from "../../world/saves/saves.ts";
+import { startServer } from "../../world/servers/server.ts";
 import { config } from "../main/preferences.ts";
+import { setupGame } from "../play/setup.ts";
 import { installPort } from "./port-source.ts";
-import { setupGame } from "./setup.ts";
 
 /** Stands in for minutes of compiling; the game says which version it is. */
 const BUILD = `cd "$(dirname "$0")"

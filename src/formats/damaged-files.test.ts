@@ -2,24 +2,24 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { dice } from "../../world/bytes.ts";
-import { commonArchive, dataSection } from "../../world/common-rel.ts";
-import { ciso, discImage, mainProgram } from "../../world/disc.ts";
-import { archive } from "../../world/fsys.ts";
-import { messageTable } from "../../world/messages.ts";
-import { colosseumCries, stream, xdStreams } from "../../world/sound.ts";
-import { standaloneTexture, texture } from "../../world/textures.ts";
-import { logoMovie, logoTexture, titleArchive, titleScene } from "../../world/title-screen.ts";
-import { colosseumLogo, datTextures } from "./colosseum-logo.ts";
-import { type Disc, describe, withDisc } from "./disc.ts";
-import { entries, firstEntryId } from "./fsys.ts";
-import { decodeStandalone } from "./gx-texture.ts";
-import { dolOffset } from "./main-program.ts";
-import { readMessages } from "./messages.ts";
-import { create } from "./pokemon-cries.ts";
-import { xdLogo, xdLogoFromMovie } from "./xd-logo.ts";
-import { readSongs, songRenderer } from "./xd-songs.ts";
-import { decodeStream } from "./xd-streams.ts";
+import { standsDamage, type Trial } from "../../world/damage.ts";
+import { commonArchive, dataSection } from "../../world/discs/common-rel.ts";
+import { ciso, discImage, mainProgram } from "../../world/discs/disc.ts";
+import { archive } from "../../world/discs/fsys.ts";
+import { messageTable } from "../../world/discs/messages.ts";
+import { standaloneTexture, texture } from "../../world/discs/textures.ts";
+import { logoMovie, logoTexture, titleArchive, titleScene } from "../../world/discs/title-screen.ts";
+import { colosseumCries, stream, xdStreams } from "../../world/sound/sound.ts";
+import { type Disc, describe, withDisc } from "./disc/disc.ts";
+import { entries, firstEntryId } from "./disc/fsys.ts";
+import { dolOffset } from "./disc/main-program.ts";
+import { readMessages } from "./disc/messages.ts";
+import { colosseumLogo, datTextures } from "./logos/colosseum-logo.ts";
+import { xdLogo, xdLogoFromMovie } from "./logos/xd-logo.ts";
+import { create } from "./sound/pokemon-cries.ts";
+import { readSongs, songRenderer } from "./sound/xd-songs.ts";
+import { decodeStream } from "./sound/xd-streams.ts";
+import { decodeStandalone } from "./textures/gx-texture.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "damaged-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -46,14 +46,7 @@ const SENTENCE = new RegExp(
   ].join("|"),
 );
 
-type Kind = {
-  name: string;
-  bytes: Uint8Array;
-  read: (bytes: Uint8Array) => unknown;
-  runs?: number;
-  /** The memory one reading may take. */
-  most?: number;
-};
+type Kind = Trial & { name: string };
 
 const seen = new Set<string>();
 
@@ -187,33 +180,9 @@ const KINDS: Kind[] = [
   },
 ];
 
-test.each(KINDS)(
-  "$name: damaged bytes are read or refused, soon and in little memory",
-  ({ bytes, read, runs = 250, most = 2 ** 26 + bytes.length * 16 }) => {
-    const roll = dice(bytes.length);
-    // Files are mostly zeros and sound data; what steers a reader are the other bytes and those beside them.
-    const telling = [...bytes.keys()].filter((at) => bytes[at] || bytes[at + 1]);
-    const place = () => telling[roll(Math.min(telling.length, roll(3) ? 400 : telling.length))]!;
-    expect(() => read(bytes.slice())).not.toThrow();
-    for (let run = 0; run < runs; run++) {
-      const damaged = bytes.slice(0, run % 9 ? bytes.length : roll(bytes.length));
-      for (let changes = 1 + roll(8); changes; changes--) {
-        if (roll(2)) damaged[place()] = roll(3) ? roll(256) : 255;
-        else damaged.copyWithin(place(), place() & ~3, (place() & ~3) + 4);
-      }
-      const memory = process.memoryUsage().arrayBuffers;
-      const start = performance.now();
-      try {
-        read(damaged);
-      } catch (error) {
-        expect((error as Error).message).toMatch(SENTENCE);
-        seen.add((error as Error).message);
-      }
-      expect(performance.now() - start).toBeLessThan(2000);
-      expect(process.memoryUsage().arrayBuffers - memory).toBeLessThan(most);
-    }
-  },
-);
+test.each(KINDS)("$name: damaged bytes are read or refused, soon and in little memory", async (kind) => {
+  for (const sentence of await standsDamage(kind, SENTENCE)) seen.add(sentence);
+});
 
 test("the damage above reached the readers' own checks", () => {
   expect(seen.size).toBeGreaterThan(12);

@@ -1,4 +1,4 @@
-import type { GameId } from "../port/games.ts";
+import type { GameId } from "../settings/games.ts";
 import type { ActivityEntry } from "./activity-log.ts";
 import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
 

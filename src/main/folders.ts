@@ -11,6 +11,8 @@ type Folders = {
   resources: string;
   /** Where the player's downloads and exports go by default. */
   downloads: string;
+  /** The worker threads' bundles, inside the launcher's archive. */
+  workers: string;
 };
 
 const folders: Partial<Folders> = {};
@@ -31,3 +33,5 @@ export const downloadsFolder = (): string => folder("downloads");
 
 /** A file shipped with the launcher, such as `shippedFile("data", "releases.json")`. */
 export const shippedFile = (...parts: string[]): string => join(folder("resources"), ...parts);
+
+export const workerFile = (name: string): string => join(folder("workers"), `${name}.cjs`);

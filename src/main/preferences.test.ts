@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { switchGame } from "../port/game-fields.ts";
+import { switchGame } from "../settings/game-fields.ts";
 import { useFolders } from "./folders.ts";
 import {
   config,

@@ -1,23 +1,27 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { relocated as follow, resolvedPaths, root, storedPaths } from "../integrations/portable.ts";
-import { normalize as normalizeOnline } from "../online/setup.ts";
-import { remembered } from "../online/together.ts";
-import { normalize as normalizeGba } from "../pokemon/gba.ts";
-import { binaryPath, checkoutPath } from "../port/checkout.ts";
-import { type FieldOptions, loadGames, storedGames } from "../port/game-fields.ts";
-import { type Feature, type Game, type GameId, supports as gameSupports, get } from "../port/games.ts";
-import { platformInfo } from "../port/platform.ts";
-import { moveToMetal, normalizeSettings, turnOffShadowAura, turnOnQuickBattles } from "../port/settings.ts";
-import { savedGameSource } from "../port/source.ts";
-import { isRecord, listOf, textOf } from "../rules/values.ts";
-import { writeWhole } from "./atomic-file.ts";
+import { listOf, textOf } from "../rules/values.ts";
+import { type FieldOptions, loadGames, storedGames } from "../settings/game-fields.ts";
+import { binaryPath, checkoutPath } from "../settings/game-paths.ts";
+import { savedGameSource } from "../settings/game-source.ts";
+import { type Feature, type Game, type GameId, supports as gameSupports, get } from "../settings/games.ts";
+import { normalize as normalizeGba } from "../settings/gba.ts";
+import { validInstallId } from "../settings/install-id.ts";
+import { normalize as normalizeOnline } from "../settings/online-setup.ts";
+import { platformInfo } from "../settings/platform.ts";
+import {
+  moveToMetal,
+  normalizeSettings,
+  turnOffShadowAura,
+  turnOnQuickBattles,
+} from "../settings/settings.ts";
+import { remembered } from "../settings/together.ts";
+import { normalize as normalizeWindowMode } from "../settings/window-mode.ts";
 import { dataFolder } from "./folders.ts";
 import { log } from "./log.ts";
-import { renameOver } from "./rename.ts";
-import { validInstallId } from "./telemetry.ts";
-import { normalize as normalizeWindowMode } from "./window/window-mode.ts";
+import { relocated as follow, resolvedPaths, root, storedPaths } from "./portable.ts";
+import { pinnedRelease } from "./releases.ts";
+import { storedRecord } from "./stored-record.ts";
 
 /** Everything the launcher keeps between runs that is the player's choice or a one-time mark. */
 export type Preferences = ReturnType<typeof readPreferences>;
@@ -34,13 +38,15 @@ export function useConfig(record: Preferences): void {
 
 export const configFile = (): string => join(dataFolder(), "preferences.json");
 
+const store = storedRecord({ file: configFile, name: "The preferences" });
+
 /** The portable folder, or null for an installed launcher. */
 export const portableRoot = (): string | null => root();
 export const relocated = (file: string): string => follow(file, portableRoot());
 
 export const gameFieldOptions: FieldOptions = {
   defaultRepo: (id) => checkoutPath(dataFolder(), id),
-  readSource: savedGameSource,
+  readSource: (saved, id) => (saved ? savedGameSource(saved, id, pinnedRelease(id)) : null),
 };
 
 const matching = (value: unknown, form: RegExp): string | null =>
@@ -83,8 +89,7 @@ export function readPreferences(saved: Record<string, unknown>) {
 
 /** Writes the whole record; fails with the file system's error, the record in memory unchanged. */
 export function saveConfig(): void {
-  const stored = storedPaths(storedGames(config), portableRoot());
-  writeWhole(configFile(), JSON.stringify(stored, null, 2), { mode: 0o600 });
+  store.write(storedPaths(storedGames(config), portableRoot()));
 }
 
 /** Changes the record and saves it; when that fails, nothing has changed. */
@@ -108,31 +113,9 @@ export function trySaveConfig(): void {
   }
 }
 
-/**
- * The saved record; empty on a first run. A file that is there but can't be read is set aside first, or the
- * next save would replace the player's setup with a first run's.
- */
-export function savedPreferences(): Record<string, unknown> {
-  try {
-    const saved: unknown = JSON.parse(readFileSync(configFile(), "utf8"));
-    if (!isRecord(saved)) throw new Error("it holds no preferences");
-    return resolvedPaths(saved, portableRoot()) as Record<string, unknown>;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT") setAsideDamaged(error as Error);
-    return {};
-  }
-}
-
-function setAsideDamaged(reason: Error): void {
-  let aside = `${configFile()}.damaged`;
-  for (let count = 2; existsSync(aside); count++) aside = `${configFile()}.damaged-${count}`;
-  try {
-    renameOver(configFile(), aside);
-    log(`The preferences could not be read and are kept as ${aside}: ${reason.message}`);
-  } catch (error) {
-    log(`The preferences could not be read (${reason.message}) nor kept aside: ${(error as Error).message}`);
-  }
-}
+/** The saved record; empty on a first run, and in place of one that can't be read. */
+export const savedPreferences = (): Record<string, unknown> =>
+  resolvedPaths(store.read() ?? {}, portableRoot()) as Record<string, unknown>;
 
 export const setupGuideDue = (): boolean => config.setupGuideVersion < SETUP_GUIDE_VERSION;
 

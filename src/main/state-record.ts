@@ -1,6 +1,7 @@
 import type { MacReport } from "../build/tools/mac-report.ts";
-import type { GameId } from "../port/games.ts";
 import type { PathProblem } from "../port/path-problems.ts";
+import type { GameId } from "../settings/games.ts";
+import type { Platform } from "../settings/platform.ts";
 import type { ActivityEntry } from "./activity-log.ts";
 import type { Preferences } from "./preferences.ts";
 
@@ -16,9 +17,6 @@ export type TaskRecord = {
 };
 
 export type WindowState = { fullscreen: boolean; maximized: boolean; minimized: boolean };
-
-export type Renderer = "metal" | "vulkan" | "opengl";
-export type Platform = { name: string; id: "linux" | "windows" | "macos"; renderers: Renderer[] };
 
 export type GameSummary = {
   id: GameId;

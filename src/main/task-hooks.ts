@@ -9,6 +9,8 @@ type TaskHooks = {
   ): TaskError | null | Promise<TaskError | null>;
   /** The place "file:line:column" of a line in which the compiler says that it broke down itself. */
   compilerCrashSite(line: string): string | null | undefined;
+  /** What the game in a checkout was built from, for a report. */
+  installed(repo: string): { gameVersion: string; commit: string } | null;
   /** Has the background removal of old game versions end after the file it is on; waits until it has. */
   endOldVersionRemoval(): Promise<void>;
   /** Pushes the Online page's state: a task can install the game that rooms depend on. */

@@ -1,4 +1,4 @@
-import { type Game, get, ids } from "../port/games.ts";
+import { type Game, get, ids } from "../settings/games.ts";
 import { dataFolder } from "./folders.ts";
 import { log, startNewLog } from "./log.ts";
 import { activeGame, config } from "./preferences.ts";

@@ -1,5 +1,5 @@
 import type { GameVersions, StateRecord } from "../main/state-record.ts";
-import type { Feature } from "../port/games.ts";
+import type { Feature } from "../settings/games.ts";
 import { element, setText } from "./dom.ts";
 import { onDraw } from "./draw.ts";
 import { resetLog } from "./log-drawer.ts";

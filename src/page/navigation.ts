@@ -1,4 +1,4 @@
-import type { Feature } from "../port/games.ts";
+import type { Feature } from "../settings/games.ts";
 import { inJukeboxWindow } from "./bridge.ts";
 import { openDialog } from "./dialogs.ts";
 import { element, setAttribute, setVisible } from "./dom.ts";

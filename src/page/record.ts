@@ -1,5 +1,5 @@
 import type { GameSummary, StateRecord, TaskRecord } from "../main/state-record.ts";
-import type { Feature } from "../port/games.ts";
+import type { Feature } from "../settings/games.ts";
 
 let last: StateRecord | null = null;
 

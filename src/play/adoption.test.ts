@@ -5,17 +5,13 @@ import { uptime } from "node:os";
 import { dirname, join } from "node:path";
 import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { installedGames } from "../../world/installed-game.ts";
-import { xdSave } from "../../world/saves.ts";
+import { installedGames } from "../../world/port/installed-game.ts";
+import { xdSave } from "../../world/saves/saves.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { activityLog } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
 import { slots } from "../main/task-slots.ts";
-import { binaryPath } from "../port/checkout.ts";
-import type { GameId } from "../port/games.ts";
-import { listBackups } from "../saves/backup-list.ts";
-import { closeAdoptLink, openAdoptLink } from "./adoption.ts";
-import { refuseBesideGameFromBefore, runsFromBefore } from "./game-from-before.ts";
+import { refuseBesideGameFromBefore, runsFromBefore } from "../port/running/game-from-before.ts";
 import {
   forgetGameRunning,
   forgetHeldAnswer,
@@ -24,11 +20,15 @@ import {
   heldGame,
   linkFile,
   noteGameRunning,
-} from "./game-note.ts";
+} from "../port/running/game-note.ts";
+import type { GameLink } from "../port/running/link.ts";
+import { running } from "../port/running/running.ts";
+import { listBackups } from "../saves/backup-list.ts";
+import { binaryPath } from "../settings/game-paths.ts";
+import type { GameId } from "../settings/games.ts";
+import { closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { gameSettingsFile } from "./game-settings.ts";
-import type { GameLink } from "./link.ts";
 import { additions, usePlayAdditions } from "./play-additions.ts";
-import { running } from "./running.ts";
 
 let place: ReturnType<typeof installedGames>;
 let events: unknown[][];

@@ -3,8 +3,6 @@ import { app } from "electron";
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/log.ts";
 import { slots } from "../main/task-slots.ts";
-import { type GameId, ids } from "../port/games.ts";
-import { makeSaveBackup } from "../saves/cards.ts";
 import {
   forgetGameRunning,
   forgetHeldAnswer,
@@ -12,10 +10,12 @@ import {
   readNote,
   shortGameName,
   writeGameLink,
-} from "./game-note.ts";
+} from "../port/running/game-note.ts";
+import { GameLink, type Hello } from "../port/running/link.ts";
+import { running } from "../port/running/running.ts";
+import { makeSaveBackup } from "../saves/cards.ts";
+import { type GameId, ids } from "../settings/games.ts";
 import { followGameSettings, keepGameSettings } from "./game-settings.ts";
-import { GameLink, type Hello } from "./link.ts";
-import { running } from "./running.ts";
 import { capabilityList, closeStoryLink, storyEnded, unwireStoryLive, wireStoryLive } from "./story-link.ts";
 
 /**

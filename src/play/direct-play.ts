@@ -4,7 +4,7 @@ import { activeGame, config } from "../main/preferences.ts";
 import { exclusive, playLabel } from "../main/tasks.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
-import { updateWaits } from "../port/source-tasks.ts";
+import { updateWaits } from "../port/source/source-tasks.ts";
 import { play } from "./play.ts";
 
 /** `--play`: the game without the launcher's window. */

@@ -1,9 +1,9 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { installedGames } from "../../world/installed-game.ts";
+import { installedGames } from "../../world/port/installed-game.ts";
+import { GameLink } from "../port/running/link.ts";
 import { gameEnvironment } from "./game-environment.ts";
-import { GameLink } from "./link.ts";
 import { newRun, type RunRequest } from "./run.ts";
 
 let place: ReturnType<typeof installedGames>;

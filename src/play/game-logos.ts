@@ -3,12 +3,17 @@ import { join } from "node:path";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
-import { languageFolder } from "../port/ensure-language.ts";
-import { allFields } from "../port/game-fields.ts";
-import { type GameId, get, ids, supports } from "../port/games.ts";
-import { chosenFolder, normalizeLanguage } from "../port/language-packs.ts";
-import { indexFolders } from "../port/texture-names.ts";
-import { customTextureDirectory, texturePackFolders, texturePackInstalled } from "../port/texture-packs.ts";
+import { languageFolder } from "../port/languages/ensure-language.ts";
+import { chosenFolder } from "../port/languages/language-packs.ts";
+import { indexFolders } from "../port/textures/texture-names.ts";
+import {
+  customTextureDirectory,
+  texturePackFolders,
+  texturePackInstalled,
+} from "../port/textures/texture-packs.ts";
+import { allFields } from "../settings/game-fields.ts";
+import { type GameId, get, ids, supports } from "../settings/games.ts";
+import { normalizeLanguage } from "../settings/language.ts";
 import { cachedLogo, hdLogoFile } from "./title-logo.ts";
 
 let kept: { key: string; index: Map<string, string> } = { key: "", index: new Map() };

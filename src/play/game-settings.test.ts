@@ -2,7 +2,7 @@ import { closeSync, mkdtempSync, openSync, readdirSync, rmSync, writeFileSync, w
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { normalizeSettings } from "../port/settings.ts";
+import { normalizeSettings } from "../settings/settings.ts";
 import { describe, take, translate } from "./game-settings.ts";
 
 test.each([

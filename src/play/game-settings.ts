@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/log.ts";
 import { config, saveConfig } from "../main/preferences.ts";
-import { normalizeSettings, type Settings } from "../port/settings.ts";
 import { isRecord } from "../rules/values.ts";
+import { normalizeSettings, type Settings } from "../settings/settings.ts";
 import { playFolder } from "./run.ts";
 
 /**

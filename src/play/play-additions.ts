@@ -1,7 +1,7 @@
-import type { GameId } from "../port/games.ts";
-import type { GameLink } from "./link.ts";
+import type { GameLink } from "../port/running/link.ts";
+import type { StoryLive } from "../port/running/running.ts";
+import type { GameId } from "../settings/games.ts";
 import type { Run } from "./run.ts";
-import type { StoryLive } from "./running.ts";
 
 /**
  * What later subsystems add to a play, each at its own place in the order. One that isn't there leaves its

@@ -2,15 +2,16 @@ import { readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeAll, expect, test } from "vitest";
-import { installedGames } from "../../world/installed-game.ts";
 import { killable } from "../../world/killed/killed.ts";
 import { PLAY_WORK, type PlayWork } from "../../world/killed/play-work.ts";
-import { colosseumSave } from "../../world/saves.ts";
+import { installedGames } from "../../world/port/installed-game.ts";
+import { colosseumSave } from "../../world/saves/saves.ts";
 import { saveConfig } from "../main/preferences.ts";
-import { binaryPath, binaryReady } from "../port/checkout.ts";
+import { binaryReady } from "../port/checkout.ts";
 import { listBackups } from "../saves/backup-list.ts";
 import { backupRoot } from "../saves/backups.ts";
 import { restoreBackup } from "../saves/restore.ts";
+import { binaryPath } from "../settings/game-paths.ts";
 
 const module = new URL("../../world/killed/play-work.ts", import.meta.url).pathname;
 let atEveryChange: Awaited<ReturnType<typeof killable>>;

@@ -4,11 +4,11 @@ import { log } from "../main/log.ts";
 import { supports } from "../main/preferences.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
-import { ensureLanguage } from "../port/ensure-language.ts";
-import { dropLeftOutTextures } from "../port/texture-packs.ts";
+import { ensureLanguage } from "../port/languages/ensure-language.ts";
+import { refuseBesideGameFromBefore } from "../port/running/game-from-before.ts";
+import { dropLeftOutTextures } from "../port/textures/texture-packs.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
 import { writeSlotInfos } from "../saves/slot-summary.ts";
-import { refuseBesideGameFromBefore } from "./game-from-before.ts";
 import { additions, type RunPlace, type RunStep } from "./play-additions.ts";
 import { playFolder, type Run } from "./run.ts";
 

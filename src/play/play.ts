@@ -14,18 +14,19 @@ import { slots, wasStopped } from "../main/task-slots.ts";
 import { playLabel } from "../main/tasks.ts";
 import { gameRunCommand } from "../port/commands.ts";
 import { validateRom } from "../port/disc-check.ts";
-import type { GameId } from "../port/games.ts";
-import { updateWaits } from "../port/source-tasks.ts";
+import { refuseBesideGameFromBefore } from "../port/running/game-from-before.ts";
+import { forgetGameRunning, noteGameRunning } from "../port/running/game-note.ts";
+import type { GameLink } from "../port/running/link.ts";
+import { running } from "../port/running/running.ts";
+import { updateWaits } from "../port/source/source-tasks.ts";
+import { playOnCard } from "../saves/card-lock.ts";
+import type { GameId } from "../settings/games.ts";
 import { backUpAfterPlay, closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { gameEnvironment } from "./game-environment.ts";
-import { refuseBesideGameFromBefore } from "./game-from-before.ts";
-import { forgetGameRunning, noteGameRunning } from "./game-note.ts";
 import { followGameSettings, keepGameSettings } from "./game-settings.ts";
-import type { GameLink } from "./link.ts";
 import { additions } from "./play-additions.ts";
 import { prepare } from "./play-steps.ts";
 import { type Battle, type Installation, newRun, type Run, type RunRequest } from "./run.ts";
-import { running } from "./running.ts";
 import { closeStoryLink, openStoryLink, storyEnded } from "./story-link.ts";
 
 /** From the request to play to the game's exit. Always inside the one-task gate. */
@@ -59,8 +60,13 @@ async function playGame(request: RunRequest): Promise<LaunchResult> {
   // Before the run's settings are read: a game that crashed may have left some.
   keepGameSettings();
   const run = newRun(request);
+  if (!run.battle) return playOnCard(run.game.id, () => playStory(run));
   await prepare(run);
-  if (run.battle) return runGame(run, null);
+  return runGame(run, null);
+}
+
+async function playStory(run: Run): Promise<LaunchResult> {
+  await prepare(run);
   closeAdoptLink();
   const link = await openStoryLink(run.game.id);
   try {

@@ -5,10 +5,10 @@ import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config, supports } from "../main/preferences.ts";
 import type { OpenglOffer } from "../main/state-record.ts";
-import type { Game } from "../port/games.ts";
-import type { Settings } from "../port/settings.ts";
 import type { EnvironmentOptions } from "../port/settings-environment.ts";
-import { texturePackInstalled } from "../port/texture-packs.ts";
+import { texturePackInstalled } from "../port/textures/texture-packs.ts";
+import type { Game } from "../settings/games.ts";
+import type { Settings } from "../settings/settings.ts";
 
 /** A game version to play as it is, in place of the chosen game's current one. */
 export type Installation = {

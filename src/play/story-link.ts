@@ -1,10 +1,10 @@
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/log.ts";
-import type { GameId } from "../port/games.ts";
-import { writeGameLink } from "./game-note.ts";
-import { GameLink, type Hello } from "./link.ts";
+import { writeGameLink } from "../port/running/game-note.ts";
+import { GameLink, type Hello } from "../port/running/link.ts";
+import { running } from "../port/running/running.ts";
+import type { GameId } from "../settings/games.ts";
 import { additions } from "./play-additions.ts";
-import { running } from "./running.ts";
 
 /** The link of the story that runs, and what the launcher keeps up from it. */
 

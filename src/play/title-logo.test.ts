@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
-import { writeDisc } from "../../world/disc.ts";
-import { archive } from "../../world/fsys.ts";
-import { logoTexture, titleArchive, titleScene } from "../../world/title-screen.ts";
+import { writeDisc } from "../../world/discs/disc.ts";
+import { archive } from "../../world/discs/fsys.ts";
+import { logoTexture, titleArchive, titleScene } from "../../world/discs/title-screen.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { readPreferences, useConfig } from "../main/preferences.ts";

@@ -1,15 +1,15 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { colosseumLogo, type Logo } from "../formats/colosseum-logo.ts";
-import { withDisc } from "../formats/disc.ts";
-import { png } from "../formats/png.ts";
-import { xdLogo } from "../formats/xd-logo.ts";
+import { withDisc } from "../formats/disc/disc.ts";
+import { colosseumLogo, type Logo } from "../formats/logos/colosseum-logo.ts";
+import { xdLogo } from "../formats/logos/xd-logo.ts";
+import { png } from "../formats/textures/png.ts";
 import { writeWhole } from "../main/atomic-file.ts";
 import { readRecord } from "../main/files.ts";
-import { type GameId, get, identifyDisc } from "../port/games.ts";
-import { textureNames } from "../port/texture-names.ts";
+import { textureNames } from "../port/textures/texture-names.ts";
 import { listOf } from "../rules/values.ts";
+import { type GameId, get, identifyDisc } from "../settings/games.ts";
 
 /** A game's title logo, read once from the player's own disc and then kept as a PNG. */
 

@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, describe, expect, test } from "vitest";
+import { binaryPath } from "../settings/game-paths.ts";
+import type { GameId } from "../settings/games.ts";
 import { battleVersion, onlineFeatures } from "./capabilities.ts";
-import { binaryPath } from "./checkout.ts";
-import type { GameId } from "./games.ts";
 
 const root = mkdtempSync(join(tmpdir(), "capabilities-"));
 afterAll(() => rmSync(root, { recursive: true }));

@@ -1,7 +1,7 @@
 import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { activeGame } from "../main/preferences.ts";
-import { binaryPath } from "./checkout.ts";
-import { type GameId, supports } from "./games.ts";
+import { binaryPath } from "../settings/game-paths.ts";
+import { type GameId, supports } from "../settings/games.ts";
 
 /**
  * What a built game can do, read from its executable before it ever starts: each feature prints fixed

@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { dirname, join } from "node:path";
-import { prependWindowsPath } from "../build/tools/windows-path.ts";
 import { refused } from "../main/task-error.ts";
-import { binaryPath } from "./checkout.ts";
-import { get } from "./games.ts";
+import { prependWindowsPath } from "../main/windows-path.ts";
+import { binaryPath } from "../settings/game-paths.ts";
+import { get } from "../settings/games.ts";
 import { availableMemory, converterJobs } from "./jobs.ts";
 import { launcherScript } from "./launcher-scripts.ts";
 import { systemLibdrmAmdgpu, withSystemLibdrmAmdgpu } from "./libdrm.ts";
@@ -14,7 +14,7 @@ import {
   type TexturePack,
   texturePack,
   texturePackDirectory,
-} from "./texture-packs.ts";
+} from "./textures/texture-packs.ts";
 
 type Environment = NodeJS.ProcessEnv;
 

@@ -3,9 +3,9 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { dataFolder } from "../main/folders.ts";
 import { recordOf, textOf } from "../rules/values.ts";
-import { fileText } from "./bindings.ts";
-import { DRAWN } from "./prompts.ts";
-import type { Settings } from "./settings.ts";
+import { fileText } from "../settings/bindings.ts";
+import { DRAWN } from "../settings/prompts.ts";
+import type { Settings } from "../settings/settings.ts";
 
 /** What the game reads of the player's controls when it starts: the bindings, and the pictures of its prompts. */
 

@@ -2,10 +2,11 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync, w
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { mainProgram, writeDisc } from "../../world/disc.ts";
-import { dependencyPaths, isPort } from "./checkout.ts";
+import { mainProgram, writeDisc } from "../../world/discs/disc.ts";
+import { dependencyPaths } from "../settings/game-paths.ts";
+import { gameArch, platformInfo } from "../settings/platform.ts";
+import { isPort } from "./checkout.ts";
 import { placeMainDol, type Refusal, validateRom } from "./disc-check.ts";
-import { gameArch, platformInfo } from "./platform.ts";
 
 let folder: string;
 beforeAll(() => {

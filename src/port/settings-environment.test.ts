@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import { normalizeSettings } from "./settings.ts";
+import { normalizeSettings } from "../settings/settings.ts";
 import { buildEnvironment, type EnvironmentOptions, FEATURE_ENVIRONMENT } from "./settings-environment.ts";
 
 const build = (input: Record<string, unknown> = {}, options: EnvironmentOptions = {}) =>

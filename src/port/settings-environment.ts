@@ -1,8 +1,8 @@
-import { environmentValue, type RandomizerAbilities } from "../story/randomizer.ts";
-import { type Feature, type GameId, supports } from "./games.ts";
-import { normalizePad, normalizeStyle } from "./prompts.ts";
-import { difficultyValue, normalizeSettings, type Settings } from "./settings.ts";
-import { texturePackFolders } from "./texture-packs.ts";
+import { type Feature, type GameId, supports } from "../settings/games.ts";
+import { normalizePad, normalizeStyle } from "../settings/prompts.ts";
+import { environmentValue, type RandomizerAbilities } from "../settings/randomizer.ts";
+import { difficultyValue, normalizeSettings, type Settings } from "../settings/settings.ts";
+import { texturePackFolders } from "./textures/texture-packs.ts";
 
 type Environment = Record<string, string>;
 

@@ -11,9 +11,9 @@ import {
 } from "node:fs";
 import { join, relative } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { cardsHome } from "../../world/cards.ts";
+import { cardsHome } from "../../world/saves/cards.ts";
 import { useFolders } from "../main/folders.ts";
-import { running } from "../play/running.ts";
+import { running } from "../port/running/running.ts";
 import { backupsOf, listBackups } from "./backup-list.ts";
 import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles, isCardFile } from "./backups.ts";
 import { moveBuildKeepingSaves } from "./move-saves.ts";

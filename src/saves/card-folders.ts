@@ -1,8 +1,8 @@
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import { root } from "../integrations/portable.ts";
 import { readText } from "../main/files.ts";
-import type { GameId } from "../port/games.ts";
+import { root } from "../main/portable.ts";
+import type { GameId } from "../settings/games.ts";
 
 /** Whose folders are asked for: this computer's, or in a test another's. */
 export type Computer = { env: NodeJS.ProcessEnv; platform: string };

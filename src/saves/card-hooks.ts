@@ -1,4 +1,4 @@
-import type { GameId } from "../port/games.ts";
+import type { GameId } from "../settings/games.ts";
 
 /** What the memory cards ask of subsystems above them, set at start-up. */
 type CardHooks = {

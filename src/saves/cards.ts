@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { log } from "../main/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { busy, slots } from "../main/task-slots.ts";
-import { runsFromBefore } from "../play/game-from-before.ts";
-import { allFields } from "../port/game-fields.ts";
-import type { GameId } from "../port/games.ts";
+import { runsFromBefore } from "../port/running/game-from-before.ts";
+import { allFields } from "../settings/game-fields.ts";
+import type { GameId } from "../settings/games.ts";
 import {
   AUTOMATIC_BACKUPS,
   type BackupReason,

@@ -6,9 +6,10 @@ import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { refused } from "../main/task-error.ts";
-import { refuseOnOpenCard } from "../play/game-from-before.ts";
+import { refuseOnOpenCard } from "../port/running/game-from-before.ts";
 import { exportName } from "./card-files.ts";
 import { isRun } from "./card-hooks.ts";
+import { holdCard } from "./card-lock.ts";
 import { currentSaveDirectory } from "./cards.ts";
 import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
 
@@ -63,9 +64,8 @@ export async function importDolphinSave(sender: Sender, dropped: unknown): Promi
   const chosen = readGciFiles(files, activeGame().id);
   const card = currentSaveDirectory();
   if (!(await confirmed(sender, question(chosen, card)))) return { cancelled: true };
-  refuseOnOpenCard(activeGame().id);
   const { converted, skipped } = chosen;
-  const written = importGci(converted, card);
+  const written = await holdCard(activeGame().id, () => importGci(converted, card));
   const previous = written.previous ? ` Previous saves: ${written.previous}` : "";
   log(`Imported Dolphin ${converted.title} save into ${card}.${previous}`);
   const { trainer, party } = converted;

@@ -11,7 +11,7 @@ import {
 import { basename, dirname, extname, join } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
 import { refused } from "../main/task-error.ts";
-import { type GameId, get } from "../port/games.ts";
+import { type GameId, get } from "../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "./backups.ts";
 import { BLOCK, CARD_BLOCKS, CARD_FILES, cardFileSize, RETAIL } from "./card-files.ts";
 import { cardHooks } from "./card-hooks.ts";

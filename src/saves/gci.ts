@@ -1,5 +1,5 @@
 import { dataView } from "../formats/bytes.ts";
-import { type GameId, get } from "../port/games.ts";
+import { type GameId, get } from "../settings/games.ts";
 import { BLOCK, CARD_FILES, cardFileSize, exportName } from "./card-files.ts";
 import { loadedSave } from "./loaded-save.ts";
 import { refusal } from "./refusal.ts";

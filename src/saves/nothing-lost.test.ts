@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeAll, expect, test } from "vitest";
-import { cardsHome } from "../../world/cards.ts";
 import { CARD_WORK, type CardWork } from "../../world/killed/card-work.ts";
 import { killable } from "../../world/killed/killed.ts";
-import { colosseumSave, gciFile, xdSave } from "../../world/saves.ts";
+import { cardsHome } from "../../world/saves/cards.ts";
+import { colosseumSave, gciFile, xdSave } from "../../world/saves/saves.ts";
 import { listBackups } from "./backup-list.ts";
 import { backupSaves } from "./backups.ts";
 import { restoreBackup } from "./restore.ts";

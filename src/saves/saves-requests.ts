@@ -1,13 +1,13 @@
-import { mkdirSync } from "node:fs";
-import { shell } from "electron";
 import type { Handlers, Sender } from "../main/bridge.ts";
 import { confirmed } from "../main/dialogs.ts";
 import { log } from "../main/log.ts";
+import { openFolder } from "../main/open-folder.ts";
 import { activeGame } from "../main/preferences.ts";
 import { exclusive } from "../main/tasks.ts";
-import type { Game, GameId } from "../port/games.ts";
+import type { Game, GameId } from "../settings/games.ts";
 import { backupsOf } from "./backup-list.ts";
 import { backupRoot } from "./backups.ts";
+import { holdCard } from "./card-lock.ts";
 import { cardInUse, currentSaveDirectory, makeSaveBackup, playsSaveSlots } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin-tasks.ts";
 import { restoreBackup } from "./restore.ts";
@@ -29,14 +29,14 @@ function listedSlot(game: GameId, slot: unknown): Slot {
   return found;
 }
 
-function changeSlot(sender: Sender, action: unknown, wanted: unknown): Answer | Promise<Answer> {
+async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Promise<Answer> {
   const { id: game, name } = activeGame();
   refuseInUse(game, SLOTS_IN_USE);
   if (!playsSaveSlots(game))
     throw new Error("Update the game from the Play page to keep more than one save.");
   switch (action) {
     case "new": {
-      const slot = newSlot(game);
+      const slot = await holdCard(game, () => newSlot(game));
       log(
         `The next New Game in ${name} starts a new save (save ${slot}). Your other saves stay as they are.`,
       );
@@ -44,7 +44,7 @@ function changeSlot(sender: Sender, action: unknown, wanted: unknown): Answer | 
     }
     case "use": {
       const { slot } = listedSlot(game, wanted);
-      useSlot(slot, game);
+      await holdCard(game, () => useSlot(slot, game));
       log(`${name} plays save ${slot} from now on.`);
       return { slot };
     }
@@ -71,7 +71,7 @@ async function deleteOnceConfirmed(
   // The game may have been started while the question was open.
   refuseInUse(game, SLOTS_IN_USE);
   const { slot } = listedSlot(game, wanted);
-  const { backup } = deleteSlot(slot, game);
+  const { backup } = await holdCard(game, () => deleteSlot(slot, game));
   log(`Deleted ${name} save ${slot}.${backup ? ` Backed up to ${backup}.` : ""}`);
   return { backup };
 }
@@ -89,7 +89,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Answer
   });
   if (!sure) return { cancelled: true };
   refuseInUse(game, CARD_IN_USE);
-  const result = restoreBackup(backup.id, card);
+  const result = await holdCard(game, () => restoreBackup(backup.id, card));
   log(`Restored ${result.restored} memory card file(s) from ${backup.id}.`);
   return result;
 }
@@ -97,10 +97,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Answer
 /** The Saves tab's requests. */
 export const savesRequests: Handlers = {
   "backup-saves": () => exclusive("Back up saves", () => makeSaveBackup("manual")),
-  "open-backups": () => {
-    mkdirSync(backupRoot(), { recursive: true, mode: 0o700 });
-    return shell.openPath(backupRoot());
-  },
+  "open-backups": () => openFolder(backupRoot(), 0o700),
   "save-slot": (sender, action, slot) => changeSlot(sender, action, slot),
   "restore-saves": (sender, id) => restoreOnceConfirmed(sender, id),
   "import-dolphin-save": (sender, files) =>

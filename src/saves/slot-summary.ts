@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { log } from "../main/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import type { SaveSlot } from "../main/state-record.ts";
-import type { GameId } from "../port/games.ts";
+import type { GameId } from "../settings/games.ts";
 import { CARD_FILES } from "./card-files.ts";
 import { isRun } from "./card-hooks.ts";
 import { playsSaveSlots } from "./cards.ts";

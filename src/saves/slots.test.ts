@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { cardsHome } from "../../world/cards.ts";
+import { cardsHome } from "../../world/saves/cards.ts";
 import {
   activeSlot,
   gameCardsDirectory,

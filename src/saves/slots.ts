@@ -2,7 +2,7 @@ import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../main/atomic-file.ts";
 import { attempt, isThere, namesIn, readText } from "../main/files.ts";
-import type { GameId } from "../port/games.ts";
+import type { GameId } from "../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles, isSyncMetadata } from "./backups.ts";
 import { BLOCK, CARD_FILES } from "./card-files.ts";
 import {

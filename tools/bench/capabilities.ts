@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { onlineFeatures } from "../../src/port/capabilities.ts";
-import { binaryPath } from "../../src/port/checkout.ts";
+import { binaryPath } from "../../src/settings/game-paths.ts";
 import { type Row, took } from "../measuring.ts";
 
 const SIZE = 60_000_000;

@@ -4,16 +4,16 @@ import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import * as path from "node:path";
 import { deflateRawSync, inflateRawSync } from "node:zlib";
-import { withDisc } from "../../src/formats/disc.ts";
-import { decode, GX, textureSize } from "../../src/formats/gx-texture.ts";
-import { lzss } from "../../src/formats/lzss.ts";
-import { songRenderer } from "../../src/formats/xd-songs.ts";
+import { withDisc } from "../../src/formats/disc/disc.ts";
+import { lzss } from "../../src/formats/disc/lzss.ts";
+import { songRenderer } from "../../src/formats/sound/xd-songs.ts";
+import { decode, GX, textureSize } from "../../src/formats/textures/gx-texture.ts";
 import { block, dice, join } from "../../world/bytes.ts";
-import { commonArchive } from "../../world/common-rel.ts";
-import { writeDisc } from "../../world/disc.ts";
-import { lzssStream } from "../../world/fsys.ts";
-import { messageBytes } from "../../world/messages.ts";
-import { xdStreams } from "../../world/sound.ts";
+import { commonArchive } from "../../world/discs/common-rel.ts";
+import { writeDisc } from "../../world/discs/disc.ts";
+import { lzssStream } from "../../world/discs/fsys.ts";
+import { messageBytes } from "../../world/discs/messages.ts";
+import { xdStreams } from "../../world/sound/sound.ts";
 import { type Row, took } from "../measuring.ts";
 
 /** A third each of what the discs' archives hold: rows that repeat with small changes, texts and coordinates. */

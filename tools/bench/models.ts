@@ -2,8 +2,8 @@
 import { setTimeout } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { parseClip, parseModel } from "../../src/formats/hsd-model.ts";
-import { largeModel } from "../../world/model-bodies.ts";
+import { parseClip, parseModel } from "../../src/formats/models/hsd-model.ts";
+import { largeModel } from "../../world/models/bodies.ts";
 import { median, type Row, took } from "../measuring.ts";
 
 const CLIPS = 30;

@@ -2,16 +2,16 @@
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { state } from "../../src/app/state.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { config, readPreferences, useConfig } from "../../src/main/preferences.ts";
-import { state } from "../../src/main/state.ts";
-import type { GameRelease } from "../../src/port/releases.ts";
-import { identity } from "../../src/port/versions.ts";
+import { identity } from "../../src/port/versions/versions.ts";
 import { backupRoot } from "../../src/saves/backups.ts";
 import { slotDirectory } from "../../src/saves/card-folders.ts";
-import { writeDisc } from "../../world/disc.ts";
-import { makeResources } from "../../world/releases.ts";
-import { colosseumSave } from "../../world/saves.ts";
+import type { GameRelease } from "../../src/settings/game-source.ts";
+import { writeDisc } from "../../world/discs/disc.ts";
+import { makeResources } from "../../world/port/releases.ts";
+import { colosseumSave } from "../../world/saves/saves.ts";
 import { median, type Row, took } from "../measuring.ts";
 
 const PIN: GameRelease = {

@@ -1,7 +1,7 @@
 /** How long the settings take at every save and every start of the game. */
 
-import { normalizeSettings } from "../../src/port/settings.ts";
 import { buildEnvironment } from "../../src/port/settings-environment.ts";
+import { normalizeSettings } from "../../src/settings/settings.ts";
 import { median, type Row, took } from "../measuring.ts";
 
 export function settings(): Row[] {

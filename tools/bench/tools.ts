@@ -6,8 +6,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fetchVerified } from "../../src/build/tools/download.ts";
 import { unpackScript } from "../../src/build/tools/unpack.ts";
-import { startServer } from "../../world/server.ts";
-import { tarGz } from "../../world/tar.ts";
+import { tarGz } from "../../world/port/tar.ts";
+import { startServer } from "../../world/servers/server.ts";
 import type { Row } from "../measuring.ts";
 
 /** The least time of several runs, each in an empty folder, in milliseconds. */

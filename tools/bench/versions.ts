@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import { removeKeepingRoms } from "../../src/port/keep-discs.ts";
+import { removeKeepingRoms } from "../../src/port/versions/keep-discs.ts";
 import type { Row } from "../measuring.ts";
 
 const FILES = 50_000;

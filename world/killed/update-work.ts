@@ -2,11 +2,11 @@ import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { build } from "../../src/build/build-game.ts";
 import { removeOldVersions } from "../../src/build/old-versions.ts";
-import { updatePort } from "../../src/build/setup.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { binaryOf, config } from "../../src/main/preferences.ts";
-import { loadConfig } from "../../src/main/start-preferences.ts";
 import { exclusive } from "../../src/main/tasks.ts";
+import { updatePort } from "../../src/play/setup.ts";
+import { loadConfig } from "../../src/port/start-preferences.ts";
 
 /** What changes the game that is played: a new version beside it, or a new build in its place. */
 const UPDATE_WORK = {

@@ -1,9 +1,9 @@
 import type { Preferences } from "../../src/main/preferences.ts";
 import type { StateRecord } from "../../src/main/state-record.ts";
-import { normalize as normalizeOnline } from "../../src/online/setup.ts";
-import { loadGames } from "../../src/port/game-fields.ts";
-import { type GameId, summary } from "../../src/port/games.ts";
-import { normalizeSettings } from "../../src/port/settings.ts";
+import { loadGames } from "../../src/settings/game-fields.ts";
+import { type GameId, summary } from "../../src/settings/games.ts";
+import { normalize as normalizeOnline } from "../../src/settings/online-setup.ts";
+import { normalizeSettings } from "../../src/settings/settings.ts";
 
 type Parts = Partial<Omit<StateRecord, "config" | "game">> & {
   game?: Partial<StateRecord["game"]>;

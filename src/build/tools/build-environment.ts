@@ -1,8 +1,8 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { prependWindowsPath } from "../../main/windows-path.ts";
 import { lastInspection, environment as macEnvironment } from "./mac-tools.ts";
 import { privateReady, rootFor, topFolder } from "./tool-files.ts";
-import { prependWindowsPath } from "./windows-path.ts";
 
 /** The environment of every program that uses the build tools, the game among them. Always a new record. */
 

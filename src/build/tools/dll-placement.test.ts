@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { I386, writeProgram } from "../../../world/windows-program.ts";
+import { I386, writeProgram } from "../../../world/port/windows-program.ts";
 import { needed, shieldToolchain, toolchainPrograms } from "./dll-placement.ts";
 
 const linking = vi.hoisted(() => ({ works: true }));

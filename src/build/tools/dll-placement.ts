@@ -1,7 +1,14 @@
 import { copyFileSync, linkSync, rmSync, statSync, utimesSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { namesIn } from "../../main/files.ts";
-import { type Dll, dllFinder, type FindDll, imports, systemCopies, walkImports } from "./windows-imports.ts";
+import {
+  type Dll,
+  dllFinder,
+  type FindDll,
+  imports,
+  systemCopies,
+  walkImports,
+} from "../../port/versions/windows-imports.ts";
 
 /**
  * Windows looks for a program's DLLs beside it, then in its own folders, and only then on the search path.

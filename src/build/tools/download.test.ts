@@ -4,7 +4,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:f
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type Answers, startServer, type WorldServer } from "../../../world/server.ts";
+import { type Answers, startServer, type WorldServer } from "../../../world/servers/server.ts";
 import { type DownloadOptions, fetchVerified, hashFile } from "./download.ts";
 
 const BODY = Buffer.from("build tools ".repeat(20_000));

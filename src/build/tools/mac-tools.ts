@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { shippedRecord } from "../../port/releases.ts";
+import { shippedRecord } from "../../main/releases.ts";
 import { findProgram, isExecutable, PROBE_MS, type Probe, probe, type RunProbe } from "./mac-probe.ts";
 import type { Inspection, Requirement } from "./mac-report.ts";
 

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { pathKey, removeFolder } from "../../main/files.ts";
-import { platformId } from "./tool-catalog.ts";
+import { platformId } from "../../port/versions/tool-catalog.ts";
 import { rootFor, toolsFolderOf } from "./tool-files.ts";
 
 const ARCHIVE = /^teko-build-tools-[\w.-]+\.tar\.gz(\.part)?$/;

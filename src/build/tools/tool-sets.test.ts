@@ -13,9 +13,9 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { makeResources } from "../../../world/releases.ts";
-import { startServer, type WorldServer } from "../../../world/server.ts";
-import { makeTools, toolFiles, type WorldTools } from "../../../world/tools.ts";
+import { makeResources } from "../../../world/port/releases.ts";
+import { makeTools, toolFiles, type WorldTools } from "../../../world/port/tools.ts";
+import { startServer, type WorldServer } from "../../../world/servers/server.ts";
 import { useFolders } from "../../main/folders.ts";
 import { environment } from "./build-environment.ts";
 import type { Inspection } from "./mac-report.ts";

@@ -8,13 +8,13 @@ import { removeFolder } from "../../main/files.ts";
 import { renameRetrying } from "../../main/rename.ts";
 import type { ToolsStatus } from "../../main/state-record.ts";
 import { system32 } from "../../main/system32.ts";
+import { assetFor, type ToolAsset, toolsetFor } from "../../port/versions/tool-catalog.ts";
 import { checkArchive, type Keep } from "./archive.ts";
 import { environment } from "./build-environment.ts";
 import { fetchVerified, hashFile } from "./download.ts";
 import { repairGccSpecs } from "./linux-tool-paths.ts";
 import { isMissing } from "./mac-report.ts";
 import { removeUnfinished } from "./prune-tool-sets.ts";
-import { assetFor, type ToolAsset, toolsetFor } from "./tool-catalog.ts";
 import {
   filesMissing,
   missingTools,

@@ -13,7 +13,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TarEntry, tarGz } from "../../../world/tar.ts";
+import { type TarEntry, tarGz } from "../../../world/port/tar.ts";
 import { checkArchive } from "./archive.ts";
 import { hardLinksWork, unpackScript } from "./unpack.ts";
 import { nativeUnpackArgs, unpackAdvice, unpackNative } from "./unpack-native.ts";

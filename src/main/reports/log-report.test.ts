@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gunzipSync } from "node:zlib";
 import { afterEach, describe, expect, test } from "vitest";
-import { type Refusal, type ReportServer, startReportServer } from "../../../world/report-server.ts";
+import { type Refusal, type ReportServer, startReportServer } from "../../../world/servers/report-server.ts";
 import { endpoint, fitText, message, type Report, readBounded, send } from "./log-report.ts";
 
 const report: Report = {

@@ -1,4 +1,4 @@
-import { normalizeSettings } from "../../port/settings.ts";
+import { normalizeSettings } from "../../settings/settings.ts";
 import { broadcast } from "../events.ts";
 import { log } from "../log.ts";
 import { config, saveConfig } from "../preferences.ts";

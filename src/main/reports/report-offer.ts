@@ -1,12 +1,11 @@
 import { statSync } from "node:fs";
 import { homedir, release } from "node:os";
 import { app } from "electron";
-import { allFields } from "../../port/game-fields.ts";
-import { type GameId, get } from "../../port/games.ts";
-import { gameArch } from "../../port/platform.ts";
-import { normalizeSettings } from "../../port/settings.ts";
-import { installed } from "../../port/versions.ts";
 import { textOf } from "../../rules/values.ts";
+import { allFields } from "../../settings/game-fields.ts";
+import { type GameId, get } from "../../settings/games.ts";
+import { gameArch } from "../../settings/platform.ts";
+import { normalizeSettings } from "../../settings/settings.ts";
 import { formatEntries } from "../activity-log.ts";
 import { broadcast } from "../events.ts";
 import { attempt } from "../files.ts";
@@ -16,6 +15,7 @@ import { activeGame, config, portableRoot, saveConfig } from "../preferences.ts"
 import { type Home, redact, redactRecord, withoutLogin } from "../redact.ts";
 import type { ReportOffer } from "../state-record.ts";
 import type { TaskError } from "../task-error.ts";
+import { hooks } from "../task-hooks.ts";
 import { activityState } from "../task-slots.ts";
 import { read as readCrashReport } from "./crash-reports.ts";
 import { endpoint, newId, type ReportKind, readBounded, send } from "./log-report.ts";
@@ -96,7 +96,7 @@ export function dismissReport({ id, never }: { id: unknown; never: unknown }): t
 
 /** On what the failure happened. */
 function reportVersions(id: GameId): { game: string; launcher: string; system: string } {
-  const built = installed(allFields(config)[id]?.repo ?? "");
+  const built = hooks.installed?.(allFields(config)[id]?.repo ?? "");
   const commit = built?.commit && `(${built.commit.slice(0, 10)})`;
   const { updateChannel, renderer } = config.settings;
   const arch = gameArch();

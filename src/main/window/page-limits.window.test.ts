@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Launcher, openLauncher } from "../../../shell/drive.ts";
 import { makeWorld, type World } from "../../../world/index.ts";
-import { startServer, type WorldServer } from "../../../world/server.ts";
+import { startServer, type WorldServer } from "../../../world/servers/server.ts";
 import { type Channel, methodOf, REQUESTS } from "../bridge.ts";
 import type { StateRecord } from "../state-record.ts";
 

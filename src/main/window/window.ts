@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { BrowserWindow, screen, session } from "electron";
+import { modeOf, type WindowMode } from "../../settings/window-mode.ts";
 import type { EventName } from "../bridge.ts";
 import { broadcast } from "../events.ts";
 import { log } from "../log.ts";
@@ -7,7 +8,6 @@ import { config, trySaveConfig } from "../preferences.ts";
 import type { WindowState } from "../state-record.ts";
 import { displayZoom, followDisplayScale, scaledSize } from "./display-scale.ts";
 import { PAGE } from "./page-origin.ts";
-import { modeOf, type WindowMode } from "./window-mode.ts";
 
 /** The window's size at zoom 1, in the page's units. */
 const WINDOW_SIZE = { width: 1080, height: 760, minWidth: 900, minHeight: 600 };

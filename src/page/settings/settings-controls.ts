@@ -1,6 +1,6 @@
 import type { StateRecord } from "../../main/state-record.ts";
-import { CHOICES } from "../../port/graphics-presets.ts";
-import { PAD_STYLES, STYLES } from "../../port/prompts.ts";
+import { CHOICES } from "../../settings/graphics-presets.ts";
+import { PAD_STYLES, STYLES } from "../../settings/prompts.ts";
 import { find, setText } from "../dom.ts";
 import {
   PERCENT_KEYS,

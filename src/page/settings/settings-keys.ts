@@ -1,4 +1,4 @@
-import type { Settings } from "../../port/settings.ts";
+import type { Settings } from "../../settings/settings.ts";
 
 /** Settings shown as a list, a slider or a text box; their values travel as text. */
 export const SELECTS = [

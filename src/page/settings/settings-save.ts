@@ -1,4 +1,4 @@
-import type { Bindings } from "../../port/bindings.ts";
+import type { Bindings } from "../../settings/bindings.ts";
 import { teko } from "../bridge.ts";
 import { noteChange, refresh } from "../draw.ts";
 import { showError } from "../message-bar.ts";

@@ -1,5 +1,5 @@
 import type { StateRecord } from "../../main/state-record.ts";
-import type { SourceOverride } from "../../port/releases.ts";
+import type { SourceOverride } from "../../settings/game-source.ts";
 import { teko } from "../bridge.ts";
 import { element, onClick, setDisabled, setText, setVisible } from "../dom.ts";
 import { refresh } from "../draw.ts";

@@ -1,5 +1,5 @@
 import "./settings.css";
-import { CHOICES, find as findPreset } from "../../port/graphics-presets.ts";
+import { CHOICES, find as findPreset } from "../../settings/graphics-presets.ts";
 import { find, setText } from "../dom.ts";
 import { onDraw } from "../draw.ts";
 import { showPage } from "../navigation.ts";

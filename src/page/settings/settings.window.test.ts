@@ -2,8 +2,8 @@ import axe from "axe-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
-import type { GameId } from "../../port/games.ts";
-import { normalizeSettings } from "../../port/settings.ts";
+import type { GameId } from "../../settings/games.ts";
+import { normalizeSettings } from "../../settings/settings.ts";
 
 type Options = { settings?: Record<string, unknown>; chosen?: GameId; hold?: boolean; refuse?: string };
 

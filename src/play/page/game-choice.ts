@@ -7,7 +7,7 @@ import { currentPage } from "../../page/navigation.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import { services } from "../../page/services.ts";
 import { setAccent } from "../../page/theme.ts";
-import type { GameId } from "../../port/games.ts";
+import type { GameId } from "../../settings/games.ts";
 import { SLANT, SPLIT } from "./play-stage.ts";
 import { playValues } from "./play-values.ts";
 import { GAME_IDS, gameButton, layoutPlayStage, shownGame, tweenPlayStage } from "./stage-drawing.ts";

@@ -1,5 +1,5 @@
 import type { Services } from "../../page/services.ts";
-import type { Feature } from "../../port/games.ts";
+import type { Feature } from "../../settings/games.ts";
 import type { SourceId } from "./model-files.ts";
 
 /** What the setup guide offers, page by page. */

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { building, held, newcomer, playPage } from "../../../world/page/play-page.ts";
-import type { GameId } from "../../port/games.ts";
+import type { GameId } from "../../settings/games.ts";
 
 const launcher = playPage();
 const { show, asked, text, button } = launcher;

@@ -1,4 +1,4 @@
-import type { GameId } from "../../port/games.ts";
+import type { GameId } from "../../settings/games.ts";
 
 /**
  * Where the Play page's parts stand around the slanted line between the two games: pure arithmetic on what

@@ -1,5 +1,5 @@
 import type { ActionMethod } from "../../page/actions.ts";
-import type { GameId } from "../../port/games.ts";
+import type { GameId } from "../../settings/games.ts";
 
 /** 0: ready to play; 1 to 3: the setup step shown. */
 export type Step = 0 | 1 | 2 | 3;

@@ -1,7 +1,7 @@
 import { button, element, find } from "../../page/dom.ts";
 import { currentPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
-import type { GameId } from "../../port/games.ts";
+import type { GameId } from "../../settings/games.ts";
 import { layout, type StageMeasure } from "./play-stage.ts";
 
 /** Measures the Play page, places the stage's parts on it and moves them from where they were. */

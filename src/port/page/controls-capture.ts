@@ -1,5 +1,5 @@
 import { heldInputs, nintendoLetters } from "../../page/gamepad/gamepad-input.ts";
-import { keyFromCode, type PadButton, padCombo, padLabel } from "../bindings.ts";
+import { keyFromCode, type PadButton, padCombo, padLabel } from "../../settings/bindings.ts";
 import { heldPadButtons, pads, padsSeen, stickAxes } from "./controls-pads.ts";
 
 /** What comes of waiting for the player's press. */

@@ -1,5 +1,5 @@
 import { nintendoLetters, type Pad } from "../../page/gamepad/gamepad-input.ts";
-import { type PadButton, padFromIndex } from "../bindings.ts";
+import { type PadButton, padFromIndex } from "../../settings/bindings.ts";
 
 /** The controllers the page sees: the runtime tells of one only once a button of it was pressed. */
 export const pads = (): Pad[] =>

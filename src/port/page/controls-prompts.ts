@@ -3,8 +3,8 @@ import { teko } from "../../page/bridge.ts";
 import { find } from "../../page/dom.ts";
 import { showError } from "../../page/message-bar.ts";
 import { valueIn } from "../../page/settings/settings-controls.ts";
-import type { Bindings } from "../bindings.ts";
-import { DRAWN, type DrawnStyle, normalizePad, normalizeStyle, STYLES } from "../prompts.ts";
+import type { Bindings } from "../../settings/bindings.ts";
+import { DRAWN, type DrawnStyle, normalizePad, normalizeStyle, STYLES } from "../../settings/prompts.ts";
 import { drawStrip } from "./prompt-drawing.ts";
 
 /** The changed bindings that the pictures are drawn from. */

@@ -18,7 +18,7 @@ import {
   padsFor,
   stickFor,
   sticksPushed,
-} from "../bindings.ts";
+} from "../../settings/bindings.ts";
 import { awaitButton, awaitKey } from "./controls-capture.ts";
 import { pads, padsSeen } from "./controls-pads.ts";
 import { renderPrompts } from "./controls-prompts.ts";

@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
-import { PAD_BUTTONS, type PadButton } from "../bindings.ts";
-import { normalizeSettings, type Settings } from "../settings.ts";
+import { PAD_BUTTONS, type PadButton } from "../../settings/bindings.ts";
+import { normalizeSettings, type Settings } from "../../settings/settings.ts";
 
 let windows: Awaited<ReturnType<typeof pageWindows>>;
 let open: PageWindow;

@@ -1,4 +1,4 @@
-import type { Bindings } from "../bindings.ts";
+import type { Bindings } from "../../settings/bindings.ts";
 import {
   CELL,
   CELLS,
@@ -7,7 +7,7 @@ import {
   type Icon,
   icons,
   type PadSymbol,
-} from "../prompts.ts";
+} from "../../settings/prompts.ts";
 
 const OUTLINE = "#0b0d10";
 const BODY = "#3a4049";

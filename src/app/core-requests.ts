@@ -1,0 +1,57 @@
+import { join } from "node:path";
+import { clipboard } from "electron";
+import { refreshUsage } from "../integrations/usage.ts";
+import type { Handlers } from "../main/bridge.ts";
+import { chooseSavePath } from "../main/dialogs.ts";
+import { downloadsFolder } from "../main/folders.ts";
+import { sessionLog, unfinishedLines } from "../main/log.ts";
+import { openFolder } from "../main/open-folder.ts";
+import { directory, list, read } from "../main/reports/crash-reports.ts";
+import { useOpengl } from "../main/reports/opengl-offer.ts";
+import { dismissReport, manualReportOffer, sendReport } from "../main/reports/report-offer.ts";
+import type { StateRecord } from "../main/state-record.ts";
+import { stopActive } from "../main/task-slots.ts";
+import { recordOf } from "../rules/values.ts";
+
+/** Stop, the logs, and what is offered after a failure. */
+export const coreRequests = ({ state }: { state: () => StateRecord | Promise<StateRecord> }): Handlers => ({
+  stop: () => stopActive(),
+
+  "copy-activity-log": async () => {
+    await clipboard.writeText(sessionLog().read(unfinishedLines()));
+    return { copied: true };
+  },
+  "save-activity-log": async (sender) => {
+    const file = await chooseSavePath(sender, {
+      title: "Save activity log",
+      defaultPath: join(downloadsFolder(), "Colosseum-activity.log"),
+      filters: [{ name: "Activity log", extensions: ["log"] }],
+    });
+    if (!file) return { cancelled: true };
+    sessionLog().save(file, unfinishedLines());
+    return { saved: true };
+  },
+
+  "report-offer-manual": () => manualReportOffer(),
+  "send-report": (_, input) => {
+    const { id, note, contact } = recordOf(input);
+    return sendReport({ id, note, contact });
+  },
+  "dismiss-report": (_, input) => {
+    const { id, never } = recordOf(input);
+    return dismissReport({ id, never });
+  },
+  "use-opengl": (_, id) => {
+    useOpengl(id);
+    return state();
+  },
+
+  "copy-crash-report": async () => {
+    const newest = list(directory())[0];
+    if (!newest) throw new Error("There are no crash reports.");
+    await clipboard.writeText(read(newest.file));
+  },
+  "open-crash-reports": () => openFolder(directory()),
+
+  "usage-refresh": () => refreshUsage(),
+});

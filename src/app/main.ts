@@ -1,0 +1,121 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { app, protocol } from "electron";
+import { compilerCrashSite } from "../build/failed-alike.ts";
+import { hintedError } from "../build/failures.ts";
+import { chooseStartGame } from "../build/game-picker.ts";
+import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
+import { endOnSigterm, steamRunsAppImage } from "../integrations/steam-stop.ts";
+import { setupTelemetry } from "../integrations/usage.ts";
+import { sendEventsTo } from "../main/events.ts";
+import { exitDescription } from "../main/exit-explanations.ts";
+import { shippedFile, useFolders } from "../main/folders.ts";
+import { flushPartialOutput, log } from "../main/log.ts";
+import { copyScripts, root } from "../main/portable.ts";
+import { startOptions } from "../main/start-options.ts";
+import { useTaskHooks } from "../main/task-hooks.ts";
+import { endTasksForQuit } from "../main/task-slots.ts";
+import { isPlayLabel } from "../main/tasks.ts";
+import { servePage } from "../main/window/page-origin.ts";
+import { createWindow, mainWindow, sendToPage, showWindow } from "../main/window/window.ts";
+import { endWorkers } from "../main/workers/workers.ts";
+import { openAdoptLink } from "../play/adoption.ts";
+import { playDirectly } from "../play/direct-play.ts";
+import { useLauncherScripts } from "../port/launcher-scripts.ts";
+import { loadConfig } from "../port/start-preferences.ts";
+import { installed } from "../port/versions/versions.ts";
+import { handlers, registerHandlers } from "./requests.ts";
+
+const portable = root();
+const options = startOptions(process.argv.slice(1));
+
+useLauncherFolders();
+protocol.registerSchemesAsPrivileged([
+  { scheme: "teko-texture", privileges: { standard: true, secure: true } },
+]);
+joinUp();
+
+if (app.requestSingleInstanceLock()) {
+  app.on("second-instance", showWindow);
+  keepScripts();
+  tellWhatGoesWrong();
+  quitInOrder();
+  app.whenReady().then(start).catch(giveUp);
+} else {
+  app.quit();
+}
+
+async function start(): Promise<void> {
+  if (steamRunsAppImage(process.env)) endOnSigterm();
+  await loadConfig();
+  registerHandlers(handlers);
+  servePage(join(__dirname, "page"));
+  await chooseStartGame(options.game);
+  if (options.play && (await playDirectly())) return app.quit();
+  createWindow();
+  setupTelemetry();
+  void openAdoptLink();
+  void removeOldVersionsInBackground();
+}
+
+/** Running on without a window, it would only keep every later start from opening one. */
+function giveUp(error: Error): void {
+  noteUncaught(error);
+  app.exit(1);
+}
+
+/** Tells the lower parts of the launcher what they need of the parts that stand on them. */
+function joinUp(): void {
+  sendEventsTo(sendToPage);
+  useTaskHooks({ hintedError, compilerCrashSite, installed, endOldVersionRemoval });
+}
+
+/** Before anything reads the data folder: the single-instance lock is keyed on it too. */
+function useLauncherFolders(): void {
+  if (portable) {
+    mkdirSync(portable, { recursive: true });
+    app.setPath("userData", portable);
+    app.setPath("sessionData", join(portable, "browser"));
+  }
+  useFolders({
+    data: app.getPath("userData"),
+    resources: app.isPackaged ? process.resourcesPath : __dirname,
+    workers: join(__dirname, "workers"),
+    downloads: app.getPath("downloads"),
+  });
+}
+
+/** A second start of the portable program deletes the folder that the first one runs from. */
+function keepScripts(): void {
+  if (app.isPackaged && portable) useLauncherScripts(copyScripts(shippedFile("scripts"), portable));
+}
+
+function noteUncaught({ stack, message }: Error): void {
+  log(`Uncaught launcher error: ${stack || message}`);
+  flushPartialOutput();
+}
+
+function tellWhatGoesWrong(): void {
+  process.on("uncaughtExceptionMonitor", noteUncaught);
+  process.on("warning", (warning) => log(`Launcher warning: ${warning.stack || warning.message}`));
+  app.on("render-process-gone", (_event, _contents, { reason, exitCode }) =>
+    log(`Launcher renderer ${reason}: ${exitDescription("Renderer", exitCode, null)}`),
+  );
+  app.on("child-process-gone", (_event, { type, name, reason, exitCode }) =>
+    log(`Launcher ${type} process ${reason}: ${exitDescription(name || type, exitCode, null)}`),
+  );
+}
+
+function quitInOrder(): void {
+  app.on("window-all-closed", () => {
+    if (process.platform !== "darwin") app.quit();
+  });
+  app.on("activate", () => {
+    if (!mainWindow()) createWindow();
+  });
+  app.on("before-quit", () => {
+    flushPartialOutput();
+    endWorkers();
+    endTasksForQuit(isPlayLabel);
+  });
+}

@@ -1,0 +1,30 @@
+import { selectGame } from "../build/game-picker.ts";
+import type { Handlers } from "../main/bridge.ts";
+import { config, markSetupGuideSeen, saveConfig } from "../main/preferences.ts";
+import type { StateRecord } from "../main/state-record.ts";
+import { busy } from "../main/task-slots.ts";
+import { isRecord, recordOf } from "../rules/values.ts";
+import { normalizeSettings, withGuideSettings } from "../settings/settings.ts";
+
+/** The choices kept in the preferences: the game, the settings, the setup guide. */
+export const preferenceRequests = ({ state }: { state: () => StateRecord }): Handlers => ({
+  "select-game": async (_, id) => {
+    await selectGame(id);
+    return state();
+  },
+  "save-settings": (_, settings) => {
+    if (busy()) throw new Error("Finish the current task before changing settings.");
+    // Read as settings, anything else would put every one of them back to its default.
+    if (!isRecord(settings)) throw new Error("These are no settings.");
+    config.settings = normalizeSettings(settings);
+    saveConfig();
+    return state();
+  },
+  // No task depends on these, so a new player chooses how to play while the game builds.
+  "save-guide-settings": (_, settings) => {
+    config.settings = withGuideSettings(config.settings, recordOf(settings));
+    saveConfig();
+    return state();
+  },
+  "setup-guide-seen": () => markSetupGuideSeen(),
+});

@@ -1,0 +1,52 @@
+import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
+import { buildRequests } from "../build/build-requests.ts";
+import { checkTools } from "../build/tools/prepare-tools.ts";
+import { toolRequests } from "../build/tools/tool-requests.ts";
+import { type Channel, type Handlers, REQUESTS, type Sender } from "../main/bridge.ts";
+import { PAGE_ORIGIN } from "../main/window/page-origin.ts";
+import { windowRequests } from "../main/window/window-requests.ts";
+import { playRequests } from "../play/play-requests.ts";
+import { setupRequests } from "../play/setup-requests.ts";
+import { portRequests } from "../port/port-requests.ts";
+import { savesRequests } from "../saves/saves-requests.ts";
+import { coreRequests } from "./core-requests.ts";
+import { preferenceRequests } from "./preference-requests.ts";
+import { state } from "./state.ts";
+
+/** Every answer the launcher has for its page. */
+export const handlers: Handlers = {
+  state: async () => {
+    await checkTools(false);
+    return state();
+  },
+  ...toolRequests({ state }),
+  ...buildRequests({ state }),
+  ...preferenceRequests({ state }),
+  ...windowRequests,
+  ...coreRequests({ state }),
+  ...setupRequests({ state }),
+  ...playRequests,
+  ...savesRequests,
+  ...portRequests,
+};
+
+type Answer = (sender: Sender, ...args: unknown[]) => unknown;
+
+/** Only the launcher's own page, in its own main frame, is answered. */
+function senderOf({ sender, senderFrame }: IpcMainInvokeEvent): Sender {
+  const ours = senderFrame && !senderFrame.parent && senderFrame.url.startsWith(`${PAGE_ORIGIN}/`);
+  if (!ours) throw new Error("Only the launcher's own page can ask this.");
+  return { window: BrowserWindow.fromWebContents(sender) };
+}
+
+/** Gives every request channel its one answer. */
+export function registerHandlers(handlers: Handlers): void {
+  for (const channel of Object.keys(REQUESTS) as Channel[]) {
+    const answer = handlers[channel] as Answer | undefined;
+    ipcMain.handle(channel, (event, ...args: unknown[]) => {
+      const sender = senderOf(event);
+      if (!answer) throw new Error("This part of the launcher isn't built yet.");
+      return answer(sender, ...args);
+    });
+  }
+}

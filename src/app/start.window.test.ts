@@ -1,0 +1,146 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { type Launcher, type Opening, openLauncher, SHELL } from "../../shell/drive.ts";
+import { makeWorld } from "../../world/index.ts";
+import { installedGames } from "../../world/port/installed-game.ts";
+import type { StateRecord } from "../main/state-record.ts";
+
+declare const teko: Record<string, (...args: unknown[]) => Promise<unknown>>;
+
+let launcher: Launcher | undefined;
+const left: string[] = [];
+
+const folder = () => {
+  const made = mkdtempSync(join(tmpdir(), "start-"));
+  left.push(made);
+  return made;
+};
+async function start(opening: Opening): Promise<Launcher> {
+  launcher = await openLauncher(opening);
+  return launcher;
+}
+afterEach(async () => {
+  await launcher?.close();
+  launcher = undefined;
+  for (const made of left.splice(0)) rmSync(made, { recursive: true, force: true });
+});
+
+const ask = (name: string, ...args: unknown[]) =>
+  launcher!.page.evaluate(([method, rest]) => teko[method]!(...rest), [name, args] as const);
+/** Asks for what takes long, and waits for nothing. */
+const begin = (name: string) =>
+  launcher!.page.evaluate((method) => void teko[method]!().catch(() => {}), name);
+const state = async () => (await ask("state")) as StateRecord;
+const lines = async () => (await state()).logs.map(({ text }) => text);
+const ended = (child: Launcher["process"]) =>
+  expect.poll(() => child.exitCode ?? child.signalCode, { timeout: 10_000 });
+
+test("a second start brings the first one's window forward, and is nothing more", async () => {
+  const data = folder();
+  await start({ data });
+  await ask("minimizeWindow");
+  expect(await ask("windowState")).toMatchObject({ minimized: true });
+  const args = [SHELL, join(import.meta.dirname, "../../dist"), `--user-data-dir=${data}`, "--headless"];
+  expect(spawnSync(process.execPath, [...args, "--game=xd"], { timeout: 10_000 }).status).toBe(0);
+  await expect.poll(() => ask("windowState")).toMatchObject({ minimized: false });
+  expect((await state()).currentGame.id).toBe("colosseum");
+});
+
+const SET_UP_FIRST = "Opened the launcher instead of the game: the game is not set up yet.";
+test.each([
+  [["--game=xd"], "xd", ["Chose Pokémon XD: Gale of Darkness."]],
+  [
+    ["--game=foo", "--play"],
+    "colosseum",
+    ['Opened on Pokémon Colosseum: the launcher has no game "foo".', SET_UP_FIRST],
+  ],
+])("opens with %j", async (args, game, told) => {
+  const { data } = await start({ args });
+  expect(await lines()).toEqual(expect.arrayContaining(told));
+  expect((await state()).currentGame.id).toBe(game);
+  expect(JSON.parse(readFileSync(join(data, "preferences.json"), "utf8"))).toMatchObject({ game });
+});
+
+test("opens on the game asked for though nothing can be saved", async () => {
+  const data = folder();
+  mkdirSync(join(data, "preferences.json.tmp", "in the way"), { recursive: true });
+  await start({ data, args: ["--game=xd"] });
+  expect((await state()).currentGame.id).toBe("xd");
+  expect(await lines()).toContainEqual(expect.stringMatching(/^Could not save preferences: /));
+});
+
+test("ends at once when Steam stops its AppImage", async () => {
+  const { process: child } = await start({ env: { APPIMAGE: "/launcher.AppImage", SteamAppId: "1" } });
+  child.kill("SIGTERM");
+  await ended(child).toBe("SIGTERM");
+});
+
+test("closing the window during a build ends its compiler", async () => {
+  const home = folder();
+  const world = await makeWorld(home);
+  writeFileSync(
+    join(world.data, "preferences.json"),
+    JSON.stringify({ rom: join(world.home, "Discs", "Pokémon Colosseum.iso") }),
+  );
+  const { process: child } = await start(world);
+  await ask("installPort");
+  // A compiler that reads this waits for words that never come.
+  execFileSync("mkfifo", [join(home, "endless")]);
+  const source = `endless-${process.pid}.c`;
+  writeFileSync(join(world.data, "game", "game", source), `#include "${join(home, "endless")}"\n`);
+  await begin("setupGame");
+  const compiles = () => spawnSync("pgrep", ["-f", source]).status === 0;
+  await expect.poll(compiles, { timeout: 20_000 }).toBe(true);
+  await begin("closeWindow");
+  await ended(child).toBe(0);
+  expect(compiles()).toBe(false);
+  await world.close();
+});
+
+test("closing the window leaves the game to play on", async () => {
+  const place = installedGames();
+  left.push(place.home);
+  const xd = { rom: join(place.home, "xd.iso") };
+  const saved = { rom: join(place.home, "colosseum.iso"), games: { xd }, settings: { textures: false } };
+  writeFileSync(join(place.data, "preferences.json"), JSON.stringify(saved));
+  const { process: child } = await start({ data: place.data, env: place.env });
+  await begin("play");
+  const { pid } = await vi.waitFor(
+    () => JSON.parse(readFileSync(join(place.data, "game-running.json"), "utf8")) as { pid: number },
+    { timeout: 10_000 },
+  );
+  await begin("closeWindow");
+  await ended(child).toBe(0);
+  // What it prints goes nowhere now, and must not end it.
+  place.tell("say still here", "say and here");
+  const commands = place.env.WORLD_GAME_COMMANDS;
+  const obeyed = () => Number(readFileSync(`${commands}.at`, "utf8"));
+  await expect.poll(obeyed).toBe(statSync(commands).size);
+  expect(() => process.kill(pid, 0)).not.toThrow();
+  place.tell("exit 0");
+});
+
+test("the window opens as it was left, and never minimised", async () => {
+  const data = folder();
+  const mode = () =>
+    JSON.parse(readFileSync(join(data, "preferences.json"), "utf8")).launcherWindow as string;
+  const first = await start({ data });
+  for (const [press, left] of [
+    ["toggleMaximize", "maximized"],
+    ["toggleFullScreen", "fullscreen"],
+    // In full screen the middle button leaves it, to what the window was before.
+    ["toggleMaximize", "maximized"],
+  ] as const) {
+    await ask(press);
+    await expect.poll(mode).toBe(left);
+  }
+  await ask("minimizeWindow");
+  await first.close();
+  await start({ data });
+  await expect
+    .poll(() => ask("windowState"))
+    .toEqual({ maximized: true, fullscreen: false, minimized: false });
+});

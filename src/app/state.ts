@@ -1,0 +1,130 @@
+import { existsSync } from "node:fs";
+import { app } from "electron";
+import { shownPathProblem } from "../build/build-folder.ts";
+import { hdVisualsReady } from "../build/hd-visuals.ts";
+import { buildToolsFolder, toolsStatus } from "../build/tools/prepare-tools.ts";
+import { usageCount } from "../integrations/usage.ts";
+import { activityLog } from "../main/log.ts";
+import { activeGame, binaryOf, config, portableRoot, setupGuideDue, supports } from "../main/preferences.ts";
+import { withoutLogins } from "../main/redact.ts";
+import { pinnedRelease } from "../main/releases.ts";
+import { summary as crashSummary, directory } from "../main/reports/crash-reports.ts";
+import { openglOffer } from "../main/reports/opengl-offer.ts";
+import { reportOffer } from "../main/reports/report-offer.ts";
+import type { GameVersions, StateRecord } from "../main/state-record.ts";
+import { activityState } from "../main/task-slots.ts";
+import { directPlayFailure } from "../play/direct-play.ts";
+import { onlineFeatures } from "../port/capabilities.ts";
+import { binaryReady, isPort } from "../port/checkout.ts";
+import { validateRom } from "../port/disc-check.ts";
+import { gameReadsLanguages, languageFolder } from "../port/languages/ensure-language.ts";
+import { catalogFor, choices } from "../port/languages/language-packs.ts";
+import { currentSource, updateWaits } from "../port/source/source-tasks.ts";
+import { texturePack, texturePackInstalled } from "../port/textures/texture-packs.ts";
+import { toolsetFor } from "../port/versions/tool-catalog.ts";
+import { installed } from "../port/versions/versions.ts";
+import { savesState } from "../saves/saves-state.ts";
+import { allFields } from "../settings/game-fields.ts";
+import { type GameId, summary } from "../settings/games.ts";
+import { platformInfo } from "../settings/platform.ts";
+
+/** The disc check's sentence; empty for a disc that passes, and while none is chosen. */
+function discProblem(disc: string, game: GameId): string {
+  if (!disc) return "";
+  try {
+    validateRom(disc, game);
+    return "";
+  } catch (error) {
+    return (error as Error).message;
+  }
+}
+
+function gameState(): StateRecord["currentGame"] {
+  const game = activeGame();
+  const release = pinnedRelease(game.id);
+  return {
+    ...summary(game.id),
+    release: {
+      repository: release?.repository ?? "",
+      branch: release?.branch ?? "",
+      decompRepository: release?.decompRepository ?? "",
+    },
+  };
+}
+
+function discState(): Pick<StateRecord, "romReady" | "romError" | "teamDiscReady"> {
+  const { rom, game } = config;
+  const romError = discProblem(rom, game);
+  const romReady = rom !== "" && romError === "";
+  if (game === "colosseum") return { romReady, romError, teamDiscReady: romReady };
+  // Later generations and the team builder read Colosseum's disc, whichever game is chosen.
+  const colosseum = allFields(config).colosseum?.rom ?? "";
+  return { romReady, romError, teamDiscReady: colosseum !== "" && !discProblem(colosseum, "colosseum") };
+}
+
+/** What the chosen game's checkout holds; all of it false without one. */
+function checkoutState(repoReady: boolean) {
+  const { repo, settings, game } = config;
+  const can = repoReady ? onlineFeatures(repo) : null;
+  const pack = texturePack(game);
+  return {
+    repoReady,
+    binaryReady: repoReady && existsSync(binaryOf(repo)),
+    hdVisualsReady: repoReady && hdVisualsReady(repo, settings),
+    texturesInstalled: repoReady && supports("hdTextures") && texturePackInstalled(repo, game),
+    texturePack: { size: (pack?.size ?? 0) + (pack?.patch?.size ?? 0), unpacked: pack?.unpacked ?? 0 },
+    languages: choices(languageFolder(), catalogFor(game), settings.language),
+    languageCatalog: catalogFor(game).length > 0,
+    languagesReady: repoReady && supports("languagePacks") && gameReadsLanguages(repo),
+    randomizerGenerations: can?.randomizerGenerations ?? false,
+    randomizerGen6: can?.randomizerGen6 ?? false,
+    randomizerGen7: can?.randomizerGen7 ?? false,
+    randomizerPacks: can?.randomizerPacks ?? false,
+    randomizerNoRepeats: can?.randomizerNoRepeats ?? false,
+    randomizerBaseForms: can?.randomizerBaseForms ?? false,
+  };
+}
+
+function versionsState(repoReady: boolean, isBuilt: boolean): GameVersions {
+  const built = isBuilt ? installed(config.repo) : null;
+  return {
+    launcherVersion: app.getVersion(),
+    availableVersion: currentSource()?.version ?? null,
+    installedVersion: built?.gameVersion ?? null,
+    installedToolVersion: built?.toolVersion ?? null,
+    toolVersion: toolsetFor(),
+    needsUpdate: repoReady && updateWaits(),
+    previousReady: binaryReady(config.previousInstall?.repo, config.game),
+  };
+}
+
+/** The one record the page draws itself from, built afresh whenever it is asked for. */
+export function state(): StateRecord {
+  const checkout = checkoutState(isPort(config.repo, config.game));
+  // The page is shown no login that a repository's address holds.
+  const shown = withoutLogins(config);
+  const { gameSource } = shown;
+  return {
+    config: shown,
+    platform: platformInfo(),
+    setupGuideDue: setupGuideDue(),
+    currentGame: gameState(),
+    portable: portableRoot() !== null,
+    ...discState(),
+    ...checkout,
+    pathProblem: shownPathProblem(),
+    toolsFolder: buildToolsFolder(),
+    tools: toolsStatus(),
+    gameSource: gameSource && { override: gameSource.override, version: gameSource.resolved.version },
+    game: versionsState(checkout.repoReady, checkout.binaryReady),
+    active: activityState(),
+    logs: activityLog.snapshot(),
+    logResetSequence: activityLog.resetSequence(),
+    ...savesState(),
+    crashReports: crashSummary(directory()),
+    directPlayFailure: directPlayFailure(),
+    reportOffer: reportOffer(),
+    openglOffer: openglOffer(),
+    usage: usageCount(),
+  };
+}

@@ -1,0 +1,45 @@
+import { log } from "../main/log.ts";
+import { config, gameFieldOptions, gameName, saveConfig, useConfig } from "../main/preferences.ts";
+import { hooks } from "../main/task-hooks.ts";
+import { busy } from "../main/task-slots.ts";
+import { noteInstalledGame, recoverGame } from "../port/start-preferences.ts";
+import { switchGame } from "../settings/game-fields.ts";
+import { ids } from "../settings/games.ts";
+import { forgetBlockedPath } from "./build-folder.ts";
+
+function refuseWhileBusy(): void {
+  if (busy()) throw new Error("Finish the current task before choosing another game.");
+}
+
+/** Chooses a game, as the picker on the Play page does. */
+export async function selectGame(asked: unknown): Promise<void> {
+  refuseWhileBusy();
+  const id = ids().find((known) => known === String(asked));
+  if (!id) throw new Error("No such game.");
+  if (id === config.game) return;
+  // Recovered before it is chosen, so that no task can start on a build that is being put back.
+  await recoverGame(switchGame(config, id, gameFieldOptions).repo);
+  refuseWhileBusy();
+  useConfig(switchGame(config, id, gameFieldOptions));
+  forgetBlockedPath();
+  noteInstalledGame();
+  saveConfig();
+  log(`Chose ${gameName()}.`);
+  // Rooms depend on the chosen game.
+  hooks.broadcastOnline?.();
+}
+
+/** The game named on the command line, chosen as if the player had picked it. */
+export async function chooseStartGame(id: string | null): Promise<void> {
+  if (!id || id === config.game) return;
+  if (!ids().some((known) => known === id)) {
+    log(`Opened on ${gameName()}: the launcher has no game "${id}".`);
+    return;
+  }
+  try {
+    await selectGame(id);
+  } catch (error) {
+    // A full drive must not keep the launcher from opening; the choice stands for this run.
+    log(`Could not save preferences: ${(error as Error).message}`);
+  }
+}

@@ -1,0 +1,43 @@
+/** The games' texts: tables of UTF-16 messages by id. */
+import { u16, u32 } from "../bytes.ts";
+import { MESSAGES } from "./game-tables.ts";
+
+const CONTROL = 0xffff;
+const NEW_LINE = 0;
+const MOST_CONTROLS = 500;
+
+/** The text that begins at `at`, in at most `limit` code units. A new line of the game's box reads as a space. */
+export function messageText(data: Uint8Array, at: number, limit = 200): string {
+  let text = "";
+  // Damaged data may be control codes without end, which add nothing to the text.
+  const end = Math.min(data.length, at + limit * 2 + MOST_CONTROLS * 3);
+  for (let next = at; next + 1 < end && text.length < limit; next += 2) {
+    const unit = u16(data, next);
+    if (!unit) break;
+    if (unit !== CONTROL) {
+      text += String.fromCharCode(unit);
+      continue;
+    }
+    if (data[next + 2] === NEW_LINE && text && !/[ -]$/.test(text)) text += " ";
+    next++;
+  }
+  return text.trim();
+}
+
+/** Every text of the tables at these places by its id; the first text of an id holds. */
+export function readMessages(
+  data: Uint8Array,
+  limit = 200,
+  tables: readonly number[] = MESSAGES,
+): Map<number, string> {
+  const messages = new Map<number, string>();
+  for (const start of tables) {
+    const rows = u16(data, start + 4);
+    for (let row = start + 0x10; row < start + 0x10 + rows * 8; row += 8) {
+      const id = u32(data, row);
+      const text = u32(data, row + 4);
+      if (!messages.has(id)) messages.set(id, messageText(data, start + text, limit));
+    }
+  }
+  return messages;
+}

@@ -1,0 +1,111 @@
+/**
+ * Colosseum's cries. The game's own road to one: the species names a sound, the sound a MusyX group and an effect, the
+ * effect a macro and a key, the macro a sample, and the group's directory says where that sample lies.
+ */
+import { copy, u8, u16, view } from "../bytes.ts";
+import { dataSection } from "../disc/common-rel.ts";
+import type { Disc } from "../disc/disc.ts";
+import { entries } from "../disc/fsys.ts";
+import { SPECIES } from "../disc/game-tables.ts";
+import { decodeAdpcm, framesSize } from "./dsp-adpcm.ts";
+import { fxTable, macroSample, macros, type Sample, type SoundEffect, sampleDirectory } from "./musyx.ts";
+import { wav } from "./wav.ts";
+
+/** The field of a species row that names its cry's sound. */
+export const VOICE = SPECIES.voice;
+/** The sound table in common_rel's data section. */
+export const SOUNDS = { offset: 0x13fe08, count: 1236, size: 12 } as const;
+/** The flag of a row of the sound table that is no song. */
+export const SOUND_EFFECT = 0x80;
+
+const ADPCM = 0;
+/** A sample that claims more than half a minute is no cry but a damaged directory. */
+const LONGEST = 11025 * 30;
+
+/** The two groups of cries: entry ids in common.fsys, and a file of the disc. */
+const ARCHIVES = [
+  {
+    group: 4,
+    pool: 0x01b90000,
+    project: 0x01ba0000,
+    directory: 0x01bc0000,
+    file: "sound/snd_se_nakigoe.samp",
+  },
+  {
+    group: 9,
+    pool: 0x01bd0000,
+    project: 0x01be0000,
+    directory: 0x01c00000,
+    file: "sound/snd_se_nakigoe2.samp",
+  },
+] as const;
+
+type CryGroup = {
+  fx: Map<number, SoundEffect>;
+  macros: Map<number, Uint8Array>;
+  samples: Map<number, Sample>;
+  file: string;
+};
+
+type CryTables = {
+  /** Sound ids by National Pokédex number. */
+  voices: Map<number, number>;
+  sounds: Uint8Array;
+  groups: Map<number, CryGroup>;
+};
+
+type LocatedCry = { group: CryGroup; sample: Sample; rate: number };
+type DecodedCry = { wav: Uint8Array; rate: number; samples: Int16Array };
+
+export function readTables(disc: Disc): CryTables {
+  const common = entries(disc.file("common.fsys"));
+  const data = dataSection(common);
+  const voices = new Map<number, number>();
+  for (let i = 0; i < SPECIES.count; i++) {
+    const row = SPECIES.offset + i * SPECIES.size;
+    const national = u16(data, row + SPECIES.national);
+    if (national && !voices.has(national)) voices.set(national, u16(data, row + VOICE));
+  }
+  const bytesOf = (id: number) => {
+    const entry = common.find((one) => one.id === id);
+    if (!entry) throw new Error("The game disc has no Pokémon cries.");
+    return copy(entry.data());
+  };
+  const groups = ARCHIVES.map(({ group, pool, project, directory, file }): [number, CryGroup] => [
+    group,
+    {
+      fx: fxTable(bytesOf(project), group),
+      macros: macros(bytesOf(pool)),
+      samples: sampleDirectory(bytesOf(directory)),
+      file,
+    },
+  ]);
+  const sounds = copy(view(data, SOUNDS.offset, SOUNDS.count * SOUNDS.size));
+  return { voices, sounds, groups: new Map(groups) };
+}
+
+/** Where a sound's cry is, or null for a sound that is no cry. */
+export function locate(tables: CryTables, sound: number): LocatedCry | null {
+  if (!Number.isInteger(sound) || sound < 0 || sound >= SOUNDS.count) return null;
+  const row = sound * SOUNDS.size;
+  const group = tables.groups.get(u8(tables.sounds, row + 1));
+  if (!group || !(u8(tables.sounds, row) & SOUND_EFFECT)) return null;
+  const effect = group.fx.get(u16(tables.sounds, row + 4));
+  if (!effect) return null;
+  const steps = group.macros.get(effect.macro);
+  const sample = steps && group.samples.get(macroSample(steps) ?? -1);
+  if (!sample?.coefficients || sample.format !== ADPCM) return null;
+  if (sample.count < 1 || sample.count > LONGEST) return null;
+  return { group, sample, rate: Math.round(sample.rate * 2 ** ((effect.key - sample.rootKey) / 12)) };
+}
+
+export function decodeCry(disc: Disc, tables: CryTables, sound: number): DecodedCry | null {
+  const cry = locate(tables, sound);
+  const file = cry && disc.files.get(cry.group.file);
+  if (!cry?.sample.coefficients || !file) return null;
+  const { offset, count, coefficients } = cry.sample;
+  const size = framesSize(count);
+  if (offset + size > file.size) return null;
+  const samples = decodeAdpcm(disc.read(file.offset + offset, size), count, coefficients);
+  return { wav: wav(samples, cry.rate), rate: cry.rate, samples };
+}

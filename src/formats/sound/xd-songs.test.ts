@@ -1,0 +1,64 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { commonArchive } from "../../../world/discs/common-rel.ts";
+import { writeDisc } from "../../../world/discs/disc.ts";
+import { type StreamParts, xdStreams } from "../../../world/sound/sound.ts";
+import { withDisc } from "../disc/disc.ts";
+import { songFile, songTitle } from "./song-names.ts";
+import { readSongs, songRenderer } from "./xd-songs.ts";
+import { archiveNames } from "./xd-streams.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "xd-songs-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+test("the song list follows the game's own, and its songs render", () => {
+  const song = (seconds: number): StreamParts => ({
+    channels: [Array.from({ length: seconds * 100 }, (_, i) => (i % 16) - 8)],
+    rate: 100,
+    loop: { start: 18 },
+  });
+  const { places, files } = xdStreams(
+    [
+      { file: "stm_bgm_pokecen.fsys", number: 0x901, sounds: [[10, song(3)]] },
+      // The game knows this one by the list's number.
+      { file: "stm_bgm_windycity.fsys", number: 0, listed: 0x925, sounds: [[11, song(2)]] },
+      { file: "stm_me_me_win.fsys", number: 0x902, sounds: [[12, song(1.9)]] },
+    ],
+    { songs: [11, 10, 12, 10, 99] },
+  );
+  const write = (name: string, change: Record<string, Uint8Array | string> = {}) =>
+    writeDisc(join(folder, name), {
+      game: "xd",
+      files: { "common.fsys": commonArchive(places), ...files, ...change },
+    });
+  withDisc(write("songs.iso"), (disc) => {
+    expect(readSongs(disc)).toEqual([
+      { id: "11", sound: 11, name: "Agate Village", file: "windycity", seconds: 2 },
+      { id: "10", sound: 10, name: "Pokémon Center", file: "pokecen", seconds: 3 },
+    ]);
+    const { render } = songRenderer(disc);
+    const whole = render(10);
+    expect(whole.left.slice(0, 3)).toEqual(Float32Array.of(-8 / 32768, -7 / 32768, -6 / 32768));
+    expect(whole.right).toBe(whole.left);
+    expect(whole).toMatchObject({ rate: 100, loop: { start: 0.14, end: 3 } });
+    expect(render(11, { most: 0.5 }).left).toHaveLength(50);
+    expect(() => render(99)).toThrow("That song is not on the disc.");
+  });
+  withDisc(write("no-toc.iso", { "gsfsys.toc": "GLLB" }), (disc) => {
+    expect([...archiveNames(disc).keys()]).toEqual([0x901, 0, 0x902]);
+    expect(readSongs(disc).map(({ sound }) => sound)).toEqual([10]);
+  });
+  const none = xdStreams([]);
+  const path = writeDisc(join(folder, "none.iso"), { files: { "common.fsys": commonArchive(none.places) } });
+  withDisc(path, (disc) => expect(() => readSongs(disc)).toThrow("The game disc has no song list."));
+});
+
+test.each([
+  ["stm_me_fanfare02.fsys", "VS Battle Fanfare 3", "me_fanfare02"],
+  ["stm_bgm_new_area.fsys", "New area", "new_area"],
+  ["stm_me_me_tune.fsys", "Jingle tune", "me_tune"],
+])("%s is titled %s", (file, title, replacement) => {
+  expect([songTitle(file), songFile(file)]).toEqual([title, replacement]);
+});

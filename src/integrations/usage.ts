@@ -1,0 +1,49 @@
+import { app } from "electron";
+import { broadcast } from "../main/events.ts";
+import { fetchOutside } from "../main/outside.ts";
+import { config } from "../main/preferences.ts";
+import { endpoint } from "../main/room-server/address.ts";
+import { slots } from "../main/task-slots.ts";
+import { isPlayLabel } from "../main/tasks.ts";
+import { binaryReady } from "../port/checkout.ts";
+import { currentSource } from "../port/source/source-tasks.ts";
+import { installed } from "../port/versions/versions.ts";
+import { createReporter, type HeartbeatValues, type OnlineCount, type Reporter } from "./telemetry.ts";
+
+/** The players online, shown in the top bar, and the launcher's own part in that count. */
+
+let reporter: Reporter | null = null;
+let count: OnlineCount | null = null;
+
+export const usageCount = (): OnlineCount | null => count;
+
+export function heartbeatPayload(): HeartbeatValues {
+  const { repo, game, installId, settings } = config;
+  return {
+    installId,
+    launcherVersion: app.getVersion(),
+    gameVersion: binaryReady(repo, game) ? installed(repo)?.gameVersion : null,
+    availableVersion: currentSource()?.version,
+    channel: settings.updateChannel,
+    // The task around it may be named for what Play does first.
+    playing: isPlayLabel(slots.active?.label ?? ""),
+  };
+}
+
+/** Runs in a packaged launcher only, or against a test server that the environment names. */
+export function setupTelemetry(): void {
+  if (!app.isPackaged && !process.env.TEKO_TELEMETRY_URL) return;
+  reporter = createReporter({
+    url: endpoint(),
+    fetch: fetchOutside,
+    sharing: () => config.settings.shareUsage,
+    getPayload: heartbeatPayload,
+    onCount(latest) {
+      count = latest;
+      broadcast("usage", latest);
+    },
+  });
+  void reporter.start();
+}
+
+export const refreshUsage = async (): Promise<void> => reporter?.refresh();

@@ -1,0 +1,24 @@
+import type { AnyRecord } from "../rules/values.ts";
+import type { GameRelease } from "../settings/game-source.ts";
+import { get } from "../settings/games.ts";
+import { readRecord } from "./files.ts";
+import { shippedFile } from "./folders.ts";
+
+/** A data file shipped with the launcher; null when it is missing or isn't a record. */
+export const shippedRecord = (name: string): AnyRecord | null => readRecord(shippedFile("data", name));
+
+const REQUIRED = ["version", "repository", "commit", "decompRepository", "decomp"] as const;
+
+/** The game's pinned release, or null while the launcher ships none to build. */
+export function pinnedRelease(id?: unknown): GameRelease | null {
+  const pin = shippedRecord(get(id).release);
+  if (!pin || REQUIRED.some((name) => typeof pin[name] !== "string" || !pin[name])) return null;
+  return { branch: null, ...pin } as GameRelease;
+}
+
+/** The Discord application under which a game's presence shows; a game without one uses Colosseum's. */
+export function discordAppId(id?: unknown): string | null {
+  const apps = shippedRecord("discord-apps.json") ?? {};
+  const own = apps[get(id).id] ?? apps.colosseum;
+  return typeof own === "string" && own ? own : null;
+}

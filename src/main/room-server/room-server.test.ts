@@ -1,0 +1,49 @@
+import { once } from "node:events";
+import { createServer, type RequestListener } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { WebSocketServer } from "ws";
+import { NO_ANSWER, UNREACHABLE } from "./address.ts";
+import { askRoomServer } from "./request.ts";
+import { openRoomSocket } from "./socket.ts";
+
+async function serve(answer?: RequestListener) {
+  const server = createServer(answer).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  vi.stubEnv("TEKO_TELEMETRY_URL", `http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  onTestFinished(() => void server.close().closeAllConnections());
+  return server;
+}
+
+test("sends JSON and gives every answer with its status", async () => {
+  await serve((request, response) => {
+    if (request.url === "/echo") request.pipe(response.writeHead(409));
+    else response.end("<html>");
+  });
+  expect(await askRoomServer("/echo", { body: { a: 1 } })).toEqual({
+    ok: false,
+    status: 409,
+    body: { a: 1 },
+  });
+  expect(await askRoomServer("/other")).toEqual({ ok: true, status: 200, body: null });
+});
+
+test("gives up on a server that accepts and never finishes, and tells one that is gone", async () => {
+  const server = await serve((request, response) => request.url === "/half" && response.write("{"));
+  for (const path of ["/silent", "/half"]) {
+    await expect(askRoomServer(path, { limit: 50 })).rejects.toThrow(NO_ANSWER);
+  }
+  await expect(openRoomSocket("/room", 50)).rejects.toThrow(NO_ANSWER);
+  server.close().closeAllConnections();
+  await expect(askRoomServer("/")).rejects.toThrow(UNREACHABLE);
+  await expect(openRoomSocket("/room")).rejects.toThrow(UNREACHABLE);
+});
+
+test("a message that comes with the opening waits for its listener", async () => {
+  new WebSocketServer({ server: await serve() }).on("connection", (peer) => peer.send("first"));
+  const socket = await openRoomSocket("/room");
+  const first = once(socket, "message");
+  socket.resume();
+  expect(String((await first)[0])).toBe("first");
+  socket.terminate();
+});

@@ -1,0 +1,97 @@
+import { existsSync, readFileSync } from "node:fs";
+import { type AnyRecord, isRecord } from "../rules/values.ts";
+import { writeWhole } from "./atomic-file.ts";
+import { log } from "./log.ts";
+import { renameOver } from "./rename.ts";
+import { asError, refused, type TaskError } from "./task-error.ts";
+
+/**
+ * A record that the player would miss, in a JSON file of its own: written whole, flushed, renamed, owner-only.
+ * Only a missing file is a first run. One that can't be read is never written over: it is set aside first.
+ */
+
+type Options = {
+  file(): string;
+  /** What the player calls it: "The preferences". */
+  name: string;
+  /** Whether a record is of the kind that belongs here, such as of a known version. */
+  accepts?(saved: AnyRecord): boolean;
+  /**
+   * For a journal, which must not start afresh while its entries may still be there: a file that is locked
+   * fails the read, and a write that was cut before its rename counts when the file is missing or broken.
+   */
+  journal?: boolean;
+};
+
+export type StoredRecord = {
+  /** Null on a first run, and in place of a record that can't be read. */
+  read(): AnyRecord | null;
+  /** Fails, with the file as it was, when it can't be written or an unreadable one can't be set aside. */
+  write(record: object): void;
+};
+
+const isLocked = ({ code }: TaskError): boolean => code !== undefined && code !== "ENOENT";
+
+export function storedRecord({ file, name, accepts = () => true, journal = false }: Options): StoredRecord {
+  /** Files whose content nobody has seen: what is written next can't have been made from it. */
+  const unread = new Set<string>();
+
+  function parse(path: string): AnyRecord {
+    const saved: unknown = JSON.parse(readFileSync(path, "utf8"));
+    if (!isRecord(saved) || !accepts(saved)) throw new Error("it holds something else");
+    return saved;
+  }
+
+  function setAside(path: string): void {
+    if (unread.has(path) && existsSync(path)) {
+      let aside = `${path}.damaged`;
+      for (let count = 2; existsSync(aside); count++) aside = `${path}.damaged-${count}`;
+      try {
+        renameOver(path, aside);
+      } catch (error) {
+        const why = asError(error).message;
+        throw refused(`${name} can't be saved: ${path} could be neither read nor kept aside (${why}).`);
+      }
+      log(`The file that could not be read is kept as ${aside}.`);
+    }
+    unread.delete(path);
+  }
+
+  /** Puts a whole write that was cut before its rename in place; the next write would begin by removing it. */
+  function finishCutWrite(path: string): AnyRecord | null {
+    let saved: AnyRecord;
+    try {
+      saved = parse(`${path}.tmp`);
+    } catch (error) {
+      if (isLocked(asError(error))) throw error;
+      return null;
+    }
+    setAside(path);
+    renameOver(`${path}.tmp`, path);
+    return saved;
+  }
+
+  return {
+    read() {
+      const path = file();
+      try {
+        const saved = parse(path);
+        unread.delete(path);
+        return saved;
+      } catch (thrown) {
+        const error: TaskError = asError(thrown);
+        if (journal && isLocked(error)) throw error;
+        if (error.code !== "ENOENT" && !unread.has(path)) {
+          unread.add(path);
+          log(`${name} could not be read: ${error.message}`);
+        }
+        return journal ? finishCutWrite(path) : null;
+      }
+    },
+    write(record) {
+      const path = file();
+      setAside(path);
+      writeWhole(path, JSON.stringify(record, null, 2), { mode: 0o600 });
+    },
+  };
+}

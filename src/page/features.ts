@@ -1,8 +1,0 @@
-/**
- * The features of the page, one line each. A feature's module registers its drawing (draw.ts), its page's
- * module and services (services.ts) and its controls while it loads, and brings its own styles.
- */
-import "./settings/settings.ts";
-import "../port/page/controls.ts";
-import "../play/page/play-page.ts";
-import "../saves/page/saves-page.ts";

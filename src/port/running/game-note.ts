@@ -1,0 +1,186 @@
+import { execFile } from "node:child_process";
+import { readlinkSync, rmSync } from "node:fs";
+import { uptime } from "node:os";
+import { basename, join } from "node:path";
+import { writeWhole } from "../../main/atomic-file.ts";
+import { broadcast } from "../../main/events.ts";
+import { readRecord } from "../../main/files.ts";
+import { dataFolder } from "../../main/folders.ts";
+import { log } from "../../main/log.ts";
+import { system32 } from "../../main/system32.ts";
+import { slots } from "../../main/task-slots.ts";
+import { textOf } from "../../rules/values.ts";
+import { type GameId, get } from "../../settings/games.ts";
+import type { GameLink } from "./link.ts";
+import { running } from "./running.ts";
+
+/**
+ * Two files by which the next launcher recognises a game that outlived this one: the note says which process
+ * has a card open, and the link file tells the game where to find the launcher.
+ */
+
+export type GameNote = {
+  game: GameId;
+  pid: number;
+  /** The game's program, without its folder. */
+  exe: string;
+  /** The process id of the launcher that started it. */
+  launcher: number;
+  at: number;
+};
+
+/** By then the process id is some other program's. */
+const RUNNING_KEPT_MS = 3 * 24 * 60 * 60 * 1000;
+const ANSWER_KEPT_MS = 2000;
+const BOOT_SLACK_S = 60;
+
+export const linkFile = (): string => join(dataFolder(), "game-link");
+const noteFile = (): string => join(dataFolder(), "game-running.json");
+
+export const shortGameName = (game: unknown): string => get(game).shortName;
+
+export const heldMessage = (game: GameId): string =>
+  `${shortGameName(game)} is still running from before (it was open when the launcher closed). Your Pokémon wait until it links to the launcher or closes.`;
+
+/** Under a name of this process: two launchers may write while one of them closes. */
+function writeOwnerOnly(file: string, line: string): void {
+  writeWhole(file, `${line}\n`, { mode: 0o600, temporary: `${file}.${process.pid}.tmp` });
+}
+
+export function writeGameLink({ port, token }: GameLink): void {
+  try {
+    writeOwnerOnly(linkFile(), `${port}:${token}`);
+  } catch (error) {
+    log(`Launcher link: couldn't write the link file (${(error as Error).message}).`);
+  }
+}
+
+/** The times are the launcher's own, as the computer's clock may be set meanwhile. */
+let answer: { held: GameNote | null; at: number } | null = null;
+
+export function forgetHeldAnswer(): void {
+  answer = null;
+}
+
+export function noteGameRunning(game: GameId, pid: number, program: string): void {
+  forgetHeldAnswer();
+  const note: GameNote = { game, pid, exe: basename(program), launcher: process.pid, at: Date.now() };
+  try {
+    writeOwnerOnly(noteFile(), JSON.stringify(note));
+  } catch (error) {
+    log(`Couldn't note the running game (${(error as Error).message}).`);
+  }
+}
+
+/** The note as it is on the drive, whatever became of its game. */
+export function readNote(): GameNote | null {
+  const note = readRecord(noteFile());
+  if (!note) return null;
+  const { pid, launcher, at } = note as GameNote;
+  return { game: get(note.game).id, pid, exe: textOf(note.exe), launcher, at };
+}
+
+/** Removes the note; given a launcher, only one that this launcher wrote. */
+export function forgetGameRunning(launcher?: number): void {
+  forgetHeldAnswer();
+  const writer = launcher === undefined ? undefined : readNote()?.launcher;
+  if (writer !== undefined && writer !== launcher) return;
+  try {
+    rmSync(noteFile(), { force: true });
+  } catch (error) {
+    log(`Couldn't remove the note of the running game (${(error as Error).message}).`);
+  }
+}
+
+function processExists(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}
+
+/** On Linux: whether a process runs the program, also one that an update has replaced on the drive since. */
+function runs(pid: number, exe: string): boolean {
+  try {
+    return basename(readlinkSync(`/proc/${pid}/exe`)).replace(/ \(deleted\)$/, "") === exe;
+  } catch (error) {
+    // An ended process that nobody has taken leave of has no program any more.
+    return (error as NodeJS.ErrnoException).code !== "ENOENT";
+  }
+}
+
+/** Windows' list of the one process, as CSV. */
+function taskList(pid: number): Promise<string> {
+  const args = ["/FI", `PID eq ${pid}`, "/FO", "CSV", "/NH"];
+  return new Promise((resolve, reject) => {
+    execFile(system32("tasklist.exe"), args, { windowsHide: true, timeout: 8000 }, (error, text) =>
+      error ? reject(error) : resolve(text),
+    );
+  });
+}
+
+/** Whether a process is the game, on Windows: yes until the system's task list has answered. */
+const gameProcessNames = new Map<string, { isGame: boolean; askedAt: number }>();
+/** Windows soon gives an ended process's id to another. */
+const NAME_KEPT_MS = 10_000;
+
+function isNamed({ pid, exe, game }: GameNote, list: typeof taskList): boolean {
+  const key = `${pid}:${exe}`;
+  const now = performance.now();
+  const known = gameProcessNames.get(key);
+  if (known && now - known.askedAt < NAME_KEPT_MS) return known.isGame;
+  const name = { isGame: known?.isGame ?? true, askedAt: now };
+  gameProcessNames.set(key, name);
+  list(pid).then(
+    (text) => {
+      const [first = ""] = text.split(/\r?\n/).filter(Boolean);
+      const [image = ""] = first.split('","');
+      name.isGame = image.replace(/^"/, "").toLowerCase() === exe.toLowerCase();
+      if (name.isGame) return;
+      forgetHeldAnswer();
+      broadcast("pokemon-changed", game);
+    },
+    () => {},
+  );
+  return name.isGame;
+}
+
+/** Whether the process that a note names is still the game, as far as the system tells. */
+export function gameProcessAlive(
+  note: GameNote,
+  { platform = process.platform as string, list = taskList } = {},
+): boolean {
+  if (!processExists(note.pid)) return false;
+  if (platform === "linux") return runs(note.pid, note.exe);
+  if (platform === "win32") return !note.exe || isNamed(note, list);
+  // A Mac that was started since has given the process id to another program.
+  return Date.now() - note.at < (uptime() + BOOT_SLACK_S) * 1000;
+}
+
+const isStale = (note: GameNote): boolean =>
+  // Zero and negative ids stand for groups of processes.
+  !Number.isInteger(note.pid) ||
+  note.pid <= 0 ||
+  note.launcher === process.pid ||
+  Date.now() - note.at > RUNNING_KEPT_MS ||
+  !gameProcessAlive(note);
+
+function findHeldGame(): GameNote | null {
+  const note = readNote();
+  if (!note || !isStale(note)) return note;
+  forgetGameRunning();
+  return null;
+}
+
+/**
+ * The game that an earlier launcher left running and that hasn't linked to this one: its card is open, so
+ * nobody may touch its save.
+ */
+export function heldGame(): { game: GameId; pid: number } | null {
+  if (running.adopted || slots.active?.game) return null;
+  const now = performance.now();
+  if (!answer || now - answer.at >= ANSWER_KEPT_MS) answer = { held: findHeldGame(), at: now };
+  return answer.held && { game: answer.held.game, pid: answer.held.pid };
+}

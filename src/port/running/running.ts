@@ -1,0 +1,24 @@
+import type { GameId } from "../../settings/games.ts";
+import type { GameLink } from "./link.ts";
+
+/** The save of a running game, kept up from what the game sends over its link. */
+export type StoryLive = {
+  link: GameLink;
+  /** Null before the first picture of the save came. */
+  current(): { head: { loaded: boolean; safe: boolean } } | null;
+};
+
+/** What the launcher knows of the game that runs. An online battle plays on no save and leaves all of it alone. */
+export const running: {
+  /** The game whose story runs: started by this launcher, or left running by an earlier one and linked again. */
+  storyGame: GameId | null;
+  /** How many plays of a story are under way, their preparation included. */
+  storyStarting: number;
+  storyLive: StoryLive | null;
+  /** Listens for a game left running by an earlier launcher. */
+  adoptLink: GameLink | null;
+  /** Whether the story that runs is such a game. */
+  adopted: boolean;
+} = { storyGame: null, storyStarting: 0, storyLive: null, adoptLink: null, adopted: false };
+
+export const storyGame = (): GameId | null => running.storyGame;

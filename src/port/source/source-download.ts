@@ -1,0 +1,141 @@
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { appendFile, lstat, mkdir, readdir, readFile, rmdir, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { errorLines, forkFailed, outOfSpace } from "../../main/failure-lines.ts";
+import { removeFolder } from "../../main/files.ts";
+import { renameRetrying } from "../../main/rename.ts";
+import { retrying, sleep } from "../../main/retry.ts";
+import { dependencyPaths } from "../../settings/game-paths.ts";
+import type { GameRelease } from "../../settings/game-source.ts";
+import { launcherScript } from "../launcher-scripts.ts";
+import { LIBC_PATCH } from "../versions/versions.ts";
+import { type Capture, GIT_PERMANENT } from "./source.ts";
+
+type Run = (
+  program: string,
+  words: string[],
+  options: { cwd?: string; env?: NodeJS.ProcessEnv },
+  label: string,
+) => Promise<unknown>;
+
+type Options = {
+  git: string;
+  /** Starts a labelled child and fails with its output. */
+  run: Run;
+  capture: Capture;
+  env: NodeJS.ProcessEnv;
+  source: GameRelease;
+  /** Whether the player pressed Stop since then. */
+  stopped: (since: number) => boolean;
+  wait?: (ms: number) => Promise<void>;
+  platform?: NodeJS.Platform;
+};
+
+const TRIES = 3;
+/** What `tools/link.py` holds when the port names one distribution's C library. */
+const ONE_LIBC = "'/lib/x86_64-linux-gnu/libc.so.6'";
+
+/** Downloads a game version. The folder appears only when it is complete. */
+export async function checkout(root: string, options: Options): Promise<void> {
+  const { source } = options;
+  const parent = dirname(root);
+  await mkdir(parent, { recursive: true });
+  await removeAbandoned(parent, basename(root));
+  const temporary = `${root}.download-${randomUUID()}`;
+  const { decomp, renderer } = dependencyPaths(temporary, source.game);
+  try {
+    await shallowCheckout(temporary, source.repository, source.commit, "port source", options);
+    await applyPatches(temporary, options);
+    await shallowCheckout(decomp, source.decompRepository, source.decomp, "decomp source", options);
+    if (source.renderer) {
+      const { repository, commit, decompRepository, decomp: headers } = source.renderer;
+      await shallowCheckout(renderer, repository, commit, "renderer source", options);
+      await shallowCheckout(join(renderer, "decomp"), decompRepository, headers, "renderer headers", options);
+    }
+    // Neither is part of the port's own history.
+    await mkdir(join(temporary, ".git", "info"), { recursive: true });
+    await appendFile(join(temporary, ".git", "info", "exclude"), "/deps/\n/launcher-source.json\n");
+    await writeFile(join(temporary, "launcher-source.json"), JSON.stringify(source, null, 2));
+    await removeIfEmpty(root);
+    await renameRetrying(temporary, root, { platform: options.platform });
+  } finally {
+    await removeFolder(temporary).catch(() => {});
+  }
+}
+
+/** Downloads of this folder that a launcher left when it was ended; only one task runs at a time. */
+async function removeAbandoned(parent: string, name: string): Promise<void> {
+  const prefix = `${name}.download-`;
+  const abandoned = (await readdir(parent)).filter(
+    (entry) => entry.startsWith(prefix) && /^[0-9a-f-]{36}$/.test(entry.slice(prefix.length)),
+  );
+  for (const entry of abandoned) await removeFolder(join(parent, entry)).catch(() => {});
+}
+
+/** Windows doesn't rename over a folder, not even an empty one. */
+async function removeIfEmpty(folder: string): Promise<void> {
+  const status = await lstat(folder).catch(() => null);
+  if (status?.isDirectory()) await rmdir(folder).catch(() => {});
+}
+
+/** A repository that holds just this one commit, however long its history is. */
+async function shallowCheckout(
+  folder: string,
+  repository: string,
+  commit: string,
+  label: string,
+  options: Options,
+): Promise<void> {
+  const { git, run, capture, env } = options;
+  const inFolder = (words: string[], step: string) => run(git, words, { cwd: folder, env }, step);
+  await mkdir(folder, { recursive: true });
+  await run(git, ["init", "-q", folder], { cwd: folder, env }, `Prepare ${label}`);
+  await inFolder(["config", "core.longpaths", "true"], `Prepare ${label}`);
+  await inFolder(["remote", "add", "origin", repository], `Prepare ${label}`);
+  const fetch = ["fetch", "--depth", "1", "--progress", "origin", commit];
+  await download(fetch, folder, `Download ${label}`, options);
+  await inFolder(["checkout", "-q", "--detach", "FETCH_HEAD"], `Select ${label}`);
+  if ((await capture(git, ["rev-parse", "HEAD"], folder, env)) !== commit) {
+    throw new Error("The downloaded game files did not match this release. Please retry.");
+  }
+}
+
+async function download(words: string[], folder: string, label: string, options: Options): Promise<void> {
+  const { git, run, env, stopped, wait = sleep, platform = process.platform } = options;
+  let startedAt = 0;
+  await retrying(
+    (n) => {
+      startedAt = Date.now();
+      if (n === 1) return run(git, words, { cwd: folder, env }, label);
+      // The resets that drop long downloads don't happen over HTTP/1.1.
+      const plain = ["-c", "http.version=HTTP/1.1", ...words];
+      return run(git, plain, { cwd: folder, env }, `${label} (try ${n} of ${TRIES})`);
+    },
+    {
+      tries: TRIES,
+      wait,
+      delay: (n) => n * 3000,
+      permanent: (error) =>
+        stopped(startedAt) ||
+        errorLines(error).some((line) => GIT_PERMANENT.test(line)) ||
+        outOfSpace(error) ||
+        forkFailed(error, platform),
+    },
+  );
+}
+
+/** The launcher's own changes to the port, unless the port has them already. */
+async function applyPatches(folder: string, { git, run, env, source }: Options): Promise<void> {
+  if (!source.portPatch || existsSync(join(folder, "tools", "unit_cache.py"))) return;
+  const apply = (name: string) =>
+    run(
+      git,
+      ["apply", "--whitespace=nowarn", launcherScript(name)],
+      { cwd: folder, env },
+      "Prepare port source",
+    );
+  await apply(source.portPatch);
+  const link = await readFile(join(folder, "tools", "link.py"), "utf8").catch(() => "");
+  if (link.includes(ONE_LIBC)) await apply(LIBC_PATCH);
+}

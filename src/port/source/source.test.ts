@@ -1,0 +1,162 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { makePort, makeRepository, type WorldPort } from "../../../world/port/port.ts";
+import { makeResources } from "../../../world/port/releases.ts";
+import { capture } from "../../main/child-runner.ts";
+import { useFolders } from "../../main/folders.ts";
+import { activityLog } from "../../main/log.ts";
+import { config, readPreferences, useConfig } from "../../main/preferences.ts";
+import type { GameRelease } from "../../settings/game-source.ts";
+import { normalizeOverride, type SourceInput, savedGameSource } from "../../settings/game-source.ts";
+import { pickRef, resolve } from "./source.ts";
+import { chooseGameSource, currentSource, refreshGameSource } from "./source-tasks.ts";
+
+let folder: string;
+let world: WorldPort;
+let pin: GameRelease;
+let xdPin: GameRelease;
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), "source-"));
+  world = makePort(join(folder, "world"));
+  pin = world.release();
+  xdPin = world.release("xd");
+  const data = { "game-release.json": pin, "xd-release.json": xdPin };
+  useFolders({ resources: makeResources(join(folder, "resources"), data), data: join(folder, "data") });
+});
+beforeEach(() => useConfig(readPreferences({})));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const resolved = (input: SourceInput, release = pin) =>
+  resolve(normalizeOverride(input, release), { capture, env: process.env, release, wait: async () => {} });
+
+const logged = () => activityLog.snapshot().map(({ text }) => text);
+
+test("what is entered is checked, and a blank repository is the release's own", () => {
+  expect(normalizeOverride(null, pin)).toBeNull();
+  expect(normalizeOverride({ port: { repository: " ", ref: "" }, decomp: null }, pin)).toBeNull();
+  expect(normalizeOverride({ port: { ref: " main " } }, pin)).toEqual({
+    port: { repository: pin.repository, ref: "main" },
+    decomp: null,
+  });
+  const bad: [SourceInput, string][] = [
+    [{ port: { repository: "--upload-pack=x", ref: "main" } }, "Enter the game repository as an https:// or"],
+    [{ decomp: { repository: "http://host.invalid/a", ref: "main" } }, "Enter the decomp repository as"],
+    [{ port: { repository: "/folder" } }, "Enter a branch, tag or commit for the game."],
+    ...["-x", "a..b", "a/", "a.lock", "a b", "x".repeat(201)].map((ref): [SourceInput, string] => [
+      { decomp: { ref } },
+      "Enter a branch, tag or commit for the decomp.",
+    ]),
+  ];
+  for (const [input, message] of bad) expect(() => normalizeOverride(input, pin)).toThrow(message);
+});
+
+test("a ref is a branch first, then the commit a tag marks", () => {
+  const [a, b, c] = ["a", "b", "c"].map((digit) => digit.repeat(40));
+  const tag = `${a}\trefs/tags/v1\n${b}\trefs/tags/v1^{}\n`;
+  expect(pickRef(tag, "v1")).toEqual({ commit: b, branch: null });
+  expect(pickRef(`${tag}${c}\trefs/heads/v1`, "v1")).toEqual({ commit: c, branch: "v1" });
+  expect(pickRef(tag, "refs/tags/v1")).toEqual({ commit: a, branch: null });
+  expect(pickRef("warning: v1", "v1")).toBeNull();
+});
+
+test("a chosen port brings the decompilation it names; a chosen decompilation keeps the port", async () => {
+  const temporary = mkdtempSync(join(folder, "temporary-"));
+  vi.stubEnv("TMPDIR", temporary);
+  const decomp = world.decomps.colosseum.commit({ "decomp.h": '#define DECOMP_VERSION "2"\n' });
+  const commit = world.port.commit({ "tools/ci/linux-build.sh": `DECOMP_REF=${decomp}\n` });
+  const port = await resolved({ port: { ref: "main" } });
+  expect(port).toMatchObject({ version: `custom ${commit.slice(0, 7)}`, branch: "main", commit, decomp });
+  expect(port).toMatchObject({ custom: true, portPatch: pin.portPatch, repository: pin.repository });
+
+  const both = await resolved({ decomp: { ref: pin.decomp } });
+  const version = `custom ${pin.commit.slice(0, 7)} + decomp ${pin.decomp.slice(0, 7)}`;
+  expect(both).toMatchObject({ version, commit: pin.commit, branch: "main", decomp: pin.decomp });
+
+  // That port commit names no decompilation for XD, so the release's own stands in.
+  const xd = await resolved({ port: { ref: commit } }, xdPin);
+  expect(xd).toMatchObject({ game: "xd", commit, branch: null, decomp: xdPin.decomp });
+  expect(readdirSync(temporary)).toEqual([]);
+  vi.unstubAllEnvs();
+});
+
+test("an older port's renderer is found with the headers it uses", async () => {
+  const headers = "c".repeat(40);
+  const renderer = makeRepository(join(folder, "renderer"), { "renderer.c": "" });
+  const bare = renderer.git("rev-parse", "HEAD");
+  renderer.git("update-index", "--add", "--cacheinfo", `160000,${headers},decomp`);
+  renderer.git("commit", "-q", "-m", "Use the headers");
+  const commit = renderer.git("rev-parse", "HEAD");
+  const from = { repository: renderer.address, decompRepository: "https://host.invalid/headers" };
+  makeResources(join(folder, "resources"), { "older-renderer.json": from });
+
+  const script = (ref: string) => ({
+    "tools/ci/linux-build.sh": `DECOMP_REF=${pin.decomp}\nZRN_PORT_REF=${ref}\n`,
+  });
+  const ref = world.port.commit(script(commit));
+  expect((await resolved({ port: { ref } })).renderer).toEqual({ ...from, commit, decomp: headers });
+  const without = world.port.commit(script(bare));
+  await expect(resolved({ port: { ref: without } })).rejects.toThrow(
+    "That renderer commit has no decomp submodule.",
+  );
+  const broken = world.port.commit(script("main"));
+  await expect(resolved({ port: { ref: broken } })).rejects.toThrow(
+    "That game commit's tools/ci/linux-build.sh does not pin ZRN_PORT_REF.",
+  );
+});
+
+const tools = { ensureBuildTools: async () => {}, toolEnv: () => process.env };
+
+test("a chosen branch is followed to its newest commit, and given up again", async () => {
+  const branch = (text: string) =>
+    world.port.commit({ "host/note": text, "tools/ci/linux-build.sh": `DECOMP_REF=${pin.decomp}\n` });
+  const first = branch("1");
+  await chooseGameSource({ port: { repository: world.port.address, ref: "main" } }, tools);
+  expect(currentSource()?.commit).toBe(first);
+  expect(savedGameSource(JSON.parse(JSON.stringify(config.gameSource)), "colosseum", null)).toEqual(
+    config.gameSource,
+  );
+  await refreshGameSource(tools.toolEnv);
+  expect(currentSource()?.commit).toBe(first);
+  const second = branch("2");
+  await refreshGameSource(tools.toolEnv);
+  expect(currentSource()?.commit).toBe(second);
+  expect(logged()).toContain(`Game source moved to custom ${second.slice(0, 7)}.`);
+
+  const stored = config.gameSource;
+  await expect(chooseGameSource({ port: { ref: "nowhere" } }, tools)).rejects.toThrow(
+    `Could not find "nowhere" in ${pin.repository}.`,
+  );
+  expect(config.gameSource).toBe(stored);
+  await chooseGameSource(null, tools);
+  expect(currentSource()).toMatchObject({ commit: pin.commit });
+  expect(logged().at(-1)).toBe("Game source: this launcher release (1.0). Update game to switch back.");
+});
+
+test("a login stays in the stored address and is shown nowhere", async () => {
+  const ref = "d".repeat(40);
+  const repository = "https://ann:secret@host.invalid/decomp";
+  await chooseGameSource({ decomp: { repository, ref } }, tools);
+  expect(logged().at(-1)).toContain(
+    "decomp https://host.invalid/decomp at dddddddddddd. Update game to build it.",
+  );
+  // The page sends back the address as it was shown.
+  await chooseGameSource(
+    { decomp: { repository: "https://host.invalid/decomp", ref: "e".repeat(40) } },
+    tools,
+  );
+  expect(currentSource()).toMatchObject({ decompRepository: repository, decomp: "e".repeat(40) });
+  expect(logged().join("\n")).not.toContain("secret");
+});
+
+test("a stored source that isn't whole is dropped", () => {
+  const override = { port: { repository: "https://ann:token@host.invalid/a", ref: "main" }, decomp: null };
+  const saved = { override, resolved: { ...pin, game: "colosseum" } };
+  expect(savedGameSource(saved, "xd", null)?.resolved).toMatchObject({ game: "xd", custom: true, override });
+  expect(savedGameSource(saved, "colosseum", null)?.resolved).not.toHaveProperty("game");
+  const broken = [null, {}, { override }, { ...saved, override: { port: { ref: "-" } } }];
+  const commits = [{ ...saved, resolved: { ...pin, commit: "main" } }];
+  for (const value of [...broken, ...commits]) expect(savedGameSource(value, "colosseum", null)).toBeNull();
+});

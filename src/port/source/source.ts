@@ -1,0 +1,190 @@
+import { randomBytes } from "node:crypto";
+import { mkdtemp } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { removeFolder } from "../../main/files.ts";
+import { withoutLogin } from "../../main/redact.ts";
+import { shippedRecord } from "../../main/releases.ts";
+import { retrying } from "../../main/retry.ts";
+import { refused } from "../../main/task-error.ts";
+import {
+  type GameRelease,
+  isCommit,
+  type SourceOverride,
+  type SourcePart,
+} from "../../settings/game-source.ts";
+import { type GameId, get } from "../../settings/games.ts";
+
+/**
+ * Another source of the game than the launcher's release: a repository with a branch, tag or commit, for
+ * the port, its decompilation or both. It is resolved to exact commits, so a build is always of known ones.
+ */
+
+export type Capture = (
+  command: string,
+  args: readonly string[],
+  cwd?: string,
+  env?: NodeJS.ProcessEnv,
+) => Promise<string>;
+
+/** Git's answers for something that isn't there or may not be read, and for a run the player stopped. */
+export const GIT_PERMANENT =
+  /not our ref|couldn't find remote ref|repository not found|authentication failed|could not read username|terminated by/i;
+
+type Renderer = NonNullable<GameRelease["renderer"]>;
+const PORT_SCRIPT = "tools/ci/linux-build.sh";
+
+/** The commit a ref stands for in what `git ls-remote` printed, and the branch when it is one. */
+export function pickRef(output: string, ref: string): { commit: string; branch: string | null } | null {
+  const commits = new Map<string, string>();
+  for (const line of output.split("\n")) {
+    const [commit, name] = line.trim().split(/\s+/);
+    if (isCommit(commit) && name) commits.set(name, commit);
+  }
+  const branch = commits.get(`refs/heads/${ref}`);
+  if (branch) return { commit: branch, branch: ref };
+  // An annotated tag is an object of its own; the name with ^{} is the commit it marks.
+  const commit = commits.get(`refs/tags/${ref}^{}`) ?? commits.get(`refs/tags/${ref}`) ?? commits.get(ref);
+  return commit ? { commit, branch: null } : null;
+}
+
+/** The value a port's script gives a name, or null. */
+function pinIn(script: string, name: string): string | null {
+  return new RegExp(`^${name}=(.*)$`, "m").exec(script)?.[1]?.trim() ?? null;
+}
+
+const unpinned = (name: string) => new Error(`That game commit's ${PORT_SCRIPT} does not pin ${name}.`);
+
+/** The renderer commit that an older port's script names; newer ones name none. */
+export function rendererPin(script: string): string | null {
+  const commit = pinIn(script, "ZRN_PORT_REF");
+  if (commit !== null && !isCommit(commit)) throw unpinned("ZRN_PORT_REF");
+  return commit;
+}
+
+/** Where an older port's renderer and its headers come from. */
+function olderRenderer(): { repository: string; decompRepository: string } {
+  const { repository, decompRepository } = shippedRecord("older-renderer.json") ?? {};
+  if (typeof repository !== "string" || typeof decompRepository !== "string") {
+    throw refused("The renderer of that older game version is not available yet.");
+  }
+  return { repository, decompRepository };
+}
+
+export function requireRelease(pin: GameRelease | null): GameRelease {
+  if (!pin) throw refused("The game files for this release are not available yet.");
+  return pin;
+}
+
+type ResolveOptions = {
+  capture: Capture;
+  env: NodeJS.ProcessEnv;
+  /** The game's pin; null while the launcher ships none. */
+  release: GameRelease | null;
+  game?: GameId;
+  git?: string;
+  wait?: (ms: number) => Promise<void>;
+};
+
+/** Pins an override to the commits it means now. */
+export async function resolve(
+  override: SourceOverride | null,
+  options: ResolveOptions,
+): Promise<GameRelease> {
+  if (!override) return requireRelease(options.release);
+  const pin = options.release;
+  const game = get(pin?.game ?? options.game);
+  const git = createGit(options);
+
+  const port = override.port
+    ? { repository: override.port.repository, ...(await git.commitOf(override.port)) }
+    : requireRelease(pin);
+  const pins = override.port
+    ? await pinsAt(git, port, game.id, pin)
+    : { decomp: requireRelease(pin).decomp, renderer: pin?.renderer?.commit ?? null };
+  const decomp = override.decomp ? (await git.commitOf(override.decomp)).commit : pins.decomp;
+  const renderer = await rendererAt(git, pins.renderer, pin);
+
+  const version = `custom ${port.commit.slice(0, 7)}`;
+  return {
+    ...(game.id !== "colosseum" && { game: game.id }),
+    custom: true,
+    version: override.decomp ? `${version} + decomp ${decomp.slice(0, 7)}` : version,
+    repository: port.repository,
+    branch: port.branch,
+    commit: port.commit,
+    ...(pin?.portPatch && { portPatch: pin.portPatch }),
+    decompRepository: override.decomp?.repository ?? requireRelease(pin).decompRepository,
+    decomp,
+    ...(renderer && { renderer }),
+    override,
+  };
+}
+
+type Git = ReturnType<typeof createGit>;
+
+function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
+  // Git never stops to ask for a login: a repository that needs one fails at once.
+  const quiet = { ...env, GIT_TERMINAL_PROMPT: "0", GCM_INTERACTIVE: "never" };
+  const run = (args: string[], folder = tmpdir()) => capture(git, args, folder, quiet);
+  const reach = (args: string[], folder?: string) =>
+    retrying(() => run(args, folder), { wait, permanent: (error) => GIT_PERMANENT.test(error.message) });
+
+  return {
+    async commitOf({ repository, ref }: SourcePart): Promise<{ commit: string; branch: string | null }> {
+      if (isCommit(ref)) return { commit: ref, branch: null };
+      const found = pickRef(await reach(["ls-remote", repository, ref]), ref);
+      if (!found) throw new Error(`Could not find "${ref}" in ${withoutLogin(repository)}.`);
+      return found;
+    },
+
+    /** Fetches one commit into a repository that lasts as long as it is read. */
+    async readAt(repository: string, commit: string, read: string[], fetch: string[] = []): Promise<string> {
+      const prefix = `teko-source-${randomBytes(3).toString("hex")}-`;
+      const folder = await mkdtemp(join(tmpdir(), prefix));
+      try {
+        await run(["init", "-q"], folder);
+        await reach(["fetch", "-q", "--depth", "1", ...fetch, repository, commit], folder);
+        return await run(read, folder);
+      } finally {
+        await removeFolder(folder).catch(() => {});
+      }
+    },
+  };
+}
+
+/** The decompilation, and an older port's renderer, that a port commit's own script names. */
+async function pinsAt(
+  git: Git,
+  port: { repository: string; commit: string },
+  game: GameId,
+  pin: GameRelease | null,
+): Promise<{ decomp: string; renderer: string | null }> {
+  const script = await git.readAt(port.repository, port.commit, ["show", `${port.commit}:${PORT_SCRIPT}`]);
+  const other = game !== "colosseum";
+  const name = other ? `${game.toUpperCase()}_DECOMP_REF` : "DECOMP_REF";
+  const named = pinIn(script, name);
+  // A port commit from before the other game names none for it.
+  const decomp = isCommit(named) ? named : other ? pin?.decomp : undefined;
+  if (!decomp) throw unpinned(name);
+  return { decomp, renderer: other ? (pin?.renderer?.commit ?? null) : rendererPin(script) };
+}
+
+async function rendererAt(
+  git: Git,
+  commit: string | null,
+  pin: GameRelease | null,
+): Promise<Renderer | null> {
+  if (!commit) return null;
+  if (pin?.renderer?.commit === commit) return pin.renderer;
+  const from = olderRenderer();
+  const listed = await git.readAt(
+    from.repository,
+    commit,
+    ["ls-tree", commit, "decomp"],
+    ["--filter=blob:none"],
+  );
+  const decomp = /^160000 commit ([0-9a-f]{40})\t/m.exec(listed)?.[1];
+  if (!decomp) throw new Error("That renderer commit has no decomp submodule.");
+  return { ...from, commit, decomp };
+}

@@ -1,0 +1,83 @@
+import { execFile } from "node:child_process";
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { makeTexturePack, makeZip, serveArchive } from "../../../world/port/downloads.ts";
+import { startServer, type WorldServer } from "../../../world/servers/server.ts";
+import { useFolders } from "../../main/folders.ts";
+import { pbrTextureCommand } from "../commands.ts";
+import { pbrTexturesInstalled, type TexturePack } from "./texture-packs.ts";
+
+let folder: string;
+let server: WorldServer;
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "installer-"));
+  useFolders({ resources: join(dirname(fileURLToPath(import.meta.url)), "../../..") });
+  server = await startServer();
+});
+afterEach(async () => {
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function install(pack: TexturePack): Promise<string[]> {
+  const { command, args, cwd, env } = pbrTextureCommand(folder, "linux", process.env, pack);
+  const { stdout } = await promisify(execFile)(command, args, { cwd, env });
+  return stdout.trim().split("\n");
+}
+
+const textures = () => join(folder, "textures");
+const inPack = (pack: TexturePack) => readdirSync(join(textures(), pack.folder)).sort();
+
+test("a pack in parts is installed with its patch; later only a new patch is downloaded", async () => {
+  const pack = makeTexturePack(server, "pack", ["a.png", "b.png"], ["deep/c.png"]);
+  const patch = { version: "2", ...serveArchive(server, "/patch.zip", makeZip({ "pack/b.png": "better" })) };
+  // An earlier game version that had the textures was deleted.
+  symlinkSync(join(folder, "gone"), textures());
+  const said = await install({ ...pack, patch });
+  expect(said).toContain(`Texture download: ${pack.size + patch.size}/${pack.size + patch.size} bytes`);
+  expect(said).toContain("Installing HD textures: 4/4");
+  expect(said.at(-1)).toBe("Installed 4 textures");
+  expect(inPack(pack)).toEqual([".release", "a.png", "b.png", "deep"]);
+  expect(readFileSync(join(textures(), "pack/b.png"), "utf8")).toBe("better");
+  expect(readdirSync(textures())).toEqual(["pack"]);
+  expect(pbrTexturesInstalled(folder, pack)).toBe(true);
+
+  const next = { version: "3", ...serveArchive(server, "/next.zip", makeZip({ "a.png": "best" })) };
+  await install({ ...pack, patch: next });
+  expect(readFileSync(join(textures(), "pack/a.png"), "utf8")).toBe("best");
+  expect(JSON.parse(readFileSync(join(textures(), "pack/.release"), "utf8"))).toEqual({
+    sha256: pack.sha256,
+    patch: next.sha256,
+  });
+  expect(server.count("/pack-0.zip")).toBe(1);
+});
+
+test("a broken download goes on, and a wrong or unsafe one leaves the installed pack alone", async () => {
+  const pack = makeTexturePack(server, "pack", ["a.png"]);
+  const archive = makeZip({ "pack/a.png": "image a.png" });
+  server.serve("/pack-0.zip", [{ body: archive, breakAfter: 20 }, { body: archive }]);
+  await install(pack);
+  expect(server.requests[1]?.headers.range).toBe("bytes=20-");
+
+  writeFileSync(join(folder, "outside.png"), "mine");
+  const unsafe = serveArchive(server, "/unsafe.zip", makeZip({ "pack/../../outside.png": "theirs" }));
+  await expect(install({ ...pack, ...unsafe })).rejects.toThrow("has a file outside its folder");
+  await expect(install({ ...pack, sha256: "0".repeat(64), url: server.url("/none") })).rejects.toThrow(
+    "The HD texture download returned HTTP 404.",
+  );
+  expect(readFileSync(join(folder, "outside.png"), "utf8")).toBe("mine");
+  expect(pbrTexturesInstalled(folder, pack)).toBe(true);
+  expect(existsSync(join(textures(), "pack/a.png"))).toBe(true);
+});

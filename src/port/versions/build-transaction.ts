@@ -1,0 +1,164 @@
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { open, readFile, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { isThere } from "../../main/files.ts";
+import { log } from "../../main/log.ts";
+import { renameRetrying } from "../../main/rename.ts";
+import { retrying } from "../../main/retry.ts";
+import { recordOf } from "../../rules/values.ts";
+import { binaryPath } from "../../settings/game-paths.ts";
+import type { GameRelease } from "../../settings/game-source.ts";
+import { carryRoms } from "./keep-discs.ts";
+import { type BuildRecord, identity, matchesSource } from "./versions.ts";
+
+/**
+ * A build that fails, or that the launcher doesn't live to see end, leaves the game as it was: the old
+ * build waits beside the new one, and a journal says so until one of them is whole and in place.
+ */
+
+type Journal = { directory: string; previous: string };
+
+type Options = {
+  /** The folder for save backups. */
+  backups: string;
+  source: GameRelease;
+  /** The tool set the build runs with; null for the player's own tools. */
+  toolFolder: string | null;
+  /** Renames the build folder, keeping a memory card that lies inside it in its place. */
+  moveBuild: (build: string, destination: string, saveDir: string, backups: string) => Promise<unknown>;
+};
+
+const buildFolder = (root: string) => join(root, "build");
+const journalFile = (root: string) => join(root, "build.launcher-transaction.json");
+
+/** Writes a file through to the drive, so that it holds when the power goes in the next moment. */
+async function writeThrough(file: string, text: string, flags: "w" | "wx"): Promise<void> {
+  const handle = await open(file, flags);
+  try {
+    await handle.writeFile(text);
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+async function startJournal(root: string, journal: Journal): Promise<void> {
+  const file = journalFile(root);
+  try {
+    await writeThrough(file, JSON.stringify(journal), "wx");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") {
+      // A full drive leaves half a journal, which would stop every later build.
+      await rm(file, { force: true });
+      throw error;
+    }
+    throw new Error(
+      "An earlier build in this folder was interrupted. Restart the launcher to get that game back, then try again.",
+      { cause: error },
+    );
+  }
+}
+
+/** A virus scanner that looks at the journal must not undo the build. */
+const endJournal = (root: string): Promise<void> =>
+  retrying(() => rm(journalFile(root), { force: true }), { tries: 10, delay: (n) => n * 100 });
+
+/** Runs `compile` so that a failure gives the old build back. */
+export async function buildSafely<T>(
+  root: string,
+  saveDir: string,
+  compile: () => Promise<T>,
+  { backups, source, toolFolder, moveBuild }: Options,
+): Promise<T> {
+  const build = buildFolder(root);
+  const previous = `${build}.previous-${randomUUID()}`;
+  const hadBuild = isThere(build);
+  if (hadBuild) await startJournal(root, { directory: build, previous });
+  try {
+    if (hadBuild) {
+      await moveBuild(build, previous, saveDir, backups);
+      await carryRoms(previous, build).catch(() => {});
+    }
+    const result = await compile();
+    const program = binaryPath(root, process.platform, source.game);
+    if (!existsSync(program)) {
+      throw new Error("Setup finished without a playable game. Please retry.");
+    }
+    if (!matchesSource(root, source)) throw new Error("Game files changed during setup. Please retry.");
+    await flush(program);
+    await writeRecord(build, {
+      ...identity(process.platform, process.arch, source),
+      toolRoot: toolFolder,
+      builtAt: new Date().toISOString(),
+    });
+    await endJournal(root);
+    return result;
+  } catch (error) {
+    if (hadBuild) {
+      // The journal stays then, and the next start brings the old build back.
+      await bringBack(root, previous, "failed").catch((reason: Error) =>
+        log(`Your previous game comes back when the launcher next starts: ${reason.message}`),
+      );
+    }
+    throw error;
+  }
+}
+
+/** When the power goes, the record must not be there without the game it tells of. */
+async function flush(file: string): Promise<void> {
+  const handle = await open(file, process.platform === "win32" ? "r+" : "r");
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+async function writeRecord(build: string, record: BuildRecord): Promise<void> {
+  const file = join(build, "launcher-build.json");
+  await writeThrough(`${file}.tmp`, JSON.stringify(record, null, 2), "w");
+  await renameRetrying(`${file}.tmp`, file);
+}
+
+/** Puts the old build in its place again, keeping the new output beside it, and only then ends the journal. */
+async function bringBack(root: string, previous: string, why: "failed" | "interrupted"): Promise<void> {
+  const build = buildFolder(root);
+  if (isThere(previous)) {
+    if (isThere(build)) {
+      await carryRoms(build, previous).catch(() => {});
+      await renameRetrying(build, `${build}.${why}-${randomUUID()}`);
+    }
+    await renameRetrying(previous, build);
+  }
+  await endJournal(root);
+}
+
+/**
+ * Undoes a build that an ended launcher left half done; whether there was one. `relocate` finds a folder
+ * that has moved since with the portable launcher.
+ */
+export async function recoverBuild(
+  root: string,
+  relocate: (path: string) => string = (path) => path,
+): Promise<boolean> {
+  const file = journalFile(root);
+  if (!isThere(file)) return false;
+  const build = buildFolder(root);
+  const text = await readFile(file, "utf8");
+  // Nothing moves before the journal is on the drive, so an empty one means that nothing has.
+  if (!text.trim() && isThere(build)) {
+    await rm(file);
+    return true;
+  }
+  const { directory, previous } = recordOf(JSON.parse(text));
+  const ours =
+    typeof directory === "string" &&
+    typeof previous === "string" &&
+    join(relocate(dirname(directory)), basename(directory)) === build &&
+    previous.startsWith(`${directory}.previous-`) &&
+    dirname(previous) === dirname(directory);
+  if (!ours) throw new Error("The recovery record is invalid.");
+  await bringBack(root, join(dirname(build), basename(previous)), "interrupted");
+  return true;
+}

@@ -1,0 +1,38 @@
+import { readFileSync, statSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { isCommit } from "../../settings/game-source.ts";
+
+const read = (...path: string[]): string => readFileSync(join(...path), "utf8").trim();
+
+/** The commit a checkout is at, read from its files: git itself may not be there yet. */
+export function gitRevision(root: string, platform: string = process.platform): string | null {
+  try {
+    const folder = gitFolder(root, platform);
+    const head = read(folder, "HEAD");
+    const commit = isCommit(head) ? head : revisionOf(folder, head);
+    return isCommit(commit) ? commit : null;
+  } catch {
+    return null;
+  }
+}
+
+function gitFolder(root: string, platform: string): string {
+  const git = join(root, ".git");
+  if (statSync(git).isDirectory()) return git;
+  const location = /^gitdir: ([^\r\n]+)$/.exec(read(git))?.[1];
+  if (!location) throw new Error("not a git folder");
+  // MSYS2's git writes C:\ as /c/.
+  const own = platform === "win32" ? location.replace(/^\/([a-z])\//i, "$1:/") : location;
+  return resolve(root, own);
+}
+
+function revisionOf(folder: string, head: string): string | undefined {
+  const reference = /^ref: (refs\/.+)$/.exec(head)?.[1];
+  if (!reference || reference.includes("..")) return undefined;
+  try {
+    return read(folder, reference);
+  } catch {
+    const packed = read(folder, "packed-refs").split(/\r?\n/);
+    return packed.find((line) => line.endsWith(` ${reference}`))?.split(" ")[0];
+  }
+}

@@ -1,0 +1,158 @@
+import {
+  cpSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { killable } from "../../../world/killed/killed.ts";
+import { pruneBuildLeftovers, pruneSnapshots } from "./prune-versions.ts";
+import { carryUserFiles, relinkUserFolders, restoreUserFiles } from "./shared-folders.ts";
+
+let folder: string;
+let base: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "prune-"));
+  base = join(folder, "game");
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function write(name: string, content = "x"): string {
+  const file = join(folder, name);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+  return file;
+}
+const version = (name: string) => join(folder, "game.releases", name);
+const textures = (root: string) => join(root, "mods/textures");
+const image = (root: string) => readFileSync(join(textures(root), "pack/a.png"), "utf8");
+
+test("old versions go, and the textures they hold move into the version that is played", async () => {
+  write("game/launcher-source.json");
+  write("game/mods/textures/pack/a.png", "hd");
+  for (const name of ["old", "previous", "now"]) write(`game.releases/${name}/build/game`);
+  await carryUserFiles(base, version("old"));
+  await carryUserFiles(version("old"), version("previous"));
+  await carryUserFiles(version("previous"), version("now"));
+  expect(image(version("now"))).toBe("hd");
+
+  const keep = [version("now"), version("previous")];
+  expect(await pruneSnapshots(base, keep)).toEqual([version("old"), base]);
+  expect(lstatSync(textures(version("now"))).isDirectory()).toBe(true);
+  expect([image(version("now")), image(version("previous"))]).toEqual(["hd", "hd"]);
+  expect(readdirSync(folder)).toEqual(["game.releases"]);
+});
+
+test("what the player owns, chose or plays is never removed", async () => {
+  write("game/build/game");
+  const disc = write("game.releases/old/build/disc.iso");
+  const card = write("game.releases/saves/build/card/save");
+  const linked = write("elsewhere/rom/own.gba");
+  symlinkSync(join(folder, "elsewhere"), version("link"));
+  write("game.releases/now/build/game");
+  const kept: string[] = [];
+  const options = { protect: [dirname(card)], onKept: (file: string) => kept.push(file) };
+  expect(await pruneSnapshots(base, [version("now")], options)).toEqual([]);
+  expect(kept).toEqual([disc]);
+  expect([disc, card, linked, join(base, "build/game")].every((file) => existsSync(file))).toBe(true);
+
+  // A setup folder that the player chose has no mark of the launcher's, and a played one stays anyway.
+  write("game/launcher-source.json");
+  expect(await pruneSnapshots(base, [version("now"), base], options)).toEqual([]);
+  expect(await pruneSnapshots(base, [version("now")], { ...options, shouldStop: () => true })).toEqual([]);
+  expect(existsSync(base)).toBe(true);
+});
+
+test("textures that a stopped launcher left halfway into a version take their place at the next pruning", async () => {
+  write("game.releases/now/mods/textures.moving/pack/a.png", "hd");
+  symlinkSync(join(folder, "gone"), textures(version("now")));
+  await pruneSnapshots(base, [version("now")]);
+  expect(image(version("now"))).toBe("hd");
+});
+
+test("a launcher killed at any moment of a removal leaves the textures and the player's disc", async () => {
+  const atEveryChange = await killable(
+    new URL("../../../world/killed/prune-work.ts", import.meta.url).pathname,
+    "pruneGame",
+  );
+  write("game/launcher-source.json");
+  write("game/build/own.iso");
+  write("game/mods/textures/pack/a.png", "hd");
+  for (const name of ["previous", "now"]) write(`game.releases/${name}/build/game`);
+  const killed = await atEveryChange(
+    () => {
+      const place = mkdtempSync(join(folder, "copy-"));
+      for (const name of ["game", "game.releases"])
+        cpSync(join(folder, name), join(place, name), { recursive: true });
+      for (const name of ["previous", "now"]) {
+        mkdirSync(join(place, "game.releases", name, "mods"));
+        symlinkSync(join(place, "game/mods/textures"), textures(join(place, "game.releases", name)));
+      }
+      return { place, args: [place] };
+    },
+    async (place, again) => {
+      await again();
+      const versions = ["now", "previous"].map((name) => join(place, "game.releases", name));
+      expect(versions.map(image)).toEqual(["hd", "hd"]);
+      expect(readdirSync(join(place, "game"), { recursive: true })).toEqual(["build", "build/own.iso"]);
+    },
+  );
+  expect(killed).toBeGreaterThan(5);
+});
+
+test("textures that an interrupted update took along without links come back to the version played", async () => {
+  write("game.releases/now/build/game");
+  write("game.releases/next/mods/textures/pack/a.png", "hd");
+  expect(await pruneSnapshots(base, [version("now")])).toEqual([version("next")]);
+  expect(image(version("now"))).toBe("hd");
+});
+
+test("replaced and failed builds go, but not while one may still come back", async () => {
+  const id = "0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f";
+  for (const name of [`build.previous-${id}`, `build.failed-${id}`, "build.previous-notes", "build"]) {
+    write(`game/${name}/file`);
+  }
+  write("game/build.launcher-transaction.json");
+  expect(await pruneBuildLeftovers(base)).toEqual([]);
+  rmSync(join(base, "build.launcher-transaction.json"));
+  const card = join(base, `build.failed-${id}`, "card");
+  expect(await pruneBuildLeftovers(base, { protect: [card] })).toEqual([join(base, `build.previous-${id}`)]);
+  expect(readdirSync(base).sort()).toEqual(["build", `build.failed-${id}`, "build.previous-notes"]);
+});
+
+test("a drive without links has the textures moved, and back when the update fails", async () => {
+  write("game/mods/textures/pack/a.png", "hd");
+  const noLinks = () => {
+    throw Object.assign(new Error("not supported"), { code: "ENOTSUP" });
+  };
+  const moved = await carryUserFiles(base, version("next"), noLinks);
+  expect([image(version("next")), existsSync(textures(base))]).toEqual(["hd", false]);
+  await restoreUserFiles(moved);
+  expect([image(base), existsSync(textures(version("next")))]).toEqual(["hd", false]);
+
+  const broken = () => {
+    throw Object.assign(new Error("no space"), { code: "ENOSPC" });
+  };
+  await expect(carryUserFiles(base, version("next"), broken)).rejects.toThrow("no space");
+  expect(await carryUserFiles(base, base)).toEqual([]);
+});
+
+test("links follow the portable folder to its new place", async () => {
+  write("game/mods/textures/pack/a.png", "hd");
+  await carryUserFiles(base, version("next"));
+  const now = join(folder, "moved");
+  renameSync(base, now);
+  expect(relinkUserFolders(version("next"), () => join(folder, "nowhere"))).toEqual([]);
+  expect(relinkUserFolders(version("next"), (path) => path.replace(base, now))).toEqual(["textures"]);
+  expect(image(version("next"))).toBe("hd");
+  expect(relinkUserFolders(version("next"), (path) => path)).toEqual([]);
+});

@@ -1,0 +1,169 @@
+import { existsSync, mkdirSync, readlinkSync, unlinkSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { inside, isFolder, isLink, isThere, leadsSomewhere, realPath } from "../../main/files.ts";
+import { renameRetrying } from "../../main/rename.ts";
+import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
+import { linkFolder, SHARED_FOLDERS } from "./shared-folders.ts";
+
+type Options = {
+  /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */
+  protect?: readonly string[];
+  onError?: (error: Error, folder: string) => void;
+  /** Asked before every file, so that a task waits for one file at most. */
+  shouldStop?: () => boolean;
+  /** A disc or ROM that stays where it is. */
+  onKept?: (file: string) => void;
+};
+
+const UUID = "[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}";
+const LEFTOVER = new RegExp(`^(.+)\\.(?:previous|failed|interrupted)-${UUID}$`);
+
+/** What the launcher writes into the versions it downloads. */
+const sourceMark = (folder: string): string => join(resolve(folder), "launcher-source.json");
+
+const listed = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
+
+/** Whether one of the paths lies in the folder, also when links lead there. */
+const holds = (folder: string, paths: readonly string[]): boolean =>
+  [folder, realPath(folder)].some((place) =>
+    paths.some((path) => inside(place, resolve(path)) || inside(place, realPath(resolve(path)))),
+  );
+
+/** Removes a folder that holds nothing spared; whether it is gone. A failure is told and never stops the pruning. */
+async function remove(
+  folder: string,
+  spared: readonly string[],
+  { shouldStop, onKept, onError }: Options,
+  prepare?: () => Promise<void>,
+): Promise<boolean> {
+  const mark = sourceMark(folder);
+  try {
+    if (!isFolder(folder) || holds(folder, spared)) return false;
+    await prepare?.();
+    // The mark goes last: without it the rest of a first install would never be removed.
+    await removeKeepingRoms(folder, { shouldStop, keep: [mark] });
+    const { gone, kept } = await removeKeepingRoms(folder, { shouldStop });
+    for (const file of kept) onKept?.(file);
+    return gone;
+  } catch (error) {
+    const { keptRoms = [] } = error as RemovalError;
+    for (const file of keptRoms) if (file !== mark) onKept?.(file);
+    onError?.(error as Error, folder);
+    return false;
+  }
+}
+
+/** Removes the versions of a game that are neither played nor kept; gives the folders removed. */
+export async function pruneSnapshots(
+  base: string,
+  keep: readonly string[],
+  options: Options = {},
+): Promise<string[]> {
+  const releases = `${base}.releases`;
+  const spared = [...keep, ...(options.protect ?? [])];
+  const candidates = (await listed(releases)).map((name) => join(releases, name));
+  if (superseded(base, releases, keep)) candidates.push(base);
+
+  await finishAdoptions(keep).catch((error: Error) => options.onError?.(error, releases));
+  const adopted = new Map<string, string>();
+  const removed: string[] = [];
+  for (const candidate of candidates) {
+    if (options.shouldStop?.()) break;
+    const prepare = () => saveSharedFolders(candidate, keep, adopted);
+    if (await remove(candidate, spared, options, prepare)) removed.push(candidate);
+  }
+  return removed;
+}
+
+/** The first install goes once updates replaced it, if the launcher downloaded it itself. */
+function superseded(base: string, releases: string, keep: readonly string[]): boolean {
+  const updated = keep.length > 0 && keep.every((version) => inside(releases, resolve(version)));
+  return updated && existsSync(sourceMark(base));
+}
+
+/** The name a shared folder waits under while it moves into a kept version. */
+const waitingName = (path: string) => `${path}.moving`;
+
+/** Ends what a launcher stopped halfway through, so that every kept version has the shared folders again. */
+async function finishAdoptions(keep: readonly string[]): Promise<void> {
+  for (const name of SHARED_FOLDERS) {
+    const places = keep.filter(isFolder).map((version) => join(version, "mods", name));
+    for (const path of places) {
+      if (!isFolder(waitingName(path))) continue;
+      if (isLink(path) && !leadsSomewhere(path)) unlinkSync(path);
+      if (!isThere(path)) await renameRetrying(waitingName(path), path);
+    }
+    const found = places.find(leadsSomewhere);
+    if (!found) continue;
+    for (const path of places.filter((place) => !leadsSomewhere(place))) linkAgain(path, realPath(found));
+  }
+}
+
+function linkAgain(path: string, target: string): void {
+  try {
+    if (isThere(path)) unlinkSync(path);
+    mkdirSync(dirname(path), { recursive: true });
+    linkFolder(target, path);
+  } catch {
+    // On a drive without links only one version can have them.
+  }
+}
+
+/** Moves the shared folders that kept versions reach through links out of a version that is to go. */
+async function saveSharedFolders(
+  candidate: string,
+  keep: readonly string[],
+  adopted: Map<string, string>,
+): Promise<void> {
+  for (const name of SHARED_FOLDERS) {
+    for (const version of keep) {
+      const path = join(version, "mods", name);
+      if (!isLink(path)) continue;
+      const target = resolve(dirname(path), readlinkSync(path));
+      if (!holds(candidate, [target])) continue;
+      const real = realPath(target);
+      const elsewhere = adopted.get(target) ?? (holds(candidate, [real]) ? undefined : real);
+      if (elsewhere) {
+        unlinkSync(path);
+        linkFolder(elsewhere, path);
+      } else if (leadsSomewhere(target)) {
+        // First into the version, then in the link's place: at no moment is the folder only in what goes.
+        await renameRetrying(real, waitingName(path));
+        adopted.set(target, path);
+        unlinkSync(path);
+        await renameRetrying(waitingName(path), path);
+      } else {
+        unlinkSync(path);
+      }
+    }
+    const own = join(candidate, "mods", name);
+    if (isLink(own)) unlinkSync(own);
+    else if (keep[0]) await bringHome(own, join(keep[0], "mods", name));
+  }
+}
+
+/**
+ * On a drive without links an update moves the shared folders into the new version. When the launcher was
+ * ended before it was built, they are still there, and the version played has none.
+ */
+async function bringHome(folder: string, place: string): Promise<void> {
+  if (!isFolder(folder) || isThere(place)) return;
+  mkdirSync(dirname(place), { recursive: true });
+  await renameRetrying(folder, place);
+}
+
+/** Removes the builds that a rebuild replaced, or that failed, from a kept version; gives the folders removed. */
+export async function pruneBuildLeftovers(root: string, options: Options = {}): Promise<string[]> {
+  const removed: string[] = [];
+  for (const name of await listed(root)) {
+    const stem = LEFTOVER.exec(name)?.[1];
+    if (!stem) continue;
+    if (options.shouldStop?.()) break;
+    const folder = join(root, name);
+    // While its journal is there, the old build may still have to come back.
+    if (existsSync(join(root, `${stem}.launcher-transaction.json`))) continue;
+    if (await remove(folder, options.protect ?? [], options)) removed.push(folder);
+  }
+  return removed;
+}

@@ -1,0 +1,276 @@
+import { execFileSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { rename } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { makePort, type WorldPort } from "../../../world/port/port.ts";
+import { makeResources } from "../../../world/port/releases.ts";
+import { useFolders } from "../../main/folders.ts";
+import { binaryPath } from "../../settings/game-paths.ts";
+import type { GameRelease } from "../../settings/game-source.ts";
+import { isPort } from "../checkout.ts";
+import { buildCommand } from "../commands.ts";
+import { checkout } from "../source/source-download.ts";
+import { buildSafely, recoverBuild } from "./build-transaction.ts";
+import { gitRevision } from "./git-revision.ts";
+import { identity, installed, isCurrent, matchesSource, playableInstall, snapshotPath } from "./versions.ts";
+
+let folder: string;
+let world: WorldPort;
+let labels: string[];
+
+const tools = {
+  toolset: "2026-01-01.1",
+  name: "tools.tar.gz",
+  url: "https://host.invalid/t",
+  sha256: "ab".repeat(32),
+};
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), "versions-"));
+  world = makePort(join(folder, "world"));
+  const data = { "tool-assets.json": { platforms: { linux: tools } } };
+  useFolders({ resources: makeResources(join(folder, "resources"), data), data: join(folder, "data") });
+});
+beforeEach(() => {
+  labels = [];
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const run = async (
+  program: string,
+  words: string[],
+  options: { cwd?: string; env?: NodeJS.ProcessEnv },
+  label: string,
+) => {
+  labels.push(label);
+  try {
+    return execFileSync(program, words, { ...options, encoding: "utf8", stdio: "pipe" });
+  } catch (error) {
+    const { stderr, stdout } = error as { stderr: string; stdout: string };
+    throw Object.assign(new Error(`${label} failed`), { output: `${stdout}${stderr}`.split("\n") });
+  }
+};
+const capture = async (program: string, words: readonly string[], cwd?: string) =>
+  execFileSync(program, words, { cwd, encoding: "utf8" }).trim();
+
+const options = (source: GameRelease) => ({
+  git: "git",
+  run,
+  capture,
+  env: process.env,
+  source,
+  stopped: () => false,
+  wait: async () => {},
+});
+
+const moveBuild = (build: string, destination: string) => rename(build, destination);
+
+function build(root: string, source: GameRelease, compile?: () => Promise<unknown>) {
+  const { command, args, cwd, env } = buildCommand(root, "linux", process.env, source.game);
+  const build = compile ?? (() => run(command, args, { cwd, env }, "Build"));
+  return buildSafely(root, "/none", build, { backups: "/none", source, toolFolder: null, moveBuild });
+}
+
+const leftovers = (root: string) =>
+  readdirSync(root)
+    .filter((name) => /^build\.[a-z]+-[0-9a-f]{8}-/.test(name))
+    .map((name) => name.replace(/-[0-9a-f-]{36}$/, ""))
+    .sort();
+
+test("a version is downloaded at its commits, patched, built and then current", async () => {
+  const source = world.release();
+  // The branch went on since: exactly the pinned commit is fetched.
+  world.port.commit({ "game/version.h": '#define PORT_VERSION "2"\n' });
+  const root = snapshotPath(join(folder, "game"), source);
+  expect(dirname(root)).toBe(join(folder, "game.releases"));
+  await checkout(root, options(source));
+  expect(labels.slice(0, 6)).toEqual([
+    "Prepare port source",
+    "Prepare port source",
+    "Prepare port source",
+    "Download port source",
+    "Select port source",
+    "Prepare port source",
+  ]);
+  expect(readdirSync(dirname(root))).toHaveLength(1);
+  expect([isPort(root), matchesSource(root, source)]).toEqual([true, true]);
+  expect(gitRevision(root)).toBe(source.commit);
+  expect(readFileSync(join(root, "tools/link.py"), "utf8")).toContain("LIBC = 'libc.so.6'");
+  expect(JSON.parse(readFileSync(join(root, "launcher-source.json"), "utf8"))).toEqual(source);
+  expect(execFileSync("git", ["status", "--short"], { cwd: root, encoding: "utf8" })).not.toContain("deps");
+
+  expect(isCurrent(root, source, null)).toBe(false);
+  await build(root, source);
+  expect(leftovers(root)).toEqual([]);
+  expect(installed(root)).toMatchObject({
+    schema: 1,
+    gameVersion: "1.0",
+    toolSha256: tools.sha256,
+    toolRoot: null,
+  });
+  expect(installed(root)).not.toHaveProperty("game");
+  expect(isCurrent(root, source, null)).toBe(true);
+  expect(execFileSync(binaryPath(root), ["/disc.iso"], { encoding: "utf8" })).toContain("colosseum 1, ");
+
+  const newer = world.release("colosseum", "2.0");
+  expect(isCurrent(root, newer, null)).toBe(false);
+  expect(snapshotPath(join(folder, "game"), newer)).not.toBe(root);
+  writeFileSync(join(folder, "resources/scripts/port-launcher-libc.patch"), "changed");
+  expect(isCurrent(root, source, null)).toBe(false);
+});
+
+test("XD is built from its own decompilation and recorded by name", async () => {
+  const source = world.release("xd");
+  const root = join(folder, "game-xd");
+  mkdirSync(root);
+  await checkout(root, options(source));
+  await build(root, source);
+  expect(installed(root)?.game).toBe("xd");
+  expect(existsSync(join(root, "tools/unit_cache.py"))).toBe(false);
+  expect(isCurrent(root, source, null)).toBe(true);
+});
+
+test("a download is tried three times, over plain HTTP/1.1 after the first, unless that can't help", async () => {
+  const source = { ...world.release(), repository: "file:///nowhere" };
+  const root = join(folder, "failed", "game");
+  const fetches: string[][] = [];
+  const failing = (message: string) => {
+    fetches.length = 0;
+    const wait = vi.fn(async () => {});
+    const flaky: typeof run = async (program, words, given, label) => {
+      if (!words.includes("fetch")) return run(program, words, given, label);
+      fetches.push([label, ...words.slice(0, 3)]);
+      throw Object.assign(new Error(`${label} failed`), { output: [message] });
+    };
+    return { wait, done: checkout(root, { ...options(source), run: flaky, wait }) };
+  };
+
+  const reset = failing("error: RPC failed; curl 56 Recv failure: Connection reset by peer");
+  await expect(reset.done).rejects.toThrow("Download port source (try 3 of 3) failed");
+  expect(reset.wait.mock.calls).toEqual([[3000], [6000]]);
+  expect(fetches[0]).toEqual(["Download port source", "fetch", "--depth", "1"]);
+  expect(fetches[1]).toEqual(["Download port source (try 2 of 3)", "-c", "http.version=HTTP/1.1", "fetch"]);
+
+  for (const message of ["fatal: remote error: Repository not found", "fatal: No space left on device"]) {
+    await expect(failing(message).done).rejects.toThrow("failed");
+    expect(fetches).toHaveLength(1);
+  }
+  expect(readdirSync(dirname(root))).toEqual([]);
+});
+
+/** A built version with a disc that the player put into its build folder. */
+async function builtVersion(name: string) {
+  const source = world.release("xd");
+  const root = join(folder, name);
+  await checkout(root, options(source));
+  await build(root, source);
+  writeFileSync(join(root, "build/own.iso"), "disc");
+  writeFileSync(join(root, "build/mark"), "old");
+  return { root, source };
+}
+
+test("a build that fails gives the old one back, with the player's disc", async () => {
+  const { root, source } = await builtVersion("failing");
+  const fails = async () => {
+    expect(existsSync(join(root, "build/own.iso"))).toBe(true);
+    await expect(build(root, source)).rejects.toThrow("An earlier build in this folder was interrupted.");
+    throw new Error("the compiler stopped");
+  };
+  await expect(build(root, source, fails)).rejects.toThrow("the compiler stopped");
+  expect(readFileSync(join(root, "build/mark"), "utf8")).toBe("old");
+  expect(existsSync(join(root, "build/own.iso"))).toBe(true);
+  expect(leftovers(root)).toEqual(["build.failed"]);
+  expect(isCurrent(root, source, null)).toBe(true);
+
+  await expect(build(root, source, async () => {})).rejects.toThrow(
+    "Setup finished without a playable game. Please retry.",
+  );
+  await build(root, source);
+  expect(leftovers(root)).toEqual(["build.failed", "build.failed", "build.previous"]);
+  expect(existsSync(join(root, "build/own.iso"))).toBe(true);
+});
+
+test("after a launcher that ended in the middle of a build, the old one comes back", async () => {
+  const { root, source } = await builtVersion("interrupted");
+  expect(await recoverBuild(root)).toBe(false);
+  // The launcher is gone while this build runs, so it never ends.
+  await new Promise<void>((started) => {
+    build(root, source, () => {
+      started();
+      return new Promise(() => {});
+    });
+  });
+  writeFileSync(join(root, "build/half"), "new");
+  expect(await recoverBuild(root)).toBe(true);
+  expect(readFileSync(join(root, "build/mark"), "utf8")).toBe("old");
+  expect(existsSync(join(root, "build/own.iso"))).toBe(true);
+  expect(leftovers(root)).toEqual(["build.interrupted"]);
+  expect(await recoverBuild(root)).toBe(false);
+
+  const journal = join(root, "build.launcher-transaction.json");
+  writeFileSync(journal, JSON.stringify({ directory: "/other/build", previous: "/other/build.previous-1" }));
+  await expect(recoverBuild(root)).rejects.toThrow("The recovery record is invalid.");
+  writeFileSync(journal, "[1]");
+  await expect(recoverBuild(root)).rejects.toThrow("The recovery record is invalid.");
+  expect(existsSync(journal)).toBe(true);
+  writeFileSync(journal, "");
+  expect(await recoverBuild(root)).toBe(true);
+
+  // The portable folder came to another drive before the next start.
+  const previous = "build.previous-0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f";
+  renameSync(join(root, "build"), join(root, previous));
+  writeFileSync(journal, JSON.stringify({ directory: "/usb/game/build", previous: `/usb/game/${previous}` }));
+  expect(await recoverBuild(root, (path) => path.replace("/usb/game", root))).toBe(true);
+  expect(isCurrent(root, source, null)).toBe(true);
+});
+
+test("a checkout's commit is read from its files", () => {
+  const commit = "1234567890".repeat(4);
+  const git = join(folder, "revisions/real/.git");
+  mkdirSync(git, { recursive: true });
+  const head = (text: string) => writeFileSync(join(git, "HEAD"), text);
+  head("ref: refs/heads/main\n");
+  expect(gitRevision(dirname(git))).toBeNull();
+  writeFileSync(join(git, "packed-refs"), `# pack-refs\n${commit} refs/heads/main\n`);
+  expect(gitRevision(dirname(git))).toBe(commit);
+  head("ref: refs/heads/../main");
+  expect(gitRevision(dirname(git))).toBeNull();
+  head(`${commit}\n`);
+  mkdirSync(join(folder, "revisions/linked"));
+  writeFileSync(join(folder, "revisions/linked/.git"), "gitdir: ../real/.git\n");
+  expect(gitRevision(join(folder, "revisions/linked"))).toBe(commit);
+});
+
+test("without published build tools nothing has an identity, and no log would help", () => {
+  const message = "The build tools for this release are not available yet.";
+  expect(() => identity("win32", "x64", world.release())).toThrow(
+    expect.objectContaining({ message, noReport: true }),
+  );
+});
+
+test("a previous version plays while its executable is there", () => {
+  const repo = mkdtempSync(join(tmpdir(), "install-"));
+  const saved = { repo, settings: {}, rom: "/disc.iso" };
+  expect(playableInstall(saved, "linux", "xd")).toBeNull();
+  mkdirSync(join(repo, "build"));
+  writeFileSync(join(repo, "build/xd"), "");
+  expect(playableInstall(saved, "linux", "xd")).toMatchObject({
+    repo,
+    rom: "/disc.iso",
+    settings: { battleSpeed: 1.5 },
+    saveDirectory: null,
+  });
+  expect(playableInstall({ repo }, "linux", "xd")).toBeNull();
+  rmSync(repo, { recursive: true });
+});

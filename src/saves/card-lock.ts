@@ -1,0 +1,44 @@
+import { cardIsOpen, runsFromBefore } from "../port/running/game-from-before.ts";
+import type { GameId } from "../settings/games.ts";
+
+/**
+ * One lock for each game's memory card. Whatever changes a card holds it, in the order asked; Play waits for
+ * it and keeps it until the game has ended; nobody gets it while that game runs.
+ */
+
+type Lock = { last: Promise<unknown>; holders: number; playing: boolean };
+
+const free = (): Lock => ({ last: Promise.resolve(), holders: 0, playing: false });
+const locks: Record<GameId, Lock> = { colosseum: free(), xd: free() };
+
+/** Whether the card is its game's: it runs, or a play of it is being prepared. */
+export const gameHasCard = (game: GameId): boolean => locks[game].playing || runsFromBefore(game);
+
+/** Whether a change is under way or waits for its turn. */
+export const cardIsChanging = (game: GameId): boolean => locks[game].holders > 0;
+
+/** Changes a card once the changes asked before are done. `change` must not ask for the same card again. */
+export async function holdCard<T>(game: GameId, change: () => T | Promise<T>): Promise<T> {
+  if (gameHasCard(game)) throw cardIsOpen(game);
+  const lock = locks[game];
+  lock.holders++;
+  const turn = lock.last.then(() => {
+    // A game left running by an earlier launcher may have been found meanwhile.
+    if (runsFromBefore(game)) throw cardIsOpen(game);
+    return change();
+  });
+  lock.last = turn.catch(() => {}).finally(() => lock.holders--);
+  return lock.last.then(() => turn);
+}
+
+/** Gives the card to its game for one run, after the changes already asked for. */
+export async function playOnCard<T>(game: GameId, run: () => Promise<T>): Promise<T> {
+  const lock = locks[game];
+  lock.playing = true;
+  try {
+    await lock.last;
+    return await run();
+  } finally {
+    lock.playing = false;
+  }
+}

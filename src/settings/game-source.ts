@@ -1,0 +1,82 @@
+import { isAbsolute } from "node:path";
+import { isRecord, textOf } from "../rules/values.ts";
+import type { GameId } from "./games.ts";
+
+/** What a game version is built from: a pinned release, or a chosen source resolved to commits. */
+export type GameRelease = {
+  /** Absent for Colosseum. */
+  game?: GameId;
+  version: string;
+  repository: string;
+  branch: string | null;
+  commit: string;
+  /** The launcher's own patch to the port, among its scripts. */
+  portPatch?: string;
+  decompRepository: string;
+  decomp: string;
+  /** An older port only: the renderer's own sources, and the commit of the headers they use. */
+  renderer?: { repository: string; commit: string; decompRepository: string; decomp: string };
+  /** The game predates its native Apple Silicon build. */
+  rosetta?: boolean;
+  custom?: true;
+  override?: SourceOverride;
+};
+
+export type SourcePart = { repository: string; ref: string };
+/** What the player entered in place of the release; a part left out is the release's own. */
+export type SourceOverride = { port: SourcePart | null; decomp: SourcePart | null };
+export type ChosenSource = { override: SourceOverride; resolved: GameRelease };
+
+type PartInput = { repository?: unknown; ref?: unknown } | null;
+export type SourceInput = { port?: PartInput; decomp?: PartInput } | null;
+
+const ADDRESS = /^(?:https:\/\/|ssh:\/\/|file:\/\/|git@[A-Za-z0-9.-]+:)\S{1,400}$/;
+const REF = /^[A-Za-z0-9_][A-Za-z0-9._/-]{0,199}$/;
+const COMMIT = /^[0-9a-f]{40}$/;
+
+export const isCommit = (value: unknown): value is string => typeof value === "string" && COMMIT.test(value);
+
+const trimmed = (value: unknown): string => textOf(value).trim();
+
+function normalizePart(
+  input: PartInput | undefined,
+  what: "game" | "decomp",
+  released?: string,
+): SourcePart | null {
+  const ref = trimmed(input?.ref);
+  const entered = trimmed(input?.repository);
+  if (!entered && !ref) return null;
+  const repository = entered || released || "";
+  if (!ADDRESS.test(repository) && !isAbsolute(repository)) {
+    throw new Error(`Enter the ${what} repository as an https:// or git@ address, or a local folder.`);
+  }
+  if (!REF.test(ref) || ref.includes("..") || /(?:\/|\.lock)$/.test(ref)) {
+    throw new Error(`Enter a branch, tag or commit for the ${what}.`);
+  }
+  return { repository, ref };
+}
+
+/** What the player entered, checked; null for nothing entered, which is the release itself. */
+export function normalizeOverride(
+  input: SourceInput | undefined,
+  pin: GameRelease | null,
+): SourceOverride | null {
+  const port = normalizePart(input?.port, "game", pin?.repository);
+  const decomp = normalizePart(input?.decomp, "decomp", pin?.decompRepository);
+  return port || decomp ? { port, decomp } : null;
+}
+
+/** A game's chosen source as the preferences hold it; null when it doesn't read back whole. */
+export function savedGameSource(saved: unknown, id: GameId, pin: GameRelease | null): ChosenSource | null {
+  if (!isRecord(saved) || !isRecord(saved.resolved)) return null;
+  const { game: _, ...resolved } = saved.resolved as unknown as GameRelease;
+  try {
+    const override = normalizeOverride(saved.override as SourceInput, pin);
+    const complete = isCommit(resolved.commit) && isCommit(resolved.decomp);
+    if (!override || !complete || (resolved.renderer && !isCommit(resolved.renderer.commit))) return null;
+    const game = id === "colosseum" ? {} : { game: id };
+    return { override, resolved: { ...resolved, ...game, custom: true, override } };
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,26 @@
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { atRest } from "../shell/drive.ts";
+import { ROOT } from "./setup.mjs";
+
+export const SHOTS = join(ROOT, "shots");
+
+const SIZES = [
+  { width: 900, height: 600 },
+  { width: 1920, height: 1080 },
+];
+
+/** Pictures of the page as it stands, in both themes and at the smallest and a large window. */
+export async function take(page: Page, name: string): Promise<void> {
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  for (const theme of ["dark", "light"]) {
+    await page.evaluate((value) => {
+      document.documentElement.dataset.theme = value;
+    }, theme);
+    for (const size of SIZES) {
+      await page.setViewportSize(size);
+      await atRest(page);
+      await page.screenshot({ path: join(SHOTS, `${name}-${theme}-${size.width}.png`) });
+    }
+  }
+}

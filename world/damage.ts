@@ -1,0 +1,53 @@
+import { expect } from "vitest";
+import { dice } from "./bytes.ts";
+
+/** The trial that every reader of an outside file stands. `DAMAGE_ROUNDS=50 npm test` lets it run long. */
+
+export type Trial = {
+  /** A sound file. */
+  bytes: Uint8Array;
+  read(bytes: Uint8Array): unknown;
+  runs?: number;
+  /** The memory one reading may take. */
+  most?: number;
+};
+
+const ROUNDS = Number(process.env.DAMAGE_ROUNDS) || 1;
+
+/** Copies of a file, some cut short, each with a few bytes changed. */
+function* damagedCopies(bytes: Uint8Array, count: number): Generator<Uint8Array> {
+  const roll = dice(bytes.length);
+  // Files are mostly zeros and sound data; what steers a reader are the other bytes and those beside them.
+  const telling = [...bytes.keys()].filter((at) => bytes[at] || bytes[at + 1]);
+  const place = () => telling[roll(Math.min(telling.length, roll(3) ? 400 : telling.length))]!;
+  for (let run = 0; run < count; run++) {
+    const damaged = Uint8Array.from(bytes.subarray(0, run % 9 ? bytes.length : roll(bytes.length)));
+    for (let changes = 1 + roll(8); changes; changes--) {
+      if (roll(2)) damaged[place()] = roll(3) ? roll(256) : 255;
+      else damaged.copyWithin(place(), place() & ~3, (place() & ~3) + 4);
+    }
+    yield damaged;
+  }
+}
+
+/** Damaged bytes are read, or refused with one of the sentences, soon and in little memory. Gives those said. */
+export async function standsDamage(
+  { bytes, read, runs = 250, most = 2 ** 26 + bytes.length * 16 }: Trial,
+  sentences: RegExp,
+): Promise<Set<string>> {
+  const said = new Set<string>();
+  await read(Uint8Array.from(bytes));
+  for (const damaged of damagedCopies(bytes, runs * ROUNDS)) {
+    const memory = process.memoryUsage().arrayBuffers;
+    const start = performance.now();
+    try {
+      await read(damaged);
+    } catch (error) {
+      expect((error as Error).message).toMatch(sentences);
+      said.add((error as Error).message);
+    }
+    expect(performance.now() - start).toBeLessThan(2000);
+    expect(process.memoryUsage().arrayBuffers - memory).toBeLessThan(most);
+  }
+  return said;
+}

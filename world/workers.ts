@@ -1,0 +1,17 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { useFolders } from "../src/main/folders.ts";
+import { endWorkers } from "../src/main/workers/workers.ts";
+import { buildWorkers } from "../tools/build.ts";
+
+/** Bundles these `….worker.ts` files as the build does and has the launcher run them; gives the clean-up. */
+export async function useWorkers(...files: string[]): Promise<() => void> {
+  const workers = mkdtempSync(join(tmpdir(), "launcher-workers-"));
+  await buildWorkers(files, workers);
+  useFolders({ workers });
+  return () => {
+    endWorkers();
+    rmSync(workers, { recursive: true, force: true });
+  };
+}

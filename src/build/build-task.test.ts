@@ -15,8 +15,8 @@ import { binaryOf, config, configFile, readPreferences, useConfig } from "../mai
 import type { StateRecord } from "../main/state-record.ts";
 import { setupRequests } from "../play/setup-requests.ts";
 import { installed } from "../port/versions/versions.ts";
-import { listBackups } from "../saves/backup-list.ts";
-import { backupRoot } from "../saves/backups.ts";
+import { listBackups } from "../saves/backups/backup-list.ts";
+import { backupRoot } from "../saves/backups/backups.ts";
 import { buildRequests } from "./build-requests.ts";
 import { executable } from "./caches.ts";
 

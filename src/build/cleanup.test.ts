@@ -10,8 +10,8 @@ import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import { useTaskHooks } from "../main/task-hooks.ts";
 import { exclusive } from "../main/tasks.ts";
 import { running } from "../port/running/running.ts";
-import { listBackups } from "../saves/backup-list.ts";
-import { backupRoot } from "../saves/backups.ts";
+import { listBackups } from "../saves/backups/backup-list.ts";
+import { backupRoot } from "../saves/backups/backups.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
 import { endOldVersionRemoval, removeOldVersions, removeOldVersionsInBackground } from "./old-versions.ts";
 

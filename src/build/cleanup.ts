@@ -11,7 +11,7 @@ import { runsFromBefore } from "../port/running/game-from-before.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
 import { playsWithoutTools } from "../port/versions/versions.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
-import { cleanupWouldRemoveSaves } from "../saves/move-saves.ts";
+import { cleanupWouldRemoveSaves } from "../saves/slots/move-saves.ts";
 import { allFields, type GameFields } from "../settings/game-fields.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";

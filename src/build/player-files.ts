@@ -1,7 +1,7 @@
 import { log } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
 import { gameCardsDirectory } from "../saves/card-folders.ts";
-import { listSlots } from "../saves/slots.ts";
+import { listSlots } from "../saves/slots/slots.ts";
 import { allFields } from "../settings/game-fields.ts";
 import { type GameId, ids } from "../settings/games.ts";
 

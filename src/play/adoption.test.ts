@@ -23,7 +23,7 @@ import {
 } from "../port/running/game-note.ts";
 import type { GameLink } from "../port/running/link.ts";
 import { running } from "../port/running/running.ts";
-import { listBackups } from "../saves/backup-list.ts";
+import { listBackups } from "../saves/backups/backup-list.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
 import { closeAdoptLink, openAdoptLink } from "./adoption.ts";

@@ -8,9 +8,9 @@ import { installedGames } from "../../world/port/installed-game.ts";
 import { colosseumSave } from "../../world/saves/saves.ts";
 import { saveConfig } from "../main/preferences.ts";
 import { binaryReady } from "../port/checkout.ts";
-import { listBackups } from "../saves/backup-list.ts";
-import { backupRoot } from "../saves/backups.ts";
-import { restoreBackup } from "../saves/restore.ts";
+import { listBackups } from "../saves/backups/backup-list.ts";
+import { backupRoot } from "../saves/backups/backups.ts";
+import { restoreBackup } from "../saves/backups/restore.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 
 const module = new URL("../../world/killed/play-work.ts", import.meta.url).pathname;

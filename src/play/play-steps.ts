@@ -8,7 +8,7 @@ import { ensureLanguage } from "../port/languages/ensure-language.ts";
 import { refuseBesideGameFromBefore } from "../port/running/game-from-before.ts";
 import { dropLeftOutTextures } from "../port/textures/texture-packs.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
-import { writeSlotInfos } from "../saves/slot-summary.ts";
+import { writeSlotInfos } from "../saves/slots/slot-summary.ts";
 import { additions, type RunPlace, type RunStep } from "./play-additions.ts";
 import { playFolder, type Run } from "./run.ts";
 

@@ -16,7 +16,7 @@ import { slots, stopActive } from "../main/task-slots.ts";
 import { exclusive } from "../main/tasks.ts";
 import { forgetHeldAnswer, heldGame } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
-import { listBackups } from "../saves/backup-list.ts";
+import { listBackups } from "../saves/backups/backup-list.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import { closeAdoptLink } from "./adoption.ts";
 import { directPlayFailure, playDirectly } from "./direct-play.ts";

@@ -12,10 +12,10 @@ import {
   type BackupResult,
   backupRoot,
   backupSaves,
-} from "./backups.ts";
+} from "./backups/backups.ts";
 import { saveDirectory, slotDirectory } from "./card-folders.ts";
-import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
-import { listSlots } from "./slots.ts";
+import { moveSharedXdSave, sharedXdCard } from "./slots/shared-xd-save.ts";
+import { listSlots } from "./slots/slots.ts";
 
 /** The memory cards of the games as the player has them set up, the chosen game's by default. */
 

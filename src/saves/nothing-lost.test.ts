@@ -5,9 +5,9 @@ import { CARD_WORK, type CardWork } from "../../world/killed/card-work.ts";
 import { killable } from "../../world/killed/killed.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { colosseumSave, gciFile, xdSave } from "../../world/saves/saves.ts";
-import { listBackups } from "./backup-list.ts";
-import { backupSaves } from "./backups.ts";
-import { restoreBackup } from "./restore.ts";
+import { listBackups } from "./backups/backup-list.ts";
+import { backupSaves } from "./backups/backups.ts";
+import { restoreBackup } from "./backups/restore.ts";
 
 const module = new URL("../../world/killed/card-work.ts", import.meta.url).pathname;
 let atEveryChange: Awaited<ReturnType<typeof killable>>;

@@ -12,14 +12,14 @@ import { reportOffer } from "../main/reports/report-offer.ts";
 import { slots } from "../main/task-slots.ts";
 import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
-import { listBackups } from "./backup-list.ts";
-import { backupRoot } from "./backups.ts";
+import { listBackups } from "./backups/backup-list.ts";
+import { backupRoot } from "./backups/backups.ts";
 import { useCardHooks } from "./card-hooks.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
 import { savesRequests } from "./saves-requests.ts";
 import { savesState } from "./saves-state.ts";
-import { writeSlotInfos } from "./slot-summary.ts";
-import { useSlot } from "./slots.ts";
+import { writeSlotInfos } from "./slots/slot-summary.ts";
+import { useSlot } from "./slots/slots.ts";
 
 let place: ReturnType<typeof cardsHome>;
 let cards: string;

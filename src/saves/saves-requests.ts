@@ -5,14 +5,14 @@ import { openFolder } from "../main/open-folder.ts";
 import { activeGame } from "../main/preferences.ts";
 import { exclusive } from "../main/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
-import { backupsOf } from "./backup-list.ts";
-import { backupRoot } from "./backups.ts";
+import { backupsOf } from "./backups/backup-list.ts";
+import { backupRoot } from "./backups/backups.ts";
+import { restoreBackup } from "./backups/restore.ts";
 import { holdCard } from "./card-lock.ts";
 import { cardInUse, currentSaveDirectory, makeSaveBackup, playsSaveSlots } from "./cards.ts";
-import { exportGciSave, importDolphinSave } from "./dolphin-tasks.ts";
-import { restoreBackup } from "./restore.ts";
-import { slotSummary } from "./slot-summary.ts";
-import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots.ts";
+import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
+import { slotSummary } from "./slots/slot-summary.ts";
+import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
 type Answer = Record<string, unknown>;
 

@@ -1,8 +1,8 @@
 import type { StateRecord } from "../main/state-record.ts";
-import { backupsOf } from "./backup-list.ts";
-import { backupRoot } from "./backups.ts";
+import { backupsOf } from "./backups/backup-list.ts";
+import { backupRoot } from "./backups/backups.ts";
 import { currentSaveDirectory, playsSaveSlots } from "./cards.ts";
-import { saveSlots } from "./slot-summary.ts";
+import { saveSlots } from "./slots/slot-summary.ts";
 
 type SavesState = Pick<
   StateRecord,

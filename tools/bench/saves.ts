@@ -6,7 +6,7 @@ import { state } from "../../src/app/state.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { config, readPreferences, useConfig } from "../../src/main/preferences.ts";
 import { identity } from "../../src/port/versions/versions.ts";
-import { backupRoot } from "../../src/saves/backups.ts";
+import { backupRoot } from "../../src/saves/backups/backups.ts";
 import { slotDirectory } from "../../src/saves/card-folders.ts";
 import type { GameRelease } from "../../src/settings/game-source.ts";
 import { writeDisc } from "../../world/discs/disc.ts";

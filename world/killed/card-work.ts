@@ -1,10 +1,10 @@
 import { join } from "node:path";
-import { listBackups } from "../../src/saves/backup-list.ts";
-import { backupSaves } from "../../src/saves/backups.ts";
-import { importGci, readGci } from "../../src/saves/dolphin.ts";
-import { restoreBackup } from "../../src/saves/restore.ts";
-import { moveSharedXdSave } from "../../src/saves/shared-xd-save.ts";
-import { deleteSlot, useSlot } from "../../src/saves/slots.ts";
+import { listBackups } from "../../src/saves/backups/backup-list.ts";
+import { backupSaves } from "../../src/saves/backups/backups.ts";
+import { restoreBackup } from "../../src/saves/backups/restore.ts";
+import { importGci, readGci } from "../../src/saves/dolphin/dolphin.ts";
+import { moveSharedXdSave } from "../../src/saves/slots/shared-xd-save.ts";
+import { deleteSlot, useSlot } from "../../src/saves/slots/slots.ts";
 
 /** What the launcher does to memory cards, each in a home made by `cardsHome`. */
 export const CARD_WORK = {

@@ -5,7 +5,7 @@ import { sync } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
-import { exportName } from "../card-files.ts";
+import { exportName } from "../files/card-files.ts";
 import { exportedWords, importedWords } from "./save-words.ts";
 
 /** Bringing a save from Dolphin, and carrying one back. */

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { exportName } from "../card-files.ts";
+import { exportName } from "../files/card-files.ts";
 import { exportedWords, importedWords, slotDetail } from "./save-words.ts";
 
 it("says what an export left behind", () => {

@@ -1,4 +1,4 @@
-import { dataView } from "../formats/bytes.ts";
+import { dataView } from "../../formats/bytes.ts";
 import { refusal } from "./refusal.ts";
 import { sha1 } from "./sha1.ts";
 import { readTeam, type Team } from "./team.ts";

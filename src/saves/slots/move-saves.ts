@@ -1,14 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { writeWhole } from "../main/atomic-file.ts";
-import { inside } from "../main/files.ts";
-import { renameRetrying } from "../main/rename.ts";
-import { refuseOnOpenCard } from "../port/running/game-from-before.ts";
-import { ids } from "../settings/games.ts";
-import { type BackupResult, backupRoot, backupSaves } from "./backups.ts";
-import { type Computer, gameCardsDirectory, slotFile } from "./card-folders.ts";
-import { restoreBackup } from "./restore.ts";
+import { writeWhole } from "../../main/atomic-file.ts";
+import { inside } from "../../main/files.ts";
+import { renameRetrying } from "../../main/rename.ts";
+import { refuseOnOpenCard } from "../../port/running/game-from-before.ts";
+import { ids } from "../../settings/games.ts";
+import { type BackupResult, backupRoot, backupSaves } from "../backups/backups.ts";
+import { restoreBackup } from "../backups/restore.ts";
+import { type Computer, gameCardsDirectory, slotFile } from "../card-folders.ts";
 import { slotOfName } from "./slots.ts";
 
 /** Memory cards that lie in a folder of builds, as a player's own data folder may. */

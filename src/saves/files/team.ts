@@ -1,4 +1,4 @@
-import { dataView } from "../formats/bytes.ts";
+import { dataView } from "../../formats/bytes.ts";
 
 /** Who a save belongs to and the Pokémon that travel with them; empty places of the party are null. */
 export type Team = { trainer: string; party: (Member | null)[] };

@@ -1,4 +1,4 @@
-import { type GameId, get } from "../settings/games.ts";
+import { type GameId, get } from "../../settings/games.ts";
 
 /** A memory card block; every file on a card is a whole number of them. */
 export const BLOCK = 8192;

@@ -1,10 +1,9 @@
 import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
-import { writeWhole } from "../main/atomic-file.ts";
-import { attempt, isThere, namesIn, readText } from "../main/files.ts";
-import type { GameId } from "../settings/games.ts";
-import { backupRoot, backupSaves, cardFiles, isSyncMetadata } from "./backups.ts";
-import { BLOCK, CARD_FILES } from "./card-files.ts";
+import { writeWhole } from "../../main/atomic-file.ts";
+import { attempt, isThere, namesIn, readText } from "../../main/files.ts";
+import type { GameId } from "../../settings/games.ts";
+import { backupRoot, backupSaves, cardFiles, isSyncMetadata } from "../backups/backups.ts";
 import {
   activeSlot,
   type Computer,
@@ -13,7 +12,8 @@ import {
   slotDirectory,
   slotFile,
   slotName,
-} from "./card-folders.ts";
+} from "../card-folders.ts";
+import { BLOCK, CARD_FILES } from "../files/card-files.ts";
 
 /** A game's saves, each on a memory card of its own, and which of them the game plays next. */
 

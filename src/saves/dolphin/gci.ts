@@ -1,8 +1,8 @@
-import { dataView } from "../formats/bytes.ts";
-import { type GameId, get } from "../settings/games.ts";
-import { BLOCK, CARD_FILES, cardFileSize, exportName } from "./card-files.ts";
-import { loadedSave } from "./loaded-save.ts";
-import { refusal } from "./refusal.ts";
+import { dataView } from "../../formats/bytes.ts";
+import { type GameId, get } from "../../settings/games.ts";
+import { BLOCK, CARD_FILES, cardFileSize, exportName } from "../files/card-files.ts";
+import { loadedSave } from "../files/loaded-save.ts";
+import { refusal } from "../files/refusal.ts";
 
 /**
  * GCI files, in which the Dolphin emulator and save editors exchange GameCube saves: the memory card's directory

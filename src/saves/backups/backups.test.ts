@@ -11,15 +11,15 @@ import {
 } from "node:fs";
 import { join, relative } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { cardsHome } from "../../world/saves/cards.ts";
-import { useFolders } from "../main/folders.ts";
-import { running } from "../port/running/running.ts";
+import { cardsHome } from "../../../world/saves/cards.ts";
+import { useFolders } from "../../main/folders.ts";
+import { running } from "../../port/running/running.ts";
+import { replaceFiles } from "../files/replace-files.ts";
+import { moveBuildKeepingSaves } from "../slots/move-saves.ts";
+import { moveSharedXdSave } from "../slots/shared-xd-save.ts";
 import { backupsOf, listBackups } from "./backup-list.ts";
 import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles, isCardFile } from "./backups.ts";
-import { moveBuildKeepingSaves } from "./move-saves.ts";
-import { replaceFiles } from "./replace-files.ts";
 import { restoreBackup } from "./restore.ts";
-import { moveSharedXdSave } from "./shared-xd-save.ts";
 
 let place: ReturnType<typeof cardsHome>;
 afterEach(() => place.remove());

@@ -1,10 +1,10 @@
 import { createHash, randomBytes } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { writeNew } from "../main/atomic-file.ts";
-import { attempt } from "../main/files.ts";
-import { root } from "../main/portable.ts";
-import { type Computer, HERE, homeFolder } from "./card-folders.ts";
+import { writeNew } from "../../main/atomic-file.ts";
+import { attempt } from "../../main/files.ts";
+import { root } from "../../main/portable.ts";
+import { type Computer, HERE, homeFolder } from "../card-folders.ts";
 
 /** Copies of memory cards, each verified, made before anything changes a card. None is ever removed. */
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cardSave, colosseumSave, xdSave } from "../../world/saves/saves.ts";
+import { cardSave, colosseumSave, xdSave } from "../../../world/saves/saves.ts";
 import {
   headerValid,
   newestPlain,

@@ -10,14 +10,14 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { cardsHome } from "../../world/saves/cards.ts";
+import { cardsHome } from "../../../world/saves/cards.ts";
 import {
   activeSlot,
   gameCardsDirectory,
   gameDataEnvironment,
   portDataDirectory,
   slotDirectory,
-} from "./card-folders.ts";
+} from "../card-folders.ts";
 import { deleteSlot, freeSlot, listSlots, newSlot, slotOfName, useSlot, writeSlotInfo } from "./slots.ts";
 
 let place: ReturnType<typeof cardsHome>;

@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { writeWhole } from "../main/atomic-file.ts";
-import { renameOver } from "../main/rename.ts";
-import { backupRoot, backupSaves } from "./backups.ts";
-import { CARD_FILES } from "./card-files.ts";
-import { type Computer, slotDirectory } from "./card-folders.ts";
+import { writeWhole } from "../../main/atomic-file.ts";
+import { renameOver } from "../../main/rename.ts";
+import { backupRoot, backupSaves } from "../backups/backups.ts";
+import { type Computer, slotDirectory } from "../card-folders.ts";
+import { CARD_FILES } from "../files/card-files.ts";
 
 /** Early versions of the game kept both games' saves on Colosseum's card. Together they fill it up. */
 

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { cardsHome } from "../../world/saves/cards.ts";
-import { colosseumSave, gciFile, otherGameGci, xdSave } from "../../world/saves/saves.ts";
-import { listBackups } from "./backup-list.ts";
+import { cardsHome } from "../../../world/saves/cards.ts";
+import { colosseumSave, gciFile, otherGameGci, xdSave } from "../../../world/saves/saves.ts";
+import { listBackups } from "../backups/backup-list.ts";
 import { importGci, readCardSave, readGci, readGciFiles, writeGci } from "./dolphin.ts";
 
 let place: ReturnType<typeof cardsHome>;

@@ -1,4 +1,4 @@
-import { type GameId, get } from "../settings/games.ts";
+import { type GameId, get } from "../../settings/games.ts";
 import * as colosseum from "./colosseum-save.ts";
 import { refusal } from "./refusal.ts";
 import type { Team } from "./team.ts";

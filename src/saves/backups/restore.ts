@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { join, win32 } from "node:path";
-import { isRecord } from "../rules/values.ts";
+import { isRecord } from "../../rules/values.ts";
+import { type CardFile, replaceFiles } from "../files/replace-files.ts";
 import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";
-import { type CardFile, replaceFiles } from "./replace-files.ts";
 
 type Restored = {
   restored: number;

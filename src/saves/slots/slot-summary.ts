@@ -1,13 +1,13 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { log } from "../main/log.ts";
-import { activeGame } from "../main/preferences.ts";
-import type { SaveSlot } from "../main/state-record.ts";
-import type { GameId } from "../settings/games.ts";
-import { CARD_FILES } from "./card-files.ts";
-import { isRun } from "./card-hooks.ts";
-import { playsSaveSlots } from "./cards.ts";
-import { loadedSave } from "./loaded-save.ts";
+import { log } from "../../main/log.ts";
+import { activeGame } from "../../main/preferences.ts";
+import type { SaveSlot } from "../../main/state-record.ts";
+import type { GameId } from "../../settings/games.ts";
+import { isRun } from "../card-hooks.ts";
+import { playsSaveSlots } from "../cards.ts";
+import { CARD_FILES } from "../files/card-files.ts";
+import { loadedSave } from "../files/loaded-save.ts";
 import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
 
 /** What the page and the game's own list show of a save. */

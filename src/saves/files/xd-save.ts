@@ -1,4 +1,4 @@
-import { dataView } from "../formats/bytes.ts";
+import { dataView } from "../../formats/bytes.ts";
 import { readTeam, type Team } from "./team.ts";
 
 /**

@@ -1,16 +1,16 @@
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { Sender } from "../main/bridge.ts";
-import { choosePaths, chooseSavePath, confirmed } from "../main/dialogs.ts";
-import { downloadsFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
-import { activeGame, requireFeature } from "../main/preferences.ts";
-import { refused } from "../main/task-error.ts";
-import { refuseOnOpenCard } from "../port/running/game-from-before.ts";
-import { exportName } from "./card-files.ts";
-import { isRun } from "./card-hooks.ts";
-import { holdCard } from "./card-lock.ts";
-import { currentSaveDirectory } from "./cards.ts";
+import type { Sender } from "../../main/bridge.ts";
+import { choosePaths, chooseSavePath, confirmed } from "../../main/dialogs.ts";
+import { downloadsFolder } from "../../main/folders.ts";
+import { log } from "../../main/log.ts";
+import { activeGame, requireFeature } from "../../main/preferences.ts";
+import { refused } from "../../main/task-error.ts";
+import { refuseOnOpenCard } from "../../port/running/game-from-before.ts";
+import { isRun } from "../card-hooks.ts";
+import { holdCard } from "../card-lock.ts";
+import { currentSaveDirectory } from "../cards.ts";
+import { exportName } from "../files/card-files.ts";
 import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
 
 const FILTERS = [{ name: "Dolphin save", extensions: ["gci"] }];

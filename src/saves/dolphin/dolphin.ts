@@ -9,16 +9,16 @@ import {
   statSync,
 } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
-import { writeWhole } from "../main/atomic-file.ts";
-import { refused } from "../main/task-error.ts";
-import { type GameId, get } from "../settings/games.ts";
-import { backupRoot, backupSaves, cardFiles } from "./backups.ts";
-import { BLOCK, CARD_BLOCKS, CARD_FILES, cardFileSize, RETAIL } from "./card-files.ts";
-import { cardHooks } from "./card-hooks.ts";
+import { writeWhole } from "../../main/atomic-file.ts";
+import { refused } from "../../main/task-error.ts";
+import { type GameId, get } from "../../settings/games.ts";
+import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
+import { cardHooks } from "../card-hooks.ts";
+import { BLOCK, CARD_BLOCKS, CARD_FILES, cardFileSize, RETAIL } from "../files/card-files.ts";
+import { loadedSave } from "../files/loaded-save.ts";
+import { isRefusal } from "../files/refusal.ts";
+import { replaceFiles } from "../files/replace-files.ts";
 import { type ConvertedGci, convertGci, gciSize, makeGci } from "./gci.ts";
-import { loadedSave } from "./loaded-save.ts";
-import { isRefusal } from "./refusal.ts";
-import { replaceFiles } from "./replace-files.ts";
 
 /** Brings saves from Dolphin's GCI files onto memory cards, and the other way. */
 

@@ -1,8 +1,6 @@
+import { COLOSSEUM_RULES } from "../generations/numbering.ts";
 import { changesFrom, choose, get, type MechanicChanges, preset } from "./mechanics.ts";
 import { type AnyRecord, isRecord, numberOf } from "./values.ts";
-
-/** Colosseum's own battle rules and level-up moves. */
-export const COLOSSEUM_RULES = 3;
 
 type GenerationData = { generation: number; hasSpecies: boolean };
 

@@ -28,7 +28,7 @@ export type FormatSettings = {
 
 export type FormatId = "casual" | "quarn" | "hoenn" | "gen3ou";
 
-type RoomRules = { format: FormatId } & FormatSettings & {
+export type RoomRules = { format: FormatId } & FormatSettings & {
     battleRules: number;
     /** Generation 6's type chart, with the Fairy type. */
     fairy: boolean;

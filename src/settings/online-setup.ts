@@ -1,4 +1,5 @@
 import {
+  BATTLE_RULES,
   bestOf,
   changes,
   FORMAT_IDS,
@@ -7,6 +8,7 @@ import {
   LEVELS,
   normalize as normalizeRules,
   SIZES as ROOM_SIZES,
+  type RoomRules,
 } from "../rules/formats.ts";
 import type { MechanicChanges } from "../rules/mechanics.ts";
 import { generationOf, normalizeSet, type TeamSet, validSpecies } from "../rules/team-sets.ts";
@@ -20,9 +22,12 @@ export const TRAINER_LENGTH = 10;
 /** The `selected` value that battles with the story's own party. */
 export const STORY = "story";
 
+/** Casual's Pokémon each. */
+export const SIZES = ROOM_SIZES.single;
+
 const ID_LENGTH = 40;
 
-type Party = {
+export type Party = {
   id: string;
   name: string;
   generation: number;
@@ -34,7 +39,7 @@ type Party = {
 type FormatChanges = Partial<Record<FormatId, Partial<FormatSettings>>>;
 
 /** The player's online setup: name, parties, and the room options last used. */
-type OnlineSetup = {
+export type OnlineSetup = {
   trainer: string;
   parties: Party[];
   /** A party's id, `STORY`, or null while no party is full. */
@@ -89,7 +94,11 @@ function uniqueId(id: string, taken: ReadonlySet<string>): string {
   while (taken.has(unique)) {
     const longer = `${unique}-2`.slice(-ID_LENGTH);
     // Cut to its length, an id can stop changing.
-    unique = longer === unique ? `copy-${taken.size}-${unique}`.slice(0, ID_LENGTH) : longer;
+    if (longer === unique) break;
+    unique = longer;
+  }
+  for (let count = 3; taken.has(unique); count++) {
+    unique = `${id.slice(0, ID_LENGTH - `-${count}`.length)}-${count}`;
   }
   return unique;
 }
@@ -135,7 +144,7 @@ export function normalize(input?: unknown): OnlineSetup {
     parties,
     selected: saved.selected === STORY ? STORY : (chosen?.id ?? null),
     level: oneOf(LEVELS, saved.level, 50),
-    size: oneOf(ROOM_SIZES.single, saved.size, 6),
+    size: oneOf(SIZES, saved.size, 6),
     turnTime,
     battleTime,
     listed: saved.listed !== false,
@@ -149,4 +158,31 @@ export function normalize(input?: unknown): OnlineSetup {
     custom: cleanCustom(saved.custom),
     bestOf: bestOf(saved.bestOf),
   };
+}
+
+/** The rules of a room that this player makes. */
+export function roomRules(online: OnlineSetup): RoomRules {
+  const { format, level, size, turnTime, battleTime, battleRules, fairy, mechanics } = online;
+  const own = format === "casual" ? { level, size, turnTime, battleTime } : online.custom[format];
+  return normalizeRules({ ...own, format, battleRules, fairy, mechanics });
+}
+
+/** The chosen party of the player's own, when it is full. */
+export const selectedParty = ({ parties, selected }: OnlineSetup): Party | null =>
+  parties.find(({ id, members }) => id === selected && id !== STORY && members.length === PARTY_SIZE) ?? null;
+
+/** The battle rules that a party of this generation battles under. */
+export function rulesFor(generation: number): readonly number[] {
+  if (generation >= 6) return [6];
+  return generation >= 4 ? [4, 6] : BATTLE_RULES;
+}
+
+export function rulesProblem(
+  party: Pick<Party, "name" | "generation"> | null,
+  battleRules: number,
+): string | null {
+  if (!party || rulesFor(party.generation).includes(battleRules)) return null;
+  return party.generation >= 6
+    ? `${party.name} is a Generation 6 party, which battles only under X and Y battle rules.`
+    : `${party.name} is a Generation 4 party, which battles only under Diamond and Pearl or X and Y battle rules.`;
 }

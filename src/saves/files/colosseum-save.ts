@@ -1,4 +1,5 @@
 import { dataView } from "../../formats/bytes.ts";
+import { COLOSSEUM } from "../layouts.ts";
 import { refusal } from "./refusal.ts";
 import { sha1 } from "./sha1.ts";
 import { readTeam, type Team } from "./team.ts";
@@ -67,21 +68,33 @@ export function scramble(plain: Uint8Array): Uint8Array {
   return bytes;
 }
 
-/** A save's copy that the game would load, and how many newer ones it would pass over as damaged. */
-type NewestCopy = { plain: Uint8Array; count: number; damaged: number };
+/** A copy that the game could load, and how many newer ones come before it or are passed over as damaged. */
+type PlainCopy = { plain: Uint8Array; count: number; slot: number; damaged: number };
 
-export function newestPlain(data: Uint8Array, advice = "Export the save again from Dolphin."): NewestCopy {
-  const copies = Array.from({ length: SLOTS }, (_, i) => {
-    const start = SLOT_START + i * SLOT_SIZE;
-    return data.subarray(start, start + SLOT_SIZE);
-  });
-  if (!copies.every((copy) => copy.length === SLOT_SIZE && headerValid(copy))) {
-    throw new Error(`This save is damaged: the game would not open it. ${advice}`);
-  }
-  const written = copies
-    .map((copy) => ({ copy, count: dataView(copy).getInt32(COUNT) }))
+const copyAt = (data: Uint8Array, slot: number): Uint8Array =>
+  data.subarray(SLOT_START + slot * SLOT_SIZE, SLOT_START + (slot + 1) * SLOT_SIZE);
+
+/** The copies that were ever written, the newest first; null for a file that the game would not open. */
+function writtenCopies(data: Uint8Array) {
+  const copies = Array.from({ length: SLOTS }, (_, slot) => copyAt(data, slot));
+  if (!copies.every((copy) => copy.length === SLOT_SIZE && headerValid(copy))) return null;
+  return copies
+    .map((copy, slot) => ({ copy, slot, count: dataView(copy).getInt32(COUNT) }))
     .filter(({ count }) => count > 0)
     .sort((a, b) => b.count - a.count);
+}
+
+/** The copies that the game could load, newest first, each unscrambled only when it is asked for. */
+export function* loadableCopies(data: Uint8Array): Generator<PlainCopy, void> {
+  for (const [damaged, { copy, slot, count }] of (writtenCopies(data) ?? []).entries()) {
+    const plain = unscramble(copy);
+    if (plain) yield { plain, count, slot, damaged };
+  }
+}
+
+export function newestPlain(data: Uint8Array, advice = "Export the save again from Dolphin."): PlainCopy {
+  const written = writtenCopies(data);
+  if (!written) throw new Error(`This save is damaged: the game would not open it. ${advice}`);
   if (!written.length) {
     throw refusal(
       "NO_PROGRESS",
@@ -89,12 +102,14 @@ export function newestPlain(data: Uint8Array, advice = "Export the save again fr
       "This Pokémon Colosseum save has no saved progress.",
     );
   }
-  for (const [damaged, { copy, count }] of written.entries()) {
-    const plain = unscramble(copy);
-    if (plain) return { plain, count, damaged };
-  }
-  throw new Error(`This save is damaged: none of its three copies can be read. ${advice}`);
+  const [newest] = loadableCopies(data);
+  if (!newest) throw new Error(`This save is damaged: none of its three copies can be read. ${advice}`);
+  return newest;
 }
 
-export const teamOf = (plain: Uint8Array): Team =>
-  readTeam(plain, { trainer: 0x78, party: 0xa8, size: 0x138, nickname: 0x2e, level: 0x60 });
+/** Writes a changed copy back into its place in a save file. */
+export function storeCopy(data: Uint8Array, slot: number, plain: Uint8Array): void {
+  copyAt(data, slot).set(scramble(plain));
+}
+
+export const teamOf = (plain: Uint8Array): Team => readTeam("colosseum", plain, COLOSSEUM.save.hero);

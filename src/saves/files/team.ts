@@ -1,33 +1,19 @@
-import { dataView } from "../../formats/bytes.ts";
+import { u8, u16 } from "../../formats/bytes.ts";
+import type { GameId } from "../../settings/games.ts";
+import { HERO, layoutOf, PARTY_SIZE } from "../layouts.ts";
+import { readName } from "../pokemon/names.ts";
 
 /** Who a save belongs to and the Pokémon that travel with them; empty places of the party are null. */
 export type Team = { trainer: string; party: (Member | null)[] };
 type Member = { nickname: string; level: number };
 
-/** Where a game keeps them in the plain bytes of a save. */
-type Places = { trainer: number; party: number; size: number; nickname: number; level: number };
-
-const PARTY_SIZE = 6;
-const NAME_UNITS = 10;
-
-/** A name ends at its first zero; what follows is whatever the console had in memory. */
-function readName(view: DataView, at: number): string {
-  let name = "";
-  for (let i = 0; i < NAME_UNITS; i++) {
-    const unit = view.getUint16(at + i * 2);
-    if (!unit) break;
-    name += String.fromCharCode(unit);
-  }
-  return name;
-}
-
-export function readTeam(plain: Uint8Array, places: Places): Team {
-  const view = dataView(plain);
+/** `hero` is where the trainer's record lies in the plain bytes. */
+export function readTeam(game: GameId, plain: Uint8Array, hero: number): Team {
+  const { at, size } = layoutOf(game);
   const party = Array.from({ length: PARTY_SIZE }, (_, i): Member | null => {
-    const at = places.party + i * places.size;
-    const species = view.getUint16(at);
-    if (!species) return null;
-    return { nickname: readName(view, at + places.nickname), level: view.getUint8(at + places.level) };
+    const start = hero + HERO.party + i * size;
+    if (!u16(plain, start + at.species)) return null;
+    return { nickname: readName(plain, start + at.nickname), level: u8(plain, start + at.level) };
   });
-  return { trainer: readName(view, places.trainer), party };
+  return { trainer: readName(plain, hero + HERO.name), party };
 }

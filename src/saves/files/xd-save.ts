@@ -1,4 +1,4 @@
-import { dataView } from "../../formats/bytes.ts";
+import { copy, dataView } from "../../formats/bytes.ts";
 import { readTeam, type Team } from "./team.ts";
 
 /**
@@ -23,22 +23,33 @@ const LANES = 4;
 
 const CONFIGURATION = 0;
 const HEADER_SUM = 0x38;
-const HERO = 1;
-const HERO_SIZE = 0x978;
 
-/** The plain bytes of a pack. */
-export function decipher(stored: Uint8Array): Uint8Array {
-  const pack = Uint8Array.from(stored);
+/** The sections that the launcher reads: each one's number and size. */
+const KNOWN_SECTIONS = {
+  configuration: [CONFIGURATION, 0x88],
+  hero: [1, 0x978],
+  pc: [2, 0xbc50],
+  dayCare: [4, 0xcc],
+  darkPokemon: [7, 0x2400],
+  reserve: [10, 0x400],
+  chamber: [14, 0x2298],
+} as const;
+
+export type XdSections = Record<keyof typeof KNOWN_SECTIONS, number>;
+
+/** Adds the key stream to a pack's words, or with `sign` -1 takes it off. */
+function withKeys(from: Uint8Array, sign: 1 | -1): Uint8Array {
+  const pack = copy(from);
   const view = dataView(pack);
   let k0 = view.getUint16(0);
   let k1 = view.getUint16(2);
   let k2 = view.getUint16(4);
   let k3 = view.getUint16(6);
   for (let at = SUMS; at < ENCIPHERED_END; at += 8) {
-    view.setUint16(at, view.getUint16(at) - k0);
-    view.setUint16(at + 2, view.getUint16(at + 2) - k1);
-    view.setUint16(at + 4, view.getUint16(at + 4) - k2);
-    view.setUint16(at + 6, view.getUint16(at + 6) - k3);
+    view.setUint16(at, view.getUint16(at) + sign * k0);
+    view.setUint16(at + 2, view.getUint16(at + 2) + sign * k1);
+    view.setUint16(at + 4, view.getUint16(at + 4) + sign * k2);
+    view.setUint16(at + 6, view.getUint16(at + 6) + sign * k3);
     const a = k0 + 0x43;
     const b = k1 + 0x29;
     const c = k2 + 0x17;
@@ -52,6 +63,9 @@ export function decipher(stored: Uint8Array): Uint8Array {
   return pack;
 }
 
+/** The plain bytes of a pack. */
+export const decipher = (stored: Uint8Array): Uint8Array => withKeys(stored, -1);
+
 /** Where a section begins in a plain pack. */
 function sectionAt(plain: Uint8Array, section: number): number {
   const view = dataView(plain);
@@ -59,21 +73,61 @@ function sectionAt(plain: Uint8Array, section: number): number {
   return SECTIONS + view.getUint16(at) + view.getUint16(at + 2) * 0x10000;
 }
 
-function sumsHold(header: Uint8Array, plain: Uint8Array): boolean {
+/** Where the sections begin in a plain pack; null when one doesn't lie inside it. */
+export function sectionsOf(plain: Uint8Array): XdSections | null {
+  let inside = true;
+  const at = (name: keyof XdSections): number => {
+    const [section, size] = KNOWN_SECTIONS[name];
+    const start = sectionAt(plain, section);
+    inside &&= start + size <= ENCIPHERED_END;
+    return start;
+  };
+  const sections = {
+    configuration: at("configuration"),
+    hero: at("hero"),
+    pc: at("pc"),
+    dayCare: at("dayCare"),
+    darkPokemon: at("darkPokemon"),
+    reserve: at("reserve"),
+    chamber: at("chamber"),
+  };
+  return inside ? sections : null;
+}
+
+/** The start of reserve 1, which the GameCube game fills with noise and the port keeps its stamps in. */
+export const stampAt = (plain: Uint8Array): number => sectionAt(plain, KNOWN_SECTIONS.reserve[0]);
+
+/** The four sums as a pack stores them: the last lane first, each with its low half first. */
+function sumsOf(plain: Uint8Array): Uint8Array {
   const view = dataView(plain);
-  const place = sectionAt(plain, CONFIGURATION) + HEADER_SUM;
-  if (Math.max(place, sectionAt(plain, HERO)) + HERO_SIZE > plain.length) return false;
-  if (view.getInt32(place) !== header.reduce((sum, byte) => sum + byte, 0)) return false;
-  for (let lane = 0; lane < LANES; lane++) {
+  const sumOf = (from: number, to: number): number => {
     let sum = 0;
-    const start = lane * LANE_SIZE;
-    for (let at = start; at < start + LANE_SIZE; at += 2) {
-      if (at < SUMS || at >= SUMS_END) sum = (sum + view.getUint16(at)) >>> 0;
+    for (let at = from; at < to; at += 4) {
+      const pair = view.getInt32(at);
+      sum = (sum + (pair >>> 16) + (pair & 0xffff)) | 0;
     }
-    const stored = SUMS + 12 - lane * 4;
-    if (view.getUint16(stored) !== (sum & 0xffff) || view.getUint16(stored + 2) !== sum >>> 16) return false;
+    return sum;
+  };
+  const sums = new Uint8Array(SUMS_END - SUMS);
+  for (let lane = 0; lane < LANES; lane++) {
+    const sum = sumOf(lane * LANE_SIZE, (lane + 1) * LANE_SIZE) - (lane ? 0 : sumOf(SUMS, SUMS_END));
+    dataView(sums).setUint32((LANES - 1 - lane) * 4, (sum << 16) | (sum >>> 16));
   }
-  return true;
+  return sums;
+}
+
+function sumsHold(header: Uint8Array, plain: Uint8Array): boolean {
+  const sections = sectionsOf(plain);
+  if (!sections) return false;
+  const headerSum = header.reduce((sum, byte) => sum + byte, 0);
+  if (dataView(plain).getInt32(sections.configuration + HEADER_SUM) !== headerSum) return false;
+  return sumsOf(plain).every((byte, i) => byte === plain[SUMS + i]);
+}
+
+/** Writes a changed pack back into its slot of a save file, with its own keys, count and order. */
+export function storePack(data: Uint8Array, slot: number, plain: Uint8Array): void {
+  plain.set(sumsOf(plain), SUMS);
+  data.set(withKeys(plain, 1), SLOT_START + slot * SLOT_SIZE + HEADER_SIZE);
 }
 
 /** The pack that the game would load, and how many newer ones it would pass over as damaged. */
@@ -93,15 +147,15 @@ function writtenSlots(data: Uint8Array) {
 /** Whether the game ever saved into this file. */
 export const hasProgress = (data: Uint8Array): boolean => writtenSlots(data).length > 0;
 
-export function newestPack(data: Uint8Array): NewestPack | null {
+/** The packs that the game could load, newest first, each deciphered only when it is asked for. */
+export function* loadablePacks(data: Uint8Array): Generator<NewestPack, void> {
   for (const [damaged, { slot, bytes, count }] of writtenSlots(data).entries()) {
     const plain = decipher(bytes.subarray(HEADER_SIZE));
-    if (sumsHold(bytes.subarray(0, HEADER_SIZE), plain)) return { plain, count, slot, damaged };
+    if (sumsHold(bytes.subarray(0, HEADER_SIZE), plain)) yield { plain, count, slot, damaged };
   }
-  return null;
 }
 
-export function teamOf(plain: Uint8Array): Team {
-  const hero = sectionAt(plain, HERO);
-  return readTeam(plain, { trainer: hero, party: hero + 0x30, size: 0xc4, nickname: 0x4e, level: 0x11 });
-}
+export const newestPack = (data: Uint8Array): NewestPack | null => loadablePacks(data).next().value ?? null;
+
+export const teamOf = (plain: Uint8Array): Team =>
+  readTeam("xd", plain, sectionAt(plain, KNOWN_SECTIONS.hero[0]));

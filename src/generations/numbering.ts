@@ -158,3 +158,16 @@ export const nameKey = (name: string): string =>
 
 /** The disc runs some names together ("SOLARBEAM"). */
 export const looseName = (name: string): string => nameKey(name).replace(/[ -]/g, "");
+
+/** The first item after Colosseum's own. XD's own key items go on from there, so its later items lie further on. */
+export const FIRST_LATER_ITEM = 0x224;
+const XD_ITEM_OFFSET = 0x2e;
+
+export const itemFromColosseum = (game: string, id: number): number =>
+  game === "xd" && id >= FIRST_LATER_ITEM ? id + XD_ITEM_OFFSET : id;
+
+/** 0 for the key items of XD that Colosseum has no number for. */
+export function itemToColosseum(game: string, id: number): number {
+  if (game !== "xd" || id < FIRST_LATER_ITEM) return id;
+  return id < FIRST_LATER_ITEM + XD_ITEM_OFFSET ? 0 : id - XD_ITEM_OFFSET;
+}

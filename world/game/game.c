@@ -11,6 +11,13 @@
 
 extern char **environ;
 
+struct feature *features;
+
+void add_feature(struct feature *feature) {
+  feature->next = features;
+  features = feature;
+}
+
 void fail(const char *reason) {
   fprintf(stderr, "FATAL: %s\n", reason);
   exit(1);
@@ -47,6 +54,7 @@ static void command(char *line) {
   else if (!strcmp(line, "exit")) leave(atoi(rest));
   else if (!strcmp(line, "fatal")) fail(rest);
   else if (!strcmp(line, "signal")) raise(atoi(rest));
+  else EACH_FEATURE(told, line, rest);
 }
 
 /* Follows a file of commands, one a line, that may grow. Where it stopped is kept for the next start. */
@@ -88,6 +96,7 @@ int main(int argc, char **argv) {
     if (!strncmp(*entry, "TEKO_", 5) || !strncmp(*entry, "ZRN_", 4)) puts(*entry);
   }
   if (getenv("TEKO_PRESENCE")) puts("[presence] {\"mode\":\"boot\"}");
+  EACH_FEATURE(start);
   const char *commands = getenv("WORLD_GAME_COMMANDS");
   /* Nobody says when to leave. */
   if (!commands) return 0;

@@ -80,7 +80,11 @@ export type SaveAccess = {
   /** The running game takes Shadow Pokémon past the third generation. */
   laterSpecies?: boolean;
   /** Has a running game that can do so show a Pokémon's arrival. */
-  arrive?(identity: PokemonIdentity, place?: PokemonPlace | null, options?: ArriveOptions): Promise<CommandResult>;
+  arrive?(
+    identity: PokemonIdentity,
+    place?: PokemonPlace | null,
+    options?: ArriveOptions,
+  ): Promise<CommandResult>;
 };
 
 /** A randomizer run trades with every other save of its game. */

@@ -1,3 +1,4 @@
+import { FIRST_LATER_ITEM } from "../../generations/numbering.ts";
 import { EV_TOTAL, FAIRY_MOVES, IV_MAX, MOVE_LAST } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
 import { type PokemonFields, read, write } from "./record.ts";
@@ -33,7 +34,6 @@ const ERAS = [
 ] as const;
 
 const EGG = 412;
-const FIRST_LATER_ITEM = 0x224;
 const STORED_EV_MAX = 255;
 
 /** The third generation's items that both games have under one number. */
@@ -66,7 +66,10 @@ function speciesProblem(species: number, takes: Takes): TradeProblem | null {
   if (species <= 251 || (species >= 277 && species <= EGG)) return null;
   const later = species > EGG ? ERAS.find((era) => species <= era.species) : undefined;
   if (!later) {
-    return { code: "pack", text: "This Pokémon is from a Pokémon pack: each launcher numbers them its own way." };
+    return {
+      code: "pack",
+      text: "This Pokémon is from a Pokémon pack: each launcher numbers them its own way.",
+    };
   }
   if (takes[`${later.era}Pokemon`]) return null;
   return { code: "later-species", text: notTurnedOn(`${later.name} Pokémon`) };

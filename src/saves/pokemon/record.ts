@@ -1,10 +1,13 @@
 import { dataView, s32, u8, u16, u32 } from "../../formats/bytes.ts";
 import {
+  FIRST_LATER_ITEM,
   itemFromColosseum,
+  itemToColosseum,
   moveFromColosseum,
+  moveToColosseum,
   speciesFromColosseum,
   speciesToColosseum,
-} from "../../rules/numbering.ts";
+} from "../../generations/numbering.ts";
 import type { GameId } from "../../settings/games.ts";
 import { COLOSSEUM, layoutOf, MOVE_SLOTS, PURIFIED_GAUGE, SIZE, XD } from "../layouts.ts";
 import { readName, textOfUnits, unitsOf, writeName } from "./names.ts";
@@ -74,7 +77,6 @@ const RIBBONS = 12;
 const FIRST_SHADOW_MOVE = 355;
 const FIRST_LATER_MOVE = 358;
 const FIRST_KEY_ITEM = 500;
-const FIRST_LATER_ITEM = 0x224;
 
 const isGame = (game: string): game is GameId => Object.hasOwn(SIZE, game);
 
@@ -88,15 +90,14 @@ function readMoves(game: GameId, bytes: Uint8Array): PokemonMove[] {
     const own = u16(bytes, at);
     const shadow = own >= FIRST_SHADOW_MOVE && own < firstLater;
     // XD has more Shadow moves than Colosseum has numbers for.
-    const id = own >= firstLater ? own - firstLater + FIRST_LATER_MOVE : Math.min(own, FIRST_LATER_MOVE - 1);
+    const id = shadow ? Math.min(own, FIRST_LATER_MOVE - 1) : moveToColosseum(game, own);
     return { id, pp: u8(bytes, at + 2), ppUps: u8(bytes, at + 3), shadow };
   }).filter(({ id }) => id);
 }
 
 function commonItem(game: GameId, own: number): number {
-  const firstLater = itemFromColosseum(game, FIRST_LATER_ITEM);
-  if (own >= firstLater) return own - firstLater + FIRST_LATER_ITEM;
-  return own >= FIRST_KEY_ITEM ? -own : own;
+  const isKeyItem = own >= FIRST_KEY_ITEM && own < itemFromColosseum(game, FIRST_LATER_ITEM);
+  return isKeyItem ? -own : itemToColosseum(game, own);
 }
 
 function readColosseum(bytes: Uint8Array) {

@@ -12,7 +12,7 @@ import {
   SLOT_SIZE,
 } from "./pkx-header.ts";
 
-const X_HEAD = 0x84;
+export const X_HEAD = 0x84;
 /** The eyes' and the mouth's animations: a flag, and at the end the animation. */
 const PARTS = 0x1c;
 const PART = 19;
@@ -20,8 +20,8 @@ const FILTER = 0x70;
 const BRIGHTNESS = 0x80;
 
 /** The games count a slot's timings in frames of a sixtieth of a second; XD stores seconds. */
-const TIMINGS = 0x10;
-const TIMING_RATE = 60;
+export const TIMINGS = 0x10;
+export const TIMING_RATE = 60;
 
 function damaged(): never {
   throw new Error("A Pokémon's model file is damaged.");

@@ -1,0 +1,46 @@
+/** The story's motions that an imported character may play with animations of its own. */
+import { isRecord, listOf, numberOf, recordOf, textOf } from "../../rules/values.ts";
+import type { GameId } from "../../settings/games.ts";
+import type { ImportedHero, RoleId, Roles } from "./hero-record.ts";
+
+export type Role = {
+  id: RoleId;
+  label: string;
+  /** The field model's clip that it stands for. */
+  slot: Record<GameId, number>;
+  /** The animations' names that suggest it. */
+  names: RegExp;
+  /** Paced to the length of the game hero's own clip. */
+  paced: boolean;
+};
+
+export const ROLES: readonly Role[] = [
+  {
+    id: "idle",
+    label: "Standing",
+    slot: { colosseum: 1, xd: 3 },
+    names: /\b(idle|stand|standing|breath|breathe|breathing)\b/i,
+    paced: false,
+  },
+  { id: "walk", label: "Walking", slot: { colosseum: 2, xd: 5 }, names: /walk/i, paced: true },
+  { id: "run", label: "Running", slot: { colosseum: 3, xd: 8 }, names: /run|jog|sprint/i, paced: true },
+];
+
+export const clipsOf = (entry: unknown): ImportedHero["clips"] =>
+  listOf(recordOf(entry).clips)
+    .map(recordOf)
+    .map(({ name, frames }) => ({ name: textOf(name), frames: numberOf(frames) || 0 }));
+
+/** What the player picked, or, if they never did, what the animations' names suggest. */
+export function rolesOf(entry: unknown): Roles {
+  const clips = clipsOf(entry);
+  const picked = recordOf(entry).roles;
+  const roles: Roles = { idle: null, walk: null, run: null };
+  for (const { id, names } of ROLES) {
+    const index = isRecord(picked)
+      ? clips.findIndex((_, at) => at === picked[id])
+      : clips.findIndex(({ name, frames }) => frames > 1 && names.test(name));
+    if (index >= 0) roles[id] = index;
+  }
+  return roles;
+}

@@ -1,0 +1,19 @@
+import { join } from "node:path";
+import { dataFolder } from "../../main/folders.ts";
+import { storedRecord } from "../../main/stored-record.ts";
+import { type Looks, normalizeLooks } from "./looks-record.ts";
+
+const stored = storedRecord({
+  file: () => join(dataFolder(), "hero-looks.json"),
+  name: "The heroes' colours",
+});
+
+/** The defaults in place of a file that can't be read; the next save sets that file aside. */
+export const readLooks = (): Looks => normalizeLooks(stored.read());
+
+/** Answers the looks as they are kept. */
+export function saveLooks(looks: unknown): Looks {
+  const kept = normalizeLooks(looks);
+  stored.write(kept);
+  return kept;
+}

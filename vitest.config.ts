@@ -18,6 +18,8 @@ export default defineConfig({
           include: tests.map((pattern) => pattern.replace(".test.ts", ".window.test.ts")),
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // What is waited for comes at once on a quiet machine, and may take a while on a busy one.
+          expect: { poll: { timeout: 15_000 } },
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

@@ -79,11 +79,11 @@ function defaultPath(wanted: PathName): string {
 const isHeadless = (): boolean => switches.has("headless") || !hasDisplay();
 
 function openBrowser(): void {
-  const port = switches.get("remote-debugging-port");
   startBrowser({
     folder: join(app.getPath("sessionData"), "browser"),
     headless: isHeadless(),
-    switches: port === undefined ? [] : [`--remote-debugging-port=${port}`],
+    // Not under Electron's name for it, which a packaged launcher refuses.
+    switches: switches.has("driven") ? ["--remote-debugging-port=0"] : [],
   });
   setImmediate(getReady);
 }
@@ -108,6 +108,7 @@ type Served = Pick<
   | "quit"
   | "exit"
 > & {
+  commandLine: Pick<App["commandLine"], "hasSwitch">;
   getPath(name: PathName): string;
   on(event: string, listener: (...args: never[]) => void): unknown;
 };
@@ -125,6 +126,7 @@ const app = {
     events.on(event, listener as (...args: unknown[]) => void);
     return app;
   },
+  commandLine: { hasSwitch: (name: string): boolean => switches.has(name) },
   getName: (): string => readManifest().name,
   getVersion: (): string => readManifest().version,
   getPath: (wanted: PathName): string => paths.get(wanted) ?? defaultPath(wanted),

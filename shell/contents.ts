@@ -6,6 +6,7 @@ import type { IpcMainInvokeEvent, WebContents as RealContents, WebFrameMain } fr
 import type { Protocol } from "../node_modules/playwright-core/types/protocol.d.ts";
 import { type OpenPage, type Session, send } from "./browser.ts";
 import { answerRequest, answerWith } from "./ipc.ts";
+import { givePermissions } from "./permissions.ts";
 import { answer, leaveParcel, openRoad } from "./requests.ts";
 import { fromText, pack, toBytes, unpack } from "./values.ts";
 
@@ -233,6 +234,7 @@ export class WebContents extends EventEmitter implements Pick<RealContents, Serv
   async loadURL(url: string): Promise<void> {
     this.going = new URL(url).href;
     const session = await this.session;
+    if (!this.own) await givePermissions(this, url);
     const loaded = new Promise<void>((resolve, reject) => {
       this.loading = { resolve, reject };
     });

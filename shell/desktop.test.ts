@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openFolder } from "../src/main/open-folder.ts";
 import { shell } from "./desktop.ts";
 
 let home: string;
@@ -28,12 +29,11 @@ test.runIf(process.platform === "linux")(
     desktopOpens(`echo "$1" > "${opened}"`);
     const folder = join(home, "a & b");
     mkdirSync(folder);
-    expect(await shell.openPath(folder)).toBe("");
-    expect(readFileSync(opened, "utf8")).toBe(`${folder}\n`);
+    expect(await openFolder(folder)).toBe("");
+    await expect.poll(() => readFileSync(opened, "utf8"), { timeout: 10_000 }).toBe(`${folder}\n`);
     expect(await shell.openPath(join(home, "gone"))).not.toBe("");
 
     desktopOpens("exit 3");
-    expect(await shell.openPath(folder)).not.toBe("");
     await expect(shell.openExternal("https://example.invalid/")).rejects.toThrow();
   },
 );

@@ -68,8 +68,12 @@ if (Test-Path -LiteralPath $env:SHELL_TRASH -PathType Container) { $io::DeleteDi
 else { $io::DeleteFile($env:SHELL_TRASH, $ask[0], $ask[1]) }`;
 
 export const shell = {
-  openPath: (path: string): Promise<string> =>
-    existsSync(path) ? start(opener(path)) : Promise.resolve("Path does not exist"),
+  async openPath(path: string): Promise<string> {
+    if (!existsSync(path)) return "Path does not exist";
+    const opened = start(opener(path));
+    // Electron never says how it went on Linux.
+    return process.platform === "linux" ? new Promise(() => {}) : opened;
+  },
 
   async openExternal(url: string): Promise<void> {
     const failure = await start(opener(new URL(url).href));
@@ -125,10 +129,35 @@ const copies = ([name, ...args]: Program, text: string): boolean =>
     windowsHide: true,
   }).status === 0;
 
+const PASTE: Record<string, Program[]> = {
+  win32: [["powershell", "-NoProfile", "-Command", "Get-Clipboard -Raw"]],
+  darwin: [["pbpaste"]],
+  linux: [
+    ["wl-paste", "--no-newline"],
+    ["xclip", "-selection", "clipboard", "-o"],
+    ["xsel", "-ob"],
+  ],
+};
+
+/** The clipboard where there is no desktop to ask. */
+let copied = "";
+
 export const clipboard = {
   async writeText(text: string): Promise<void> {
+    copied = text;
     if (!hasDisplay() || COPY[process.platform]?.some((program) => copies(program, text))) return;
     const page = BrowserWindow.getAllWindows()[0]?.webContents;
     await page?.executeJavaScript(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
   },
-} satisfies Pick<Clipboard, "writeText">;
+  async readText(): Promise<string> {
+    for (const [name, ...args] of (hasDisplay() && PASTE[process.platform]) || []) {
+      const { status, stdout } = spawnSync(name, args, {
+        encoding: "utf8",
+        timeout: 2000,
+        windowsHide: true,
+      });
+      if (status === 0) return stdout;
+    }
+    return copied;
+  },
+} satisfies Pick<Clipboard, "writeText" | "readText">;

@@ -96,7 +96,7 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
   const fresh = !opening.data && !opening.ownData;
   const data = fresh ? mkdtempSync(join(tmpdir(), "launcher-")) : (opening.data ?? "");
   const folder = data ? [`--user-data-dir=${data}`] : [];
-  const args = [...folder, "--headless", "--remote-debugging-port=0", ...(opening.args ?? [])];
+  const args = [...folder, "--headless", "--driven", ...(opening.args ?? [])];
   const child = spawn(process.execPath, [SHELL, opening.app ?? join(ROOT, "dist"), ...args], {
     env: { ...process.env, ...opening.env },
     stdio: ["ignore", "pipe", "pipe"],

@@ -54,13 +54,18 @@ describe("the bridge", () => {
     expect(echoed).toEqual([1, "é", null, true, true, 5, [1, 255]]);
   });
 
-  it("hands large sample arrays over as typed arrays", async () => {
+  it("hands large sample arrays over as typed arrays, each with a buffer of its own", async () => {
     const song = await launcher.page.evaluate(async () => {
       const song = await bridge.ask("song", 2_000_000);
       const { left, wav } = song as { left: Float32Array; wav: Uint8Array };
-      return [left instanceof Float32Array, left.length, left[1_999_999], String.fromCharCode(...wav)];
+      return [
+        left instanceof Float32Array,
+        left.buffer.byteLength,
+        left[1_999_999],
+        String.fromCharCode(...wav),
+      ];
     });
-    expect(song).toEqual([true, 2_000_000, 0.5, "RIFF"]);
+    expect(song).toEqual([true, 8_000_000, 0.5, "RIFF"]);
   });
 
   it.each([
@@ -191,6 +196,18 @@ describe("the window", () => {
       await heard(event);
     }
     await expect.poll(() => launcher.page.evaluate(() => [innerWidth, innerHeight])).toEqual([1080, 760]);
+  });
+
+  it.each([{ sandbox: false }, { contextIsolation: false }, { nodeIntegration: true }])(
+    "is refused with %o",
+    (preferences) => expect(ask("make-window", preferences)).rejects.toThrow("past its bridge"),
+  );
+
+  it("has every permission where no handler refuses it, as in Electron", async () => {
+    const asked = await launcher.page.evaluate(
+      async () => (await navigator.permissions.query({ name: "geolocation" })).state,
+    );
+    expect(asked).toBe("granted");
   });
 
   it("can have a second one beside it, with the same bridge", async () => {

@@ -30,6 +30,15 @@ export const protocol = {
   },
 } satisfies Pick<Protocol, "registerSchemesAsPrivileged" | "handle">;
 
+/** As in Electron, the application's own requests meet its handlers first unless they ask to go past them. */
+export async function fetchForApp(
+  url: string,
+  { bypassCustomProtocolHandlers, ...init }: RequestInit & { bypassCustomProtocolHandlers?: boolean } = {},
+): Promise<Response> {
+  const handler = bypassCustomProtocolHandlers ? undefined : handlers.get(new URL(url).protocol.slice(0, -1));
+  return handler ? handler(new Request(url, init)) : fetch(url, init);
+}
+
 function serve(request: IncomingMessage, response: ServerResponse): void {
   const key = request.url?.slice(1) ?? "";
   const parcel = parcels.get(key);

@@ -61,12 +61,9 @@ function lower(value: unknown, parts: Uint8Array[]): unknown {
   }
   const { [TAG]: kind, value: inner, part } = value as Tagged;
   if (part !== undefined) {
-    const bytes = parts[part]!;
-    const name = kind as keyof typeof ARRAYS;
-    if (!(name in ARRAYS)) return bytes.slice().buffer;
-    const { BYTES_PER_ELEMENT: size } = ARRAYS[name];
-    const whole = bytes.byteOffset % size ? bytes.slice() : bytes;
-    return new ARRAYS[name](whole.buffer as ArrayBuffer, whole.byteOffset, whole.byteLength / size);
+    // Each has a buffer of its own, as in Electron: the page may hand one on to a worker or a decoder.
+    const { buffer } = parts[part]!.slice();
+    return kind in ARRAYS ? new ARRAYS[kind as keyof typeof ARRAYS](buffer) : buffer;
   }
   switch (kind) {
     case "undefined":

@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, BrowserWindow as RealWindow, Rectangle } from "electron";
 import { browserEvents, type OpenPage, openPage, type Session, send } from "./browser.ts";
 import { type OwnPage, WebContents } from "./contents.ts";
+import { hasDefaultMenu } from "./menu.ts";
 
 type Mode = "normal" | "minimized" | "maximized" | "fullscreen";
 type Served =
@@ -24,7 +25,6 @@ type Served =
   | "setBounds"
   | "setSize"
   | "setMinimumSize"
-  | "setMenuBarVisibility"
   | "hookWindowMessage";
 type Places = { opened(window: BrowserWindow): void; closed(): void; start(): void };
 
@@ -54,6 +54,18 @@ browserEvents.on("opened", (openerId: string, targetId: string) => {
 const windowOf = (targetId: string | undefined): BrowserWindow | undefined =>
   windows.find((window) => window.webContents.targetId === targetId);
 
+/** The browser's windows are always safe, so one that wouldn't be in Electron must not seem to work here. */
+function refuseUnsafe({ webPreferences = {} }: BrowserWindowConstructorOptions): void {
+  const { sandbox = true, contextIsolation = true, webSecurity = true } = webPreferences;
+  const { nodeIntegration, nodeIntegrationInWorker, nodeIntegrationInSubFrames, webviewTag } = webPreferences;
+  const opensUp = nodeIntegration || nodeIntegrationInWorker || nodeIntegrationInSubFrames || webviewTag;
+  if (!sandbox || !contextIsolation || !webSecurity || opensUp) {
+    throw new Error("This window's page could reach the computer past its bridge.");
+  }
+  if (hasDefaultMenu())
+    throw new Error("This window would have Electron's own menu and its developer tools.");
+}
+
 /** A window of the installed browser, without tabs or address bar. */
 export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Served> {
   static getAllWindows = (): BrowserWindow[] => windows.filter((window) => !window.own);
@@ -76,6 +88,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Serv
 
   constructor(options: BrowserWindowConstructorOptions = {}, own?: OwnPage) {
     super();
+    if (!own) refuseUnsafe(options);
     this.own = own !== undefined;
     this.bounds = {
       x: options.x ?? 60,
@@ -228,8 +241,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Serv
 
   setSize = (width: number, height: number): void => this.setBounds({ width, height });
 
-  // The browser has no smallest size, menu or Windows messages for us; the launcher may set them all the same.
+  // The browser has no smallest size or Windows messages for us; the launcher may set them all the same.
   setMinimumSize = (_width: number, _height: number): void => {};
-  setMenuBarVisibility = (_visible: boolean): void => {};
   hookWindowMessage = (_message: number, _listener: unknown): void => {};
 }

@@ -1,3 +1,4 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
 import { build, type Configuration } from "electron-builder";
 import { buildLauncher } from "./build.ts";
 import { ROOT } from "./setup.mjs";
@@ -23,27 +24,37 @@ const configuration: Configuration = {
   publish: null,
   electronFuses: {
     runAsNode: false,
-    enableCookieEncryption: true,
+    // The launcher keeps no cookies, and a Mac would ask for the Keychain.
+    enableCookieEncryption: false,
     enableNodeOptionsEnvironmentVariable: false,
     enableNodeCliInspectArguments: false,
     enableEmbeddedAsarIntegrityValidation: true,
     onlyLoadAppFromAsar: true,
     grantFileProtocolExtraPrivileges: false,
+    // Setting fuses breaks the signature, without which Apple Silicon ends the program at once.
+    resetAdHocDarwinSignature: true,
   },
   win: { target: ["nsis", "portable"] },
-  // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
   nsis: { oneClick: false, perMachine: false, artifactName: "Quarn-Launcher-Setup-${version}.${ext}" },
-  // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
-  portable: { artifactName: "Quarn-Launcher-Portable-${version}.${ext}" },
-  // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
-  linux: { target: "AppImage", category: "Game", artifactName: "Quarn-Launcher-${version}-${arch}.${ext}" },
+  portable: {
+    artifactName: "Quarn-Launcher-Portable-${version}.${ext}",
+    // A folder for each start: a second one would remove the files that the first runs from.
+    unpackDirName: true,
+  },
+  linux: {
+    target: "AppImage",
+    category: "Game",
+    artifactName: "Quarn-Launcher-${version}-${arch}.${ext}",
+    // Left out, the desktop entry says --no-sandbox.
+    executableArgs: [],
+  },
   mac: {
+    ...(!process.env.CSC_LINK && !process.env.CSC_NAME && { identity: "-" }),
     target: [
       { target: "dmg", arch: ["x64", "arm64"] },
       { target: "zip", arch: ["x64", "arm64"] },
     ],
     category: "public.app-category.games",
-    // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
     artifactName: "Quarn-Launcher-${version}-${arch}.${ext}",
   },
 };

@@ -40,15 +40,26 @@ function packagesAreInstalled() {
   );
 }
 
+/** Electron's installer requires an ES module, which earlier versions can't. */
+function requireNode() {
+  const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+  if (major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)) return;
+  fail(`The launcher needs Node.js 20.19, or 22.12 and newer. This is ${process.versions.node}.`);
+}
+
 export async function installPackages() {
+  requireNode();
   if (packagesAreInstalled()) return;
   console.log("Installing the launcher's packages…");
   const status = await run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
   if (status !== 0) fail("The packages could not be installed. The reason stands above.");
 }
 
-/** @param {string} program */
-const works = (program) => spawnSync(program, ["--version"], { stdio: "ignore" }).status === 0;
+/**
+ * @param {string} program
+ * @param {readonly string[]} args
+ */
+const works = (program, ...args) => spawnSync(program, args, { stdio: "ignore" }).status === 0;
 
 /** What the launcher's window stands on where there is no Electron. */
 export const FOR_WINDOW = ["chromium"];
@@ -58,7 +69,8 @@ export const FOR_WORLD = [...FOR_WINDOW, "git", "g++", "python3", "patch", "proc
 /** @param {string} name a package of Debian's */
 function isThere(name) {
   if (name === "chromium") return findChromium() !== undefined;
-  return works(name === "procps" ? "ps" : name);
+  // A Mac's `ps` has no --version.
+  return name === "procps" ? works("ps", "-p", String(process.pid)) : works(name, "--version");
 }
 
 /** @param {readonly string[]} names */

@@ -53,6 +53,10 @@ export async function makeWorld(folder: string): Promise<World> {
     env: {
       WORLD_GAME_COMMANDS: commands,
       HOME: home,
+      USERPROFILE: home,
+      APPDATA: join(home, "AppData", "Roaming"),
+      LOCALAPPDATA: join(home, "AppData", "Local"),
+      XDG_STATE_HOME: join(home, ".local", "state"),
       XDG_CONFIG_HOME: join(home, ".config"),
       XDG_DATA_HOME: join(home, ".local", "share"),
       XDG_CACHE_HOME: join(home, ".cache"),

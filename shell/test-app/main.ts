@@ -1,7 +1,7 @@
 /** A small application that uses what the launcher uses of its shell, and tells what happens on its output. */
 import { spawn } from "node:child_process";
 import { join } from "node:path";
-import { app, BrowserWindow, dialog, type IpcMainInvokeEvent, ipcMain, protocol } from "electron";
+import { app, BrowserWindow, dialog, type IpcMainInvokeEvent, ipcMain, Menu, protocol } from "electron";
 
 const PAGE = `<!doctype html>
 <meta http-equiv="Content-Security-Policy" content="default-src 'self'; img-src teko-texture:">
@@ -44,6 +44,7 @@ if (app.requestSingleInstanceLock()) {
   app.on("render-process-gone", (_event, _contents, { reason }) => say(`page ${reason}`));
   app.on("before-quit", () => say("before-quit"));
   app.whenReady().then(() => {
+    Menu.setApplicationMenu(null);
     protocol.handle("https", ({ url }) => {
       const { origin, pathname } = new URL(url);
       if (origin !== "https://launcher.invalid") return new Response(null, { status: 403 });
@@ -75,6 +76,7 @@ if (app.requestSingleInstanceLock()) {
       (dialog as unknown as Methods)[method]!(windowOf(event), options),
     );
     ipcMain.handle("second-window", () => open("?second"));
+    ipcMain.handle("make-window", (_event, webPreferences) => void new BrowserWindow({ webPreferences }));
     ipcMain.handle("child", () => {
       const child = spawn("sleep", ["30"], { detached: true, stdio: "ignore" });
       child.unref();

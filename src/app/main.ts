@@ -1,4 +1,5 @@
 import { mkdirSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { app, protocol } from "electron";
 import { compilerCrashSite } from "../build/failed-alike.ts";
@@ -9,6 +10,7 @@ import { endOnSigterm, steamRunsAppImage } from "../integrations/steam-stop.ts";
 import { setupTelemetry } from "../integrations/usage.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { exitDescription } from "../main/exit-explanations.ts";
+import { attempt } from "../main/files.ts";
 import { shippedFile, useFolders } from "../main/folders.ts";
 import { flushPartialOutput, log } from "../main/log.ts";
 import { copyScripts, root } from "../main/portable.ts";
@@ -16,6 +18,7 @@ import { startOptions } from "../main/start-options.ts";
 import { useTaskHooks } from "../main/task-hooks.ts";
 import { endTasksForQuit } from "../main/task-slots.ts";
 import { isPlayLabel } from "../main/tasks.ts";
+import { replaceDefaultMenu } from "../main/window/menu.ts";
 import { servePage } from "../main/window/page-origin.ts";
 import { createWindow, mainWindow, sendToPage, showWindow } from "../main/window/window.ts";
 import { endWorkers } from "../main/workers/workers.ts";
@@ -35,8 +38,12 @@ protocol.registerSchemesAsPrivileged([
 ]);
 joinUp();
 
-if (app.requestSingleInstanceLock()) {
+if (isOpenToDebuggers()) {
+  console.error("The launcher doesn't start with remote debugging.");
+  app.exit(1);
+} else if (app.requestSingleInstanceLock()) {
   app.on("second-instance", showWindow);
+  replaceDefaultMenu();
   keepScripts();
   tellWhatGoesWrong();
   quitInOrder();
@@ -53,6 +60,10 @@ async function start(): Promise<void> {
   await chooseStartGame(options.game);
   if (options.play && (await playDirectly())) return app.quit();
   createWindow();
+  // Not before: a Mac sends it at the start too, when the preferences aren't read and no window may be wanted.
+  app.on("activate", () => {
+    if (!mainWindow()) createWindow();
+  });
   setupTelemetry();
   void openAdoptLink();
   void removeOldVersionsInBackground();
@@ -81,8 +92,21 @@ function useLauncherFolders(): void {
     data: app.getPath("userData"),
     resources: app.isPackaged ? process.resourcesPath : __dirname,
     workers: join(__dirname, "workers"),
-    downloads: app.getPath("downloads"),
+    downloads: downloadsPath(),
   });
+}
+
+/** The system may have no such folder, such as when it lies on a drive that is away. */
+function downloadsPath(): string {
+  return attempt(() => app.getPath("downloads")) ?? homedir();
+}
+
+/** Any program of this computer could drive the page through them, and with it the bridge. */
+function isOpenToDebuggers(): boolean {
+  return (
+    app.isPackaged &&
+    ["remote-debugging-port", "remote-debugging-pipe"].some((name) => app.commandLine.hasSwitch(name))
+  );
 }
 
 /** A second start of the portable program deletes the folder that the first one runs from. */
@@ -109,9 +133,6 @@ function tellWhatGoesWrong(): void {
 function quitInOrder(): void {
   app.on("window-all-closed", () => {
     if (process.platform !== "darwin") app.quit();
-  });
-  app.on("activate", () => {
-    if (!mainWindow()) createWindow();
   });
   app.on("before-quit", () => {
     flushPartialOutput();

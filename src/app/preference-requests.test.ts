@@ -60,7 +60,17 @@ test("while a task runs, the game and the settings stay; the guide's choices may
 });
 
 test("what are no settings puts none of them back to its default", async () => {
-  for (const junk of [null, undefined, 5, "textSpeed", []]) {
+  for (const junk of [
+    null,
+    undefined,
+    5,
+    "textSpeed",
+    [],
+    {},
+    new Map(),
+    new Uint8Array(200),
+    { coop: true },
+  ]) {
     await expect(ask("save-settings", junk)).rejects.toThrow("These are no settings.");
   }
   expect(config.settings.textSpeed).toBe("fast");

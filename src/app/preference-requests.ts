@@ -3,8 +3,14 @@ import type { Handlers } from "../main/bridge.ts";
 import { config, markSetupGuideSeen, saveConfig } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { busy } from "../main/task-slots.ts";
-import { isRecord, recordOf } from "../rules/values.ts";
+import { type AnyRecord, isRecord, recordOf } from "../rules/values.ts";
 import { normalizeSettings, withGuideSettings } from "../settings/settings.ts";
+
+/** The page sends the record whole, but for the few values that follow from others. */
+function isSettings(value: unknown): value is AnyRecord {
+  const names = Object.keys(config.settings);
+  return isRecord(value) && names.filter((name) => Object.hasOwn(value, name)).length > names.length / 2;
+}
 
 /** The choices kept in the preferences: the game, the settings, the setup guide. */
 export const preferenceRequests = ({ state }: { state: () => StateRecord }): Handlers => ({
@@ -15,7 +21,7 @@ export const preferenceRequests = ({ state }: { state: () => StateRecord }): Han
   "save-settings": (_, settings) => {
     if (busy()) throw new Error("Finish the current task before changing settings.");
     // Read as settings, anything else would put every one of them back to its default.
-    if (!isRecord(settings)) throw new Error("These are no settings.");
+    if (!isSettings(settings)) throw new Error("These are no settings.");
     config.settings = normalizeSettings(settings);
     saveConfig();
     return state();

@@ -63,7 +63,7 @@ describe("pages", () => {
       expect(await visible(id)).toBe(false);
     }
     await page.keyboard.press("F11");
-    expect(channels()).toContain("window-toggle-full-screen");
+    await expect.poll(() => channels()).toContain("window-toggle-full-screen");
   });
 });
 
@@ -119,7 +119,9 @@ describe("failures", () => {
     await page.click("#window-maximize");
     await page.click("#message-opengl");
     await expect.poll(channels).toContain("play");
-    expect(open.requests.find(({ channel }) => channel === "use-opengl")?.args).toEqual(["o1"]);
+    await expect
+      .poll(() => open.requests.find(({ channel }) => channel === "use-opengl")?.args)
+      .toEqual(["o1"]);
   });
 });
 
@@ -248,6 +250,20 @@ describe("sending logs", () => {
     await open.push("report-offer", offer);
     expect(await visible("report-dialog")).toBe(false);
     expect(channels()).not.toContain("dismiss-report");
+  });
+
+  it("leaves the window's own buttons alive, and gives them back", async () => {
+    const page = await show({
+      answers: { "window-minimize": () => ({ minimized: true }), "dismiss-report": () => true },
+    });
+    const place = await page.locator("#window-minimize").boundingBox();
+    await open.push("report-offer", offer);
+    expect(await page.locator("#window-minimize").boundingBox()).toEqual(place);
+    await page.click("#window-minimize");
+    await expect.poll(channels).toContain("window-minimize");
+    await page.keyboard.press("Escape");
+    await page.locator("#top-bar > #window-buttons").waitFor();
+    expect(await visible("report-dialog")).toBe(false);
   });
 
   it("survives the failure it belongs to, and goes when a new log starts", async () => {

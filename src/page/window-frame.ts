@@ -24,7 +24,25 @@ const drawAnswer = (request: Promise<WindowState>): void =>
 
 export const toggleFullScreen = (): void => drawAnswer(teko.toggleFullScreen());
 
+/**
+ * A modal dialog deadens all that lies outside it, and this window has no other frame. So while one is open the
+ * window's buttons, and a strip to move it by, are lent to the dialog.
+ */
+function keepFrameAlive(): void {
+  const [bar, strip, buttons] = [element("top-bar"), element("window-strip"), element("window-buttons")];
+  new MutationObserver(() => {
+    const dialog = document.activeElement?.closest("dialog:modal") ?? document.querySelector("dialog:modal");
+    if (strip.parentElement === (dialog ?? bar)) return;
+    // They stay out of the dialog's own order for the keyboard and the controller.
+    for (const button of buttons.querySelectorAll("button")) button.tabIndex = dialog ? -1 : 0;
+    (dialog ?? bar).prepend(strip);
+    (dialog ? strip : bar).append(buttons);
+    if (dialog) strip.showPopover();
+  }).observe(document.body, { subtree: true, attributeFilter: ["open"] });
+}
+
 export function wireWindowFrame(): void {
+  keepFrameAlive();
   const ignore = () => {};
   onClick("window-minimize", () => void teko.minimizeWindow().catch(ignore));
   onClick("window-maximize", () => drawAnswer(teko.toggleMaximize()));

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isWholePng } from "../formats/textures/png.ts";
 import { dataFolder } from "../main/folders.ts";
 import { recordOf, textOf } from "../rules/values.ts";
 import { fileText } from "../settings/bindings.ts";
@@ -32,7 +33,7 @@ export async function savePrompts(images: unknown): Promise<void> {
   const strips = recordOf(images);
   await mkdir(promptDirectory(), { recursive: true });
   for (const style of DRAWN) {
-    const picture = PNG_ADDRESS.exec(textOf(strips[style]))?.[1];
-    if (picture) await writeFile(join(promptDirectory(), `${style}.png`), Buffer.from(picture, "base64"));
+    const picture = Buffer.from(PNG_ADDRESS.exec(textOf(strips[style]))?.[1] ?? "", "base64");
+    if (isWholePng(picture)) await writeFile(join(promptDirectory(), `${style}.png`), picture);
   }
 }

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { png } from "../formats/textures/png.ts";
 import { useFolders } from "../main/folders.ts";
 import { promptDirectory, savePrompts } from "../port/controls-files.ts";
 import type { Bindings } from "./bindings.ts";
@@ -54,11 +55,13 @@ test("prompts follow what the player bound", () => {
 test("keeps the pictures the page drew, and nothing else it may send", async () => {
   const data = mkdtempSync(join(tmpdir(), "prompts-"));
   useFolders({ data });
-  const picture = (text: string) => `data:image/png;base64,${Buffer.from(text).toString("base64")}`;
-  const kept = (style: string) => readFileSync(join(promptDirectory(), `${style}.png`), "utf8");
-  await savePrompts({ xbox: picture("first"), keyboard: picture("keys"), "../evil": picture("out") });
-  await savePrompts({ xbox: picture("second"), keyboard: `${picture("x")}\n`, nintendo: 7 });
-  expect([kept("xbox"), kept("keyboard")]).toEqual(["second", "keys"]);
+  const [first, second] = [png(1, 1, new Uint8Array(4)), png(2, 1, new Uint8Array(8))];
+  const picture = (bytes: Buffer) => `data:image/png;base64,${bytes.toString("base64")}`;
+  const kept = (style: string) => readFileSync(join(promptDirectory(), `${style}.png`));
+  await savePrompts({ xbox: picture(first), keyboard: picture(first), "../evil": picture(first) });
+  await savePrompts({ xbox: picture(second), keyboard: `${picture(second)}\n`, nintendo: 7 });
+  await savePrompts({ xbox: picture(Buffer.from("words")), keyboard: picture(second.subarray(0, -1)) });
+  expect([kept("xbox"), kept("keyboard")]).toEqual([second, first]);
   expect(existsSync(join(promptDirectory(), "nintendo.png"))).toBe(false);
   expect(existsSync(join(data, "evil.png"))).toBe(false);
   await savePrompts(null);

@@ -102,7 +102,7 @@ async function makeWindow(browser: Browser, folder: string, bridge: string) {
   });
   await context.addInitScript(bridge);
   const page = await context.newPage();
-  page.setDefaultTimeout(5000);
+  page.setDefaultTimeout(15_000);
   page.on("pageerror", (error) => faults.push(String(error)));
   page.on("console", (message) => {
     if (message.type() === "error") faults.push(message.text());

@@ -55,7 +55,7 @@ export function parseModel(pkx: Uint8Array, { animated = false } = {}): ModelDat
     textures: list.textures,
     animations,
     ...readHeader(pkx, animations.length),
-    particles: readParticles(pkx, (work) => dat.spend(work)),
+    particles: readParticles(pkx),
   };
 }
 

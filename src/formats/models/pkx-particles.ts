@@ -12,11 +12,23 @@ const RESOURCE_SIZE = 12;
 const TEXTURE = 0;
 const TEXTURE_HEADER = 0x2c;
 
-/** What looking at one file or resource counts for, against `spend`. */
+/** What looking at one resource counts for, in bytes made. */
 const STEP = 32;
 
-/** The particle section, or null where the file has none of this kind. `spend` bounds the work as for the model. */
-export function readParticles(pkx: Uint8Array, spend: (work: number) => void): Particles | null {
+/** Whether so much more work is within reason for the section; what isn't is left out like anything damaged. */
+type Affords = (work: number) => boolean;
+
+function allowance(size: number): Affords {
+  let left = 2 ** 22 + 16 * size;
+  return (work) => {
+    if (work > left) return false;
+    left -= work;
+    return true;
+  };
+}
+
+/** The particle section, or null where the file has none of this kind. It never fails the model. */
+export function readParticles(pkx: Uint8Array): Particles | null {
   if (pkx.length < HEADER_SIZE) return null;
   const start = HEADER_SIZE + align32(u32(pkx, 0));
   const size = u32(pkx, 4);
@@ -26,7 +38,6 @@ export function readParticles(pkx: Uint8Array, spend: (work: number) => void): P
   const nodes: Particles["nodes"] = [];
   const count = Math.min(u32(section, 8), Math.floor((size - SECTION_HEADER) / 12));
   for (let i = 0; i < count; i++) {
-    spend(STEP);
     const entry = SECTION_HEADER + i * 12;
     const file = u32(section, entry + 4);
     const sound =
@@ -35,17 +46,18 @@ export function readParticles(pkx: Uint8Array, spend: (work: number) => void): P
   }
   if (!nodes.length) return null;
 
-  const headers = new Set(nodes.flatMap(({ file }) => textureHeaders(section, file, spend)));
-  const textures = Array.from(headers, (at) => readTexture(section, at, spend)).filter(
+  const affords = allowance(size);
+  const headers = new Set(nodes.flatMap(({ file }) => textureHeaders(section, file, affords)));
+  const textures = Array.from(headers, (at) => readTexture(section, at, affords)).filter(
     (found) => found !== null,
   );
   return { section, nodes, textures };
 }
 
-function textureHeaders(section: Uint8Array, file: number, spend: (work: number) => void): number[] {
+function textureHeaders(section: Uint8Array, file: number, affords: Affords): number[] {
   const found: number[] = [];
   const count = u16(section, file + 0x0a);
-  spend(count * STEP);
+  if (!affords(count * STEP)) return found;
   for (let i = 0; i < count; i++) {
     const resource = file + FILE_HEADER + i * RESOURCE_SIZE;
     if (resource + RESOURCE_SIZE > section.length) break;
@@ -57,7 +69,7 @@ function textureHeaders(section: Uint8Array, file: number, spend: (work: number)
 function readTexture(
   section: Uint8Array,
   at: number,
-  spend: (work: number) => void,
+  affords: Affords,
 ): Particles["textures"][number] | null {
   if (at + TEXTURE_HEADER > section.length) return null;
   const width = u16(section, at);
@@ -66,9 +78,8 @@ function readTexture(
   if (format === null || !width || !height) return null;
   const texels = at + u32(section, at + 0x28);
   const end = texels + textureSize(format, width, height);
-  if (end > section.length) return null;
+  if (end > section.length || !affords(width * height * 4)) return null;
   const rgba = decode(format, width, height, section.subarray(texels, end));
   if (!rgba) return null;
-  spend(rgba.length);
   return { at, width, height, rgba };
 }

@@ -97,6 +97,13 @@ test("a converted model's effects: damaged ones are left out alone, a shared tex
   expect(parseModel(model({ particles: block(64).bytes })).particles).toBeNull();
 });
 
+test("effects that claim endless resources cost the model nothing", () => {
+  const section = particleSection(Array.from({ length: 40 }, (_, joint) => ({ joint })));
+  const fields = new DataView(section.buffer);
+  for (let file = 0; file < 40; file++) fields.setUint16(fields.getUint32(0x10 + file * 12) + 0x0a, 0xffff);
+  expect(parseModel(model({ particles: section })).shapes).not.toEqual([]);
+});
+
 test("XD's layout becomes Colosseum's, byte for byte", () => {
   const xd = smallModel("xd");
   const before = xd.slice();

@@ -3,6 +3,21 @@ import { crc32, deflateSync } from "node:zlib";
 
 const SIGNATURE = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a];
 
+/** Whether bytes are a PNG file from its header to its end, every chunk with its true checksum. */
+export function isWholePng(bytes: Buffer): boolean {
+  if (!SIGNATURE.every((byte, at) => bytes[at] === byte)) return false;
+  const types: string[] = [];
+  let at = SIGNATURE.length;
+  while (at + 12 <= bytes.length) {
+    const end = at + 8 + bytes.readUInt32BE(at);
+    if (end + 4 > bytes.length || crc32(bytes.subarray(at + 4, end)) !== bytes.readUInt32BE(end))
+      return false;
+    types.push(bytes.toString("latin1", at + 4, at + 8));
+    at = end + 4;
+  }
+  return at === bytes.length && types[0] === "IHDR" && types.includes("IDAT") && types.at(-1) === "IEND";
+}
+
 function chunk(type: string, body: Uint8Array): Buffer {
   const bytes = Buffer.alloc(body.length + 12);
   bytes.writeUInt32BE(body.length, 0);

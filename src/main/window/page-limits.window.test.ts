@@ -143,6 +143,7 @@ test("the page loads nothing from elsewhere, and gets no permission", async () =
       succeeds(fetch(outside)),
       succeeds(socket),
       succeeds(place),
+      navigator.permissions.query({ name: "geolocation" }).then(({ state }) => state === "granted"),
       succeeds(navigator.mediaDevices.getUserMedia({ audio: true })),
       Notification.requestPermission().then((answer) => answer === "granted"),
     ]);

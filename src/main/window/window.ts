@@ -48,11 +48,11 @@ export function createWindow(): void {
       sandbox: true,
       contextIsolation: true,
       nodeIntegration: false,
+      spellcheck: false,
     },
   });
   main = window;
   if (windows) followDisplayScale(window, screen, WINDOW_SIZE, zoom);
-  window.setMenuBarVisibility(false);
   if (config.launcherWindow === "fullscreen") window.setFullScreen(true);
   if (config.launcherWindow === "maximized") window.maximize();
   keepMode(window);
@@ -98,5 +98,7 @@ function keepToPage(window: BrowserWindow): void {
   window.webContents.on("will-frame-navigate", (details) => details.preventDefault());
   window.webContents.on("will-attach-webview", (event) => event.preventDefault());
   session.defaultSession.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
+  // It would download its dictionaries.
+  session.defaultSession.setSpellCheckerEnabled(false);
   session.defaultSession.setPermissionCheckHandler(() => false);
 }

@@ -26,7 +26,7 @@ import {
 } from "./gamepad-input.ts";
 
 const FOCUSABLE =
-  'button, select, input:not([type="hidden"]), textarea, summary, a[href], [tabindex]:not([tabindex="-1"])';
+  'button:not(#window-strip *), select, input:not([type="hidden"]), textarea, summary, a[href], [tabindex]:not([tabindex="-1"])';
 const OWN_CONTROL = "button, select, input, textarea, summary, a";
 
 type NavigationOptions = {
@@ -118,7 +118,7 @@ export function start(options: NavigationOptions): void {
   let lastFrame = 0;
 
   const scope = (): Element =>
-    [...document.querySelectorAll(":popover-open")].at(-1) ??
+    [...document.querySelectorAll(":popover-open:not(#window-strip)")].at(-1) ??
     [...document.querySelectorAll("dialog[open]")].at(-1) ??
     body;
   const candidatesNow = (): HTMLElement[] =>

@@ -36,9 +36,9 @@ it("goes from the first start to changed settings without a key touched", async 
   await pad.press("down", "right", "right");
   expect(await pad.focused()).toBe("battleSpeed");
   await pad.press("down", "confirm");
-  expect(pad.saved()).toMatchObject({ battleSpeed: 1.7, quickMoves: false });
+  await expect.poll(() => pad.saved()).toMatchObject({ battleSpeed: 1.7, quickMoves: false });
   await pad.press("previous", "right", "down", "confirm", "confirm", "alternate");
-  expect(pad.saved()).toMatchObject({ textSpeed: "fast", battleSpeed: 1.7 });
+  await expect.poll(() => pad.saved()).toMatchObject({ textSpeed: "fast", battleSpeed: 1.7 });
   await pad.press("back");
   expect(await pad.focused()).toBe("nav-play");
 });
@@ -74,7 +74,7 @@ it("reaches a long description's More beside its switch, and stays within a dial
   expect(await pad.focused()).toBe("Less");
   await pad.press("right");
   expect(await pad.focused()).toBe("generation4Pokemon");
-  expect(pad.saved()).toEqual({});
+  await expect.poll(() => pad.saved()).toEqual({});
 
   await open.page.evaluate(() => document.querySelector<HTMLDialogElement>("#report-dialog")?.showModal());
   await pad.press("down", "down", "down", "down", "down", "down", "down", "up", "left", "right");

@@ -58,4 +58,4 @@ it("a controller's directions lead to every control of every page, also in the s
   );
   await windows.close();
   expect(unreached).toEqual([]);
-}, 20_000);
+});

@@ -1,7 +1,8 @@
 /** Long descriptions show two lines and a More, so that a tab reads as a list of settings. */
 
 const ROWS = [
-  ":scope > .rows > :is(.switch, .field)",
+  // A slider keeps a controller's left and right for itself, so a More beside it would be out of reach.
+  ":scope > .rows > :is(.switch, .field):not(:has(> .range))",
   "#randomizer-options > :is(.switch, .field)",
   "#rules-panel > .switch",
 ].join(", ");

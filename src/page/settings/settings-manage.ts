@@ -32,6 +32,7 @@ const OPENERS: Record<string, () => Promise<unknown>> = {
 };
 
 function versionNote({ binaryReady, game }: StateRecord): string {
+  if (!binaryReady && !game.availableVersion) return "No version of this game is available yet.";
   if (!binaryReady) return `Game ${game.availableVersion} will be installed during setup.`;
   if (!game.needsUpdate) return "Your game is up to date.";
   return `Game ${game.availableVersion} is ready to set up. Your current version stays available until setup succeeds.`;
@@ -74,6 +75,7 @@ const gigabytes = (bytes: number) => (Math.ceil(bytes / 1e8) / 10).toFixed(1);
 function texturesNote({ texturesInstalled, texturePack, binaryReady }: StateRecord, on: boolean): string {
   if (texturesInstalled) return on ? "HD textures are ready." : "Already downloaded. Turn on to use them.";
   const { size, unpacked } = texturePack;
+  if (!size) return "HD textures aren't available yet.";
   const when = binaryReady
     ? "Close Settings and choose Finish HD setup. "
     : "HD textures will download during setup. ";
@@ -101,7 +103,7 @@ export function renderVersions({ game, binaryReady, tools }: StateRecord): void 
   setText(element("version-launcher"), `v${game.launcherVersion}`);
   const installed = binaryReady ? game.installedVersion || "Version unavailable" : "Not installed";
   setText(element("version-installed"), installed);
-  setText(element("version-available"), game.availableVersion ?? "");
+  setText(element("version-available"), game.availableVersion ?? "Not available yet");
   setVisible(element("version-available-row"), game.availableVersion !== game.installedVersion);
   setText(element("version-tools"), game.toolVersion ?? "");
   const there = tools.ready || tools.privateInstalled ? "Downloaded" : "Not downloaded";

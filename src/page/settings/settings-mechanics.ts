@@ -1,9 +1,9 @@
 import { html, render } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import type { StateRecord } from "../../main/state-record.ts";
-import { changesFrom, MECHANICS } from "../../rules/mechanics.ts";
+import { changesFrom, MECHANICS, preset } from "../../rules/mechanics.ts";
 import { element, setText } from "../dom.ts";
-import { isOn } from "./settings-controls.ts";
+import { fill, isOn } from "./settings-controls.ts";
 
 const GEN_6_TYPES = "gen6Types";
 const rulesOf = (value: unknown): number => Number(value) || 3;
@@ -15,9 +15,22 @@ let drawnRules = 3;
 
 /** The single changes to the battle rules; Gen 6 types have a switch of their own. */
 export function renderMechanics({ config: { settings }, active }: StateRecord): void {
-  const rules = rulesOf(settings.battleRules);
+  drawSwitches(rulesOf(settings.battleRules), settings.mechanics, active !== null);
+  const changed = Object.keys(settings.mechanicChanges).length;
+  setText(element("mechanics-count"), changed ? `· ${changed} changed` : "");
+}
+
+/** Shows new rules' switches ahead of their save, so that one switched meanwhile is a change to those rules. */
+export function followRules(chosen: unknown): void {
+  const rules = rulesOf(chosen);
+  if (rules === drawnRules) return;
+  fill("fairyType", mechanicsValue(rules).fairyType);
+  drawSwitches(rules, preset(rules), false);
+}
+
+function drawSwitches(rules: number, mechanics: readonly string[], locked: boolean): void {
   drawnRules = rules;
-  const on = new Set<string>(settings.mechanics);
+  const on = new Set(mechanics);
   const offered = MECHANICS.filter(({ id, engine }) => id !== GEN_6_TYPES && (rules >= 4 || !engine));
   render(
     offered.map(
@@ -30,15 +43,13 @@ export function renderMechanics({ config: { settings }, active }: StateRecord): 
             aria-label=${name}
             data-mechanic=${id}
             .checked=${live(on.has(id))}
-            ?disabled=${active !== null}
+            ?disabled=${locked}
           />
         </label>
       `,
     ),
     element("mechanics-list"),
   );
-  const changed = Object.keys(settings.mechanicChanges).length;
-  setText(element("mechanics-count"), changed ? `· ${changed} changed` : "");
 }
 
 /**

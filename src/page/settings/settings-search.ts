@@ -3,6 +3,7 @@
 const MISS = "miss";
 const ROWS = [
   ":scope > :is(.switch, .field, .row, .actions, details)",
+  "#versions",
   "#randomizer-options",
   "#randomizer-options > *",
   "#rules-panel > .switch",

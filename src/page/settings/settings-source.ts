@@ -40,7 +40,9 @@ export function renderGameSource(record: StateRecord): void {
     element("source-note"),
     saved
       ? `Building from ${saved.version}. Update game to build it, or to follow a branch's newest commit.`
-      : `Using this launcher's release (game ${record.game.availableVersion}).`,
+      : record.game.availableVersion
+        ? `Using this launcher's release (game ${record.game.availableVersion}).`
+        : "This launcher has no release of the game yet.",
   );
   const busy = record.active !== null;
   for (const name of [...ALL, "source-use", "source-release"]) setDisabled(field(name), busy);

@@ -28,7 +28,7 @@ import {
   renderVersions,
   wireManageGame,
 } from "./settings-manage.ts";
-import { renderMechanics } from "./settings-mechanics.ts";
+import { followRules, renderMechanics } from "./settings-mechanics.ts";
 import { controlsAreAhead, saveSettings, setChanging } from "./settings-save.ts";
 import { renderGameSource, revealGameSource, wireGameSource } from "./settings-source.ts";
 import { currentTabButton, leaveMissingTab, showSettingsTab, stepTab, wireTabs } from "./settings-tabs.ts";
@@ -57,6 +57,8 @@ function wireControls(): void {
     if (key === "graphicsPreset") control?.addEventListener("change", applyPreset);
     control?.addEventListener("change", () => void saveSettings());
   }
+  // After the save has read the controls.
+  controlOf("battleRules")?.addEventListener("change", () => followRules(controlOf("battleRules")?.value));
   controlOf("darkMode")?.addEventListener("input", renderTheme);
   find("mechanics-list")?.addEventListener("change", () => void saveSettings());
 }

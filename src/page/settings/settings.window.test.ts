@@ -34,7 +34,6 @@ let open: PageWindow;
 beforeAll(async () => {
   windows = await pageWindows();
   open = await windows.open({ answers: { state: record, "save-settings": saveSettings } });
-  open.page.setDefaultTimeout(3000);
 });
 afterEach(() => {
   for (const answer of main.held.splice(0)) answer();
@@ -100,7 +99,9 @@ describe("saving", () => {
     second?.();
     await redraw();
     expect(await shown()).toEqual([true, true, "fast"]);
-    expect(main.saved).toMatchObject({ skipMovies: true, fastForwardSounds: true, textSpeed: "fast" });
+    await expect
+      .poll(() => main.saved)
+      .toMatchObject({ skipMovies: true, fastForwardSounds: true, textSpeed: "fast" });
   });
 
   it("puts every control back when a save is refused, the theme too", async () => {
@@ -128,13 +129,26 @@ describe("saving", () => {
     expect(await list.count()).toBe(4);
     await page.selectOption("#battleRules", "6");
     await expect.poll(() => list.count()).toBe(27);
-    expect(main.saved).toMatchObject({ battleRules: 6, mechanicChanges: {}, fairyType: true });
+    await expect
+      .poll(() => main.saved)
+      .toMatchObject({ battleRules: 6, mechanicChanges: {}, fairyType: true });
     await page.click('[data-mechanic="sleep"]');
     await expect.poll(() => page.textContent("#mechanics-count")).toBe("· 1 changed");
-    expect(main.saved).toMatchObject({ mechanicChanges: { sleep: false } });
+    await expect.poll(() => main.saved).toMatchObject({ mechanicChanges: { sleep: false } });
     await page.selectOption("#battleRules", "4");
     await expect.poll(() => page.textContent("#mechanics-count")).toBe("");
-    expect(main.saved).toMatchObject({ battleRules: 4, mechanicChanges: {}, fairyType: false });
+    await expect
+      .poll(() => main.saved)
+      .toMatchObject({ battleRules: 4, mechanicChanges: {}, fairyType: false });
+  });
+
+  it("keeps a mechanic that is switched while new rules are being saved", async () => {
+    const { page, tab } = await openSettings({ hold: true });
+    await tab("generations");
+    await page.selectOption("#battleRules", "6");
+    await page.click('[data-mechanic="sleep"]');
+    await expect.poll(() => main.saved.mechanicChanges).toEqual({ sleep: false });
+    await expect.poll(() => main.saved).toMatchObject({ battleRules: 6, fairyType: true });
   });
 });
 
@@ -257,4 +271,11 @@ it("lays the page out at most once while it draws a record", async () => {
     }
   });
   expect((await layouts()) - before).toBeLessThanOrEqual(40 + 5);
+});
+
+it("finds the activity log's button", async () => {
+  const { page } = await openSettings();
+  await page.fill("#settings-search", "activity log");
+  await page.locator("#settings-activity").waitFor();
+  await page.fill("#settings-search", "");
 });

@@ -33,7 +33,7 @@ describe("the two games", () => {
     choice.answer();
     await expect.poll(() => text("message-text")).toMatch(/^Finish the current task/);
     expect(await page.getAttribute("#choose-xd", "aria-pressed")).toBe("false");
-    expect(asked().filter((channel) => channel === "select-game")).toHaveLength(1);
+    await expect.poll(() => asked().filter((channel) => channel === "select-game")).toHaveLength(1);
   });
 
   it("starts with the step the other game needs, and locks the choice during a task", async () => {
@@ -43,7 +43,7 @@ describe("the two games", () => {
     await launcher.startTask(building);
     expect(await page.isDisabled("#choose-colosseum")).toBe(true);
     await page.mouse.click(20, 400);
-    expect(asked().filter((channel) => channel === "select-game")).toHaveLength(1);
+    await expect.poll(() => asked().filter((channel) => channel === "select-game")).toHaveLength(1);
   });
 
   it("shows each logo in place of its game's name, until the disc it came from changes", async () => {
@@ -58,7 +58,7 @@ describe("the two games", () => {
     launcher.change({ config: { ...launcher.record.config, rom: "" } });
     await launcher.renew();
     await page.waitForSelector("#colosseum-name:visible");
-    expect(asked().filter((channel) => channel === "game-logos")).toHaveLength(2);
+    await expect.poll(() => asked().filter((channel) => channel === "game-logos")).toHaveLength(2);
   });
 
   it("carries everything along with the line, and ends where it would stand without moving", async () => {
@@ -121,6 +121,6 @@ describe("Play", () => {
     expect(await button().isDisabled()).toBe(true);
     game.answer();
     await expect.poll(() => button().isEnabled()).toBe(true);
-    expect(asked().filter((channel) => channel === "launch-game")).toHaveLength(1);
+    await expect.poll(() => asked().filter((channel) => channel === "launch-game")).toHaveLength(1);
   });
 });

@@ -34,10 +34,10 @@ describe("a newcomer's way to the game", () => {
     expect(await text("setup-count")).toBe("Step 2 of 3");
     expect(await buttonWords()).toBe("Continue");
     await button().click();
-    expect(asked().filter((channel) => channel === "choose-rom")).toHaveLength(1);
+    await expect.poll(() => asked().filter((channel) => channel === "choose-rom")).toHaveLength(1);
 
     await button().click();
-    expect(asked()).toContain("setup-game");
+    await expect.poll(() => asked()).toContain("setup-game");
     // The guide stands over the build and follows it.
     await launcher.startTask(building);
     await expect.poll(() => text("guide-build-words")).toBe("Setting up your game in the background · 42%");
@@ -98,7 +98,9 @@ describe("a newcomer's way to the game", () => {
     ]);
     await page.locator("#mac-terminal button").click();
     await expect.poll(() => page.locator("#mac-terminal button").innerText()).toBe("Copied");
-    expect(launcher.requests().find(({ channel }) => channel === "copy-mac-command")?.args).toEqual([1]);
+    await expect
+      .poll(() => launcher.requests().find(({ channel }) => channel === "copy-mac-command")?.args)
+      .toEqual([1]);
     expect(asked()).not.toContain("install-port");
   });
 
@@ -163,9 +165,9 @@ it("shows the setup guide once, saves its choices and then plays", async () => {
   expect(finds, "there is no such page").not.toContain("Your hero's colours");
   await page.click("#guide-next");
   await expect.poll(asked).toContain("launch-game");
-  expect(saved).toEqual([
-    expect.objectContaining({ generation7Pokemon: true, randomizerGen7: true, battleRules: 6 }),
-  ]);
+  await expect
+    .poll(() => saved)
+    .toEqual([expect.objectContaining({ generation7Pokemon: true, randomizerGen7: true, battleRules: 6 })]);
   await button().click();
   expect(await page.isVisible("#setup-guide")).toBe(false);
 });

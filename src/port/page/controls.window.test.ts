@@ -137,7 +137,7 @@ describe("keys", () => {
     await page.click("#settings-search");
     await page.keyboard.type("music");
     expect(await page.inputValue("#settings-search")).toBe("music");
-    expect(saved.keyBindings ?? {}).toEqual({});
+    await expect.poll(() => saved.keyBindings ?? {}).toEqual({});
   });
 
   it("can be left with a controller alone", async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { open, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { isThere } from "../../main/files.ts";
+import { attempt, isThere, namesIn } from "../../main/files.ts";
 import { log } from "../../main/log.ts";
 import { renameRetrying } from "../../main/rename.ts";
 import { retrying } from "../../main/retry.ts";
@@ -146,12 +146,9 @@ export async function recoverBuild(
   if (!isThere(file)) return false;
   const build = buildFolder(root);
   const text = await readFile(file, "utf8");
-  // Nothing moves before the journal is on the drive, so an empty one means that nothing has.
-  if (!text.trim() && isThere(build)) {
-    await rm(file);
-    return true;
-  }
-  const { directory, previous } = recordOf(JSON.parse(text));
+  const journal: unknown = attempt(() => JSON.parse(text));
+  if (journal === null) return recoverWithoutJournal(root);
+  const { directory, previous } = recordOf(journal);
   const ours =
     typeof directory === "string" &&
     typeof previous === "string" &&
@@ -160,5 +157,14 @@ export async function recoverBuild(
     dirname(previous) === dirname(directory);
   if (!ours) throw new Error("The recovery record is invalid.");
   await bringBack(root, join(dirname(build), basename(previous)), "interrupted");
+  return true;
+}
+
+/** Nothing moves before the journal is whole on the drive, so after a cut one the build is as it was. */
+async function recoverWithoutJournal(root: string): Promise<true> {
+  const build = buildFolder(root);
+  const waiting = namesIn(root).filter((name) => name.startsWith("build.previous-"));
+  if (!isThere(build) && waiting.length === 1) await renameRetrying(join(root, waiting[0]!), build);
+  await endJournal(root);
   return true;
 }

@@ -224,8 +224,11 @@ test("after a launcher that ended in the middle of a build, the old one comes ba
   writeFileSync(journal, "[1]");
   await expect(recoverBuild(root)).rejects.toThrow("The recovery record is invalid.");
   expect(existsSync(journal)).toBe(true);
-  writeFileSync(journal, "");
-  expect(await recoverBuild(root)).toBe(true);
+  for (const cut of ["", '{"directory":"/ga', "\0".repeat(80)]) {
+    writeFileSync(journal, cut);
+    expect(await recoverBuild(root)).toBe(true);
+    expect([existsSync(journal), existsSync(join(root, "build"))]).toEqual([false, true]);
+  }
 
   // The portable folder came to another drive before the next start.
   const previous = "build.previous-0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f";

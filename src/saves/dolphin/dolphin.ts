@@ -63,7 +63,9 @@ export function readGciFiles(items: readonly unknown[], game: GameId = "colosseu
     } catch (error) {
       if (files.length === 1) throw error;
       const name = basename(String(file));
-      if (!isRefusal(error)) throw new Error(`${name}: ${(error as Error).message}`, { cause: error });
+      // Colosseum has a sentence of its own for a folder without progress.
+      const passedOver = isRefusal(error) && (error.code === "OTHER_FILE" || game === "colosseum");
+      if (!passedOver) throw new Error(`${name}: ${(error as Error).message}`, { cause: error });
       skipped.push({ file: name, reason: error.reason });
     }
   }

@@ -100,7 +100,7 @@ describe("save slots", () => {
     };
     await open.page.getByRole("button", { name: "Delete save 4" }).click();
     await expect.poll(() => text("message-text")).toMatch(/^Close the game first/);
-    expect(argumentsOf("save-slot")).toEqual([["delete", 4]]);
+    await expect.poll(() => argumentsOf("save-slot")).toEqual([["delete", 4]]);
   });
 });
 
@@ -119,7 +119,7 @@ describe("backups", () => {
     };
     await open.page.click("#restore-saves");
     await expect.poll(() => list().locator("option").count()).toBe(3);
-    expect(argumentsOf("restore-saves")).toEqual([["b1"]]);
+    await expect.poll(() => argumentsOf("restore-saves")).toEqual([["b1"]]);
     expect(await list().inputValue()).toBe("b1");
     await tell({ backups: [backup("b3", "before-restore")] });
     await expect.poll(() => list().inputValue()).toBe("b3");
@@ -154,7 +154,9 @@ describe("Dolphin saves", () => {
     await expect
       .poll(() => text("dolphin-import-result"))
       .toBe("Imported Wes's save from a.gci. Start the game to play it.");
-    expect(argumentsOf("import-dolphin-save")).toEqual([[["/dropped/a.gci", "/dropped/b.gci"]]]);
+    await expect
+      .poll(() => argumentsOf("import-dolphin-save"))
+      .toEqual([[["/dropped/a.gci", "/dropped/b.gci"]]]);
     await open.page.click("#import-dolphin-save");
     await expect.poll(() => argumentsOf("import-dolphin-save").at(-1)).toEqual([null]);
   });
@@ -174,7 +176,7 @@ describe("Dolphin saves", () => {
     for (const id of [...locked, "export-gci-save"]) expect(await page.isDisabled(`#${id}`), id).toBe(true);
     expect(await page.locator("#save-slots button:enabled").count()).toBe(0);
     expect(await page.isEnabled("#open-backups")).toBe(true);
-    expect(argumentsOf("import-dolphin-save")).toEqual([]);
+    await expect.poll(() => argumentsOf("import-dolphin-save")).toEqual([]);
   });
 
   it("say in their own place why an export failed", async () => {

@@ -50,6 +50,7 @@ const failures = await Promise.all([
   step("floors", "--import", "tsx", "tools/floors.ts"),
   step("build", "--import", "tsx", "tools/build.ts"),
 ]);
+failures.push(await step("the generated world", "--import", "tsx", "world/home/prepare.ts"));
 const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${REPORT}`];
 failures.push(
   await step("tests", "node_modules/vitest/vitest.mjs", "run", ...reporters, ...process.argv.slice(2)),

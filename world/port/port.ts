@@ -74,19 +74,24 @@ type Repository = {
   commit: (files: Files) => string;
 };
 
-export function makeRepository(folder: string, files: Files): Repository {
-  mkdirSync(folder, { recursive: true });
+function openRepository(folder: string): Repository {
   const git = (...words: string[]) =>
     execFileSync("git", words, { cwd: folder, env: GIT_ENV, encoding: "utf8", stdio: "pipe" }).trim();
-  git("init", "-q", "-b", "main");
   const commit = (changed: Files) => {
     writeFiles(folder, changed);
     git("add", "-A");
     git("commit", "-q", "--allow-empty", "-m", "A step further");
     return git("rev-parse", "HEAD");
   };
-  commit(files);
   return { address: `file://${folder}`, folder, git, commit };
+}
+
+export function makeRepository(folder: string, files: Files): Repository {
+  mkdirSync(folder, { recursive: true });
+  const repository = openRepository(folder);
+  repository.git("init", "-q", "-b", "main");
+  repository.commit(files);
+  return repository;
 }
 
 export type WorldPort = {
@@ -105,12 +110,20 @@ export function makePort(folder: string, files: Files = {}): WorldPort {
     });
   const decomps = { colosseum: decomp("colosseum"), xd: decomp("xd") };
   const newest = (id: GameId) => decomps[id].git("rev-parse", "HEAD");
-  const port = makeRepository(join(folder, "port"), {
+  makeRepository(join(folder, "port"), {
     ...PORT,
     ...gameFiles(),
     "tools/ci/linux-build.sh": `#!/bin/sh\nDECOMP_REF=${newest("colosseum")}\nXD_DECOMP_REF=${newest("xd")}\n`,
     ...files,
   });
+  return openPort(folder);
+}
+
+/** The port that was made in this folder, or copied to it. */
+export function openPort(folder: string): WorldPort {
+  const port = openRepository(join(folder, "port"));
+  const decomp = (id: GameId) => openRepository(join(folder, `${id}-decomp`));
+  const decomps = { colosseum: decomp("colosseum"), xd: decomp("xd") };
   const release = (game: GameId = "colosseum", version = "1.0", commit = port.git("rev-parse", "HEAD")) => ({
     ...(game === "xd" && { game }),
     version,
@@ -119,7 +132,7 @@ export function makePort(folder: string, files: Files = {}): WorldPort {
     commit,
     ...(game === "colosseum" && { portPatch: "port-launcher.patch" }),
     decompRepository: decomps[game].address,
-    decomp: newest(game),
+    decomp: decomps[game].git("rev-parse", "HEAD"),
   });
   return { port, decomps, release };
 }

@@ -50,8 +50,8 @@ export function makeReleases(
   folder: string,
   server: WorldServer,
   data: Record<string, unknown> = {},
+  port: WorldPort = makePort(join(folder, "port")),
 ): { port: WorldPort; resources: string } {
-  const port = makePort(join(folder, "port"));
   const french = makeLanguagePack(server);
   const resources = makeResources(join(folder, "resources"), {
     "game-release.json": port.release(),

@@ -1,5 +1,6 @@
 /** The sounds of both games: DSP-ADPCM samples, Colosseum's MusyX groups of cries, XD's streams and their tables. */
-import { block, join, letters, roundUp } from "../bytes.ts";
+import { block, join, roundUp } from "../bytes.ts";
+import { archiveList } from "../discs/archive-list.ts";
 import type { Places } from "../discs/common-rel.ts";
 import { archive, type Entry } from "../discs/fsys.ts";
 
@@ -209,19 +210,4 @@ export function xdStreams(
     ],
     files,
   };
-}
-
-/** gsfsys.toc: archives by name with the numbers the game opens them by. */
-function archiveList(rows: (readonly [file: string, number: number])[]): Uint8Array<ArrayBuffer> {
-  const names = rows.map(([file]) => letters(`${file.replace(/\.fsys$/, "")}\0`));
-  const head = block(0x20 + rows.length * 16)
-    .text(0, "GLLA")
-    .u32(8, rows.length)
-    .u32(0x10, 0x20);
-  let at = head.bytes.length;
-  for (const [i, [, number]] of rows.entries()) {
-    head.u32(0x20 + i * 16, number, at);
-    at += names[i]!.length;
-  }
-  return join(head.bytes, ...names);
 }

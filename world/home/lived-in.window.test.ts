@@ -1,0 +1,45 @@
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { openLauncher } from "../../shell/drive.ts";
+import { livedInWorld } from "../index.ts";
+
+function newFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "A lived-in world's "));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save", async (game) => {
+  const world = await livedInWorld(newFolder(), { game });
+  onTestFinished(world.close);
+  const { page, close } = await openLauncher(world);
+  onTestFinished(close);
+  await page.getByText("Ready to play", { exact: true }).first().waitFor();
+  expect(await page.evaluate("teko.state()")).toMatchObject({ binaryReady: true, romReady: true });
+  await page.locator("main").getByRole("button", { name: "Play", exact: true }).click();
+  await page.getByText("Game running", { exact: true }).first().waitFor();
+  world.tell("exit 0");
+  await page.getByText("Ready to play", { exact: true }).first().waitFor();
+  await page.getByRole("navigation", { name: "Pages" }).getByRole("button", { name: "Saves" }).click();
+  await page
+    .getByText(game === "xd" ? "MICHAEL" : "WES", { exact: true })
+    .filter({ visible: true })
+    .first()
+    .waitFor();
+});
+
+test("opened again, it is as the player left it", async () => {
+  const folder = newFolder();
+  const first = await livedInWorld(folder);
+  await first.close();
+  rmSync(first.cards.xd, { recursive: true });
+  const again = await livedInWorld(folder);
+  await again.close();
+  expect([again.cards.colosseum, again.cards.xd, again.discs.xd].map(existsSync)).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});

@@ -1,0 +1,20 @@
+import type { WorldServer } from "./servers/server.ts";
+
+/** The world that a service starts in. `server` serves files. */
+export type Surroundings = { folder: string; home: string; data: string; server: WorldServer };
+
+/** Something that runs, or is shipped, for as long as a world stands. Its other fields are for tests to work it by. */
+export type Service = {
+  /** Added to the launcher's environment. */
+  env?: Record<string, string>;
+  /** Data files shipped with this world's launcher, by name. */
+  shipped?: Record<string, unknown>;
+  close?(): void | Promise<void>;
+};
+
+/** Every world starts these, each at hand as `world.services.<name>`. */
+export async function startServices(_around: Surroundings) {
+  return {
+    // One line each: name: await startIt(around),
+  } satisfies Record<string, Service>;
+}

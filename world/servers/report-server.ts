@@ -3,7 +3,7 @@ import { gunzipSync } from "node:zlib";
 import { openOnLoopback } from "./server.ts";
 
 /** A log report as the developers would receive it. */
-type ReceivedReport = {
+export type ReceivedReport = {
   message: { embeds: { title: string; description: string; fields: { name: string; value: string }[] }[] };
   files: { name: string; type: string; text: string }[];
   size: number;
@@ -39,13 +39,13 @@ export async function startReportServer(
   return { url: address, reports, tries: () => tries, close };
 }
 
-async function bodyOf(request: IncomingMessage): Promise<Buffer> {
+export async function bodyOf(request: IncomingMessage): Promise<Buffer> {
   const pieces: Buffer[] = [];
   for await (const piece of request) pieces.push(piece as Buffer);
   return Buffer.concat(pieces);
 }
 
-function readReport(body: Buffer, contentType: string): ReceivedReport {
+export function readReport(body: Buffer, contentType: string): ReceivedReport {
   const boundary = `--${/boundary=(.+)$/.exec(contentType)?.[1]}`;
   const report: ReceivedReport = { message: { embeds: [] }, files: [], size: body.length };
   let start = body.indexOf(boundary);

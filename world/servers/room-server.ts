@@ -1,0 +1,19 @@
+import { serveBattles } from "./rooms/battle-rooms.ts";
+import { serveCoop } from "./rooms/coop-rooms.ts";
+import { openFrame } from "./rooms/frame.ts";
+import { serveReports, serveUsage } from "./rooms/usage.ts";
+
+export type RoomServer = Awaited<ReturnType<typeof startRoomServer>>;
+
+/** The room server, all of it on one address. Each service is a file in `rooms/` and a line here. */
+export async function startRoomServer() {
+  const frame = await openFrame();
+  serveUsage(frame);
+  return {
+    ...frame,
+    env: { TEKO_TELEMETRY_URL: frame.url },
+    reports: serveReports(frame),
+    battles: serveBattles(frame),
+    coop: serveCoop(frame),
+  };
+}

@@ -1,0 +1,110 @@
+import type { AnyRecord } from "../../../src/rules/values.ts";
+import type { Frame, Peer } from "./frame.ts";
+
+/** Co-op rooms: two launchers, and every batch of packets from one passed to the other. */
+
+type Room = {
+  code: string;
+  hello: AnyRecord;
+  listed: boolean;
+  opened: number;
+  host: Peer;
+  guest: Peer | null;
+};
+
+const PROTOCOL = 1;
+const REFUSED = 4409;
+/** How long a dropped guest's place stays taken. */
+const PLACE_HELD = 60_000;
+
+const rowOf = ({ code, hello, guest, opened }: Room) => ({
+  code,
+  host: hello.name,
+  game: hello.game,
+  build: hello.build,
+  version: hello.version,
+  pokemon: hello.pokemon,
+  status: guest ? "playing" : "waiting",
+  minutes: Math.floor((Date.now() - opened) / 60_000),
+});
+
+function refuse(peer: Peer, reason: string): void {
+  peer.send({ type: "refused", reason });
+  peer.close(REFUSED);
+}
+
+function misfit(room: Room, hello: AnyRecord): string | null {
+  if (hello.protocol !== PROTOCOL) return "launcher";
+  if (hello.game !== room.hello.game) return "game";
+  if (hello.build !== room.hello.build) return "version";
+  return room.guest ? "full" : null;
+}
+
+export function serveCoop(frame: Frame) {
+  const rooms = new Map<string, Room>();
+  const switches = {
+    /** The reason that hosts are turned away for. */
+    refuseHosts: null as string | null,
+  };
+
+  function open(code: string, host: Peer, hello: AnyRecord): void {
+    const room: Room = { code, hello, listed: hello.listed === true, opened: Date.now(), host, guest: null };
+    rooms.set(code, room);
+    host.onBytes = (bytes) => room.guest?.sendBytes(bytes);
+    host.onMessage = ({ type, listed }) => {
+      if (type !== "listed") return;
+      room.listed = listed === true;
+      host.send({ type, listed: room.listed });
+    };
+    host.onClose = () => {
+      rooms.delete(code);
+      room.guest?.send({ type: "left" });
+      room.guest?.close(1000, "The host closed the room.");
+    };
+  }
+
+  function seat(room: Room, guest: Peer, { name, game }: AnyRecord): void {
+    room.guest = guest;
+    guest.onMessage = undefined;
+    guest.onBytes = room.host.sendBytes;
+    const free = () => {
+      room.guest = null;
+      room.host.send({ type: "left" });
+    };
+    guest.onClose = (left) => {
+      if (left) return free();
+      room.host.send({ type: "peer-lost" });
+      frame.later(PLACE_HELD, free);
+    };
+    room.host.send({ type: "peer", name, game });
+    guest.send({ type: "peer", name: room.hello.name, game });
+  }
+
+  frame.get(/^\/v1\/coop$/, () => ({
+    body: { rooms: [...rooms.values()].filter(({ listed }) => listed).map(rowOf) },
+  }));
+  frame.get(/^\/v1\/coop\/(\w{6})$/, ({ parts: [code = ""] }) => {
+    const room = rooms.get(code);
+    return room ? { body: rowOf(room) } : { status: 404, body: { error: "No such room." } };
+  });
+  frame.socket(/^\/v1\/coop\/new$/, (host) => {
+    const code = frame.newCode();
+    host.send({ type: "room", code });
+    host.onMessage = (hello) => {
+      const reason = hello.protocol === PROTOCOL ? switches.refuseHosts : "launcher";
+      if (reason) refuse(host, reason);
+      else open(code, host, hello);
+    };
+  });
+  frame.socket(/^\/v1\/coop\/(\w{6})\/join$/, (guest, { parts: [code = ""] }) => {
+    const room = rooms.get(code);
+    if (!room) return guest.close(4404, "That room is gone.");
+    guest.send({ type: "room", code });
+    guest.onMessage = (hello) => {
+      const reason = misfit(room, hello);
+      if (reason) refuse(guest, reason);
+      else seat(room, guest, hello);
+    };
+  });
+  return Object.assign(switches, { rooms });
+}

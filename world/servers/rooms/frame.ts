@@ -1,0 +1,152 @@
+import { randomInt } from "node:crypto";
+import { createServer, type IncomingMessage } from "node:http";
+import { type WebSocket, WebSocketServer } from "ws";
+import { type AnyRecord, recordOf } from "../../../src/rules/values.ts";
+import { bodyOf } from "../report-server.ts";
+import { openOnLoopback } from "../server.ts";
+
+/** What every service of the room server stands on: routes, sockets, codes, and ways to fail. */
+
+/** `parts` are what the route's groups matched. */
+type Asked = { parts: string[]; query: URLSearchParams };
+type Posted = Asked & { body: AnyRecord; bytes: Buffer; headers: IncomingMessage["headers"] };
+export type Reply = { status?: number; body: unknown };
+
+/** One launcher's socket. A service sets the handlers it wants. */
+export type Peer = {
+  send(message: object): void;
+  sendBytes(bytes: Uint8Array): void;
+  close(code?: number, reason?: string): void;
+  onMessage?: (message: AnyRecord) => void;
+  onBytes?: (bytes: Buffer) => void;
+  /** `left`: the launcher said goodbye, where else its connection dropped. */
+  onClose?: (left: boolean) => void;
+};
+
+/**
+ * `hang`: accepted and never answered. `lose`: a request is carried out and its answer lost; a socket opens
+ * and is cut at once. A reply refuses in the service's stead.
+ */
+type Trouble = "hang" | "lose" | Reply;
+
+export type Frame = Awaited<ReturnType<typeof openFrame>>;
+
+const ALPHABET = "0123456789ABCDEFGHJKMNPQRSTVWXYZ";
+const NOT_FOUND: Reply = { status: 404, body: { error: "Not found." } };
+
+function jsonOf(bytes: Buffer): AnyRecord {
+  try {
+    return recordOf(JSON.parse(bytes.toString()));
+  } catch {
+    return {};
+  }
+}
+
+function routeTo<Answer>(routes: [RegExp, Answer][], address = "/"): [Answer, Asked] | [] {
+  const { pathname, searchParams: query } = new URL(address, "http://localhost");
+  const route = routes.find(([path]) => path.test(pathname));
+  return route ? [route[1], { parts: route[0].exec(pathname)!.slice(1), query }] : [];
+}
+
+export async function openFrame() {
+  const gets: [RegExp, (asked: Posted) => Reply][] = [];
+  const posts: typeof gets = [];
+  const sockets: [RegExp, (peer: Peer, asked: Asked) => void][] = [];
+  const troubles = new Set<{ path: RegExp; trouble: Trouble; times: number }>();
+  const open = new Map<WebSocket, string>();
+  const timers = new Set<NodeJS.Timeout>();
+  const atClose: (() => void)[] = [];
+  const requests: string[] = [];
+  let lost: (message: AnyRecord, path: string) => boolean = () => false;
+
+  function troubleOf({ url = "/" }: IncomingMessage): Trouble | undefined {
+    requests.push(url);
+    return [...troubles].find((one) => one.path.test(url) && one.times-- > 0)?.trouble;
+  }
+
+  const server = createServer(async (request, response) => {
+    const trouble = troubleOf(request);
+    const bytes = await bodyOf(request).catch(() => null);
+    if (!bytes || trouble === "hang") return;
+    const [answer, asked] = routeTo(request.method === "POST" ? posts : gets, request.url);
+    const served = () =>
+      asked && answer?.({ ...asked, body: jsonOf(bytes), bytes, headers: request.headers });
+    const { status = 200, body } = typeof trouble === "object" ? trouble : (served() ?? NOT_FOUND);
+    if (trouble === "lose") response.destroy();
+    else response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
+  });
+
+  function peerOf(socket: WebSocket, path: string): Peer {
+    const peer: Peer = {
+      send: (message) => socket.send(JSON.stringify(message)),
+      sendBytes: (bytes) => socket.send(bytes),
+      close: (code = 1000, reason) => socket.close(code, reason),
+    };
+    socket.on("message", (data: Buffer, binary) => {
+      if (binary) return peer.onBytes?.(data);
+      if (String(data) === "ping") return socket.send("pong");
+      const message = jsonOf(data);
+      if (!lost(message, path)) peer.onMessage?.(message);
+    });
+    socket.on("close", (code) => peer.onClose?.(code === 1000));
+    return peer;
+  }
+
+  const upgrades = new WebSocketServer({ noServer: true, maxPayload: 16 * 1024 });
+  server.on("upgrade", (request, raw, head) => {
+    const trouble = troubleOf(request);
+    const [accept, asked] = routeTo(sockets, request.url);
+    raw.on("error", () => {});
+    if (typeof trouble === "object" || !accept || !asked)
+      return void raw.end("HTTP/1.1 404 Not Found\r\n\r\n");
+    upgrades.handleUpgrade(request, raw, head, (socket) => {
+      open.set(socket, request.url ?? "");
+      socket.on("error", () => {}).on("close", () => open.delete(socket));
+      if (trouble === "lose") socket.terminate();
+      else if (!trouble) accept(peerOf(socket, request.url ?? ""), asked);
+    });
+  });
+  const { address, close } = await openOnLoopback(server);
+
+  function cut(path: RegExp): void {
+    for (const [socket, url] of open) if (path.test(url)) socket.terminate();
+  }
+
+  return {
+    /** What `TEKO_TELEMETRY_URL` names. */
+    url: address,
+    get: (...route: (typeof gets)[number]) => void gets.push(route),
+    post: (...route: (typeof posts)[number]) => void posts.push(route),
+    socket: (...route: (typeof sockets)[number]) => void sockets.push(route),
+    newCode: () => Array.from({ length: 6 }, () => ALPHABET[randomInt(ALPHABET.length)]).join(""),
+    /** A timer that keeps no process alive and ends with the server; gives what cancels it. */
+    later(wait: number, run: () => void): () => void {
+      const cancel = () => void (timers.delete(timer) && clearTimeout(timer));
+      const timer = setTimeout(() => timers.delete(timer) && run(), wait).unref();
+      timers.add(timer);
+      return cancel;
+    },
+    onClose: (run: () => void) => void atClose.push(run),
+
+    /** Every address asked for, sockets too. */
+    requests,
+    /** Troubles the next requests and sockets whose address matches; gives what ends the trouble. */
+    fail(path: RegExp, trouble: Trouble, times = Number.POSITIVE_INFINITY): () => void {
+      const entry = { path, trouble, times };
+      troubles.add(entry);
+      return () => void troubles.delete(entry);
+    },
+    /** Drops the open sockets whose address matches, as a network does. */
+    cut,
+    /** From now on the launchers' messages that pass this test never arrive. */
+    loseMessages(test: typeof lost): void {
+      lost = test;
+    },
+    async close(): Promise<void> {
+      for (const run of atClose) run();
+      cut(/^/);
+      await close();
+      timers.clear();
+    },
+  };
+}

@@ -92,6 +92,7 @@ async function end(code: number): Promise<void> {
   if (ended) return;
   ended = true;
   await endBrowser();
+  events.emit("quit", {}, code);
   if (lockedFolder) releaseLock(lockedFolder);
   process.exit(code || process.exitCode);
 }
@@ -105,12 +106,14 @@ type Served = Pick<
   | "isReady"
   | "whenReady"
   | "requestSingleInstanceLock"
+  | "releaseSingleInstanceLock"
   | "quit"
   | "exit"
 > & {
   commandLine: Pick<App["commandLine"], "hasSwitch">;
   getPath(name: PathName): string;
   on(event: string, listener: (...args: never[]) => void): unknown;
+  once(event: string, listener: (...args: never[]) => void): unknown;
 };
 
 /** The last step of quitting, once every window has closed. */
@@ -120,7 +123,11 @@ function quitWithoutWindows(): void {
 
 const app = {
   get isPackaged(): boolean {
-    return false;
+    return switches.has("packaged");
+  },
+  once(event: string, listener: (...args: never[]) => void): unknown {
+    events.once(event, listener as (...args: unknown[]) => void);
+    return app;
   },
   on(event: string, listener: (...args: never[]) => void): unknown {
     events.on(event, listener as (...args: unknown[]) => void);
@@ -139,6 +146,10 @@ const app = {
     const taken = takeLock(data, (call) => events.emit("second-instance", {}, call.args, call.folder));
     if (taken) lockedFolder = data;
     return taken;
+  },
+  releaseSingleInstanceLock(): void {
+    if (lockedFolder) releaseLock(lockedFolder);
+    lockedFolder = undefined;
   },
   quit(): void {
     if (quitting) return;
@@ -182,6 +193,8 @@ function useCommandLine(args: readonly string[]): void {
 export function runApp(appFolder: string, args: readonly string[]): void {
   folder = appFolder;
   useCommandLine(args);
+  // With --packaged the folder stands for an installed launcher's archive and its resources at once.
+  Object.assign(process, { resourcesPath: folder });
   mkdirSync(app.getPath("userData"), { recursive: true });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, () => app.quit());
   // The browser takes longest, so a hidden one starts before the application is read. A visible one would

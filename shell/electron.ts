@@ -2,6 +2,8 @@
  * Stands in for Electron on an installed Chromium, Chrome or Edge: the part of its interface that the
  * launcher uses. Nothing starts by itself, so tests import it like any other module.
  */
+import { EventEmitter } from "node:events";
+import { request } from "./net-request.ts";
 import { permissionHandlers } from "./permissions.ts";
 import { fetchForApp } from "./requests.ts";
 
@@ -18,7 +20,10 @@ const defaultSession = {
   ...permissionHandlers,
   setSpellCheckerEnabled: (_enabled: boolean): void => {},
 } satisfies Partial<Electron.Session>;
-export const session = { defaultSession };
+export const session = { defaultSession, fromPartition: (_name: string) => ({}) };
 
 /** The requests of the launcher itself. */
-export const net = { fetch: fetchForApp };
+export const net = { fetch: fetchForApp, request };
+
+/** The updater library only tells it of a quit; a Mac's own installer has no stand-in. */
+export const autoUpdater = new EventEmitter();

@@ -127,6 +127,12 @@ export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): P
       entryPoints: { main: join(source, "app/main.ts") },
       outdir: dist,
     }),
+    // Apart, so that no start has to read the updater library before the window stands.
+    build({
+      ...forNode,
+      entryPoints: { updater: join(source, "integrations/updates/self-updater.ts") },
+      outdir: dist,
+    }),
     build({
       ...forNode,
       entryPoints: { preload: join(source, "app/preload.ts") },
@@ -139,6 +145,7 @@ export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): P
   copyData(source, dist);
   if (existsSync(join(root, "scripts")))
     cpSync(join(root, "scripts"), join(dist, "scripts"), { recursive: true });
+  cpSync(join(root, "changelog.json"), join(dist, "changelog.json"));
   writeManifest(root, dist);
   rmSync(target, { recursive: true, force: true });
   renameSync(dist, target);

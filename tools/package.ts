@@ -1,5 +1,8 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: electron-builder fills these in.
+import { join } from "node:path";
 import { build, type Configuration } from "electron-builder";
+import { readRecord } from "../src/main/files.ts";
+import { textOf } from "../src/rules/values.ts";
 import { buildLauncher } from "./build.ts";
 import { ROOT } from "./setup.mjs";
 
@@ -8,20 +11,25 @@ import { ROOT } from "./setup.mjs";
  * Electron's program is downloaded for it.
  */
 
+const published = readRecord(join(ROOT, "src/integrations/data/publishing.json"));
+const [owner, repo] = textOf(published?.repository).split("/");
+
 const configuration: Configuration = {
   appId: "launcher.quarn",
   productName: "Quarn Launcher",
   directories: { app: "dist", output: "release", buildResources: "tools" },
   icon: "tools/icon.png",
-  files: ["main.cjs", "preload.cjs", "package.json", "page", "workers", "!**/*.map"],
+  files: ["main.cjs", "updater.cjs", "preload.cjs", "package.json", "page", "workers", "!**/*.map"],
   // Programs outside the launcher read these, so they lie beside its archive and not in it.
   extraResources: [
     { from: "dist/data", to: "data" },
     { from: "dist/scripts", to: "scripts" },
+    { from: "dist/changelog.json", to: "changelog.json" },
   ],
   asar: true,
   npmRebuild: false,
-  publish: null,
+  // Gives the package its app-update.yml, without which it has no updates, and writes the feed's files.
+  publish: owner && repo ? { provider: "github", owner, repo } : null,
   electronFuses: {
     runAsNode: false,
     // The launcher keeps no cookies, and a Mac would ask for the Keychain.
@@ -60,4 +68,4 @@ const configuration: Configuration = {
 };
 
 await buildLauncher();
-await build({ projectDir: ROOT, config: configuration });
+await build({ projectDir: ROOT, config: configuration, publish: "never" });

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { clipboard } from "electron";
-import { refreshUsage } from "../integrations/usage.ts";
+import { refreshUsage } from "../integrations/usage/usage.ts";
 import type { Handlers } from "../main/bridge.ts";
 import { chooseSavePath } from "../main/dialogs.ts";
 import { downloadsFolder } from "../main/folders.ts";

@@ -6,8 +6,11 @@ import { compilerCrashSite } from "../build/failed-alike.ts";
 import { hintedError } from "../build/failures.ts";
 import { chooseStartGame } from "../build/game-picker.ts";
 import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
-import { endOnSigterm, steamRunsAppImage } from "../integrations/steam-stop.ts";
-import { setupTelemetry } from "../integrations/usage.ts";
+import { startPresence, stopPresence } from "../integrations/discord/play-presence.ts";
+import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-stop.ts";
+import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
+import { setupAppUpdater } from "../integrations/updates/updater.ts";
+import { setupTelemetry } from "../integrations/usage/usage.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { exitDescription } from "../main/exit-explanations.ts";
 import { attempt } from "../main/files.ts";
@@ -24,6 +27,7 @@ import { createWindow, mainWindow, sendToPage, showWindow } from "../main/window
 import { endWorkers } from "../main/workers/workers.ts";
 import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
+import { usePlayAdditions } from "../play/play-additions.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
 import { loadConfig } from "../port/start-preferences.ts";
 import { installed } from "../port/versions/versions.ts";
@@ -32,6 +36,7 @@ import { handlers, registerHandlers } from "./requests.ts";
 const portable = root();
 const options = startOptions(process.argv.slice(1));
 
+takeSandboxNote();
 useLauncherFolders();
 protocol.registerSchemesAsPrivileged([
   { scheme: "teko-texture", privileges: { standard: true, secure: true } },
@@ -64,6 +69,7 @@ async function start(): Promise<void> {
   app.on("activate", () => {
     if (!mainWindow()) createWindow();
   });
+  setupAppUpdater(mainWindow(), join(__dirname, "updater.cjs"));
   setupTelemetry();
   void openAdoptLink();
   void removeOldVersionsInBackground();
@@ -78,6 +84,7 @@ function giveUp(error: Error): void {
 /** Tells the lower parts of the launcher what they need of the parts that stand on them. */
 function joinUp(): void {
   sendEventsTo(sendToPage);
+  usePlayAdditions({ startPresence, stopPresence });
   useTaskHooks({ hintedError, compilerCrashSite, installed, endOldVersionRemoval });
 }
 

@@ -1,4 +1,5 @@
 import { selectGame } from "../build/game-picker.ts";
+import { followSettings } from "../integrations/updates/updater.ts";
 import type { Handlers } from "../main/bridge.ts";
 import { config, markSetupGuideSeen, saveConfig } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
@@ -22,8 +23,10 @@ export const preferenceRequests = ({ state }: { state: () => StateRecord }): Han
     if (busy()) throw new Error("Finish the current task before changing settings.");
     // Read as settings, anything else would put every one of them back to its default.
     if (!isSettings(settings)) throw new Error("These are no settings.");
+    const before = config.settings;
     config.settings = normalizeSettings(settings);
     saveConfig();
+    followSettings(before);
     return state();
   },
   // No task depends on these, so a new player chooses how to play while the game builds.

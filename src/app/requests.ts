@@ -2,6 +2,7 @@ import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
 import { buildRequests } from "../build/build-requests.ts";
 import { checkTools } from "../build/tools/prepare-tools.ts";
 import { toolRequests } from "../build/tools/tool-requests.ts";
+import { integrationRequests } from "../integrations/integration-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "../main/bridge.ts";
 import { PAGE_ORIGIN } from "../main/window/page-origin.ts";
 import { windowRequests } from "../main/window/window-requests.ts";
@@ -27,6 +28,7 @@ export const handlers: Handlers = {
   ...setupRequests({ state }),
   ...playRequests,
   ...savesRequests,
+  ...integrationRequests,
   ...portRequests,
 };
 

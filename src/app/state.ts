@@ -3,7 +3,9 @@ import { app } from "electron";
 import { shownPathProblem } from "../build/build-folder.ts";
 import { hdVisualsReady } from "../build/hd-visuals.ts";
 import { buildToolsFolder, toolsStatus } from "../build/tools/prepare-tools.ts";
-import { usageCount } from "../integrations/usage.ts";
+import { appUpdate } from "../integrations/updates/app-update.ts";
+import { otherGameState } from "../integrations/updates/other-game.ts";
+import { usageCount } from "../integrations/usage/usage.ts";
 import { activityLog } from "../main/log.ts";
 import { activeGame, binaryOf, config, portableRoot, setupGuideDue, supports } from "../main/preferences.ts";
 import { withoutLogins } from "../main/redact.ts";
@@ -126,5 +128,7 @@ export function state(): StateRecord {
     reportOffer: reportOffer(),
     openglOffer: openglOffer(),
     usage: usageCount(),
+    appUpdate: appUpdate(),
+    otherGame: otherGameState(),
   };
 }

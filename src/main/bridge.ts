@@ -1,3 +1,11 @@
+import type { AdapterAllowed } from "../integrations/adapter/adapter-check.ts";
+import type { AdapterStatus } from "../integrations/adapter/gc-adapter.ts";
+import type { WhatsNew } from "../integrations/changelog/changelog.ts";
+import type { LinkAnswer } from "../integrations/links.ts";
+import type { SteamAdded } from "../integrations/steam/add-to-steam.ts";
+import type { SteamStatus } from "../integrations/steam/steam-status.ts";
+import type { AppUpdate } from "../integrations/updates/app-update.ts";
+import type { ChannelEntry } from "../integrations/updates/update-channel.ts";
 import type { GameId } from "../settings/games.ts";
 import type { ActivityEntry } from "./activity-log.ts";
 import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
@@ -187,22 +195,22 @@ export const REQUESTS = {
   "randomizer-apply-to-save": request<[]>(),
 
   // Steam, the GameCube adapter and the launcher's own updates
-  "add-to-steam": request<[options: { play: boolean }]>(),
-  "steam-status": request<[]>(),
-  "steam-offered": request<[prompt: string]>(),
-  "gc-adapter-status": request<[]>(),
-  "gc-adapter-allow": request<[]>(),
-  "gc-adapter-copy-command": request<[]>(),
-  "gc-adapter-open-zadig": request<[]>(),
-  "update-channels": request<[]>(),
-  changelog: request<[]>(),
-  "changelog-seen": request<[]>(),
-  "open-changelog-page": request<[]>(),
-  "open-discord": request<[]>(),
-  "check-app-update": request<[]>(),
-  "download-app-update": request<[]>(),
-  "install-app-update": request<[]>(),
-  "open-releases-page": request<[]>(),
+  "add-to-steam": request<[options: { play: boolean }], SteamAdded | Cancelled>(),
+  "steam-status": request<[], SteamStatus>(),
+  "steam-offered": request<[prompt: "play" | "fix"], void>(),
+  "gc-adapter-status": request<[], AdapterStatus>(),
+  "gc-adapter-allow": request<[], AdapterAllowed>(),
+  "gc-adapter-copy-command": request<[], void>(),
+  "gc-adapter-open-zadig": request<[], void>(),
+  "update-channels": request<[], ChannelEntry[]>(),
+  changelog: request<[], WhatsNew>(),
+  "changelog-seen": request<[], void>(),
+  "open-changelog-page": request<[], LinkAnswer>(),
+  "open-discord": request<[], LinkAnswer>(),
+  "check-app-update": request<[], AppUpdate>(),
+  "download-app-update": request<[], AppUpdate>(),
+  "install-app-update": request<[], void>(),
+  "open-releases-page": request<[], LinkAnswer>(),
 };
 
 const event = <Payload>() => ({}) as { payload: Payload };
@@ -211,7 +219,7 @@ export const EVENTS = {
   log: event<ActivityEntry>(),
   "log-reset": event<number>(),
   activity: event<TaskRecord | null>(),
-  "app-update": event<Record<string, unknown>>(),
+  "app-update": event<AppUpdate>(),
   usage: event<{ online: number; playing: number }>(),
   online: event<Record<string, unknown>>(),
   "window-state": event<WindowState>(),

@@ -9,15 +9,24 @@ type Question = {
   /** The button that goes on. */
   button: string;
   type?: MessageBoxOptions["type"];
+  /** Nothing is lost by going on, so Enter does. */
+  expected?: boolean;
 };
 
 /** Asks before something is replaced or removed; Cancel is what Enter and Escape answer. */
 export async function confirmed(
   { window }: Sender,
-  { message, detail, button, type = "warning" }: Question,
+  { message, detail, button, type = "warning", expected = false }: Question,
 ): Promise<boolean> {
   const buttons = ["Cancel", button];
-  const options: MessageBoxOptions = { type, message, detail, buttons, defaultId: 0, cancelId: 0 };
+  const options: MessageBoxOptions = {
+    type,
+    message,
+    detail,
+    buttons,
+    defaultId: Number(expected),
+    cancelId: 0,
+  };
   const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
   return answer.response === 1;
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
+import { baseVersion } from "../rules/launcher-versions.ts";
 import { listOf, textOf } from "../rules/values.ts";
 import { type FieldOptions, loadGames, storedGames } from "../settings/game-fields.ts";
 import { binaryPath, checkoutPath } from "../settings/game-paths.ts";
@@ -52,10 +53,6 @@ export const gameFieldOptions: FieldOptions = {
 const matching = (value: unknown, form: RegExp): string | null =>
   typeof value === "string" && form.test(value) ? value : null;
 
-/** The version before any pre-release or build mark. */
-const releaseVersion = (value: unknown): string | null =>
-  matching(textOf(value).split(/[-+]/)[0], /^\d+\.\d+\.\d+$/);
-
 /** Builds the record from a saved one, whatever is in it: a value that isn't recognised takes its default. */
 export function readPreferences(saved: Record<string, unknown>) {
   const metalIsDefault = platformInfo().renderers[0] === "metal";
@@ -73,7 +70,7 @@ export function readPreferences(saved: Record<string, unknown>) {
     shadowAuraOff: true,
     movedToMetal: saved.movedToMetal === true || metalIsDefault,
     setupGuideVersion: Number.isInteger(saved.setupGuideVersion) ? (saved.setupGuideVersion as number) : 0,
-    changelogSeen: releaseVersion(saved.changelogSeen),
+    changelogSeen: baseVersion(saved.changelogSeen),
     changelogBetaSeen: matching(saved.changelogBetaSeen, /^[0-9a-f]{16}$/),
     installId: validInstallId(saved.installId) ? saved.installId : randomUUID(),
     online: normalizeOnline(saved.online),

@@ -8,6 +8,7 @@ test.each([
   [["--game=xd"], false, "xd"],
   [["--game=xd", "--play"], true, "xd"],
   [["--play=xd", "--game=colosseum"], true, "xd"],
+  [["--game=", "--play"], true, "colosseum"],
   [["--player", "--games=xd"], false, null],
 ])("%j", (args, play, game) => {
   expect(startOptions(args)).toEqual({ play, game });

@@ -7,7 +7,7 @@ type StartOptions = {
 
 export function startOptions(args: string[]): StartOptions {
   const play = args.some((arg) => arg === "--play" || arg.startsWith("--play="));
-  const named = args.find((arg) => /^--(game|play)=/.test(arg));
+  const named = args.find((arg) => /^--(game|play)=./.test(arg));
   // A bare --play is Colosseum's: every Steam shortcut from before there were two games says so.
   const game = named ? named.slice(named.indexOf("=") + 1) : play ? "colosseum" : null;
   return { play, game };

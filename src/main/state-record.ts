@@ -1,4 +1,6 @@
 import type { MacReport } from "../build/tools/mac-report.ts";
+import type { AppUpdate } from "../integrations/updates/app-update.ts";
+import type { OtherGame } from "../integrations/updates/other-game.ts";
 import type { PathProblem } from "../port/path-problems.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Platform } from "../settings/platform.ts";
@@ -131,8 +133,8 @@ export type StateRecord = {
   dollIconsDue?: boolean;
   pbr?: Record<string, unknown>;
   usum?: Record<string, unknown>;
-  otherGame?: { id: GameId; name: string; needsUpdate: boolean } | null;
-  appUpdate?: Record<string, unknown>;
+  otherGame: OtherGame | null;
+  appUpdate: AppUpdate;
   randomizerSave?: { exists: boolean; run: unknown };
   randomizerReady?: boolean;
   randomizerApply?: { revert: boolean; from: string; to: string } | null;

@@ -61,7 +61,7 @@ export type Services = {
   // Updates and What's new
   advanceUpdate(): void;
   showWhatsNew(): void;
-  renderAppUpdate(status: NonNullable<StateRecord["appUpdate"]>): void;
+  renderAppUpdate(status: StateRecord["appUpdate"]): void;
 };
 
 export const services: Partial<Services> = {};

@@ -47,8 +47,8 @@ function renderUpdateChannels(chosen: string): void {
 /** Asks which launcher updates there are to follow; without an answer the list stays. */
 export async function loadUpdateChannels(): Promise<void> {
   const answer = await teko.updateChannels().catch(() => null);
-  if (!Array.isArray(answer)) return;
-  channels = answer as Channel[];
+  if (!answer) return;
+  channels = answer;
   const record = current();
   if (!record) return;
   setChanging(true);
@@ -82,6 +82,5 @@ export function renderChoices(record: StateRecord): void {
   renderLanguageHelp(record.languageCatalog, game);
   setVisible(element("language-note"), record.languagesReady === false && settings.language !== "en");
   setVisible(element("update-channel-row"), !record.portable);
-  // Its button opens the releases page, which the launcher's updater knows.
-  setVisible(element("portable-updates-row"), record.portable && record.appUpdate !== undefined);
+  setVisible(element("portable-updates-row"), record.portable);
 }

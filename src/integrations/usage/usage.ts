@@ -1,13 +1,13 @@
 import { app } from "electron";
-import { broadcast } from "../main/events.ts";
-import { fetchOutside } from "../main/outside.ts";
-import { config } from "../main/preferences.ts";
-import { endpoint } from "../main/room-server/address.ts";
-import { slots } from "../main/task-slots.ts";
-import { isPlayLabel } from "../main/tasks.ts";
-import { binaryReady } from "../port/checkout.ts";
-import { currentSource } from "../port/source/source-tasks.ts";
-import { installed } from "../port/versions/versions.ts";
+import { broadcast } from "../../main/events.ts";
+import { fetchOutside } from "../../main/outside.ts";
+import { config } from "../../main/preferences.ts";
+import { endpoint } from "../../main/room-server/address.ts";
+import { slots } from "../../main/task-slots.ts";
+import { isPlayLabel } from "../../main/tasks.ts";
+import { binaryReady } from "../../port/checkout.ts";
+import { currentSource } from "../../port/source/source-tasks.ts";
+import { installed } from "../../port/versions/versions.ts";
 import { createReporter, type HeartbeatValues, type OnlineCount, type Reporter } from "./telemetry.ts";
 
 /** The players online, shown in the top bar, and the launcher's own part in that count. */

@@ -2,10 +2,10 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { app } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
-import { installedGames } from "../../world/port/installed-game.ts";
-import { config } from "../main/preferences.ts";
-import { slots } from "../main/task-slots.ts";
-import { exclusive, playLabel } from "../main/tasks.ts";
+import { installedGames } from "../../../world/port/installed-game.ts";
+import { config } from "../../main/preferences.ts";
+import { slots } from "../../main/task-slots.ts";
+import { exclusive, playLabel } from "../../main/tasks.ts";
 import { heartbeatPayload } from "./usage.ts";
 
 afterEach(() => {

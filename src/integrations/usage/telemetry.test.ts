@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from "vitest";
-import { startServer, type WorldServer } from "../../world/servers/server.ts";
-import { endpoint } from "../main/room-server/address.ts";
-import { validInstallId } from "../settings/install-id.ts";
+import { startServer, type WorldServer } from "../../../world/servers/server.ts";
+import { endpoint } from "../../main/room-server/address.ts";
+import { validInstallId } from "../../settings/install-id.ts";
 import { createReporter, onlineCount, payload, REFRESH_REST } from "./telemetry.ts";
 
 const values = { installId: "id", launcherVersion: "1", gameVersion: "", channel: "stable", playing: 1 };

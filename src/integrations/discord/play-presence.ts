@@ -1,0 +1,81 @@
+import { log } from "../../main/log.ts";
+import { activeGame, config, supports } from "../../main/preferences.ts";
+import { discordAppId } from "../../main/releases.ts";
+import { useTaskHooks } from "../../main/task-hooks.ts";
+import { DEFAULT } from "../../settings/games.ts";
+import { discordInvite, releasesPage } from "../publishing.ts";
+import { createPresence, type PresenceClient } from "./discord.ts";
+import { activity, type OnlinePresence, type PresenceLine, parseLine } from "./presence.ts";
+
+/** Shows each run of the game on the player's Discord profile. */
+
+/** What presence needs of the online battle, watched battle or replay under way. */
+export type BattleRecord = {
+  role: string;
+  players?: readonly (string | null | undefined)[] | null;
+  opponent?: string | null;
+};
+
+let presenceSession: { startedAt: number; game: PresenceLine | null; online: boolean } | null = null;
+/** Kept from run to run, so that activities stay apart also across a soft reset. */
+let client: PresenceClient | null = null;
+let battleRecord: () => BattleRecord | null = () => null;
+let toldNoApplication = false;
+
+/** Online battles name where their record is read, and call `showPresence` when it changes. */
+export function useBattleRecord(source: typeof battleRecord): void {
+  battleRecord = source;
+}
+
+function onlinePresence(): OnlinePresence {
+  const battle = battleRecord();
+  if (battle?.role !== "watcher" && battle?.role !== "replay") return { opponent: battle?.opponent ?? null };
+  return { watching: (battle.players ?? []).flatMap((name) => name || []) };
+}
+
+export function showPresence(): void {
+  if (!presenceSession || !client) return;
+  const { startedAt, game, online } = presenceSession;
+  const { id, name } = activeGame();
+  client.set(
+    activity(game, {
+      startedAt,
+      online: online ? onlinePresence() : null,
+      gameName: name,
+      areaImages: id === "colosseum",
+      xdArt: id === "xd" && client.clientId !== discordAppId(DEFAULT),
+      launcherUrl: releasesPage(),
+      discordUrl: discordInvite(),
+    }),
+  );
+}
+
+function takeLine(line: string): void {
+  const game = parseLine(line);
+  if (!game || !presenceSession) return;
+  presenceSession.game = game;
+  showPresence();
+}
+
+export function startPresence(startedAt: number, online: boolean): void {
+  if (!config.settings.discordPresence || !supports("discordPresence")) return;
+  const clientId = discordAppId(config.game);
+  if (!clientId) {
+    if (!toldNoApplication) log("This build of the launcher has no Discord application to show the game in.");
+    toldNoApplication = true;
+    return;
+  }
+  if (client?.clientId !== clientId) {
+    client?.stop();
+    client = createPresence({ clientId, log });
+  }
+  presenceSession = { startedAt, game: null, online };
+  useTaskHooks({ onPresence: takeLine });
+  showPresence();
+}
+
+export function stopPresence(): void {
+  useTaskHooks({ onPresence: null });
+  presenceSession = null;
+  client?.stop();
+}

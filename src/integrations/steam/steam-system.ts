@@ -1,0 +1,73 @@
+import { app } from "electron";
+import { readText } from "../../main/files.ts";
+import { sleep } from "../../main/retry.ts";
+import { system32 } from "../../main/system32.ts";
+import { refused } from "../../main/task-error.ts";
+import { commandOutput } from "../command-output.ts";
+import type { Steam } from "./library.ts";
+import { findSteam, isSteamOS, registrySteamPath, steamAccounts, steamRoots } from "./steam-folders.ts";
+
+/** Steam on this computer, and how this launcher stands to it. */
+
+const CLOSING_TIME = 60_000;
+const CLOSED_CHECKS = 5;
+const CHECK_EVERY = 1000;
+
+const onWindows = (): boolean => process.platform === "win32";
+
+/** Without this a shortcut opens the launcher in Desktop Mode, but not in Game Mode. */
+export const steamLaunchOptions = (): string => (process.platform === "linux" ? "--no-sandbox" : "");
+
+let sandboxOff = false;
+
+/** Whether the package's start script passes `--no-sandbox` itself. */
+export const sandboxAlwaysOff = (): boolean => sandboxOff;
+
+/** Takes the start script's word out of the environment, so that neither the game nor Steam inherits it. */
+export function takeSandboxNote(): void {
+  sandboxOff = process.env.TEKO_LAUNCHER_NO_SANDBOX === "1";
+  delete process.env.TEKO_LAUNCHER_NO_SANDBOX;
+}
+
+/** The file that a shortcut starts: an AppImage and a portable launcher run from temporary folders. */
+export function launcherExe(): string | null {
+  if (!app.isPackaged) return null;
+  if (onWindows()) return process.env.PORTABLE_EXECUTABLE_FILE || process.execPath;
+  return (process.platform === "linux" && process.env.APPIMAGE) || null;
+}
+
+export const startedFromSteam = (): boolean => Boolean(process.env.SteamGameId || process.env.SteamAppId);
+
+export const onSteamOS = (): boolean =>
+  process.platform === "linux" &&
+  isSteamOS({
+    osRelease: readText("/etc/os-release") ?? "",
+    vendor: readText("/sys/devices/virtual/dmi/id/sys_vendor") ?? "",
+  });
+
+export async function steamRunning(): Promise<boolean> {
+  if (!onWindows()) return (await commandOutput("pgrep", ["-x", "steam"])) !== "";
+  const tasks = await commandOutput(system32("tasklist.exe"), ["/FI", "IMAGENAME eq steam.exe", "/NH"]);
+  return /steam\.exe/i.test(tasks);
+}
+
+/** SteamOS can start Steam again straight away, and that one would write its own list over ours. */
+export async function waitForSteamToClose(running = steamRunning): Promise<void> {
+  const deadline = Date.now() + CLOSING_TIME;
+  for (let closed = 0; closed < CLOSED_CHECKS; await sleep(CHECK_EVERY)) {
+    if (Date.now() > deadline) {
+      throw refused("Steam didn't close. Close Steam yourself, then choose Add to Steam again.");
+    }
+    closed = (await running()) ? 0 : closed + 1;
+  }
+}
+
+async function windowsSteamPath(): Promise<string | null> {
+  const query = ["query", "HKCU\\Software\\Valve\\Steam", "/v", "SteamPath"];
+  return registrySteamPath(await commandOutput(system32("reg.exe"), query));
+}
+
+export async function locateSteam(): Promise<Steam | null> {
+  const root = findSteam(steamRoots({ registryPath: onWindows() ? await windowsSteamPath() : null }));
+  return root ? { root, accounts: steamAccounts(root) } : null;
+}

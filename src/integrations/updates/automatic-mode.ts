@@ -1,0 +1,184 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { app } from "electron";
+import { writeWhole } from "../../main/atomic-file.ts";
+import { dataFolder, shippedFile } from "../../main/folders.ts";
+import { log } from "../../main/log.ts";
+import { config } from "../../main/preferences.ts";
+import { asError } from "../../main/task-error.ts";
+import { hooks } from "../../main/task-hooks.ts";
+import { busy } from "../../main/task-slots.ts";
+import { channelLabel } from "../../settings/update-channel.ts";
+import { launcherRepository } from "../publishing.ts";
+import { type AppUpdate, appUpdate, setAppUpdate, type UpdateMode } from "./app-update.ts";
+import type { SelfUpdater } from "./self-updater.ts";
+import { allowances, type Feed, feedFor } from "./update-channel.ts";
+
+/** A launcher that updates itself: it checks, downloads, and installs on request or when it quits. */
+
+export const FEED_FILE = "app-update.yml";
+
+const CHECK_EVERY = 30 * 60_000;
+const PROGRESS = "Downloading launcher update:";
+const MOST_REASON = 300;
+
+/** The library's messages go on with headers and a stack. */
+const reasonOf = ({ message }: Error): string => message.split("\n")[0]!.slice(0, MOST_REASON);
+
+const downloadingWords = (version: string | null): string => `Downloading launcher ${version}…`;
+
+function setState(state: AppUpdate["state"], message: string, fields: Partial<AppUpdate> = {}): void {
+  const before = appUpdate();
+  setAppUpdate({ ...before, percent: null, ...fields, state, message, kind: "auto" });
+  if (state !== before.state) hooks.broadcastOnline?.();
+  if (!message.startsWith(PROGRESS)) log(message);
+}
+
+function tellError(error: Error): void {
+  // The player asked for this download: the update is still out, and can be tried again.
+  if (appUpdate().state === "downloading" && !config.settings.autoUpdate) {
+    setState("available", `Launcher update download failed: ${reasonOf(error)}`);
+  } else setState("error", `Launcher update check failed: ${reasonOf(error)}`);
+}
+
+function tellFailedCheck(error: Error): void {
+  const channel = config.settings.updateChannel;
+  const gone = channel !== "stable" && /\b404\b/.test(error.message);
+  const message = gone
+    ? `${channelLabel(channel)} is no longer available. Choose another update channel in Settings.`
+    : `Launcher update check failed: ${reasonOf(error)}`;
+  const told = appUpdate().message === message;
+  setAppUpdate({ state: "error", kind: "auto", version: null, percent: null, message });
+  if (!told) log(message);
+}
+
+function chosenFeed(): Feed | null {
+  const url = process.env.TEKO_LAUNCHER_UPDATE_URL;
+  if (url) return { provider: "generic", url };
+  const repository = launcherRepository();
+  return repository && feedFor(config.settings.updateChannel, repository);
+}
+
+/** Every download reads this file for the name of its folder, also when the feed is given otherwise. */
+function feedFile(): string {
+  const shipped = shippedFile(FEED_FILE);
+  if (existsSync(shipped)) return shipped;
+  const own = join(dataFolder(), FEED_FILE);
+  writeWhole(own, `updaterCacheDirName: ${app.getName()}-updater\n`);
+  return own;
+}
+
+function pointAtChannel({ updater }: SelfUpdater): void {
+  // In this order: the file forgets the feed, and naming a channel allows downgrades.
+  updater.updateConfigPath = feedFile();
+  const feed = chosenFeed();
+  if (feed) updater.setFeedURL(feed);
+  updater.channel = "latest";
+  Object.assign(updater, allowances(config.settings.updateChannel, app.getVersion()));
+}
+
+export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Promise<void>): UpdateMode {
+  /** Each channel followed has an updater of its own, so nothing of a channel that was left can arrive late. */
+  let following: SelfUpdater | null = null;
+  /** All downloads share one folder, which a cancelled one clears as it ends. */
+  let lastDownload: Promise<unknown> = Promise.resolve();
+
+  function startDownload(): void {
+    if (!following) return;
+    // A failure comes as the updater's error event.
+    lastDownload = following.updater.downloadUpdate(following.downloads).catch(() => {});
+  }
+
+  function found({ version }: { version: string }): void {
+    if (config.settings.autoUpdate) {
+      setState("downloading", downloadingWords(version), { version });
+      startDownload();
+    } else {
+      const message = `Launcher ${version} is out. Press Update ready in the top bar to get it.`;
+      setState("available", message, { version });
+    }
+  }
+
+  function followChannel(): SelfUpdater {
+    const made = createUpdater();
+    pointAtChannel(made);
+    // Started here instead, where a change of channel can cancel them.
+    made.updater.autoDownload = false;
+    made.updater.autoInstallOnAppQuit = true;
+    made.updater
+      .on("checking-for-update", () => setState("checking", "Checking launcher updates…"))
+      .on("update-available", found)
+      .on("update-not-available", () => setState("current", "Launcher is up to date.", { version: null }))
+      .on("download-progress", (progress) => {
+        const percent = Math.round(progress.percent);
+        setState("downloading", `${PROGRESS} ${percent}%`, { percent });
+      })
+      .on("update-downloaded", ({ version }) =>
+        setState("ready", `Launcher ${version} downloaded; it will install when you quit.`, { version }),
+      )
+      .on("error", tellError);
+    return made;
+  }
+
+  async function check(): Promise<void> {
+    if (!following) await lastDownload;
+    let asked = following;
+    try {
+      following ??= followChannel();
+      asked = following;
+      await asked.updater.checkForUpdates();
+    } catch (error) {
+      if (asked === following) tellFailedCheck(asError(error));
+    }
+  }
+
+  function checkInTime(): void {
+    if (!["downloading", "ready"].includes(appUpdate().state)) void check();
+  }
+
+  void windowStands.then(checkInTime);
+  setInterval(checkInTime, CHECK_EVERY).unref();
+
+  return {
+    check,
+
+    download() {
+      const { state, version } = appUpdate();
+      if (state === "ready" || state === "downloading") return;
+      if (state !== "available") {
+        throw new Error("No launcher update is waiting to download. Check for updates first.");
+      }
+      setState("downloading", downloadingWords(version));
+      startDownload();
+    },
+
+    install() {
+      if (!following || appUpdate().state !== "ready") {
+        throw new Error("No launcher update is ready to install.");
+      }
+      if (busy()) throw new Error("Finish the current task or close the game before installing the update.");
+      // The updater tells a failed install only by its event; the page would wait for a restart for ever.
+      const failures: Error[] = [];
+      const note = (error: Error) => failures.push(error);
+      following.updater.once("error", note).quitAndInstall(true, true);
+      following.updater.off("error", note);
+      if (failures[0]) throw failures[0];
+    },
+
+    applyUpdateChannel() {
+      if (!following) return;
+      following.updater.autoInstallOnAppQuit = false;
+      following.updater.removeAllListeners().on("error", () => {});
+      following.downloads.cancel();
+      following = null;
+      setAppUpdate({ ...appUpdate(), state: "idle", version: null, percent: null, message: "" });
+    },
+
+    catchUp() {
+      const waiting = appUpdate();
+      if (waiting.state !== "available") return;
+      setAppUpdate({ ...waiting, state: "downloading", message: downloadingWords(waiting.version) });
+      startDownload();
+    },
+  };
+}

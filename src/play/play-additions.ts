@@ -1,5 +1,5 @@
 import type { GameLink } from "../port/running/link.ts";
-import type { StoryLive } from "../port/running/running.ts";
+import type { LiveChange, LiveGame } from "../saves/access/live-game.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Run } from "./run.ts";
 
@@ -54,20 +54,12 @@ type OtherAdditions = {
   /** Shows the play on Discord, and ends that. */
   startPresence(since: number, battle: boolean): void;
   stopPresence(): void;
-  /** The live picture of the running game's save. */
-  liveGame(link: GameLink, changed: (change: LiveChange) => void): StoryLive;
   /** Gives what is done for the trades that wait for a game's save, each time its live picture changes. */
-  watchSave(game: GameId): (live: StoryLive, change: LiveChange) => void;
+  watchSave(game: GameId): (live: LiveGame, change: LiveChange) => void;
   /** Wires live co-op hosting to a running story's link. */
   hostLive(link: GameLink, game: GameId): void;
   /** Settles the trades that waited for a game to close. */
   syncTrades(): void;
-};
-
-type LiveChange = {
-  /** The whole picture came, not its header alone. */
-  whole: boolean;
-  closed: boolean;
 };
 
 type PlayAdditions = Record<RunPlace, RunStep> & OtherAdditions;

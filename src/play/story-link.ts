@@ -3,6 +3,7 @@ import { log } from "../main/log.ts";
 import { writeGameLink } from "../port/running/game-note.ts";
 import { GameLink, type Hello } from "../port/running/link.ts";
 import { running } from "../port/running/running.ts";
+import { LiveGame } from "../saves/access/live-game.ts";
 import type { GameId } from "../settings/games.ts";
 import { additions } from "./play-additions.ts";
 
@@ -25,11 +26,11 @@ export function wireStoryLive(link: GameLink, game: GameId): void {
     }, LIVE_REFRESH_MS);
   };
   const settleTrades = additions.watchSave?.(game);
-  const live = additions.liveGame?.(link, (change) => {
+  const live = new LiveGame(link, (change) => {
     tell();
-    if (!change.closed && live) settleTrades?.(live, change);
+    if (!change.closed) settleTrades?.(live, change);
   });
-  running.storyLive = live ?? null;
+  running.storyLive = live;
   additions.hostLive?.(link, game);
 }
 

@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { AnyRecord } from "../rules/values.ts";
 
 /** One randomized run, as the game stamps it into a new save. */
-type Run = {
+export type Run = {
   /** Eight upper-case hexadecimal digits. */
   seed: string;
   options: number;

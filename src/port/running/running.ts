@@ -1,12 +1,6 @@
+import type { LiveGame } from "../../saves/access/live-game.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { GameLink } from "./link.ts";
-
-/** The save of a running game, kept up from what the game sends over its link. */
-export type StoryLive = {
-  link: GameLink;
-  /** Null before the first picture of the save came. */
-  current(): { head: { loaded: boolean; safe: boolean } } | null;
-};
 
 /** What the launcher knows of the game that runs. An online battle plays on no save and leaves all of it alone. */
 export const running: {
@@ -14,7 +8,8 @@ export const running: {
   storyGame: GameId | null;
   /** How many plays of a story are under way, their preparation included. */
   storyStarting: number;
-  storyLive: StoryLive | null;
+  /** Its save, kept up from what it sends over its link. */
+  storyLive: LiveGame | null;
   /** Listens for a game left running by an earlier launcher. */
   adoptLink: GameLink | null;
   /** Whether the story that runs is such a game. */

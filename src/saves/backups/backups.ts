@@ -48,9 +48,9 @@ export const backupRoot = (computer: Computer = HERE): string => {
   return portable ? join(portable, "Save Backups") : join(homeFolder(computer), "Teko Launcher Backups");
 };
 
-/** The memory card's own files, the rows of Pokémon packs that a save relies on, and the extra PC boxes. */
+/** The memory card's own files, the rows of Pokémon packs that a save relies on, and its side files. */
 export const isCardFile = (name: string): boolean =>
-  name === "index.txt" || name === "pokemon-packs.json" || /\.(dat|stat|boxes2?)$/.test(name);
+  name === "index.txt" || name === "pokemon-packs.json" || /\.(dat|stat|boxes2?|shadows)$/.test(name);
 
 const SYNC_NAMES = new Set([
   ".stfolder",

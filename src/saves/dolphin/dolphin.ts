@@ -13,7 +13,7 @@ import { writeWhole } from "../../main/atomic-file.ts";
 import { refused } from "../../main/task-error.ts";
 import { type GameId, get } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
-import { cardHooks } from "../card-hooks.ts";
+import { extraBoxPokemon } from "../model/card.ts";
 import { BLOCK, CARD_BLOCKS, CARD_FILES, cardFileSize, RETAIL } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
 import { isRefusal } from "../files/refusal.ts";
@@ -143,7 +143,7 @@ export function readCardSave(folder: string, game: GameId = "colosseum"): Export
     party: party.flatMap((member) => (member ? [member.nickname] : [])),
     saveCount: count,
     damaged,
-    extraBoxPokemon: cardHooks.extraBoxPokemon?.(folder, plain, game) ?? 0,
+    extraBoxPokemon: extraBoxPokemon(folder, plain, game),
     retailBoxes: RETAIL[game],
   };
 }

@@ -15,6 +15,8 @@ export const CARD_FILES: Readonly<Record<GameId, { name: string; blocks: number 
 /** How many PC boxes the GameCube games have. */
 export const RETAIL: Readonly<Record<GameId, number>> = { colosseum: 3, xd: 8 };
 
+export const cardFileName = (game: GameId): string => `${CARD_FILES[game].name}.dat`;
+
 export const cardFileSize = (game: GameId): number => CARD_FILES[game].blocks * BLOCK;
 
 /** The name Dolphin gives a game's save. */

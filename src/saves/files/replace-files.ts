@@ -46,7 +46,8 @@ export function replaceFiles(card: string, files: CardFile[], { purpose, notPutB
   }
 }
 
-function contentOf(file: string): Uint8Array | null {
+/** Null for a file that isn't there; one that can't be read fails. */
+export function contentOf(file: string): Uint8Array | null {
   try {
     return readFileSync(file);
   } catch (error) {

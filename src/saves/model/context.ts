@@ -1,16 +1,9 @@
 import type { GameId } from "../../settings/games.ts";
 import { sectionsOf, type XdSections } from "../files/xd-save.ts";
 import { COLOSSEUM } from "../layouts.ts";
+import type { SideData } from "./side-data.ts";
 
-/** What lies beside a save in files of its own, each as the file's bytes; null where the save has none. */
-export type SideData = {
-  /** The PC boxes past the GameCube game's. */
-  boxes: Uint8Array | null;
-  /** The entries of Shadow Pokémon received by Shadowtrade. */
-  shadows: Uint8Array | null;
-};
-
-/** One copy of a save to read or change, in its plain bytes. */
+/** One copy of a save to read or change, in its plain bytes. A form with stats of its own is its row here. */
 export type SaveContext = { plain: Uint8Array; side: SideData } & (
   | { game: "colosseum"; sections: { hero: number; pc: number; dayCare: number } }
   | { game: "xd"; sections: XdSections }

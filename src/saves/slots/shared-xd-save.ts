@@ -1,6 +1,8 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../main/atomic-file.ts";
+import { attempt, namesIn } from "../../main/files.ts";
+import { isSideFile } from "../model/side-data.ts";
 import { renameOver } from "../../main/rename.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
@@ -31,11 +33,15 @@ export function moveSharedXdSave(
   const to = slotDirectory("xd", 1, computer);
   const backup = backupSaves(from, backups, "before-moving-xd-save");
   mkdirSync(to, { recursive: true });
-  // Copied, as Colosseum's save may rely on it too.
-  if (existsSync(join(from, PACKS))) writeWhole(join(to, PACKS), readFileSync(join(from, PACKS)));
+  // Copied: Colosseum's save may rely on the packs too, and until it has moved XD's needs its side files here.
+  const sideFiles = namesIn(from).filter((name) => isSideFile("xd", name));
+  for (const name of [PACKS, ...sideFiles]) {
+    if (existsSync(join(from, name))) writeWhole(join(to, name), readFileSync(join(from, name)));
+  }
   // The `.dat` goes last: the game finds a save by it, and so does the next try of a move cut short.
   for (const name of [`${CARD_FILES.xd.name}.stat`, XD_SAVE]) {
     if (existsSync(join(from, name))) renameOver(join(from, name), join(to, name));
   }
+  for (const name of sideFiles) attempt(() => rmSync(join(from, name)));
   return { from, to, backup: "empty" in backup ? null : backup.directory };
 }

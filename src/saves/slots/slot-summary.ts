@@ -4,9 +4,9 @@ import { log } from "../../main/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import type { SaveSlot } from "../../main/state-record.ts";
 import type { GameId } from "../../settings/games.ts";
-import { isRun } from "../card-hooks.ts";
+import { runOf, runStampAt } from "../stamps/run-stamp.ts";
 import { playsSaveSlots } from "../cards.ts";
-import { CARD_FILES } from "../files/card-files.ts";
+import { cardFileName } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
 import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
 
@@ -29,12 +29,12 @@ export function slotSummary({ directory, save }: Slot, game: GameId): SlotSummar
 
 function readSummary(directory: string, game: GameId): SlotSummary | null {
   try {
-    const file = join(directory, `${CARD_FILES[game].name}.dat`);
-    const { trainer, party } = loadedSave(game, readFileSync(file));
+    const file = join(directory, cardFileName(game));
+    const { trainer, party, plain } = loadedSave(game, readFileSync(file));
     const members = party.flatMap((member) =>
       member ? [{ name: member.nickname, level: member.level }] : [],
     );
-    return { trainer, randomized: isRun(directory, game), party: members };
+    return { trainer, randomized: runOf(plain, runStampAt(game, plain)) !== null, party: members };
   } catch {
     return null;
   }

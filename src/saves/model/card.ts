@@ -1,0 +1,168 @@
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { copy, u16 } from "../../formats/bytes.ts";
+import { speciesToColosseum } from "../../generations/numbering.ts";
+import { writeWhole } from "../../main/atomic-file.ts";
+import { attempt } from "../../main/files.ts";
+import { isRow, toRow, toStored } from "../../rules/form-rows.ts";
+import type { GameId } from "../../settings/games.ts";
+import { holdCard } from "../card-lock.ts";
+import { cardFileName, cardFileSize } from "../files/card-files.ts";
+import { loadableCopies, storeCopy } from "../files/colosseum-save.ts";
+import { type CardFile, contentOf } from "../files/replace-files.ts";
+import { loadablePacks, storePack } from "../files/xd-save.ts";
+import { identityOf, keyOf } from "../pokemon/identity.ts";
+import { hasVariant } from "../pokemon/variant.ts";
+import { contextOf, type SaveContext } from "./context.ts";
+import { allPlaces, allSlots, bytesAt, isOccupied } from "./places.ts";
+import { modelOf } from "./read-model.ts";
+import type { SaveModel } from "./save-model.ts";
+import { idOf, isSideData, namedId, nameId, SIDE_KINDS, type SideKind, sideFileName } from "./side-data.ts";
+
+/** A game's save on its memory card: every copy that the game could load, with the files beside it. */
+
+type CardCopy = { index: number; count: number; ctx: SaveContext };
+
+/** Null also for a file that is gone or isn't what its name says; the copy goes on naming it. */
+function readSide(folder: string, game: GameId, plain: Uint8Array, kind: SideKind): Uint8Array | null {
+  const id = namedId(game, plain, kind);
+  const data = id && contentOf(join(folder, sideFileName(game, kind, id)));
+  if (!data || idOf(data) !== id || !isSideData(game, kind, data)) return null;
+  return new Uint8Array(data.buffer, data.byteOffset, data.length);
+}
+
+const withSides = (folder: string, game: GameId, plain: Uint8Array): SaveContext | null =>
+  contextOf(game, plain, {
+    boxes: readSide(folder, game, plain, "boxes"),
+    shadows: readSide(folder, game, plain, "shadows"),
+  });
+
+/** Newest first, each as it is stored, and read only when it is asked for. */
+function* storedCopies(folder: string, game: GameId, data: Uint8Array): Generator<CardCopy, void> {
+  if (game === "colosseum" && data.length !== cardFileSize(game)) {
+    throw new Error(
+      "This save is damaged: it isn't the size the game writes. Restore a backup from the Saves tab.",
+    );
+  }
+  for (const { slot, count, plain } of game === "xd" ? loadablePacks(data) : loadableCopies(data)) {
+    const ctx = withSides(folder, game, plain);
+    if (ctx) yield { index: slot, count, ctx };
+  }
+}
+
+function withRows(one: CardCopy): CardCopy {
+  const { ctx } = one;
+  for (const spot of allPlaces(ctx)) {
+    if (hasVariant(ctx.game, spot.buffer, spot.at)) toRow(bytesAt(ctx, spot), ctx.game);
+  }
+  return one;
+}
+
+const formRowsIn = (ctx: SaveContext): Uint8Array[] =>
+  allPlaces(ctx)
+    .filter(({ buffer, at }) => isOccupied({ buffer, at }) && isRow(speciesToColosseum(ctx.game, u16(buffer, at))))
+    .map((spot) => bytesAt(ctx, spot));
+
+/** Fails when the save's file is missing. */
+export function cardCopies(folder: string, game: GameId): { data: Uint8Array; copies: CardCopy[] } {
+  const data = readFileSync(join(folder, cardFileName(game)));
+  return { data, copies: [...storedCopies(folder, game, data)].map(withRows) };
+}
+
+/** The copy that the game would load; null when there is no save's file, or no such copy in it. */
+export function newestCopy(folder: string, game: GameId): CardCopy | null {
+  const data = contentOf(join(folder, cardFileName(game)));
+  const [newest] = data ? storedCopies(folder, game, data) : [];
+  return newest ? withRows(newest) : null;
+}
+
+export function readCard(folder: string, game: GameId): SaveModel | null {
+  const newest = newestCopy(folder, game);
+  return newest && modelOf(newest.ctx, newest.count, "card");
+}
+
+/** How many Pokémon a plain copy has in the boxes beside it. */
+export function extraBoxPokemon(folder: string, plain: Uint8Array, game: GameId): number {
+  const ctx = withSides(folder, game, plain);
+  return ctx ? allSlots(ctx).filter((slot) => slot.buffer !== plain && isOccupied(slot)).length : 0;
+}
+
+const same = (a: Uint8Array, b: Uint8Array): boolean => Buffer.compare(a, b) === 0;
+
+/** Changes one copy, and leaves it as a save stores it. Gives the side files that it now needs and hasn't got. */
+function changeCopy<T>(one: CardCopy, change: (ctx: SaveContext) => T) {
+  const { ctx } = one;
+  const { game, plain } = ctx;
+  const before = copy(plain);
+  const sidesBefore = SIDE_KINDS.map((kind) => ctx.side[kind] && copy(ctx.side[kind]));
+  // Older games saved forms as their rows; a Pokémon that the change isn't about stays so.
+  const savedAsRows = formRowsIn(ctx).map((bytes) => keyOf(identityOf(game, bytes)));
+  const result = change(withRows(one).ctx);
+  for (const bytes of formRowsIn(ctx)) {
+    if (!savedAsRows.includes(keyOf(identityOf(game, bytes)))) toStored(bytes, game);
+  }
+  const files = SIDE_KINDS.flatMap((kind, index): CardFile[] => {
+    const [data, old] = [ctx.side[kind], sidesBefore[index]];
+    if (!data || (old && same(data, old))) return [];
+    const id = idOf(data);
+    nameId(game, plain, kind, id);
+    return [{ name: sideFileName(game, kind, id), data }];
+  });
+  return { result, files, changed: files.length > 0 || !same(plain, before) };
+}
+
+const namedFiles = (copies: CardCopy[]): string[] =>
+  copies.flatMap(({ ctx: { game, plain } }) =>
+    SIDE_KINDS.flatMap((kind) => {
+      const id = namedId(game, plain, kind);
+      return id ? [sideFileName(game, kind, id)] : [];
+    }),
+  );
+
+function writeCardFile(folder: string, { name, data }: CardFile): void {
+  const file = join(folder, name);
+  writeWhole(file, data, { mode: 0o600, temporary: `${file}.${process.pid}.new` });
+}
+
+type EditOptions = {
+  /** Called once every copy has taken the change, and only when there is something to write: for the backup. */
+  beforeWrite?: () => unknown;
+};
+
+/**
+ * Runs a change on every copy that the game could load, newest first, under the card's lock. The newest copy's
+ * result is the answer; when that is null, or the change fails on any copy, nothing is written.
+ */
+export function editCard<T>(
+  folder: string,
+  game: GameId,
+  change: (ctx: SaveContext) => T | null | undefined,
+  { beforeWrite }: EditOptions = {},
+): Promise<T | null> {
+  return holdCard(game, async () => {
+    const name = cardFileName(game);
+    const data = contentOf(join(folder, name));
+    const copies = data ? [...storedCopies(folder, game, data)] : [];
+    if (!data || !copies.length) throw new Error("There is no save to change yet.");
+    const namedBefore = namedFiles(copies);
+    const files = new Map<string, CardFile>();
+    let answer: T | null = null;
+    for (const one of copies) {
+      const { result, files: sideFiles, changed } = changeCopy(one, change);
+      answer ??= result ?? null;
+      if (answer === null) return null;
+      for (const file of sideFiles) files.set(file.name, file);
+      if (!changed) continue;
+      (game === "xd" ? storePack : storeCopy)(data, one.index, one.ctx.plain);
+      files.set(name, { name, data });
+    }
+    if (!files.delete(name)) return answer;
+
+    await beforeWrite?.();
+    // The save goes last: until it does, its copies name the files they had.
+    for (const file of [...files.values(), { name, data }]) writeCardFile(folder, file);
+    const named = namedFiles(copies);
+    for (const old of namedBefore) if (!named.includes(old)) attempt(() => rmSync(join(folder, old)));
+    return answer;
+  });
+}

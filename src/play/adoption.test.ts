@@ -84,8 +84,8 @@ test("a game left running is held, linked again, kept through a lost connection,
 
   await openAdoptLink();
   const adopted =
-    "XD was already running (it was open when the launcher closed): it's linked to the launcher again, and trades go through the game (world.1).";
-  await eventually(() => expect(logged()).toContain(adopted));
+    "XD was already running (it was open when the launcher closed): it's linked to the launcher again, and trades go through the game (world.1";
+  await eventually(() => expect(logged()).toContainEqual(expect.stringContaining(adopted)));
   expect([running.storyGame, heldGame(), runsFromBefore("xd")]).toEqual(["xd", null, true]);
   expect(events).toContainEqual(["pokemon-changed", "xd"]);
   expect(refuseBesideGameFromBefore).toThrow(refusal);
@@ -153,21 +153,16 @@ test("nobody listens while a story starts, and one end of listening wins over it
 });
 
 test("the page hears of the running game's save at most four times a second", async () => {
-  let change = (_: { whole: boolean; closed: boolean }): void => {};
-  usePlayAdditions({
-    liveGame: (link, changed) => {
-      change = changed;
-      return { link, current: () => null };
-    },
-  });
   await leftRunning("colosseum");
   await openAdoptLink();
-  await eventually(() => expect(running.storyGame).toBe("colosseum"));
+  await eventually(() => expect(events.filter(([name]) => name === "pokemon-changed").length).toBeGreaterThan(1));
+  const message = { verb: "live", fields: new Map(), line: "live", data: Buffer.alloc(0) };
+  const change = () => running.storyLive?.link.emit("message:live", message);
   vi.useFakeTimers();
   events.length = 0;
-  change({ whole: true, closed: false });
+  change();
   vi.advanceTimersByTime(100);
-  change({ whole: false, closed: false });
+  change();
   vi.advanceTimersByTime(149);
   expect(events).toEqual([]);
   vi.advanceTimersByTime(500);

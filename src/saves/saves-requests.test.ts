@@ -14,7 +14,6 @@ import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
 import { listBackups } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
-import { useCardHooks } from "./card-hooks.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
 import { savesRequests } from "./saves-requests.ts";
 import { savesState } from "./saves-state.ts";
@@ -38,7 +37,6 @@ beforeEach(() => {
   }
 });
 afterEach(() => {
-  useCardHooks({ isRun: () => false });
   Object.assign(running, { adopted: false, storyGame: null });
   slots.operation = null;
   slots.active = null;
@@ -59,9 +57,9 @@ const lastLine = () => activityLog.snapshot().at(-1)?.text;
 const working = { label: "Build", detail: "", percent: null, startedAt: 0 };
 
 test("the page sees each save with its trainer and party, and the backups of the card in use", async () => {
-  place.save(slot(1), "colosseum", { party: [{ nickname: "EEVEE", level: 10 }] });
+  const run = { seed: "1A2B", options: 3, generations: 7 };
+  place.save(slot(1), "colosseum", { party: [{ nickname: "EEVEE", level: 10 }], run });
   place.save(slot(3), "colosseum", { damaged: [0, 1, 2] });
-  useCardHooks({ isRun: (folder) => folder === slot(1) });
   useSlot(3, "colosseum");
   await ask("backup-saves");
   const { saveSlots, backups, ...rest } = savesState();

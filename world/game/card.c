@@ -53,16 +53,24 @@ void card_check(void) {
     fail("the memory card changed while the game had it open");
 }
 
-void card_save(const char *from) {
-  char part[8192];
-  size_t size;
+const char *card_file(void) { return save; }
+
+void card_write(const void *data, size_t size) {
+  char fresh[4200];
   card_check();
   make_folders(save);
-  FILE *in = fopen(from, "rb"), *out = fopen(save, "wb");
-  if (!in || !out) fail("the game can't be saved");
-  while ((size = fread(part, 1, sizeof part, in))) fwrite(part, 1, size, out);
-  fclose(in);
-  fclose(out);
+  snprintf(fresh, sizeof fresh, "%s.%d.new", save, (int)getpid());
+  FILE *out = fopen(fresh, "wb");
+  if (!out || fwrite(data, 1, size, out) != size || fclose(out) || rename(fresh, save))
+    fail("the game can't be saved");
   hold();
   puts("saved");
+}
+
+void card_save(const char *from) {
+  static char data[1 << 20];
+  FILE *in = fopen(from, "rb");
+  if (!in) fail("the game can't be saved");
+  card_write(data, fread(data, 1, sizeof data, in));
+  fclose(in);
 }

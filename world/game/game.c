@@ -47,14 +47,14 @@ static void command(char *line) {
   if (!strcmp(line, "say")) puts(rest);
   else if (!strcmp(line, "presence")) printf("[presence] %s\n", rest);
   else if (!strcmp(line, "settings")) write_settings(rest);
-  else if (!strcmp(line, "save")) card_save(rest);
+  else if (!strcmp(line, "save") && *rest) card_save(rest);
   else if (!strcmp(line, "send")) link_send(rest);
   else if (!strcmp(line, "unlink")) link_drop();
   else if (!strcmp(line, "wait")) for (int left = atoi(rest); left > 0; left -= 10) link_wait(10);
   else if (!strcmp(line, "exit")) leave(atoi(rest));
   else if (!strcmp(line, "fatal")) fail(rest);
   else if (!strcmp(line, "signal")) raise(atoi(rest));
-  else EACH_FEATURE(told, line, rest);
+  EACH_FEATURE(told, line, rest);
 }
 
 /* Follows a file of commands, one a line, that may grow. Where it stopped is kept for the next start. */

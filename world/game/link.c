@@ -21,6 +21,8 @@ void link_drop(void) {
   kept_size = 0;
 }
 
+bool link_up(void) { return launcher >= 0; }
+
 static void send_all(const void *data, size_t size) {
   for (size_t at = 0; launcher >= 0 && at < size;) {
     ssize_t sent = send(launcher, (const char *)data + at, size - at, MSG_NOSIGNAL);

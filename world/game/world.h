@@ -13,7 +13,7 @@ struct feature {
   const char *caps;
   /* As the game starts, before the card is opened and the launcher linked. */
   void (*start)(void);
-  /* Every line that the world tells the game and game.c doesn't know. */
+  /* Every line that the world tells the game, once game.c has done its own with it. */
   void (*told)(const char *verb, char *rest);
   /* Every message of the launcher, "welcome" first on each link. A zero follows the data. */
   void (*heard)(const char *verb, const char *line, char *data, size_t size);
@@ -43,9 +43,14 @@ void link_send_data(const char *line, const void *data, size_t size);
 /* The value of a message's key=value word, empty for none; it holds until the next call. */
 const char *link_field(const char *line, const char *key);
 void link_drop(void);
+bool link_up(void);
 
 /* The memory card: held open from the start, as long as there is a save on it. */
 void card_open(void);
+/* The save's file; empty while the game plays without a card. */
+const char *card_file(void);
+/* Saves these bytes as the save's file. */
+void card_write(const void *data, size_t size);
 /* Saves what is in a file. */
 void card_save(const char *from);
 /* Ends the game with a failure when someone else has changed the save since. */

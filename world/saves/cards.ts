@@ -1,8 +1,15 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { block } from "../bytes.ts";
-import { cardSave, type SaveContent } from "./saves.ts";
+import type { GameId } from "../../src/settings/games.ts";
+import { type SaveContent, saveFiles } from "./saves.ts";
+
+/** Puts a save with all its files into a card folder, and gives the folder. */
+export function putSave(folder: string, game: GameId = "colosseum", content: SaveContent = {}): string {
+  mkdirSync(folder, { recursive: true });
+  for (const [name, data] of Object.entries(saveFiles(game, content))) writeFileSync(join(folder, name), data);
+  return folder;
+}
 
 /** A player's home with memory cards in it, as the games leave them. */
 export function cardsHome() {
@@ -17,13 +24,6 @@ export function cardsHome() {
     backups: join(home, "backups"),
     cards: { colosseum: data, xd: join(data, "xd") },
     remove: () => rmSync(home, { recursive: true, force: true }),
-    /** Puts a save into a card folder and gives the folder. */
-    save(folder: string, game: "colosseum" | "xd" = "colosseum", content: SaveContent = {}): string {
-      mkdirSync(folder, { recursive: true });
-      const name = game === "xd" ? "PokemonXD" : "pokemon_colosseum";
-      writeFileSync(join(folder, `${name}.stat`), block(108).text(0, name).bytes);
-      writeFileSync(join(folder, `${name}.dat`), cardSave(game, content));
-      return folder;
-    },
+    save: putSave,
   };
 }

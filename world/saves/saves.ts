@@ -1,51 +1,34 @@
 import { createHash } from "node:crypto";
 import type { GameId } from "../../src/settings/games.ts";
 import { type Block, block, dice, join, roundUp } from "../bytes.ts";
+import { CARD_NAMES, type Contents, writeContents } from "./contents.ts";
+import { noise } from "./pokemon.ts";
 
 /** Memory card saves of both games, as the games write them, and the GCI files that Dolphin makes of them. */
 
-type SavedMember = { nickname: string; level: number; species?: number };
-
-export type SaveContent = {
-  trainer?: string;
-  /** Empty places are null. */
-  party?: (SavedMember | null)[];
+export type SaveContent = Contents & {
   /** How often each copy was written, in the file's order; 0 is a copy that never was. */
   counts?: number[];
   /** The copies, by their place in the file, whose checksums no longer hold. */
   damaged?: number[];
+  /** What differs in every copy but the newest. */
+  older?: Contents;
 };
 
-const DEFAULT_PARTY = [
-  { nickname: "UMBREON", level: 26, species: 197 },
-  { nickname: "ESPEON", level: 25, species: 196 },
-];
-
-/** A text in the games' form: big-endian UTF-16 units, after whose end the console leaves what it had there. */
-function writeName(to: Block, at: number, name: string, room = 11): void {
-  const units = [...name].map((letter) => letter.charCodeAt(0));
-  for (let i = 0; i < room; i++)
-    to.u16(at + i * 2, i < units.length ? units[i]! : i === units.length ? 0 : 0x41);
-}
+type Files = Record<string, Uint8Array>;
+type Copy = { copy: Block; files: Files };
 
 const sha1 = (bytes: Uint8Array) => createHash("sha1").update(bytes).digest();
 
-function writeParty(to: Block, at: number, party: (SavedMember | null)[], size: number, places: PartyPlaces) {
-  for (const [i, member] of party.entries()) {
-    if (!member) continue;
-    const start = at + i * size;
-    to.u16(start, member.species ?? 1).u8(start + places.level, member.level);
-    writeName(to, start + places.nickname, member.nickname);
-  }
-}
-type PartyPlaces = { level: number; nickname: number };
-
 const COLOSSEUM_COPY = 0x1e000;
 
-function colosseumCopy(count: number, trainer: string, party: (SavedMember | null)[]): Block {
-  const copy = block(COLOSSEUM_COPY).u8(0, 1, 1).u32(4, count);
-  writeName(copy, 0x78, trainer);
-  writeParty(copy, 0xa8, party, 0x138, { level: 0x60, nickname: 0x2e });
+function colosseumCopy(count: number, contents: Contents): Copy {
+  const copy = block(COLOSSEUM_COPY).u8(0, 1, 1).u32(4, count).u8(8, 11, 3, 2, 2);
+  // The card's identity, then the battle mode's parties and what else the launcher has no business with.
+  copy.put(0x10, noise(8, 1)).put(0xda24, noise(0x1b01c - 0xda24, count));
+  const stamps = [0x1df88, 0x1dfc8, 0x1dfa8];
+  const places = { hero: 0x78, pc: 0xb90, dayCare: 0x8170, records: 0x1b4ac, stamps };
+  const files = writeContents("colosseum", copy, places, contents);
   const digest = sha1(copy.bytes.subarray(0, 0x1dfd8));
   copy.put(0x1dfec, digest);
   let key: Uint8Array = digest.map((byte) => byte ^ 0xff);
@@ -61,19 +44,7 @@ function colosseumCopy(count: number, trainer: string, party: (SavedMember | nul
   const header = Buffer.from(copy.bytes.buffer, 0, 0x20);
   let sum = 0;
   for (let at = 0; at < 0x20; at += 4) sum += header.readUInt32BE(at);
-  return copy.u32(0x0c, -sum);
-}
-
-/** `pokemon_colosseum.dat`. */
-export function colosseumSave(content: SaveContent = {}): Uint8Array {
-  const { trainer = "WES", party = DEFAULT_PARTY, counts = [5, 6, 7], damaged = [] } = content;
-  const banner = block(0x6000).text(0, "Pokemon Colosseum");
-  const copies = counts.map((count, i) => {
-    const copy = colosseumCopy(count, trainer, party);
-    if (damaged.includes(i)) copy.u8(0x5000, copy.bytes[0x5000]! ^ 1);
-    return copy.bytes;
-  });
-  return join(banner.bytes, ...copies);
+  return { copy: copy.u32(0x0c, -sum), files };
 }
 
 /** The sizes of XD's sections, by number. */
@@ -85,26 +56,30 @@ const XD_SLOT = 0x28000;
 
 const mod16 = (value: number) => value & 0xffff;
 
-function xdSlot(count: number, trainer: string, party: (SavedMember | null)[]): Block {
-  const random = dice(count);
+function xdSlot(count: number, contents: Contents): Copy {
+  // A slot that was never written holds its mark and nothing else.
   const slot = block(XD_SLOT).u8(0, 1, 1, 1, 0).u32(4, count);
-  slot.u16(8, random(0x10000), random(0x10000), random(0x10000), random(0x10000));
+  if (!count) return { copy: slot.put(0x2000, new Uint8Array(XD_SLOT - 0x2000).fill(0xff)), files: {} };
+  // The keys, the reserves and all between the sections are random.
+  slot.put(8, noise(XD_SLOT - 8, count)).u32(0x10, 0, 0, 0, 0);
 
   // Section 0 comes first, the others in an order of their own at every save.
-  const order = XD_SECTIONS.map((_, i) => i).sort((a, b) =>
-    a && b ? ((a * 7 + count) % 16) - ((b * 7 + count) % 16) : a - b,
-  );
+  const random = dice(count * 7919);
+  const left = XD_SECTIONS.map((_, i) => i).slice(1);
+  const order = [0, ...XD_SECTIONS.slice(1).flatMap(() => left.splice(random(left.length), 1))];
   const places: number[] = [];
   let place = 0;
   for (const section of order) {
     places[section] = place;
     slot.u16(0x20 + section * 2, XD_SECTIONS[section]!);
     slot.u16(0x40 + section * 4, mod16(place), place >>> 16);
+    if (section < 10 || section === 14) slot.put(0xa8 + place, new Uint8Array(XD_SECTIONS[section]!));
     place += roundUp(XD_SECTIONS[section]! + 0x10, 0x10);
   }
-  const hero = 0xa8 + places[1]!;
-  writeName(slot, hero, trainer);
-  writeParty(slot, hero + 0x30, party, 0xc4, { level: 0x11, nickname: 0x4e });
+  const at = (section: number) => 0xa8 + places[section]!;
+  const stamps = [0, 0x20, 0x40].map((offset) => at(10) + offset);
+  const sections = { hero: at(1), pc: at(2), dayCare: at(4), records: at(7), chamber: at(14), stamps };
+  const files = writeContents("xd", slot, sections, contents);
 
   const header = slot.bytes.subarray(0, 8).reduce((sum, byte) => sum + byte, 0);
   slot.u32(0xa8 + 0x38, header);
@@ -122,27 +97,30 @@ function xdSlot(count: number, trainer: string, party: (SavedMember | null)[]): 
     const grown = [0x43, 0x29, 0x17, 0x13].map((step, i) => mod16(keys[i]! + step));
     keys = keys.map((_, j) => grown.reduce((key, from, i) => key | (((from >> (4 * j)) & 15) << (4 * i)), 0));
   }
-  return slot;
+  return { copy: slot, files };
 }
 
-/** `PokemonXD.dat`. */
-export function xdSave(content: SaveContent = {}): Uint8Array {
-  const { trainer = "MICHAEL", party = DEFAULT_PARTY, counts = [2, 3], damaged = [] } = content;
-  const slots = counts.map((count, i) => {
-    // A slot that was never written holds its mark and nothing else.
-    if (!count)
-      return block(XD_SLOT)
-        .u8(0, 1, 1, 1, 0)
-        .put(0x2000, new Uint8Array(XD_SLOT - 0x2000).fill(0xff)).bytes;
-    const slot = xdSlot(count, trainer, party);
-    if (damaged.includes(i)) slot.u8(0x5000, slot.bytes[0x5000]! ^ 1);
-    return slot.bytes;
+/** Every file of a save's card folder, by name: the save, its status file, and its side files. */
+export function saveFiles(game: GameId, content: SaveContent = {}): Files {
+  const { counts = game === "xd" ? [2, 3] : [5, 6, 7], damaged = [], older } = content;
+  const name = CARD_NAMES[game];
+  const all: Files = { [`${name}.stat`]: block(108).text(0, name).bytes };
+  const copies = counts.map((count, i) => {
+    const contents = count === Math.max(...counts) ? content : { ...content, ...older };
+    const { copy, files } = (game === "xd" ? xdSlot : colosseumCopy)(count, contents);
+    Object.assign(all, files);
+    if (damaged.includes(i)) copy.u8(0x5000, copy.bytes[0x5000]! ^ 1);
+    return copy.bytes;
   });
-  return join(block(0x6000).text(0, "Pokemon XD").bytes, ...slots);
+  const banner = block(0x6000).text(0, game === "xd" ? "Pokemon XD" : "Pokemon Colosseum");
+  return { ...all, [`${name}.dat`]: join(banner.bytes, ...copies) };
 }
 
+/** The save's own file alone. */
 export const cardSave = (game: GameId, content?: SaveContent): Uint8Array =>
-  game === "xd" ? xdSave(content) : colosseumSave(content);
+  saveFiles(game, content)[`${CARD_NAMES[game]}.dat`]!;
+export const colosseumSave = (content?: SaveContent): Uint8Array => cardSave("colosseum", content);
+export const xdSave = (content?: SaveContent): Uint8Array => cardSave("xd", content);
 
 type GciHeader = {
   code?: string;

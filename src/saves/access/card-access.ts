@@ -17,7 +17,10 @@ type CardOptions = {
 
 /** A save reached on its card. Every change fails while its game runs. */
 export function cardAccess({ game, saveDir, backup }: CardOptions): SaveAccess {
-  async function change(reason: TradeBackup, work: (ctx: SaveContext) => CommandResult): Promise<CommandResult> {
+  async function change(
+    reason: TradeBackup,
+    work: (ctx: SaveContext) => CommandResult,
+  ): Promise<CommandResult> {
     let newest: CommandResult | undefined;
     const onEveryCopy = (ctx: SaveContext) => {
       const result = work(ctx);

@@ -116,7 +116,8 @@ export function liveAccess(options: LiveOptions): SaveAccess {
     restore: (data) => command([`return ${hexOf(data)}`]),
     tradeTake: (identity, place) => command([`trade-take ${wordsFor(identity, place)}`]),
     tradeGive: (data) => command([`trade-give ${hexOf(data)}`]),
-    evolve: (identity, place, partner) => command([`evolve ${wordsFor(identity, place)}`, ...partnerLines(partner)]),
+    evolve: (identity, place, partner) =>
+      command([`evolve ${wordsFor(identity, place)}`, ...partnerLines(partner)]),
     ...(live.link.has("arrive.1") && { arrive }),
   };
 }

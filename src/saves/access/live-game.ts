@@ -14,7 +14,7 @@ export function readResult(line: string): CommandResult {
   const [first, ...words] = line.trim().split(/\s+/);
   if (first !== "ok") return failed(words[0] ?? "error", words.slice(1).join(" "));
   const after = (word: string, steps = 1): number =>
-    (words.includes(word) && Number.parseInt(words[words.indexOf(word) + steps] ?? "", 16)) || 0;
+    (words.includes(word) && Number.parseInt(words[words.indexOf(word) + steps] ?? "", 10)) || 0;
   const area = words.find((word) => word === "party" || word === "box");
   return done({
     ...(area && { area, box: after(area), slot: after(area, 2) }),

@@ -45,7 +45,8 @@ export function readPicture(bytes: Uint8Array): LivePicture | null {
   const head = readHead(bytes);
   if (!head.loaded) return { head, model: null, ctx: null };
   if (plain?.length !== layoutOf(game).save.size) return null;
-  if ((boxes && !isSideData(game, "boxes", boxes)) || (shadows && !isSideData(game, "shadows", shadows))) return null;
+  if ((boxes && !isSideData(game, "boxes", boxes)) || (shadows && !isSideData(game, "shadows", shadows)))
+    return null;
   const ctx = contextOf(game, plain, { boxes, shadows });
   return ctx && { head, model: modelOf(ctx, u32(bytes, AT.count), "live"), ctx };
 }

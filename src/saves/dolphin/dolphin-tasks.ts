@@ -7,10 +7,10 @@ import { log } from "../../main/log.ts";
 import { activeGame, requireFeature } from "../../main/preferences.ts";
 import { refused } from "../../main/task-error.ts";
 import { refuseOnOpenCard } from "../../port/running/game-from-before.ts";
-import { isRun } from "../stamps/run-stamp.ts";
 import { holdCard } from "../card-lock.ts";
 import { currentSaveDirectory } from "../cards.ts";
 import { exportName } from "../files/card-files.ts";
+import { isRun } from "../stamps/run-stamp.ts";
 import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
 
 const FILTERS = [{ name: "Dolphin save", extensions: ["gci"] }];

@@ -13,11 +13,11 @@ import { writeWhole } from "../../main/atomic-file.ts";
 import { refused } from "../../main/task-error.ts";
 import { type GameId, get } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
-import { extraBoxPokemon } from "../model/card.ts";
 import { BLOCK, CARD_BLOCKS, CARD_FILES, cardFileSize, RETAIL } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
 import { isRefusal } from "../files/refusal.ts";
 import { replaceFiles } from "../files/replace-files.ts";
+import { extraBoxPokemon } from "../model/card.ts";
 import { type ConvertedGci, convertGci, gciSize, makeGci } from "./gci.ts";
 
 /** Brings saves from Dolphin's GCI files onto memory cards, and the other way. */

@@ -60,7 +60,9 @@ function withRows(one: CardCopy): CardCopy {
 
 const formRowsIn = (ctx: SaveContext): Uint8Array[] =>
   allPlaces(ctx)
-    .filter(({ buffer, at }) => isOccupied({ buffer, at }) && isRow(speciesToColosseum(ctx.game, u16(buffer, at))))
+    .filter(
+      ({ buffer, at }) => isOccupied({ buffer, at }) && isRow(speciesToColosseum(ctx.game, u16(buffer, at))),
+    )
     .map((spot) => bytesAt(ctx, spot));
 
 /** Fails when the save's file is missing. */

@@ -31,7 +31,11 @@ import { ENTRY_COUNT, newShadowEntries } from "./side-data.ts";
 
 /** Pokémon into and out of one copy of a save. A refused change leaves the copy as it was. */
 
-export function takeFrom(ctx: SaveContext, identity: PokemonIdentity, place?: PokemonPlace | null): CommandResult {
+export function takeFrom(
+  ctx: SaveContext,
+  identity: PokemonIdentity,
+  place?: PokemonPlace | null,
+): CommandResult {
   const found = findPokemon(ctx, identity, place);
   if (!found) return failed("missing");
   let gap = found.bytes;
@@ -85,7 +89,8 @@ export function freeEntry(ctx: SaveContext): number | null {
 }
 
 /** XD's count of Shadows met, which is the next one's order. */
-export const shadowsMet = ({ plain, sections }: SaveContext): number => u8(plain, sections.hero + HERO.shadowsMet);
+export const shadowsMet = ({ plain, sections }: SaveContext): number =>
+  u8(plain, sections.hero + HERO.shadowsMet);
 
 /** Puts a received Shadow Pokémon in on an entry of its own, so the story's own with its id stays as it is. */
 export function giveTo(ctx: SaveContext, data: Uint8Array, sent?: Uint8Array | null): CommandResult {

@@ -1,6 +1,7 @@
 import { s32, u8, u16, u32 } from "../../formats/bytes.ts";
 import { BOX_NAME_UNITS, COLOSSEUM, EDITED_FLAG, HERO, layoutOf, XD } from "../layouts.ts";
-import { isShiny, keyOf } from "../pokemon/identity.ts";
+import { shinyFor } from "../../rules/team-sets.ts";
+import { keyOf } from "../pokemon/identity.ts";
 import { readName } from "../pokemon/names.ts";
 import type { SaveContext } from "./context.ts";
 import { boxesOf, partySlots, type Slot, type Spot } from "./places.ts";
@@ -59,7 +60,7 @@ function pokemonIn(ctx: SaveContext, where: Slot): ModelPokemon | null {
     friendship: u16(buffer, start + at.friendship),
     item: u16(buffer, start + at.item),
     egg: isEgg(ctx, where),
-    shiny: isShiny(rnd, trainer),
+    shiny: shinyFor(trainer, rnd),
     edited: (u8(buffer, start + at.flagAmari) & EDITED_FLAG) !== 0,
     shadow,
     shadowId,

@@ -31,6 +31,3 @@ export function identityFrom(value: unknown): PokemonIdentity {
   const { species, rnd, trainer } = recordOf(value);
   return { species: numberOf(species) || 0, rnd: numberOf(rnd) >>> 0, trainer: numberOf(trainer) >>> 0 };
 }
-
-export const isShiny = (rnd: number, trainer: number): boolean =>
-  ((trainer >>> 16) ^ (trainer & 0xffff) ^ (rnd >>> 16) ^ (rnd & 0xffff)) < 8;

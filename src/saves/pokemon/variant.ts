@@ -14,5 +14,8 @@ export const variantOf = (game: GameId, bytes: Uint8Array): number | null =>
   hasVariant(game, bytes) ? (bytes[VARIANT_AT[game] + MARK.length] ?? null) : null;
 
 export function writeVariant(game: GameId, bytes: Uint8Array, variant: number | null): void {
-  bytes.set(variant === null ? [0, 0, 0] : [MARK.charCodeAt(0), MARK.charCodeAt(1), variant], VARIANT_AT[game]);
+  bytes.set(
+    variant === null ? [0, 0, 0] : [MARK.charCodeAt(0), MARK.charCodeAt(1), variant],
+    VARIANT_AT[game],
+  );
 }

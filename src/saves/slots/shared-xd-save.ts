@@ -2,11 +2,11 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../main/atomic-file.ts";
 import { attempt, namesIn } from "../../main/files.ts";
-import { isSideFile } from "../model/side-data.ts";
 import { renameOver } from "../../main/rename.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
 import { CARD_FILES } from "../files/card-files.ts";
+import { isSideFile } from "../model/side-data.ts";
 
 /** Early versions of the game kept both games' saves on Colosseum's card. Together they fill it up. */
 

@@ -4,10 +4,10 @@ import { log } from "../../main/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import type { SaveSlot } from "../../main/state-record.ts";
 import type { GameId } from "../../settings/games.ts";
-import { runOf, runStampAt } from "../stamps/run-stamp.ts";
 import { playsSaveSlots } from "../cards.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
+import { runOf, runStampAt } from "../stamps/run-stamp.ts";
 import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
 
 /** What the page and the game's own list show of a save. */

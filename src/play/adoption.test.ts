@@ -21,7 +21,7 @@ import {
   linkFile,
   noteGameRunning,
 } from "../port/running/game-note.ts";
-import type { GameLink } from "../port/running/link.ts";
+import { GameLink } from "../port/running/link.ts";
 import { running } from "../port/running/running.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
 import { binaryPath } from "../settings/game-paths.ts";
@@ -96,7 +96,7 @@ test("a game left running is held, linked again, kept through a lost connection,
   await eventually(() => expect(config.settings.volumeMusic).toBe(60));
 
   // The connection breaks, not the game: its card stays guarded, and it comes back.
-  const links = () => logged().filter((line) => line === adopted).length;
+  const links = () => logged().filter((line) => line.startsWith(adopted)).length;
   const link = running.adoptLink as GameLink;
   link.socket?.destroy();
   await once(link, "close");
@@ -152,12 +152,11 @@ test("nobody listens while a story starts, and one end of listening wins over it
   expect(running.adoptLink).toBe(null);
 });
 
-test("the page hears of the running game's save at most four times a second", async () => {
-  await leftRunning("colosseum");
-  await openAdoptLink();
-  await eventually(() => expect(events.filter(([name]) => name === "pokemon-changed").length).toBeGreaterThan(1));
-  const message = { verb: "live", fields: new Map(), line: "live", data: Buffer.alloc(0) };
-  const change = () => running.storyLive?.link.emit("message:live", message);
+test("the page hears of the running game's save at most four times a second", () => {
+  const link = new GameLink();
+  wireStoryLive(link, "colosseum");
+  const change = () =>
+    link.emit("message:live", { verb: "live", fields: new Map(), line: "", data: Buffer.alloc(0) });
   vi.useFakeTimers();
   events.length = 0;
   change();
@@ -167,6 +166,7 @@ test("the page hears of the running game's save at most four times a second", as
   expect(events).toEqual([]);
   vi.advanceTimersByTime(500);
   expect(events).toEqual([["pokemon-changed", "colosseum"]]);
+  closeStoryLink(link);
 });
 
 test("a process is the game by its program, also one replaced on the drive since", async () => {

@@ -75,7 +75,11 @@ test("a story is played over its soft resets, with one backup before and one aft
   place.tell("say here", `save ${save}`, "exit 75");
   const playing = ask("play");
   await eventually(() => expect(given("TEKO_LINK")).toHaveLength(2));
-  await eventually(() => expect(logged()).toContainEqual(expect.stringMatching(/^The game is linked to the launcher \(world\.1, .*trade\.1.*\)\.$/)));
+  await eventually(() =>
+    expect(logged()).toContainEqual(
+      expect.stringMatching(/^The game is linked to the launcher \(world\.1, .*trade\.1.*\)\.$/),
+    ),
+  );
   const note = JSON.parse(readFileSync(noteFile(), "utf8"));
   expect(note).toMatchObject({ game: "colosseum", pid: slots.active?.child?.pid, exe: "colosseum" });
   expect(statSync(noteFile()).mode & 0o777).toBe(0o600);

@@ -7,7 +7,8 @@ import { type SaveContent, saveFiles } from "./saves.ts";
 /** Puts a save with all its files into a card folder, and gives the folder. */
 export function putSave(folder: string, game: GameId = "colosseum", content: SaveContent = {}): string {
   mkdirSync(folder, { recursive: true });
-  for (const [name, data] of Object.entries(saveFiles(game, content))) writeFileSync(join(folder, name), data);
+  for (const [name, data] of Object.entries(saveFiles(game, content)))
+    writeFileSync(join(folder, name), data);
   return folder;
 }
 

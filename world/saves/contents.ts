@@ -36,7 +36,14 @@ export type Contents = {
 };
 
 /** Where a game has them in the block that is written; `stamps` are the run's, the hero's and the side files'. */
-export type SavePlaces = { hero: number; pc: number; dayCare: number; records: number; chamber?: number; stamps: number[] };
+export type SavePlaces = {
+  hero: number;
+  pc: number;
+  dayCare: number;
+  records: number;
+  chamber?: number;
+  stamps: number[];
+};
 
 const DEFAULT_PARTY = [
   { level: 26, species: 197 },
@@ -73,13 +80,21 @@ function noteColosseumShadow(to: Block, pokemon: SavedPokemon, order: number): v
 }
 
 /** Writes a save's contents into its plain bytes, and gives the files that belong beside it. */
-export function writeContents(game: GameId, to: Block, at: SavePlaces, contents: Contents): Record<string, Uint8Array> {
+export function writeContents(
+  game: GameId,
+  to: Block,
+  at: SavePlaces,
+  contents: Contents,
+): Record<string, Uint8Array> {
   const { trainer = TRAINERS[game].name, trainerId = TRAINERS[game].id, party = DEFAULT_PARTY } = contents;
   const size = POKEMON_SIZE[game];
   const boxSize = 0x14 + 30 * size;
   const retail = RETAIL_BOXES[game];
   const sideFile = (mark: string, count: number, each: number) =>
-    block(0x10 + count * each).text(0, mark).u8(4, 1, game === "xd" ? 2 : 1).u16(6, count);
+    block(0x10 + count * each)
+      .text(0, mark)
+      .u8(4, 1, game === "xd" ? 2 : 1)
+      .u16(6, count);
   const bank = contents.extraBoxes ? sideFile("CPBX", 32 - retail, boxSize) : null;
   const entries = sideFile("CPSH", 128, 0x50);
   let received = 0;
@@ -94,13 +109,20 @@ export function writeContents(game: GameId, to: Block, at: SavePlaces, contents:
     const order = traded ? 0 : met++;
     if (traded) entries.u16(entry, id);
     if (game === "colosseum") noteColosseumShadow(to, pokemon, order);
-    else if (traded) entries.put(entry + 8, xdShadowRecord(pokemon, { box, id: own })).u8(entry + 8 + 0x43, 0xd1);
+    else if (traded)
+      entries.put(entry + 8, xdShadowRecord(pokemon, { box, id: own })).u8(entry + 8 + 0x43, 0xd1);
     else to.put(at.records + id * 0x48, xdShadowRecord(pokemon, { box, order })).u8(at.hero + 0x938, met);
     return own;
   }
 
   const empty = savedPokemon(game, null);
-  function writeRow(into: Block, start: number, count: number, row: Row = [], box: number | null = null): void {
+  function writeRow(
+    into: Block,
+    start: number,
+    count: number,
+    row: Row = [],
+    box: number | null = null,
+  ): void {
     for (let slot = 0; slot < count; slot++) {
       const given = row[slot];
       const pokemon = given && { otName: trainer, otId: trainerId, ...given };
@@ -110,24 +132,32 @@ export function writeContents(game: GameId, to: Block, at: SavePlaces, contents:
 
   for (let id = 0; id <= (game === "xd" ? 127 : 96); id++) {
     if (game === "xd") to.u16(at.records + id * 0x48 + 0x3e, id);
-    else to.u8(at.records + id * 0x18 + 0x0e, id).u16(at.records + id * 0x18 + 0x14, 0xffff, FULL_HEART / 100);
+    else
+      to.u8(at.records + id * 0x18 + 0x0e, id).u16(at.records + id * 0x18 + 0x14, 0xffff, FULL_HEART / 100);
   }
   writeName(to.u32(at.hero + 0x2c, trainerId), at.hero, trainer);
   writeRow(to, at.hero + 0x30, 6, party);
   for (let box = 0; box < (bank ? 32 : retail); box++) {
-    const [into, start] = bank && box >= retail ? [bank, 0x10 + (box - retail) * boxSize] : [to, at.pc + box * boxSize];
+    const [into, start] =
+      bank && box >= retail ? [bank, 0x10 + (box - retail) * boxSize] : [to, at.pc + box * boxSize];
     writeName(into, start, contents.boxNames?.[box] ?? (box < retail ? `BOX ${box + 1}` : ""), 10);
     writeRow(into, start + 0x14, 30, contents.boxes?.[box], box);
   }
   // The Pokémon last collected stays behind in the day care's bytes.
   to.u8(at.dayCare, contents.dayCare ? 1 : 0).put(at.dayCare + 2, noise(2, trainerId));
-  writeRow(to, at.dayCare + 8, 1, [contents.dayCare ?? (party[0] ? { ...party[0], shadow: undefined } : null)]);
-  for (let set = 0; at.chamber && set < 9; set++) writeRow(to, at.chamber + set * 0x3d8, 5, set ? [] : contents.chamber);
+  writeRow(to, at.dayCare + 8, 1, [
+    contents.dayCare ?? (party[0] ? { ...party[0], shadow: undefined } : null),
+  ]);
+  for (let set = 0; at.chamber && set < 9; set++)
+    writeRow(to, at.chamber + set * 0x3d8, 5, set ? [] : contents.chamber);
   writeStamps(to, at.stamps, contents);
 
   const files: Record<string, Uint8Array> = {};
   const stamp = block(24).text(0, "CPSD").u8(4, 1);
-  for (const [kind, file, idAt] of [["boxes", bank, 8], ["shadows", received ? entries : null, 16]] as const) {
+  for (const [kind, file, idAt] of [
+    ["boxes", bank, 8],
+    ["shadows", received ? entries : null, 16],
+  ] as const) {
     if (!file) continue;
     const id = createHash("sha1").update(file.bytes).digest().subarray(0, 8);
     files[`${CARD_NAMES[game]}-${id.toString("hex")}.${kind}`] = file.bytes;

@@ -29,13 +29,21 @@ export function assortedPokemon(count: number, seed: number): SavedPokemon[] {
   return Array.from({ length: count }, (_, index) => {
     const { id, stats } = allSpecies()[(seed * 30 + index * 37) % 386]!;
     const level = Math.round(stats.reduce((sum, stat) => sum + stat) / 12) - 8 + roll(12);
-    return { species: id, level, rnd: roll(2 ** 32), ball: [4, 4, 3, 2, 12][roll(5)], ...(roll(3) ? {} : FROM_MAY) };
+    return {
+      species: id,
+      level,
+      rnd: roll(2 ** 32),
+      ball: [4, 4, 3, 2, 12][roll(5)],
+      ...(roll(3) ? {} : FROM_MAY),
+    };
   });
 }
 
 /** Every slot taken, in the extra boxes too where the save has them. */
 export function fullSave(game: GameId, extraBoxes = false): SaveContent {
-  const boxes = Array.from({ length: extraBoxes ? 32 : RETAIL_BOXES[game] }, (_, box) => assortedPokemon(30, box + 1));
+  const boxes = Array.from({ length: extraBoxes ? 32 : RETAIL_BOXES[game] }, (_, box) =>
+    assortedPokemon(30, box + 1),
+  );
   return { party: assortedPokemon(6, 99), boxes, extraBoxes };
 }
 

@@ -99,7 +99,9 @@ export function wholePokemon(game: GameId, given: SavedPokemon) {
   const own = allSpecies().find(({ id }) => id === species);
   const facts = own ?? allSpecies()[150]!;
   const nickname = given.nickname ?? (own ? capitals(own.name) : `No.${species}`);
-  const roll = dice([...nickname].reduce((seed, letter) => seed * 31 + letter.charCodeAt(0), species * 101 + level) % 2 ** 32);
+  const roll = dice(
+    [...nickname].reduce((seed, letter) => seed * 31 + letter.charCodeAt(0), species * 101 + level) % 2 ** 32,
+  );
   const low = roll(0x10000);
   const apart = given.shiny ? roll(8) : 8 + roll(0xfff8);
   const rnd = given.rnd ?? (((otId >>> 16) ^ otId ^ low ^ apart) & 0xffff) * 0x10000 + low;
@@ -132,7 +134,8 @@ function withStrayBytes(size: number, seed: number, stretches: number[][]): Bloc
 }
 
 function writeMoves(to: Block, at: number, moves: number[]): void {
-  for (const [i, move] of moves.entries()) to.u16(at + i * 4, move).u8(at + i * 4 + 2, allMoves()[move - 1]?.pp ?? 10);
+  for (const [i, move] of moves.entries())
+    to.u16(at + i * 4, move).u8(at + i * 4 + 2, allMoves()[move - 1]?.pp ?? 10);
 }
 
 /** Met in the American game, in English. */
@@ -142,7 +145,13 @@ function colosseumPokemon(p: WholePokemon, shadowId: number): Block {
   // biome-ignore format: pairs
   const stray = [[2, 3], [0x11, 0x13], [0x5a, 0x5b], [0x61, 0x63], [0x6b, 0x6b], [0x70, 0x73], [0xd1, 0xd1], [0xda, 0xdb], [0xe6, 0xf7], [0xfc, 0x137]];
   const made = withStrayBytes(0x138, p.rnd, stray);
-  made.u16(0, p.species).u32(4, p.rnd).u8(8, ...ORIGIN).u16(0x0c, 3).u8(0x0e, p.level, p.ball, 0).u32(0x14, p.otId);
+  made
+    .u16(0, p.species)
+    .u32(4, p.rnd)
+    .u8(8, ...ORIGIN)
+    .u16(0x0c, 3)
+    .u8(0x0e, p.level, p.ball, 0)
+    .u32(0x14, p.otId);
   writeName(made, 0x18, p.otName);
   for (const at of [0x2e, 0x44]) writeName(made, at, p.nickname);
   writeMoves(made.u32(0x5c, p.exp).u8(0x60, p.level), 0x78, p.moves);
@@ -162,11 +171,18 @@ function xdPokemon(p: WholePokemon, shadowId: number): Block {
   writeName(made, 0x38, p.otName);
   for (const at of [0x4e, 0x64]) writeName(made, at, p.nickname);
   writeMoves(made.u16(0x7c, p.shadow?.state === "purified" ? 0x40 : 0), 0x80, p.moves);
-  return made.u16(0x90, ...p.stats, ...p.evs).u8(0xa8, ...p.ivs).u16(0xba, shadowId);
+  return made
+    .u16(0x90, ...p.stats, ...p.evs)
+    .u8(0xa8, ...p.ivs)
+    .u16(0xba, shadowId);
 }
 
 /** A Pokémon's bytes, or an empty place's. `shadowId` is its entry's, where it has one. */
-export function savedPokemon(game: GameId, given: SavedPokemon | null, shadowId = given?.shadow?.id ?? 0): Uint8Array {
+export function savedPokemon(
+  game: GameId,
+  given: SavedPokemon | null,
+  shadowId = given?.shadow?.id ?? 0,
+): Uint8Array {
   if (!given && game === "xd") return block(0xc4).u8(0x10, 2).u8(0x15, 0xff).bytes;
   if (!given) return block(0x138).u8(0x0f, 4).u8(0xd0, 0xff).u32(0xdc, -100).bytes;
   const made = (game === "xd" ? xdPokemon : colosseumPokemon)(wholePokemon(game, given), shadowId);
@@ -177,12 +193,21 @@ export function savedPokemon(game: GameId, given: SavedPokemon | null, shadowId 
 type RecordPlace = { box?: number | null; order?: number; id?: number };
 
 /** XD's record of a Shadow Pokémon; no box means the party. */
-export function xdShadowRecord(given: SavedPokemon, { box = null, order = 0, id }: RecordPlace = {}): Uint8Array {
+export function xdShadowRecord(
+  given: SavedPokemon,
+  { box = null, order = 0, id }: RecordPlace = {},
+): Uint8Array {
   const { shadow = { id: 0 }, species, rnd, ivs, ball } = wholePokemon("xd", given);
   const gauge = gaugeOf(shadow);
   const state = { met: 0x2020_0000, snagged: gauge ? 0x6020_0000 : 0x6078_0000, purified: 0x8038_0000 };
   const made = block(0x48).u32(0, state[shadow.state ?? "snagged"] + (box === null ? 0x8000 : 0x10000));
-  made.u32(4, (ball << 8) | (gauge ? 0 : 0x80)).u8(0x0b, ...ivs, box ?? 0).u16(0x12, order, 17, 3, 0, species);
+  made
+    .u32(4, (ball << 8) | (gauge ? 0 : 0x80))
+    .u8(0x0b, ...ivs, box ?? 0)
+    .u16(0x12, order, 17, 3, 0, species);
   writeName(made.u32(0x1c, rnd, 4821, gauge), 0x28, "CIPHER");
-  return made.u16(0x3e, id ?? shadow.id).u8(0x40, 3).u32(0x44, 112).bytes;
+  return made
+    .u16(0x3e, id ?? shadow.id)
+    .u8(0x40, 3)
+    .u32(0x44, 112).bytes;
 }

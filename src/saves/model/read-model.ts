@@ -1,6 +1,6 @@
 import { s32, u8, u16, u32 } from "../../formats/bytes.ts";
-import { BOX_NAME_UNITS, COLOSSEUM, EDITED_FLAG, HERO, layoutOf, XD } from "../layouts.ts";
 import { shinyFor } from "../../rules/team-sets.ts";
+import { BOX_NAME_UNITS, COLOSSEUM, EDITED_FLAG, HERO, layoutOf, XD } from "../layouts.ts";
 import { keyOf } from "../pokemon/identity.ts";
 import { readName } from "../pokemon/names.ts";
 import type { SaveContext } from "./context.ts";

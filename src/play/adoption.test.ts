@@ -29,6 +29,7 @@ import type { GameId } from "../settings/games.ts";
 import { closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { gameSettingsFile } from "./game-settings.ts";
 import { additions, usePlayAdditions } from "./play-additions.ts";
+import { closeStoryLink, wireStoryLive } from "./story-link.ts";
 
 let place: ReturnType<typeof installedGames>;
 let events: unknown[][];

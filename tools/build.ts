@@ -43,6 +43,7 @@ const forNode: BuildOptions = {
   format: "cjs",
   target: "node20",
   external: ["electron"],
+  define: { "import.meta.dirname": "__dirname" },
   outExtension: { ".js": ".cjs" },
 };
 const forPage: BuildOptions = { ...common, platform: "browser", target: "chrome130" };
@@ -54,7 +55,7 @@ function copyData(source: string, dist: string): void {
   for (const feature of readdirSync(source)) {
     const folder = join(source, feature, "data");
     if (!existsSync(folder)) continue;
-    for (const name of readdirSync(folder).filter((entry) => entry.endsWith(".json"))) {
+    for (const name of readdirSync(folder).filter((entry) => /\.(json|txt)$/.test(entry))) {
       const target = join(dist, "data", name);
       if (existsSync(target)) throw new Error(`Two features have a data file named ${name}.`);
       cpSync(join(folder, name), target);

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { generationDataFolder, useGenerationData } from "../src/generations/data-files.ts";
 import { useFolders } from "../src/main/folders.ts";
 import { endWorkers } from "../src/main/workers/workers.ts";
 import { buildWorkers } from "../tools/build.ts";
@@ -10,6 +11,8 @@ export async function useWorkers(...files: string[]): Promise<() => void> {
   const workers = mkdtempSync(join(tmpdir(), "launcher-workers-"));
   await buildWorkers(files, workers);
   useFolders({ workers });
+  // A bundle has no data files beside it.
+  useGenerationData(generationDataFolder());
   return () => {
     endWorkers();
     rmSync(workers, { recursive: true, force: true });

@@ -6,6 +6,7 @@ import { compilerCrashSite } from "../build/failed-alike.ts";
 import { hintedError } from "../build/failures.ts";
 import { chooseStartGame } from "../build/game-picker.ts";
 import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
+import { useGenerationData } from "../generations/data-files.ts";
 import { startPresence, stopPresence } from "../integrations/discord/play-presence.ts";
 import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-stop.ts";
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
@@ -101,6 +102,7 @@ function useLauncherFolders(): void {
     workers: join(__dirname, "workers"),
     downloads: downloadsPath(),
   });
+  useGenerationData(shippedFile("data"));
 }
 
 /** The system may have no such folder, such as when it lies on a drive that is away. */

@@ -1,5 +1,8 @@
+import { COLOSSEUM_RULES } from "../generations/numbering.ts";
 import { changesFrom, choose, GENERATIONS, type MechanicChanges } from "./mechanics.ts";
-import { oneOf, recordOf, wholeWithin } from "./values.ts";
+import { listOf, oneOf, recordOf, wholeWithin } from "./values.ts";
+
+export { COLOSSEUM_RULES };
 
 /** What a room's format settles, in the order in which changes to it are listed. */
 export type FormatSettings = {
@@ -110,6 +113,10 @@ export const POOLS = ["any", "restricted", "legends", "ou"] as const;
 export const SLEEP = ["off", "stadium", "smogon"] as const;
 export const BATTLE_RULES = GENERATIONS;
 export const BEST_OF = [1, 3, 5];
+export const TIMERS = ["turnTime", "battleTime"] as const;
+/** What the page offers; a room may have any number within `TIMER_RANGE`. */
+export const TURN_TIMES = [0, 15, 30, 45, 60, 75, 90, 99];
+export const BATTLE_TIMES = [0, 5, 10, 15, 20, 30, 45, 60];
 /** Beside 0, which is no timer. */
 export const TIMER_RANGE = { turnTime: [10, 99], battleTime: [1, 99] } as const;
 
@@ -122,7 +129,7 @@ export function normalize(input: unknown): RoomRules {
   const asked = recordOf(input);
   const format = oneOf(FORMAT_IDS, asked.format, "casual");
   const own = FORMATS[format].settings;
-  const rules: RoomRules = { format, ...own, battleRules: 3, fairy: false, stage: 0 };
+  const rules: RoomRules = { format, ...own, battleRules: COLOSSEUM_RULES, fairy: false, stage: 0 };
 
   rules.level = oneOf(LEVELS, asked.level, own.level);
   // Casual is plain single battles, whatever a host asks for.
@@ -134,12 +141,12 @@ export function normalize(input: unknown): RoomRules {
   }
   const sizes = SIZES[rules.battle];
   rules.size = oneOf(sizes, asked.size, oneOf(sizes, own.size, sizes[0] as number));
-  for (const key of ["turnTime", "battleTime"] as const) {
+  for (const key of TIMERS) {
     const [low, high] = TIMER_RANGE[key];
     rules[key] = asked[key] === 0 ? 0 : wholeWithin(asked[key], low, high, own[key]);
   }
 
-  rules.battleRules = oneOf(BATTLE_RULES, asked.battleRules, 3);
+  rules.battleRules = oneOf(BATTLE_RULES, asked.battleRules, COLOSSEUM_RULES);
   rules.fairy = asked.fairy === true || (rules.battleRules >= 6 && asked.fairy !== false);
   const chosen = choose(rules.battleRules, asked.mechanics);
   const { gen6Types: _, ...mechanics } = changesFrom(rules.battleRules, chosen);
@@ -150,8 +157,48 @@ export function normalize(input: unknown): RoomRules {
 
 /** The settings that differ from the format's own. */
 export function changes(rules: RoomRules): (keyof FormatSettings)[] {
-  const own = FORMATS[rules.format].settings;
+  const own = FORMATS[oneOf(FORMAT_IDS, rules.format, "casual")].settings;
   return SETTINGS.filter((key) => rules[key] !== own[key]);
 }
 
+/** The rules as a game from before timers plays them. */
+export const withoutTimers = (input: unknown): RoomRules => ({
+  ...normalize(input),
+  turnTime: 0,
+  battleTime: 0,
+});
+
+/** The ids of the mechanics a room plays. */
+export function chosenMechanics(input: unknown): string[] {
+  const { battleRules, mechanics, fairy } = normalize(input);
+  return choose(battleRules, { ...mechanics, gen6Types: fairy });
+}
+
+/** What the game enforces itself, as its Battle Mode rules; null when that is nothing. */
+export function rulesLine(input: unknown): string | null {
+  const rules = normalize(input);
+  const values = Object.entries({
+    double: Number(rules.battle === "double"),
+    sleep: SLEEP.indexOf(rules.sleep),
+    freeze: Number(rules.freeze),
+    selfko: Number(rules.selfKO),
+    lastmon: Number(rules.lastMon),
+    hp: Number(rules.hideHp),
+    turn: rules.turnTime,
+    battle: rules.battleTime,
+  });
+  if (values.every(([, value]) => value === 0)) return null;
+  return ["rules", ...values.map(([key, value]) => `${key}=${value}`)].join(" ");
+}
+
+/** A player's team preview picks, when they are `size` different slots that hold a Pokémon. */
+export function validPick(order: unknown, party: unknown, size: number): number[] | null {
+  if (!Array.isArray(order) || order.length !== size) return null;
+  const slots = new Set<number>(order.filter((slot) => Number.isInteger(slot) && listOf(party)[slot]));
+  return slots.size === size ? [...slots] : null;
+}
+
 export const bestOf = (value: unknown): number => oneOf(BEST_OF, value, 1);
+
+/** How many games win a set. */
+export const toWin = (games: unknown): number => Math.floor(bestOf(games) / 2) + 1;

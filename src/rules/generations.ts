@@ -1,17 +1,20 @@
 import { COLOSSEUM_RULES } from "../generations/numbering.ts";
 import { changesFrom, choose, get, type MechanicChanges, preset } from "./mechanics.ts";
-import { type AnyRecord, isRecord, numberOf } from "./values.ts";
+import { numberOf, recordOf } from "./values.ts";
 
 type GenerationData = { generation: number; hasSpecies: boolean };
 
-/** The later generations whose rules, moves and Pokémon the launcher can add to the game. */
+/**
+ * The later generations whose rules, moves and Pokémon the launcher can add to the game. Named here and not read from
+ * their files, so that one unreadable file can't cost the player their choices.
+ */
 export const LATER_GENERATIONS: readonly GenerationData[] = [
   { generation: 4, hasSpecies: true },
   { generation: 6, hasSpecies: true },
   { generation: 7, hasSpecies: true },
 ];
 
-type GenerationRules = {
+export type GenerationSettings = {
   battleRules: number;
   /** The generations whose Pokémon are added, ascending. */
   generationPokemon: number[];
@@ -26,9 +29,10 @@ type GenerationRules = {
 
 /** The later generations' settings as every reader sees them, whatever was saved or sent. */
 export function normalize(
-  input: AnyRecord,
+  given: unknown,
   later: readonly GenerationData[] = LATER_GENERATIONS,
-): GenerationRules {
+): GenerationSettings {
+  const input = recordOf(given);
   const known = later.map(({ generation }) => generation);
   const withSpecies = later.filter(({ hasSpecies }) => hasSpecies).map(({ generation }) => generation);
 
@@ -40,7 +44,7 @@ export function normalize(
     .filter((generation) => list.includes(generation))
     .sort((a, b) => a - b);
 
-  const saved = Object.entries(isRecord(input.mechanicChanges) ? input.mechanicChanges : {});
+  const saved = Object.entries(recordOf(input.mechanicChanges));
   const changes = new Map(saved.filter(([id, on]) => get(id) && typeof on === "boolean"));
   // The Fairy switch is older than the list of mechanics; turned off, it never took the type from rules that have it.
   if (input.fairyType === true && !changes.has("gen6Types") && !preset(battleRules).includes("gen6Types"))
@@ -56,4 +60,20 @@ export function normalize(
     learnsets: [COLOSSEUM_RULES, ...known].includes(learnsets) ? learnsets : "auto",
     fairyType: mechanics.includes("gen6Types"),
   };
+}
+
+/** The generations whose Pokémon a generation's rules play online and in the team builder. */
+export const pokemonGenerations = (upTo: number): number[] =>
+  LATER_GENERATIONS.filter(({ generation, hasSpecies }) => hasSpecies && generation <= upTo).map(
+    ({ generation }) => generation,
+  );
+
+/** The generation whose level-up moves Pokémon learn. */
+export function learnsetGeneration({
+  learnsets,
+  battleRules,
+  generationPokemon,
+}: GenerationSettings): number {
+  if (learnsets !== "auto") return learnsets;
+  return battleRules >= 6 ? battleRules : Math.max(COLOSSEUM_RULES, ...generationPokemon);
 }

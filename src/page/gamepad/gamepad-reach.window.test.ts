@@ -13,7 +13,7 @@ it("a controller's directions lead to every control of every page, also in the s
       let frames: FrameRequestCallback[] = [];
       let now = performance.now();
       window.requestAnimationFrame = (frame) => frames.push(frame);
-      await new Promise((done) => setTimeout(done, 50));
+      while (!frames.length) await new Promise((done) => setTimeout(done, 10));
       const buttons = [...navigator.getGamepads()][0]!.buttons as unknown as { pressed: boolean }[];
       const press = (button: number) => {
         for (const pressed of [true, false]) {

@@ -104,10 +104,11 @@ export class LiveGame {
 
   /** Whether the picture came whole. */
   private keep(data: Uint8Array): boolean {
-    const alone = readPicture(data);
+    const came = copy(data);
+    const alone = readPicture(came);
     const laidOver = !alone && data.length === LIVE_HEADER ? this.bytes : null;
     // Whoever still reads the old picture keeps it as it was.
-    const bytes = laidOver ? copy(laidOver) : data;
+    const bytes = laidOver ? copy(laidOver) : came;
     if (laidOver) bytes.set(data);
     this.picture = laidOver ? readPicture(bytes) : alone;
     this.bytes = this.picture && bytes;

@@ -1,7 +1,7 @@
 import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { copy, u16 } from "../../formats/bytes.ts";
-import { speciesToColosseum } from "../../generations/numbering.ts";
+import { FIRST_LATER_ROW, speciesToColosseum } from "../../generations/numbering.ts";
 import { writeWhole } from "../../main/atomic-file.ts";
 import { attempt } from "../../main/files.ts";
 import { isRow, toRow, toStored } from "../../rules/form-rows.ts";
@@ -58,12 +58,13 @@ function withRows(one: CardCopy): CardCopy {
   return one;
 }
 
-const formRowsIn = (ctx: SaveContext): Uint8Array[] =>
-  allPlaces(ctx)
-    .filter(
-      ({ buffer, at }) => isOccupied({ buffer, at }) && isRow(speciesToColosseum(ctx.game, u16(buffer, at))),
-    )
+function formRowsIn(ctx: SaveContext): Uint8Array[] {
+  const isForm = (species: number) =>
+    species >= FIRST_LATER_ROW && isRow(speciesToColosseum(ctx.game, species));
+  return allPlaces(ctx)
+    .filter(({ buffer, at }) => isForm(u16(buffer, at)))
     .map((spot) => bytesAt(ctx, spot));
+}
 
 /** Fails when the save's file is missing. */
 export function cardCopies(folder: string, game: GameId): { data: Uint8Array; copies: CardCopy[] } {

@@ -66,7 +66,9 @@ export function allPlaces(ctx: SaveContext): Spot[] {
 }
 
 const isAt = (ctx: SaveContext, spot: Spot, identity: PokemonIdentity): boolean =>
-  isOccupied(spot) && sameIdentity(identityOf(ctx.game, bytesAt(ctx, spot)), identity);
+  identity.species !== 0 &&
+  u16(spot.buffer, spot.at) === identity.species &&
+  sameIdentity(identityOf(ctx.game, bytesAt(ctx, spot)), identity);
 
 /** The Pokémon at the place when it is still there, else wherever in the party and boxes it went. */
 export function findPokemon(

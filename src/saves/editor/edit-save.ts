@@ -1,0 +1,130 @@
+import { createHash } from "node:crypto";
+import { log } from "../../main/log.ts";
+import { recordOf } from "../../rules/values.ts";
+import type { GameId } from "../../settings/games.ts";
+import { backupRoot, backupSaves } from "../backups/backups.ts";
+import { gameHasCard } from "../card-lock.ts";
+import { EDITED_FLAG } from "../layouts.ts";
+import { editCard, newestCopy } from "../model/card.ts";
+import type { SaveContext } from "../model/context.ts";
+import { type FoundPokemon, findPokemon, placeOf } from "../model/places.ts";
+import { modelOf } from "../model/read-model.ts";
+import { pokemonAt } from "../model/save-model.ts";
+import { isShadow } from "../model/shadows.ts";
+import {
+  identityFrom,
+  identityOf,
+  type PokemonIdentity,
+  type PokemonPlace,
+  placeFrom,
+} from "../pokemon/identity.ts";
+import { read } from "../pokemon/record.ts";
+import { editPokemon, valuesOf } from "./edit-pokemon.ts";
+import { checkedChanges, type EditTables, type EditValues, SHADOW_KEEPS } from "./edit-values.ts";
+
+/** The editor's two steps on a card: opening one Pokémon, and saving its changes. */
+
+/** All but the game, box name and `shadow` go back with the save. */
+export type OpenedPokemon = {
+  game: GameId;
+  place: PokemonPlace;
+  identity: PokemonIdentity;
+  /** Tells whether it has changed since, as it may have in a play with the editor left open. */
+  opened: string;
+  /** Null in the party. */
+  boxName: string | null;
+  shadow: boolean;
+  values: EditValues;
+};
+
+type Edited = PokemonPlace & {
+  nickname: string;
+  species: number;
+  edited: boolean;
+  identity: PokemonIdentity;
+};
+export type EditSaved = { ok: true; result: Edited; backup: string | null };
+
+function refuseWhileRunning(game: GameId): void {
+  if (gameHasCard(game)) throw new Error("Close the game to save changes to your save file.");
+}
+
+const fingerprint = (game: GameId, bytes: Uint8Array): string =>
+  createHash("sha256")
+    .update(JSON.stringify(read(game, bytes)))
+    .digest("hex");
+
+export function openForEdit(
+  folder: string,
+  game: GameId,
+  place: PokemonPlace,
+  tables: EditTables,
+): OpenedPokemon {
+  refuseWhileRunning(game);
+  const newest = newestCopy(folder, game);
+  if (!newest) throw new Error("There is no save to change yet.");
+  const model = modelOf(newest.ctx, newest.count, "card");
+  const pokemon = pokemonAt(model, place);
+  const found = pokemon && findPokemon(newest.ctx, pokemon, place);
+  if (!pokemon || !found) throw new Error("There is no Pokémon there.");
+  if (pokemon.egg) throw new Error("Eggs can't be edited.");
+  return {
+    game,
+    place: placeOf(found),
+    identity: identityOf(game, found.bytes),
+    opened: fingerprint(game, found.bytes),
+    boxName: found.area === "box" ? (model.boxes[found.box]?.name ?? null) : null,
+    shadow: pokemon.shadow,
+    values: valuesOf(game, found.bytes, tables),
+  };
+}
+
+function describe(game: GameId, found: FoundPokemon): Edited {
+  const { nicknameText, flagAmari } = read(game, found.bytes);
+  const identity = identityOf(game, found.bytes);
+  const edited = (flagAmari & EDITED_FLAG) !== 0;
+  return { ...placeOf(found), nickname: nicknameText, species: identity.species, edited, identity };
+}
+
+/** In an older copy the Pokémon may be an egg or a Shadow still, and then stays as it was. */
+function takesChanges(ctx: SaveContext, bytes: Uint8Array, changes: Partial<EditValues>): boolean {
+  return !read(ctx.game, bytes).egg && !(isShadow(ctx, bytes) && SHADOW_KEEPS.some((key) => key in changes));
+}
+
+/** Checks what the editor sent, backs the card up and changes every copy. An edit that changes nothing does neither. */
+export async function saveEdit(
+  folder: string,
+  game: GameId,
+  payload: unknown,
+  tables: EditTables,
+  backups: string = backupRoot(),
+): Promise<EditSaved> {
+  refuseWhileRunning(game);
+  const sent = recordOf(payload);
+  let changes: Partial<EditValues> | undefined;
+  let backup: string | null = null;
+
+  function onEveryCopy(ctx: SaveContext): Edited | null {
+    const found = findPokemon(ctx, identityFrom(sent.identity), placeFrom(sent.place));
+    if (!changes) {
+      if (!found || fingerprint(game, found.bytes) !== sent.opened) return null;
+      const old = valuesOf(game, found.bytes, tables);
+      changes = checkedChanges(old, sent.values, tables, isShadow(ctx, found.bytes));
+    }
+    if (!found || !takesChanges(ctx, found.bytes, changes)) return null;
+    found.bytes.set(editPokemon(game, found.bytes, changes, tables));
+    return describe(game, found);
+  }
+
+  function backUp(): void {
+    const made = backupSaves(folder, backups, "before-edit");
+    if ("empty" in made) return;
+    backup = made.directory;
+    log(`Saved ${made.count} memory card file(s) to ${made.directory}`);
+  }
+
+  const result = await editCard(folder, game, onEveryCopy, { beforeWrite: backUp });
+  if (!result)
+    throw new Error("That Pokémon has changed or left your save since you opened it: open it again.");
+  return { ok: true, result, backup };
+}

@@ -47,17 +47,17 @@ const LONGEST = 18;
 
 /**
  * Packs bytes: a match where three bytes or more came before, else a literal. The search follows the last places
- * where the same three bytes began.
+ * where three bytes of the same hash began.
  */
 export function lzssStream(data: Uint8Array): Uint8Array<ArrayBuffer> {
-  const latest = new Map<number, number>();
+  const latest = new Int32Array(0x4000).fill(-1);
   const earlier = new Int32Array(data.length).fill(-1);
   const out: number[] = [];
   const remember = (at: number) => {
     if (at + 2 >= data.length) return;
-    const key = (data[at]! << 16) | (data[at + 1]! << 8) | data[at + 2]!;
-    earlier[at] = latest.get(key) ?? -1;
-    latest.set(key, at);
+    const key = Math.imul((data[at]! << 16) | (data[at + 1]! << 8) | data[at + 2]!, 0x9e3779b1) >>> 18;
+    earlier[at] = latest[key]!;
+    latest[key] = at;
   };
   let at = 0;
   while (at < data.length) {
@@ -69,7 +69,11 @@ export function lzssStream(data: Uint8Array): Uint8Array<ArrayBuffer> {
       for (let place = earlier[at]!, tries = 0; place >= 0 && at - place < 4096 && tries < 16; tries++) {
         let same = 0;
         while (same < LONGEST && at + same < data.length && data[place + same] === data[at + same]) same++;
-        if (same > length) [length, from] = [same, place];
+        if (same > length) {
+          length = same;
+          from = place;
+        }
+        if (same === LONGEST) break;
         place = earlier[place]!;
       }
       if (length < 3) {

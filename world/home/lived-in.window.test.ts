@@ -16,12 +16,12 @@ test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save", asyn
   onTestFinished(world.close);
   const { page, close } = await openLauncher(world);
   onTestFinished(close);
-  await page.getByText("Ready to play", { exact: true }).first().waitFor();
+  await page.getByText("Ready to play", { exact: true }).filter({ visible: true }).first().waitFor();
   expect(await page.evaluate("teko.state()")).toMatchObject({ binaryReady: true, romReady: true });
   await page.locator("main").getByRole("button", { name: "Play", exact: true }).click();
   await page.getByText("Game running", { exact: true }).filter({ visible: true }).first().waitFor();
   world.tell("exit 0");
-  await page.getByText("Ready to play", { exact: true }).first().waitFor();
+  await page.getByText("Ready to play", { exact: true }).filter({ visible: true }).first().waitFor();
   await page.getByRole("navigation", { name: "Pages" }).getByRole("button", { name: "Saves" }).click();
   await page
     .getByText(game === "xd" ? "MICHAEL" : "WES", { exact: true })

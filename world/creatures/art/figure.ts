@@ -1,7 +1,37 @@
 /** A creature's bones and surfaces. There are two shapes only: a blob, and a tube along a curve. */
-import { along, cross, curve, dot, ease, minus, mix, type Picture, plus, times, towards, unit, type Vec } from "./space.ts";
+import {
+  along,
+  cross,
+  curve,
+  dot,
+  ease,
+  minus,
+  mix,
+  type Picture,
+  plus,
+  times,
+  towards,
+  unit,
+  type Vec,
+} from "./space.ts";
 
-export type Role = "whole" | "body" | "chest" | "head" | "ear" | "arm" | "wing" | "tail" | "crown" | "flame" | "orbit" | "glow" | "leg" | "hip" | "knee" | "still";
+export type Role =
+  | "whole"
+  | "body"
+  | "chest"
+  | "head"
+  | "ear"
+  | "arm"
+  | "wing"
+  | "tail"
+  | "crown"
+  | "flame"
+  | "orbit"
+  | "glow"
+  | "leg"
+  | "hip"
+  | "knee"
+  | "still";
 
 export type Bone = {
   role: Role;
@@ -67,7 +97,8 @@ function withNormals(rows: Row[]): Row[] {
     const [before, after] = [rows[r - 1], rows[r + 1]];
     for (const [c, vertex] of vertices.entries()) {
       const across = minus(vertices[(c + 1) % vertices.length]!.at, vertices.at(c - 1)!.at);
-      if (before && after) vertex.normal = unit(cross(minus(after.vertices[c]!.at, before.vertices[c]!.at), across));
+      if (before && after)
+        vertex.normal = unit(cross(minus(after.vertices[c]!.at, before.vertices[c]!.at), across));
       else {
         const ring = (before ?? after)!.vertices;
         vertex.normal = unit(ring.reduce((sum, { at }) => plus(sum, minus(vertex.at, at)), times(UP, 0)));
@@ -82,7 +113,8 @@ export const GRID = { rows: 16, columns: 24, face: { top: 5, rows: 7, columns: 4
 
 function blobSurface(blob: Blob): Surface {
   const radius = Math.max(...blob.size);
-  const [down, round] = radius > 0.5 || blob.look?.picture ? [GRID.rows, GRID.columns] : radius > 0.22 ? [8, 12] : [6, 8];
+  const [down, round] =
+    radius > 0.5 || blob.look?.picture ? [GRID.rows, GRID.columns] : radius > 0.22 ? [8, 12] : [6, 8];
   const rows = range(down + 1).map((r): Row => {
     const vertices = range(round).map((c): Vertex => {
       const at = on(blob, (c / round) * 2 * Math.PI, (0.5 - r / down) * Math.PI);
@@ -95,12 +127,19 @@ function blobSurface(blob: Blob): Surface {
 }
 
 /** Rings beyond a tube's end that round it off, as angles of a half sphere. */
-const CAP = [Math.PI / 2, Math.PI / 3.6];
+const CAP = [Math.PI / 2, Math.PI / 3, Math.PI / 6];
 
 function tubeSurface(tube: Tube): Surface {
   const { bones, radii, colours, tip = 0.5, flat = 1, steps = 7, sides = 10 } = tube;
   const path = Array.isArray(tube.path) ? along(tube.path) : tube.path;
-  const rings = [...CAP.map((cap) => [0, -cap]), ...range(steps + 1).map((i) => [i / steps, 0]), ...CAP.toReversed().map((cap) => [1, cap])];
+  const capOf = (radius = 0) => (radius > 0.1 ? CAP : CAP.slice(0, 1));
+  const rings = [
+    ...capOf(radii[0]).map((cap) => [0, -cap]),
+    ...range(steps + 1).map((i) => [i / steps, 0]),
+    ...capOf(radii.at(-1))
+      .toReversed()
+      .map((cap) => [1, cap]),
+  ];
   let thin = tube.facing ?? unit([0.31, 0.17, 0.93]);
   const rows = rings.map(([t = 0, cap = 0]): Row => {
     const ahead = unit(minus(path(Math.min(1, t + 0.01)), path(Math.max(0, t - 0.01))));
@@ -115,7 +154,12 @@ function tubeSurface(tube: Tube): Surface {
       return { at, normal: UP, colour, uv: [0, 0] };
     });
     const place = Math.round(t * (bones.length - 1) * 4) / 4;
-    return { vertices, bone: bones[Math.floor(place)]!, next: bones[Math.floor(place) + 1], share: place % 1 };
+    return {
+      vertices,
+      bone: bones[Math.floor(place)]!,
+      next: bones[Math.floor(place) + 1],
+      share: place % 1,
+    };
   });
   return { look: tube.look ?? SKIN, rows: withNormals(rows), closed: true };
 }
@@ -128,7 +172,12 @@ function faceSurface(head: Blob, picture: Picture, frames: number): Surface {
     ...row,
     vertices: range(columns * 2 + 1).map((c): Vertex => {
       const { at, normal } = row.vertices.at(c - columns)!;
-      return { at: plus(at, normal, 0.015), normal, colour: [1, 1, 1], uv: [Math.abs(c - columns) / columns, r / rows / frames] };
+      return {
+        at: plus(at, normal, 0.015),
+        normal,
+        colour: [1, 1, 1],
+        uv: [Math.abs(c - columns) / columns, r / rows / frames],
+      };
     }),
   }));
   return { look: { kind: "face", picture }, rows: lifted, closed: false };
@@ -136,7 +185,12 @@ function faceSurface(head: Blob, picture: Picture, frames: number): Surface {
 
 function haloSurface(bone: Bone, radius: number, colour: Vec, look: Look): Surface {
   const rows = [0, 1].map((v): Row => {
-    const corner = (u: number): Vertex => ({ at: plus(bone.at, [u * 2 - 1, 1 - v * 2, 0], radius), normal: [0, 0, 1], colour, uv: [u, v] });
+    const corner = (u: number): Vertex => ({
+      at: plus(bone.at, [u * 2 - 1, 1 - v * 2, 0], radius),
+      normal: [0, 0, 1],
+      colour,
+      uv: [u, v],
+    });
     return { vertices: [corner(0), corner(1)], bone, share: 0 };
   });
   return { look, rows, closed: false };
@@ -167,7 +221,8 @@ export function newFigure() {
       surfaces.push(blobSurface({ bone, at, size: [radius, radius, radius], colour, look }));
     },
     tube: (tube: Tube): void => void surfaces.push(tubeSurface(tube)),
-    face: (head: Blob, picture: Picture, frames: number): void => void surfaces.push(faceSurface(head, picture, frames)),
+    face: (head: Blob, picture: Picture, frames: number): void =>
+      void surfaces.push(faceSurface(head, picture, frames)),
     /** A patch of light that always turns to the eye. */
     halo(parent: Bone, at: Vec, radius: number, colour: Vec, look: Look): void {
       surfaces.push(haloSurface(bone("glow", parent, at), radius, colour, look));

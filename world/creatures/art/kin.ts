@@ -5,7 +5,12 @@ import type { Kin } from "./genes.ts";
 let known: Map<number, Species> | undefined;
 
 function speciesNumbered(national: number): Species {
-  known ??= new Map(Dex.forGen(7).species.all().filter(({ forme }) => !forme).map((one) => [one.num, one]));
+  known ??= new Map(
+    Dex.forGen(7)
+      .species.all()
+      .filter(({ forme }) => !forme)
+      .map((one) => [one.num, one]),
+  );
   const species = known.get(national);
   if (!species) throw new Error(`There is no species ${national}.`);
   return species;
@@ -13,7 +18,13 @@ function speciesNumbered(national: number): Species {
 
 const named = (name: string): Species => Dex.forGen(7).species.get(name);
 const stagesAfter = ({ evos = [] }: Species): number =>
-  Math.max(0, ...evos.map(named).filter(({ gen }) => gen <= 7).map((next) => 1 + stagesAfter(next)));
+  Math.max(
+    0,
+    ...evos
+      .map(named)
+      .filter(({ gen }) => gen <= 7)
+      .map((next) => 1 + stagesAfter(next)),
+  );
 
 /** What a creature's looks follow from: its types, its family and how far it has grown. Form 0 is its usual one. */
 export function kinOf(national: number, form = 0, types?: readonly string[]): Kin {
@@ -26,6 +37,7 @@ export function kinOf(national: number, form = 0, types?: readonly string[]): Ki
     national,
     form,
     family: line[0]!.num,
+    branch: line.reduce((sum, one, i) => sum + Math.max(0, line[i - 1]?.evos?.indexOf(one.name) ?? 0), 0),
     familyTypes: line[0]!.types,
     types: types ?? allSpecies()[national - 1]?.types ?? species.types,
     growth: last ? ((line.length - 1) / last) * (last > 1 ? 1 : 0.85) : alone,

@@ -7,7 +7,12 @@ import { clamp, dot, ease, INK, mix, type Picture, towards, type Vec, WHITE } fr
 type Brush = (colour: Vec, cover: number) => void;
 
 /** What stays clear has the `ground` colour, so that no dark rim shows where texels are blended. */
-function painted(width: number, height: number, ground: Vec, paint: (x: number, y: number, lay: Brush) => void): Picture {
+function painted(
+  width: number,
+  height: number,
+  ground: Vec,
+  paint: (x: number, y: number, lay: Brush) => void,
+): Picture {
   const rgba = new Uint8Array(width * height * 4);
   let [colour, alpha] = [ground, 0];
   const lay: Brush = (over, cover) => {
@@ -36,16 +41,28 @@ const markings = (ground: Vec, paint: (way: Vec, lay: Brush) => void): Look => (
   picture: painted(64, 64, ground, (u, v, lay) => paint(towards(u * Math.PI, (0.5 - v) * Math.PI), lay)),
 });
 
-const SPOTS = [[1.3, 0.35, 0.2], [1.9, 0.75, 0.24], [2.05, 0.05, 0.22], [2.75, 0.4, 0.25], [1.5, -0.2, 0.13], [2.8, 1.1, 0.15], [2.7, -0.25, 0.15]]
-  .map(([around = 0, up = 0, size = 0]) => ({ way: towards(around, up), size }));
+const SPOTS = [
+  [1.3, 0.35, 0.2],
+  [1.9, 0.75, 0.24],
+  [2.05, 0.05, 0.22],
+  [2.75, 0.4, 0.25],
+  [1.5, -0.2, 0.13],
+  [2.8, 1.1, 0.15],
+  [2.7, -0.25, 0.15],
+].map(([around = 0, up = 0, size = 0]) => ({ way: towards(around, up), size }));
 
 function pattern(genes: Genes, way: Vec, lying: boolean, lay: Brush): void {
   const [, y, z] = way;
   const [lengthwise, back] = lying ? [z, y] : [y, -z];
-  if (genes.pattern === "stripes") lay(genes.shade, inside((Math.cos(lengthwise * 13) - 0.75 + back * 1.1) * 0.16));
+  if (genes.pattern === "stripes")
+    lay(genes.shade, inside((Math.cos(lengthwise * 13) - 0.75 + back * 1.1) * 0.16));
   if (genes.pattern === "saddle") lay(genes.shade, inside(back - 0.3 + Math.cos(lengthwise * 14) * 0.08));
   if (genes.pattern !== "spots") return;
-  for (const spot of SPOTS) lay(genes.growth > 0.6 ? genes.accentLight : genes.belly, inside(spot.size - Math.sqrt(2 - 2 * dot(way, spot.way))));
+  for (const spot of SPOTS)
+    lay(
+      genes.growth > 0.6 ? genes.accentLight : genes.belly,
+      inside(spot.size - Math.sqrt(2 - 2 * dot(way, spot.way))),
+    );
 }
 
 /** A trunk's coat; one that is `lying` has its belly below. */
@@ -65,9 +82,15 @@ export const headLook = (genes: Genes, whole: boolean): Look =>
     const eye = Math.sin((genes.eyeGap * Math.PI) / 180);
     if (whole) pattern(genes, way, false, (colour, cover) => lay(colour, cover * ease(0.5, 0.3, z)));
     const chin = inside(z * 0.45 - y - 0.62);
-    if (genes.mask === "cap") lay(genes.shade, inside(y - 0.5 + 0.22 * front * Math.exp(-x * 7) - Math.min(z, 0) * 0.6));
-    if (genes.mask === "heart") lay(genes.belly, front * inside(Math.max(oval(x - eye * 0.85, y + 0.06, 0.45, 0.5), oval(x, y + 0.42, 0.74, 0.42))));
-    if (genes.mask === "blaze") lay(genes.belly, front * inside(0.1 + 0.5 * ease(-0.1, -0.6, y) - y * 0.06 - x));
+    if (genes.mask === "cap")
+      lay(genes.shade, inside(y - 0.5 + 0.22 * front * Math.exp(-x * 7) - Math.min(z, 0) * 0.6));
+    if (genes.mask === "heart")
+      lay(
+        genes.belly,
+        front * inside(Math.max(oval(x - eye * 0.85, y + 0.06, 0.45, 0.5), oval(x, y + 0.42, 0.74, 0.42))),
+      );
+    if (genes.mask === "blaze")
+      lay(genes.belly, front * inside(0.1 + 0.5 * ease(-0.1, -0.6, y) - y * 0.06 - x));
     if (genes.mask === "patches") lay(genes.belly, front * inside(oval(x - eye * 0.8, y - 0.44, 0.13, 0.08)));
     lay(genes.belly, Math.max(chin, front * inside(oval(x, y + 0.42, 0.4, 0.27))));
   });
@@ -90,7 +113,13 @@ const FACE = {
 const sharp = (depth: number): number => clamp(depth * 1.4 + 0.5);
 
 /** How deep a point lies in a stroke along `height(x)` from `from` to `to`. */
-function stroke(x: number, y: number, [from, to]: [number, number], height: (x: number) => number, width: number): number {
+function stroke(
+  x: number,
+  y: number,
+  [from, to]: [number, number],
+  height: (x: number) => number,
+  width: number,
+): number {
   const near = Math.max(from, Math.min(to, x));
   const slope = (height(near + 0.1) - height(near - 0.1)) * 5;
   const off = (y - height(near)) / (near === x ? Math.sqrt(1 + slope * slope) : 1);
@@ -99,7 +128,11 @@ function stroke(x: number, y: number, [from, to]: [number, number], height: (x: 
 
 function paintEye(genes: Genes, mood: Mood, x: number, y: number, lay: Brush): void {
   const size = 1.12 - Math.min(genes.growth, 1) * 0.14;
-  const [wide, tall] = { bead: [8 * size, 10 * size], round: [12.5 * size, 13.5 * size], tall: [10 * size, 14.5 * size] }[genes.eyes] as [number, number];
+  const [wide, tall] = {
+    bead: [8 * size, 10 * size],
+    round: [12.5 * size, 13.5 * size],
+    tall: [10 * size, 14.5 * size],
+  }[genes.eyes] as [number, number];
   if (mood === "hurt") {
     lay(INK, sharp(stroke(x, Math.abs(y), [-8, 8], (at) => (at + 8) * 0.42, 1.7)));
     return;
@@ -119,7 +152,14 @@ function paintEye(genes: Genes, mood: Mood, x: number, y: number, lay: Brush): v
   const [px, iris] = white ? [x + 1.8, 0.76] : [x, 1];
   if (white) lay(WHITE, open);
   const ring = open * sharp(oval(px, y, wide * iris, tall * (white ? 0.84 : 1)));
-  lay(mix(INK, mix(genes.iris, genes.accentLight, ease(-0.3, -1, y / tall)), ease(0.45, -0.5, y / tall) * (genes.eyes === "bead" ? 0.4 : 1)), ring);
+  lay(
+    mix(
+      INK,
+      mix(genes.iris, genes.accentLight, ease(-0.3, -1, y / tall)),
+      ease(0.45, -0.5, y / tall) * (genes.eyes === "bead" ? 0.4 : 1),
+    ),
+    ring,
+  );
   lay(INK, open * sharp(oval(px, y - 1, wide * iris * 0.55, tall * 0.52)));
   lay(WHITE, open * sharp(oval(px + wide * 0.22, y - tall * 0.3, wide * 0.33, wide * 0.36)));
   lay(WHITE, open * 0.85 * sharp(oval(px - wide * 0.32, y + tall * 0.38, wide * 0.14, wide * 0.14)));
@@ -129,7 +169,7 @@ const BLUSH: Vec = [1, 0.5, 0.55];
 const THROAT: Vec = [0.5, 0.12, 0.22];
 
 function paintMouth({ mouth, snout }: Genes, mood: Mood, x: number, y: number, lay: Brush): void {
-  if (snout || mouth === "cat") lay(INK, sharp(oval(x, y - 6.5, 3.4 + (y - 6.5) * 0.5, 2.2)));
+  if (snout || mouth === "cat") lay(INK, sharp(oval(x, y - 6.5, Math.max(0.5, 3.4 + (y - 6.5) * 0.5), 2.2)));
   if (mood === "hurt") lay(THROAT, sharp(oval(x, y + 4, 4, 4.6)));
   else if (mood === "glad" || mouth === "open") {
     const depth = Math.min(oval(x, y, 8, 10), 0.5 - y);
@@ -137,7 +177,10 @@ function paintMouth({ mouth, snout }: Genes, mood: Mood, x: number, y: number, l
     lay(BLUSH, sharp(Math.min(depth - 0.7, oval(x, y + 9, 6, 5))));
   } else {
     if (mouth === "fang") lay(WHITE, sharp(Math.min(-1 - y, (y + 7) * 0.4 - Math.abs(x - 5))));
-    const lip = mouth === "cat" ? (at: number) => ((at - 4.5) / 4.5) ** 2 * 3.4 - 2.6 : (at: number) => (at / 9) ** 2 * 3.6 - 2.6;
+    const lip =
+      mouth === "cat"
+        ? (at: number) => ((at - 4.5) / 4.5) ** 2 * 3.4 - 2.6
+        : (at: number) => (at / 9) ** 2 * 3.6 - 2.6;
     lay(INK, sharp(stroke(x, y, [0, 9], lip, 1)));
   }
 }
@@ -147,7 +190,8 @@ export const facePicture = (genes: Genes, beaked: boolean): Picture =>
   painted(80, 104 * MOODS.length, genes.coat, (u, v, lay) => {
     const mood = MOODS[Math.floor(v * MOODS.length)]!;
     const [x, y] = [u * FACE.across, FACE.top - ((v * MOODS.length) % 1) * FACE.down];
-    if (genes.growth < 0.7 && y < -10) lay(BLUSH, 0.45 * sharp(oval(x - genes.eyeGap - 14, y + 20, 8.5, 4.8)));
+    if (genes.growth < 0.7 && y < -10)
+      lay(BLUSH, 0.45 * sharp(oval(x - genes.eyeGap - 14, y + 20, 8.5, 4.8)));
     if (Math.abs(x - genes.eyeGap) < 17 && Math.abs(y) < 19) paintEye(genes, mood, x - genes.eyeGap, y, lay);
     if (!beaked && x < 12 && y < -10) paintMouth(genes, mood, x, y + 22, lay);
   });
@@ -160,5 +204,9 @@ export const softLight = (): Picture =>
 export const sheen = (): Picture =>
   painted(32, 32, [0, 0, 0], (u, v, lay) => {
     lay([0, 0, 0], 1);
-    lay(WHITE, 0.3 * ease(0, 0.09, oval(u - 0.36, v - 0.22, 0.15, 0.11)) + 0.14 * ease(0.1, 0, oval(u - 0.5, v - 0.5, 0.5, 0.5)));
+    lay(
+      WHITE,
+      0.3 * ease(0, 0.09, oval(u - 0.36, v - 0.22, 0.15, 0.11)) +
+        0.14 * ease(0.1, 0, oval(u - 0.5, v - 0.5, 0.5, 0.5)),
+    );
   });

@@ -32,7 +32,13 @@ function sample({ width, height, rgba }: Picture, u: number, v: number): void {
 const SHADE = [0.66, 0.64, 0.78];
 const LIT = [1.06, 1.05, 1.02];
 
-function triangle({ size, colour, depth }: Canvas, { kind, picture }: Look, a: Corner, b: Corner, c: Corner): void {
+function triangle(
+  { size, colour, depth }: Canvas,
+  { kind, picture }: Look,
+  a: Corner,
+  b: Corner,
+  c: Corner,
+): void {
   const [ax, ay, bx, by, cx, cy] = [a[0]!, a[1]!, b[0]!, b[1]!, c[0]!, c[1]!];
   const area = (bx - ax) * (cy - ay) - (cx - ax) * (by - ay);
   if (area >= 0) return;
@@ -72,7 +78,13 @@ function outline({ size, colour, depth }: Canvas, gap: number): void {
     let nearest = at;
     for (const step of around) {
       const other = at + step;
-      if (other >= 0 && other < size * size && depth[other]! > depth[nearest]! && Math.abs((other % size) - (at % size)) < 3) nearest = other;
+      if (
+        other >= 0 &&
+        other < size * size &&
+        depth[other]! > depth[nearest]! &&
+        Math.abs((other % size) - (at % size)) < 3
+      )
+        nearest = other;
     }
     if (depth[nearest]! - depth[at]! < gap) continue;
     const strength = depth[at] === FAR ? 1 : 0.6;
@@ -88,7 +100,11 @@ function reduced({ size, colour }: Canvas): Picture {
   const rgba = new Uint8Array(width * width * 4);
   for (let i = 0; i < width * width; i++) {
     const first = (Math.floor(i / width) * size + (i % width)) * FINE * 4;
-    const sum = (c: number) => colour[first + c]! + colour[first + 4 + c]! + colour[first + size * 4 + c]! + colour[first + size * 4 + 4 + c]!;
+    const sum = (c: number) =>
+      colour[first + c]! +
+      colour[first + 4 + c]! +
+      colour[first + size * 4 + c]! +
+      colour[first + size * 4 + 4 + c]!;
     const alpha = sum(3);
     if (!alpha) continue;
     for (let c = 0; c < 3; c++) rgba[i * 4 + c] = clamp(sum(c) / alpha) * 255;
@@ -99,18 +115,34 @@ function reduced({ size, colour }: Canvas): Picture {
 
 const ORDER = { skin: 0, bright: 0, face: 1, sheer: 2, halo: 3 };
 /** What is seen through comes after what is behind it. */
-export const inDrawingOrder = (surfaces: Surface[]): Surface[] => surfaces.toSorted((a, b) => ORDER[a.look.kind] - ORDER[b.look.kind]);
-const solid = ({ figure }: Creature): Surface[] => inDrawingOrder(figure.surfaces).filter(({ look }) => look.kind !== "halo");
+export const inDrawingOrder = (surfaces: Surface[]): Surface[] =>
+  surfaces.toSorted((a, b) => ORDER[a.look.kind] - ORDER[b.look.kind]);
+const solid = ({ figure }: Creature): Surface[] =>
+  inDrawingOrder(figure.surfaces).filter(({ look }) => look.kind !== "halo");
 
 function draw(creature: Creature, pixels: number, view: View, frame: Frame): Picture {
   const size = pixels * FINE;
-  const canvas = { size, colour: new Float32Array(size * size * 4), depth: new Float32Array(size * size).fill(FAR) };
+  const canvas = {
+    size,
+    colour: new Float32Array(size * size * 4),
+    depth: new Float32Array(size * size).fill(FAR),
+  };
   const turn = turned(view);
   const scale = size / 2 / frame.half;
   const corner = ({ at, normal, colour, uv }: Vertex): Corner => {
     const [x, y, z] = turn(at);
     const light = ease(-0.35, 0.95, dot(turn(normal), LIGHT));
-    return [size / 2 + (x - frame.x) * scale, size / 2 - (y - frame.y) * scale, z, colour[0], colour[1], colour[2], uv[0], uv[1], light];
+    return [
+      size / 2 + (x - frame.x) * scale,
+      size / 2 - (y - frame.y) * scale,
+      z,
+      colour[0],
+      colour[1],
+      colour[2],
+      uv[0],
+      uv[1],
+      light,
+    ];
   };
   for (const { look, rows, closed } of solid(creature)) {
     const grid = rows.map(({ vertices }) => vertices.map(corner));
@@ -130,7 +162,9 @@ function draw(creature: Creature, pixels: number, view: View, frame: Frame): Pic
 /** The whole creature; the young fill less of their picture. */
 export function bodyPicture(creature: Creature, size: number): Picture {
   const view = { yaw: -0.52, pitch: 0.16 };
-  const points = solid(creature).flatMap(({ rows }) => rows.flatMap(({ vertices }) => vertices.map(({ at }) => at))).map(turned(view));
+  const points = solid(creature)
+    .flatMap(({ rows }) => rows.flatMap(({ vertices }) => vertices.map(({ at }) => at)))
+    .map(turned(view));
   const [[left, right], [foot, top]] = [0, 1].map((axis) => {
     const values = points.map((point) => point[axis]!);
     return [Math.min(...values), Math.max(...values)];
@@ -146,13 +180,18 @@ export function portrait(creature: Creature, size: number): Picture {
 }
 
 /** A colour as the shiny filter turns it. */
-export function shinyColour(colour: ArrayLike<number>, { route, red, green, blue }: Genes["shiny"], most: number): Vec {
+export function shinyColour(
+  colour: ArrayLike<number>,
+  { route, red, green, blue }: Genes["shiny"],
+  most: number,
+): Vec {
   const channel = (i: number, bright: number) => Math.min(most, (colour[route[i]!]! * bright * 2) / 255);
   return [channel(0, red), channel(1, green), channel(2, blue)];
 }
 
 export function shinyPicture(picture: Picture, filter: Genes["shiny"]): Picture {
   const rgba = picture.rgba.slice();
-  for (let at = 0; at < rgba.length; at += 4) if (rgba[at + 3]) rgba.set(shinyColour(rgba.subarray(at, at + 3), filter, 255), at);
+  for (let at = 0; at < rgba.length; at += 4)
+    if (rgba[at + 3]) rgba.set(shinyColour(rgba.subarray(at, at + 3), filter, 255), at);
   return { ...picture, rgba };
 }

@@ -12,6 +12,8 @@ import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-sto
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
 import { setupAppUpdater } from "../integrations/updates/updater.ts";
 import { setupTelemetry } from "../integrations/usage/usage.ts";
+import { stopWindowMusic } from "../jukebox/jukebox-window.ts";
+import { giveSoundtrack } from "../jukebox/soundtrack.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { exitDescription } from "../main/exit-explanations.ts";
 import { attempt } from "../main/files.ts";
@@ -85,6 +87,7 @@ function giveUp(error: Error): void {
 /** Tells the lower parts of the launcher what they need of the parts that stand on them. */
 function joinUp(): void {
   sendEventsTo(sendToPage);
+  usePlayAdditions({ stopMusic: stopWindowMusic, soundtrack: giveSoundtrack });
   usePlayAdditions({ startPresence, stopPresence });
   useTaskHooks({ hintedError, compilerCrashSite, installed, endOldVersionRemoval });
 }

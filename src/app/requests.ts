@@ -3,8 +3,10 @@ import { buildRequests } from "../build/build-requests.ts";
 import { checkTools } from "../build/tools/prepare-tools.ts";
 import { toolRequests } from "../build/tools/tool-requests.ts";
 import { integrationRequests } from "../integrations/integration-requests.ts";
+import { jukeboxRequests } from "../jukebox/jukebox-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "../main/bridge.ts";
 import { PAGE_ORIGIN } from "../main/window/page-origin.ts";
+import { mayAsk } from "../main/window/window.ts";
 import { windowRequests } from "../main/window/window-requests.ts";
 import { playRequests } from "../play/play-requests.ts";
 import { setupRequests } from "../play/setup-requests.ts";
@@ -28,6 +30,7 @@ export const handlers: Handlers = {
   ...setupRequests({ state }),
   ...playRequests,
   ...savesRequests,
+  ...jukeboxRequests,
   ...integrationRequests,
   ...portRequests,
 };
@@ -47,6 +50,7 @@ export function registerHandlers(handlers: Handlers): void {
     const answer = handlers[channel] as Answer | undefined;
     ipcMain.handle(channel, (event, ...args: unknown[]) => {
       const sender = senderOf(event);
+      if (!mayAsk(event.sender, channel)) throw new Error("Only the launcher's main window can ask this.");
       if (!answer) throw new Error("This part of the launcher isn't built yet.");
       return answer(sender, ...args);
     });

@@ -6,13 +6,15 @@
 /** What every reader says of bytes that point outside themselves. */
 const DAMAGED = "This file of the game disc is damaged.";
 
-function damaged(): never {
+export function damaged(): never {
   throw new Error(DAMAGED);
 }
 
 export function u8(bytes: Uint8Array, at: number): number {
   return bytes[at] ?? damaged();
 }
+
+export const s8 = (bytes: Uint8Array, at: number): number => (u8(bytes, at) << 24) >> 24;
 
 export function u16(bytes: Uint8Array, at: number): number {
   const high = bytes[at];

@@ -1,3 +1,4 @@
+import type { RenderedSong } from "../formats/sound/songs.ts";
 import type { AdapterAllowed } from "../integrations/adapter/adapter-check.ts";
 import type { AdapterStatus } from "../integrations/adapter/gc-adapter.ts";
 import type { WhatsNew } from "../integrations/changelog/changelog.ts";
@@ -6,6 +7,11 @@ import type { SteamAdded } from "../integrations/steam/add-to-steam.ts";
 import type { SteamStatus } from "../integrations/steam/steam-status.ts";
 import type { AppUpdate } from "../integrations/updates/app-update.ts";
 import type { ChannelEntry } from "../integrations/updates/update-channel.ts";
+import type { Lane } from "../jukebox/lanes.ts";
+import type { Playlists } from "../jukebox/playlists.ts";
+import type { Snapshot } from "../jukebox/snapshot.ts";
+import type { SoundtrackState } from "../jukebox/soundtrack.ts";
+import type { Track } from "../jukebox/tracks.ts";
 import type { GameId } from "../settings/games.ts";
 import type { ActivityEntry } from "./activity-log.ts";
 import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
@@ -149,25 +155,25 @@ export const REQUESTS = {
   "battle-data": request<[]>(),
 
   // The Jukebox
-  "jukebox-tracks": request<[]>(),
-  "jukebox-render": request<[id: string, lane: string, most: number]>(),
-  "jukebox-close": request<[]>(),
-  "jukebox-game": request<[]>(),
+  "jukebox-tracks": request<[], Track[]>(),
+  "jukebox-render": request<[id: string, lane: string, most: number], RenderedSong>(),
+  "jukebox-close": request<[], void>(),
+  "jukebox-game": request<[], GameId>(),
   "jukebox-ludicolo-model": request<[]>(),
   "jukebox-ludicolo-clip": request<[index: number]>(),
   "jukebox-miror-model": request<[]>(),
   "jukebox-miror-clip": request<[index: number]>(),
-  "jukebox-playlists": request<[]>(),
-  "jukebox-playlists-save": request<[list: unknown]>(),
-  "jukebox-window-open": request<[snapshot: unknown]>(),
-  "jukebox-window-take": request<[]>(),
-  "jukebox-window-report": request<[snapshot: unknown]>(),
-  "jukebox-window-close": request<[]>(),
-  "jukebox-window-state": request<[]>(),
-  "soundtrack-state": request<[]>(),
-  "soundtrack-replace": request<[id: string]>(),
-  "soundtrack-restore": request<[id: string]>(),
-  "soundtrack-open": request<[]>(),
+  "jukebox-playlists": request<[], Playlists>(),
+  "jukebox-playlists-save": request<[list: Playlists], Playlists>(),
+  "jukebox-window-open": request<[snapshot: Snapshot | null], true>(),
+  "jukebox-window-take": request<[], Snapshot | null>(),
+  "jukebox-window-report": request<[snapshot: Snapshot | null], void>(),
+  "jukebox-window-close": request<[], true>(),
+  "jukebox-window-state": request<[], boolean>(),
+  "soundtrack-state": request<[], SoundtrackState>(),
+  "soundtrack-replace": request<[id: string], SoundtrackState>(),
+  "soundtrack-restore": request<[id: string], SoundtrackState>(),
+  "soundtrack-open": request<[], string>(),
 
   // Heroes
   "hero-model": request<[id: string, kind: string]>(),
@@ -234,7 +240,7 @@ export const EVENTS = {
   "report-offer": event<ReportOffer | null>(),
   "opengl-offer": event<OpenglOffer | null>(),
   "jukebox-stop": event<undefined>(),
-  "jukebox-window": event<{ open: boolean; snapshot: unknown }>(),
+  "jukebox-window": event<{ open: boolean; handoff: Snapshot | null }>(),
 };
 
 export type Channel = keyof typeof REQUESTS;
@@ -281,12 +287,12 @@ export type Teko = Omit<
   Methods & Subscriptions,
   "jukeboxRender" | "replaysImport" | "replaysShow" | "importDolphinSave" | "onJukeboxWindow"
 > & {
-  jukeboxRender(id: string, lane?: string, most?: number): Promise<unknown>;
+  jukeboxRender(id: string, lane?: Lane, most?: number): Promise<RenderedSong>;
   replaysImport(paths?: string[] | null): Promise<unknown>;
   replaysShow(file?: string | null): Promise<unknown>;
   /** Dropped files, or nothing to have the main process ask for them. */
   importDolphinSave(files?: File[]): Promise<ResultOf<"import-dolphin-save">>;
-  onJukeboxWindow(callback: (open: boolean, snapshot: unknown) => void): void;
+  onJukeboxWindow(callback: (open: boolean, handoff: Snapshot | null) => void): void;
   /** The path of a dropped file, or null for one that isn't on this computer. */
   droppedPath(file: File): string | null;
   zoomFactor(): number;

@@ -3,7 +3,9 @@ import {
   EVENTS,
   type EventName,
   methodOf,
+  type PayloadOf,
   REQUESTS,
+  type ResultOf,
   subscriptionOf,
   type Teko,
 } from "./bridge.ts";
@@ -36,7 +38,8 @@ export function makeTeko(wire: Wire): Teko {
   };
 
   const special: Partial<Teko> = {
-    jukeboxRender: (id, lane = "now", most = 0) => wire.invoke("jukebox-render", id, lane, most),
+    jukeboxRender: (id, lane = "now", most = 0) =>
+      wire.invoke("jukebox-render", id, lane, most) as Promise<ResultOf<"jukebox-render">>,
     replaysImport: (paths) => wire.invoke("replays-import", paths || null),
     replaysShow: (file) => wire.invoke("replays-show", file || null),
     async importDolphinSave(files) {
@@ -46,8 +49,8 @@ export function makeTeko(wire: Wire): Teko {
     },
     onJukeboxWindow: (callback) =>
       wire.subscribe("jukebox-window", (payload) => {
-        const { open, snapshot } = payload as { open: boolean; snapshot: unknown };
-        callback(open, snapshot);
+        const { open, handoff } = payload as PayloadOf<"jukebox-window">;
+        callback(open, handoff);
       }),
     droppedPath,
     zoomFactor: wire.zoomFactor,

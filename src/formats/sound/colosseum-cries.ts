@@ -7,8 +7,15 @@ import { dataSection } from "../disc/common-rel.ts";
 import type { Disc } from "../disc/disc.ts";
 import { entries } from "../disc/fsys.ts";
 import { SPECIES } from "../disc/game-tables.ts";
-import { decodeAdpcm, framesSize } from "./dsp-adpcm.ts";
-import { fxTable, macroSample, macros, type Sample, type SoundEffect, sampleDirectory } from "./musyx.ts";
+import {
+  type EffectGroup,
+  effectSamples,
+  fxTable,
+  type LocatedEffect,
+  locateEffect,
+  macros,
+  sampleDirectory,
+} from "./musyx.ts";
 import { wav } from "./wav.ts";
 
 /** The field of a species row that names its cry's sound. */
@@ -18,7 +25,6 @@ export const SOUNDS = { offset: 0x13fe08, count: 1236, size: 12 } as const;
 /** The flag of a row of the sound table that is no song. */
 export const SOUND_EFFECT = 0x80;
 
-const ADPCM = 0;
 /** A sample that claims more than half a minute is no cry but a damaged directory. */
 const LONGEST = 11025 * 30;
 
@@ -40,21 +46,13 @@ const ARCHIVES = [
   },
 ] as const;
 
-type CryGroup = {
-  fx: Map<number, SoundEffect>;
-  macros: Map<number, Uint8Array>;
-  samples: Map<number, Sample>;
-  file: string;
-};
-
 type CryTables = {
   /** Sound ids by National Pokédex number. */
   voices: Map<number, number>;
   sounds: Uint8Array;
-  groups: Map<number, CryGroup>;
+  groups: Map<number, EffectGroup>;
 };
 
-type LocatedCry = { group: CryGroup; sample: Sample; rate: number };
 type DecodedCry = { wav: Uint8Array; rate: number; samples: Int16Array };
 
 export function readTables(disc: Disc): CryTables {
@@ -71,7 +69,7 @@ export function readTables(disc: Disc): CryTables {
     if (!entry) throw new Error("The game disc has no Pokémon cries.");
     return copy(entry.data());
   };
-  const groups = ARCHIVES.map(({ group, pool, project, directory, file }): [number, CryGroup] => [
+  const groups = ARCHIVES.map(({ group, pool, project, directory, file }): [number, EffectGroup] => [
     group,
     {
       fx: fxTable(bytesOf(project), group),
@@ -85,27 +83,16 @@ export function readTables(disc: Disc): CryTables {
 }
 
 /** Where a sound's cry is, or null for a sound that is no cry. */
-export function locate(tables: CryTables, sound: number): LocatedCry | null {
+export function locate(tables: CryTables, sound: number): LocatedEffect<EffectGroup> | null {
   if (!Number.isInteger(sound) || sound < 0 || sound >= SOUNDS.count) return null;
   const row = sound * SOUNDS.size;
   const group = tables.groups.get(u8(tables.sounds, row + 1));
   if (!group || !(u8(tables.sounds, row) & SOUND_EFFECT)) return null;
-  const effect = group.fx.get(u16(tables.sounds, row + 4));
-  if (!effect) return null;
-  const steps = group.macros.get(effect.macro);
-  const sample = steps && group.samples.get(macroSample(steps) ?? -1);
-  if (!sample?.coefficients || sample.format !== ADPCM) return null;
-  if (sample.count < 1 || sample.count > LONGEST) return null;
-  return { group, sample, rate: Math.round(sample.rate * 2 ** ((effect.key - sample.rootKey) / 12)) };
+  return locateEffect(group, u16(tables.sounds, row + 4), LONGEST);
 }
 
 export function decodeCry(disc: Disc, tables: CryTables, sound: number): DecodedCry | null {
   const cry = locate(tables, sound);
-  const file = cry && disc.files.get(cry.group.file);
-  if (!cry?.sample.coefficients || !file) return null;
-  const { offset, count, coefficients } = cry.sample;
-  const size = framesSize(count);
-  if (offset + size > file.size) return null;
-  const samples = decodeAdpcm(disc.read(file.offset + offset, size), count, coefficients);
-  return { wav: wav(samples, cry.rate), rate: cry.rate, samples };
+  const samples = cry && effectSamples(disc, cry);
+  return samples && { wav: wav(samples, cry.rate), rate: cry.rate, samples };
 }

@@ -1,6 +1,7 @@
 /** The sample side of MusyX, the sound system that Colosseum's cries and sound effects are made for. */
 import { u8, u16, u32 } from "../bytes.ts";
-import { type Coefficients, coefficientsAt } from "./dsp-adpcm.ts";
+import type { Disc } from "../disc/disc.ts";
+import { type Coefficients, coefficientsAt, decodeAdpcm, framesSize } from "./dsp-adpcm.ts";
 
 const END = 0xffffffff;
 
@@ -63,6 +64,8 @@ export type Sample = {
   rate: number;
   format: number;
   count: number;
+  loopStart: number;
+  loopLength: number;
   coefficients: Coefficients | null;
 };
 
@@ -85,8 +88,45 @@ export function sampleDirectory(directory: Uint8Array): Map<number, Sample> {
       rate: keyAndRate & 0xffffff,
       format: formatAndCount >>> 24,
       count: formatAndCount & 0xffffff,
+      loopStart: u32(directory, row + 0x14),
+      loopLength: u32(directory, row + 0x18),
       coefficients: isWhole ? coefficientsAt(directory, record + ADPCM_RECORD.coefficients) : null,
     });
   }
   return samples;
+}
+
+/** A group of sound effects: its project's three tables, and the disc file with its samples. */
+export type EffectGroup = {
+  fx: Map<number, SoundEffect>;
+  macros: Map<number, Uint8Array>;
+  samples: Map<number, Sample>;
+  file: string;
+};
+
+export type LocatedEffect<Group> = { group: Group; sample: Sample; rate: number };
+
+export const ADPCM = 0;
+
+/** The game's road to an effect: it names a macro and a key, the macro a sample. A longer one is damage. */
+export function locateEffect<Group extends EffectGroup>(
+  group: Group,
+  id: number,
+  longest: number,
+): LocatedEffect<Group> | null {
+  const effect = group.fx.get(id);
+  if (!effect) return null;
+  const steps = group.macros.get(effect.macro);
+  const sample = steps && group.samples.get(macroSample(steps) ?? -1);
+  if (!sample?.coefficients || sample.format !== ADPCM) return null;
+  if (sample.count < 1 || sample.count > longest) return null;
+  return { group, sample, rate: Math.round(sample.rate * 2 ** ((effect.key - sample.rootKey) / 12)) };
+}
+
+/** Reads only the sample's own bytes; null when they aren't on the disc. */
+export function effectSamples(disc: Disc, { group, sample }: LocatedEffect<EffectGroup>): Int16Array | null {
+  const file = disc.files.get(group.file);
+  const size = framesSize(sample.count);
+  if (!file || !sample.coefficients || sample.offset + size > file.size) return null;
+  return decodeAdpcm(disc.read(file.offset + sample.offset, size), sample.count, sample.coefficients);
 }

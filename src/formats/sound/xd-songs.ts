@@ -5,6 +5,7 @@ import type { Disc } from "../disc/disc.ts";
 import { type ArchiveEntry, entries } from "../disc/fsys.ts";
 import { TABLES } from "../disc/game-tables.ts";
 import { songFile, songTitle } from "./song-names.ts";
+import { asFloats, type RenderedSong, type Song, secondsToRender } from "./songs.ts";
 import {
   archiveNames,
   decodeStream,
@@ -16,17 +17,7 @@ import {
 } from "./xd-streams.ts";
 
 const SHORTEST_SONG = 2;
-const LONGEST_SONG = 600;
 const MOST_SONGS = 1024;
-
-type Song = {
-  id: string;
-  sound: number;
-  name: string;
-  /** What a file that replaces the song is called. */
-  file: string;
-  seconds: number;
-};
 
 /** Enough of an archive to reach a song's header, which stands before its long data. */
 const ARCHIVE_START = 0x4000;
@@ -77,30 +68,15 @@ export function readSongs(disc: Disc): Song[] {
   return songs;
 }
 
-type RenderedSong = {
-  left: Float32Array<ArrayBuffer>;
-  right: Float32Array<ArrayBuffer>;
-  rate: number;
-  /** In seconds. */
-  loop: { start: number; end: number } | null;
-};
-
-/** A loop of its own: a typed array's `from` takes seconds for a long song. */
-function asFloats(samples: Int16Array): Float32Array<ArrayBuffer> {
-  const floats = new Float32Array(samples.length);
-  for (let i = 0; i < floats.length; i++) floats[i] = samples[i]! / 32768;
-  return floats;
-}
-
 /** Renders songs of an open disc, whose tables are read once. The disc stays its caller's to close. */
 export function songRenderer(disc: Disc) {
   const tables = soundTables(relOf(disc));
   const names = archiveNames(disc);
   return {
-    render(sound: number, { most: seconds = LONGEST_SONG }: { most?: number } = {}): RenderedSong {
+    render(sound: number, { most: seconds }: { most?: number } = {}): RenderedSong {
       const found = streamEntries(disc, names, streamOf(tables, sound));
       if (!found) throw new Error("That song is not on the disc.");
-      const most = Math.round(seconds * readHead(found.head).rate);
+      const most = Math.round(secondsToRender(seconds) * readHead(found.head).rate);
       const { rate, channels, loop } = decodeStream(found.head, found.data, most);
       const [left, right] = channels.map(asFloats);
       return {
@@ -108,6 +84,7 @@ export function songRenderer(disc: Disc) {
         right: right ?? left!,
         rate,
         loop: loop && { start: loop.start / rate, end: loop.end / rate },
+        beats: null,
       };
     },
   };

@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import { BrowserWindow, screen, session } from "electron";
+import { BrowserWindow, screen, session, type WebContents } from "electron";
 import { modeOf, type WindowMode } from "../../settings/window-mode.ts";
-import type { EventName } from "../bridge.ts";
+import type { Channel, EventName } from "../bridge.ts";
 import { broadcast } from "../events.ts";
 import { log } from "../log.ts";
 import { config, trySaveConfig } from "../preferences.ts";
@@ -12,7 +12,11 @@ import { PAGE } from "./page-origin.ts";
 /** The window's size at zoom 1, in the page's units. */
 const WINDOW_SIZE = { width: 1080, height: 760, minWidth: 900, minHeight: 600 };
 
+type WindowSize = typeof WINDOW_SIZE;
+
 let main: BrowserWindow | null = null;
+/** Kept past a window's closing: its last requests may still be on their way. */
+const sideRights = new WeakMap<WebContents, SideWindow["mayAsk"]>();
 
 /** The main window, or null before it is made and after it is gone. */
 export const mainWindow = (): BrowserWindow | null => (main && !main.isDestroyed() ? main : null);
@@ -21,8 +25,9 @@ export function sendToPage(event: EventName, payload: unknown): void {
   mainWindow()?.webContents.send(event, payload);
 }
 
-export function showWindow(): void {
-  const window = mainWindow();
+export const showWindow = (): void => bringForward(mainWindow());
+
+export function bringForward(window: BrowserWindow | null): void {
   if (!window) return;
   if (window.isMinimized()) window.restore();
   window.show();
@@ -35,14 +40,14 @@ export const windowState = (window: BrowserWindow | null): WindowState => ({
   minimized: window?.isMinimized() ?? false,
 });
 
-export function createWindow(): void {
+/** A window with the launcher's page, shut off from the system and from everything else. */
+function pageWindow(size: WindowSize, options: { title: string; frame: boolean }): BrowserWindow {
   const windows = process.platform === "win32";
   const zoom = windows ? displayZoom(screen.getPrimaryDisplay()) : 1;
   const window = new BrowserWindow({
-    ...scaledSize(WINDOW_SIZE, zoom),
-    frame: false,
+    ...scaledSize(size, zoom),
+    ...options,
     backgroundColor: "#1a1420",
-    title: "Quarn Launcher",
     webPreferences: {
       preload: join(__dirname, "preload.cjs"),
       sandbox: true,
@@ -51,21 +56,49 @@ export function createWindow(): void {
       spellcheck: false,
     },
   });
-  main = window;
-  if (windows) followDisplayScale(window, screen, WINDOW_SIZE, zoom);
-  if (config.launcherWindow === "fullscreen") window.setFullScreen(true);
-  if (config.launcherWindow === "maximized") window.maximize();
-  keepMode(window);
+  if (windows) followDisplayScale(window, screen, size, zoom);
   keepToPage(window);
   window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
     if (level === "error" || level === "warning") {
       log(`Renderer ${level}: ${message} (${sourceId}:${lineNumber})`);
     }
   });
-  window.loadURL(PAGE).catch((error: Error) => {
+  return window;
+}
+
+function loadPage(window: BrowserWindow, address: string): void {
+  window.loadURL(address).catch((error: Error) => {
     if (!window.isDestroyed()) log(`The launcher's page could not be shown: ${error.message}`);
   });
 }
+
+export function createWindow(): void {
+  const window = pageWindow(WINDOW_SIZE, { title: "Quarn Launcher", frame: false });
+  main = window;
+  if (config.launcherWindow === "fullscreen") window.setFullScreen(true);
+  if (config.launcherWindow === "maximized") window.maximize();
+  keepMode(window);
+  window.on("closed", () => {
+    for (const other of BrowserWindow.getAllWindows()) if (sideRights.has(other.webContents)) other.close();
+  });
+  loadPage(window, PAGE);
+}
+
+type SideWindow = { name: string; title: string; size: WindowSize; mayAsk(channel: Channel): boolean };
+
+/** A part of the page in a window of its own, with the system's frame. It closes with the main window. */
+export function openSideWindow({ name, title, size, mayAsk }: SideWindow): BrowserWindow {
+  const window = pageWindow(size, { title, frame: true });
+  sideRights.set(window.webContents, mayAsk);
+  window.on("page-title-updated", (event) => event.preventDefault());
+  window.setMenuBarVisibility(false);
+  loadPage(window, `${PAGE}?window=${name}`);
+  return window;
+}
+
+/** The main window may ask anything, a side window what it was opened for, and no more. */
+export const mayAsk = (page: WebContents, channel: Channel): boolean =>
+  sideRights.get(page)?.(channel) ?? true;
 
 /** The next start opens the window as it was left; a minimised one keeps the mode it had. */
 function keepMode(window: BrowserWindow): void {

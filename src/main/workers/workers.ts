@@ -9,6 +9,8 @@ export type WorkerKind = {
   name: string;
   /** The sentence for a request that it left unanswered. */
   ended: string;
+  /** Hears of the thread's own failure; its requests then fail with `ended` instead of with that. */
+  failed?(error: Error): void;
 };
 
 export type Asker<Offered extends Operations> = {
@@ -25,7 +27,7 @@ type Thread = { worker: Worker; owed: Map<number, Owed>; end(sentence?: string):
 
 const threads = new Set<Thread>();
 
-function startThread({ name, ended }: WorkerKind): Thread {
+function startThread({ name, ended, failed }: WorkerKind): Thread {
   const worker = new Worker(workerFile(name));
   const owed = new Map<number, Owed>();
   const fail = (error: Error): void => {
@@ -43,7 +45,10 @@ function startThread({ name, ended }: WorkerKind): Thread {
     if ("result" in reply) asker?.resolve(reply.result);
     else asker?.reject(Object.assign(new Error(reply.failure.message), reply.failure.notes));
   });
-  worker.on("error", fail);
+  worker.on("error", (error) => {
+    failed?.(error);
+    fail(failed ? new Error(ended) : error);
+  });
   worker.on("messageerror", fail);
   worker.on("exit", () => thread.end());
   threads.add(thread);

@@ -1,0 +1,80 @@
+/** Colosseum's disc has no titles for its songs, only file names. These are the names that players know them by. */
+
+const numbered = (count: number, stem: string, name: string) =>
+  Array.from({ length: count }, (_, i) => [`${stem}0${i}`, `${name} ${i + 1}`] as const);
+
+export const NAMES: ReadonlyMap<string, string> = new Map([
+  ["null_bgm", "Silence"],
+  ["title", "Title Screen"],
+  ["gs_logo", "Genius Sonority Logo"],
+  ["demo_roll", "Demo Movie"],
+  ["open_roll", "Opening"],
+  ["end_roll_b", "Staff Roll 1"],
+  ["end_roll_c", "Staff Roll 2"],
+  ["end_ev_1", "Ending 1"],
+  ["end_ev_2", "Ending 2"],
+  ["watercity", "Phenac City"],
+  ["windycity", "Windy City"],
+  ["stand", "Outskirt Stand"],
+  ["darkunder", "The Under"],
+  ["wind_atmos_loop", "Wind (SFX)"],
+  ["tool_music", "Battle Mode Menu"],
+  ["mt_battle", "Mt. Battle"],
+  ["battle7", "Cipher Peon Battle (Colosseum Round 2)"],
+  ["battle6", "Final Battle"],
+  ["battle8", "Normal Battle"],
+  ["battle5", "Team Snagem Battle (Colosseum Round 1)"],
+  ["battle2", "Colosseum Round 3 Battle"],
+  ["battle9", "4th Colosseum Battle"],
+  ["battle9plus", "Cipher Admin Battle"],
+  ["darkside", "Pyrite Town"],
+  ["dungeon", "Dungeon"],
+  ["saint", "Relic Forest"],
+  ["country", "Realgam Tower"],
+  ["darkside4", "Cipher Hideout"],
+  ["gtsolo", "Guitar Solo"],
+  ["worldmap", "World Map"],
+  ["worldmap2", "World Map 2"],
+  ["ev_shadow", "Cipher Syndicate's Theme"],
+  ["jyakira", "Nascour's Theme"],
+  ["hyper_shiccho", "Evice's Theme"],
+  ["ev_shiccho", "The Mayor's Theme"],
+  ["ev_snatch", "Team Snagem's Theme"],
+  ["pokecen", "Pokémon Center"],
+  ["mirrorbo", "Miror B.'s Retro Groove"],
+  ["miraclebo", "Mirakle B.'s Groove"],
+  ["shinpi", "Mystery"],
+  ["ev_kinpaku", "Tension"],
+  ["tretre", "Treasure"],
+  ["virtual", "Virtual (unused)"],
+  ["me_winwin", "winwin (unused)"],
+  ["me_ex_tre", "Extra Treasure (unused)"],
+  ["agb_shinka", "Pokémon is Evolving"],
+  ["agb_me_shinka", "Evolution Complete"],
+  ["level_up", "Level Up"],
+  ["agb_me_asa", "Pokémon Healed"],
+  ["me_welcome", "Welcome"],
+  ["agb_fanfa1b", "Item Obtained"],
+  ["agb_fanfa5", "Congratulations"],
+  ["me_win", "Win Battle"],
+  ["me_snatch", "Pokémon Snagged"],
+  ["me_relive", "Purification"],
+  ["me_fue", "Time Flute"],
+  ["siren_atmos", "Siren (SFX)"],
+  ["me_news", "News 1"],
+  ["me_undertime", "News 2"],
+  ["me_chukei", "News 3"],
+  ["tool_battle1", "Vs. Mode Battle #1"],
+  ["tool_battle2", "Vs. Mode Battle #2"],
+  ["tool_battle3", "Vs. Mode Battle #3"],
+  ...numbered(10, "chakumelo", "PDA Mail Ringtone"),
+  ...numbered(4, "fanfare", "Colosseum Round Intro"),
+]);
+
+export const stemOf = (member: string): string => member.replace(/_song$/, "");
+
+/** A song's title by its name in the archive; one without a title shows that name made readable. */
+export function title(member: string): string {
+  const stem = stemOf(member);
+  return NAMES.get(stem) ?? stem.replaceAll("_", " ").replace(/^./, (first) => first.toUpperCase());
+}

@@ -1,0 +1,33 @@
+import type { Handlers } from "../main/bridge.ts";
+import { activeGame } from "../main/preferences.ts";
+import { textOf } from "../rules/values.ts";
+import {
+  closeJukeboxWindow,
+  jukeboxWindowOpen,
+  openJukeboxWindow,
+  takeHandOver,
+  takeReport,
+} from "./jukebox-window.ts";
+import { asked, jukeboxRender, jukeboxStopWorker, jukeboxTracks } from "./lanes.ts";
+import { readJukeboxPlaylists, saveJukeboxPlaylists } from "./playlists-file.ts";
+import { openSoundtrack, replaceSong, restoreSong, soundtrackState } from "./soundtrack.ts";
+
+const idOf = (id: unknown): string => (typeof id === "number" ? String(id) : textOf(id));
+
+export const jukeboxRequests: Handlers = {
+  "jukebox-game": () => activeGame().id,
+  "jukebox-tracks": jukeboxTracks,
+  "jukebox-render": (_sender, id, lane, most) => jukeboxRender(idOf(id), lane, asked(most)),
+  "jukebox-close": jukeboxStopWorker,
+  "jukebox-playlists": readJukeboxPlaylists,
+  "jukebox-playlists-save": (_sender, list) => saveJukeboxPlaylists(list),
+  "jukebox-window-open": (_sender, snapshot) => openJukeboxWindow(snapshot),
+  "jukebox-window-take": takeHandOver,
+  "jukebox-window-report": takeReport,
+  "jukebox-window-close": closeJukeboxWindow,
+  "jukebox-window-state": jukeboxWindowOpen,
+  "soundtrack-state": soundtrackState,
+  "soundtrack-replace": (sender, id) => replaceSong(sender, idOf(id)),
+  "soundtrack-restore": (_sender, id) => restoreSong(idOf(id)),
+  "soundtrack-open": openSoundtrack,
+};

@@ -36,3 +36,6 @@ export function turnAbout(axis: Vector, angle: number, v: Vector): Triple {
   const cos = Math.cos(angle);
   return addScaled(addScaled(scaled(v, cos), cross(k, v), Math.sin(angle)), k, dot(k, v) * (1 - cos));
 }
+
+export const clamp = (value: number, least: number, most: number): number =>
+  Math.min(most, Math.max(least, value));

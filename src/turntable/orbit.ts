@@ -25,7 +25,12 @@ export const zoomed = (orbit: Orbit, by: number): Orbit => ({
   distance: clamp(orbit.distance * by, orbit.home * ZOOM.least, orbit.home * ZOOM.most),
 });
 
-export const atHome = ({ home }: Orbit): Orbit => ({ yaw: VIEW.yaw, pitch: VIEW.pitch, distance: home, home });
+export const atHome = ({ home }: Orbit): Orbit => ({
+  yaw: VIEW.yaw,
+  pitch: VIEW.pitch,
+  distance: home,
+  home,
+});
 
 /** The player's angles stay; the narrower of the camera's two angles decides the distance. */
 export function framed(orbit: Orbit, radius: number, aspect: number, margin: number): Orbit {

@@ -39,6 +39,9 @@ type ShapeSpec = { flags?: number; azimuthScale?: number; radius?: Spread } & (
   | { kind: "disc"; centre?: Three; axis: Three; startDirection: Three }
 );
 
+/** Without a direction the children leave outward from the shape. */
+type VelocitySpec = { speed: Spread; direction?: Three; tilt?: Three; cone?: Spread };
+
 export type EmitterSpec = {
   /** See `EMITTER`. */
   flags?: number;
@@ -52,8 +55,7 @@ export type EmitterSpec = {
   childLife?: Spread;
   childWeight?: Spread;
   shape?: ShapeSpec;
-  /** Without a direction the children leave outward from the shape. */
-  velocity?: { speed: Spread; direction?: Three; tilt?: Three; cone?: Spread };
+  velocity?: VelocitySpec;
   drag?: number;
   force?: Three;
   translation?: Three;
@@ -67,7 +69,14 @@ export type EmitterSpec = {
 };
 
 export const EMITTER = { loops: 1, still: 2, leavesBehind: 0x40, turned: 0x80, hidden: 0x80000000 };
-export const QUAD = { subtracted: 1, blended: 2, opaque: 3, anyAngle: 0x40, smooth: 0x180, twoColours: 0x2000000 };
+export const QUAD = {
+  subtracted: 1,
+  blended: 2,
+  opaque: 3,
+  anyAngle: 0x40,
+  smooth: 0x180,
+  twoColours: 0x2000000,
+};
 
 const pair = (value: Spread = 0): number[] => (typeof value === "number" ? [value, 0] : value);
 
@@ -95,7 +104,10 @@ function colourBytes(keys: ColoursSpec): Uint8Array {
 }
 
 function shapeBytes(shape: ShapeSpec = { kind: "point" }): Uint8Array {
-  const out = block(0x40).u16(0, ["line", "sphere", "point", "disc"].indexOf(shape.kind) | (shape.flags ?? 0));
+  const out = block(0x40).u16(
+    0,
+    ["line", "sphere", "point", "disc"].indexOf(shape.kind) | (shape.flags ?? 0),
+  );
   const [radius, around] = [pair(shape.radius), shape.azimuthScale ?? 1];
   if (shape.kind === "line") {
     const { start, line, ringAxis = [0, 1, 0], ringDirection = [1, 0, 0] } = shape;
@@ -109,7 +121,7 @@ function shapeBytes(shape: ShapeSpec = { kind: "point" }): Uint8Array {
   return out.bytes;
 }
 
-function velocityBytes({ speed, direction, tilt = [1, 0, 0], cone }: EmitterSpec["velocity"] = { speed: 0 }) {
+function velocityBytes({ speed, direction, tilt = [1, 0, 0], cone }: VelocitySpec = { speed: 0 }) {
   const out = block(0x2c);
   if (!direction) return out.u16(0, 2).f32(4, ...pair(speed)).bytes;
   return out.f32(4, ...direction, ...tilt, ...pair(speed), ...pair(cone)).bytes;
@@ -146,7 +158,13 @@ function effectFile(root: EmitterSpec): Uint8Array {
         .f32(4, ...spec.size, ...(spec.sizeRandom ?? [0, 0]))
         .u32(0x14, curve(spec.width), curve(spec.height))
         .f32(0x24, spec.fixedAngle ?? 0, 0, spec.angle ?? 0, ...pair(spec.spin))
-        .u32(0x3c, curve(spec.angleCurve), colours(spec.colours), colours(spec.secondColours), curve(spec.alpha))
+        .u32(
+          0x3c,
+          curve(spec.angleCurve),
+          colours(spec.colours),
+          colours(spec.secondColours),
+          curve(spec.alpha),
+        )
         .u16(0x4c, 0, 0, 1024, 1024)
         .u32(0x54, spec.texture ? textures.indexOf(spec.texture) + 1 : 0).bytes,
     );

@@ -28,7 +28,8 @@ export function createRandom(): Random {
 export function readShape(fields: Fields, curves: Record<keyof typeof BY_CURVE, Curve>): StartPoint {
   const { flags, number, vector, spread } = fields;
   const factor = (name: keyof typeof BY_CURVE, scale = 1) => {
-    return (phase: number, random: Random) => (flags & BY_CURVE[name] ? curves[name](phase) * scale : random());
+    return (phase: number, random: Random) =>
+      flags & BY_CURVE[name] ? curves[name](phase) * scale : random();
   };
   const kind = flags & 3;
   const reach = factor("radius");

@@ -2,7 +2,15 @@
 import type { Particles } from "../../formats/models/model-data.ts";
 import type { ReadMatrix } from "../matrices.ts";
 import { type EmitterDefinition, readEffect } from "./effect-file.ts";
-import { createSimulation, type Emitter, emitUpdate, freeEmit, isLooping, MAX_EMITS, makeEmit } from "./emitters.ts";
+import {
+  createSimulation,
+  type Emitter,
+  emitUpdate,
+  freeEmit,
+  isLooping,
+  MAX_EMITS,
+  makeEmit,
+} from "./emitters.ts";
 import { type Placement, placementOf, UNPLACED } from "./placement.ts";
 import { type DrawnQuad, drawEmit, type Facing } from "./quads.ts";
 

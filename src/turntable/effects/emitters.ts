@@ -3,7 +3,18 @@ import type { Triple } from "../../formats/models/model-data.ts";
 import { add, addScaled, clamp, scaled, times, type Vector } from "../vectors.ts";
 import { createRandom, type Random, TWO_PI } from "./births.ts";
 import type { EmitterDefinition, QuadDefinition } from "./effect-file.ts";
-import { fcompose, flerp, NO_TURN, type Placement, qeuler, qmul, qnormal, type Turn, UNPLACED, ZERO } from "./placement.ts";
+import {
+  fcompose,
+  flerp,
+  NO_TURN,
+  type Placement,
+  qeuler,
+  qmul,
+  qnormal,
+  type Turn,
+  UNPLACED,
+  ZERO,
+} from "./placement.ts";
 
 const DT = 1 / 60;
 export const MAX_EMITS = 4096;
@@ -26,7 +37,12 @@ const QUAD_ANY_ANGLE = 0x40;
 /** What all effects of one model share: the row of random numbers, and the counts that the limits are held to. */
 export type Simulation = { random: Random; emitter: number; quad: number; births: number };
 
-export const createSimulation = (): Simulation => ({ random: createRandom(), emitter: 0, quad: 0, births: 0 });
+export const createSimulation = (): Simulation => ({
+  random: createRandom(),
+  emitter: 0,
+  quad: 0,
+  births: 0,
+});
 
 type Body = {
   life: number;

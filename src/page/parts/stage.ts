@@ -1,0 +1,54 @@
+/** The stage that a 3D model stands on. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { typeKey } from "./type-pill.ts";
+
+export const NO_3D_VIEW = "The 3D view couldn't start. Try again, or restart the launcher to reset its graphics.";
+
+export type StageStatus = {
+  text: string;
+  /** A wait has a spinner and a failure a sign; a note stands at the foot and leaves the model in sight. */
+  kind: "waiting" | "failed" | "empty" | "note";
+  /** Offers "Try again". */
+  retry?: () => void;
+};
+
+type Stage = {
+  /** What holds the canvas: a stage view's `element`. */
+  view: Element;
+  /** The types that it is lit in; without any, the game's accent. */
+  types?: readonly string[];
+  status?: StageStatus | null;
+  /** What stands at its top left, at its top right and along its foot. */
+  heading?: unknown;
+  controls?: unknown;
+  footer?: unknown;
+};
+
+const SIGNS = {
+  waiting: "spinner",
+  failed: "icon icon-failed",
+  empty: "icon icon-no-model",
+  note: "icon small icon-info",
+};
+
+const statusOf = ({ text, kind, retry }: StageStatus) =>
+  html`<div class="stage-message" data-kind=${kind}>
+    <i class=${SIGNS[kind]}></i>
+    <p>${text}</p>
+    ${retry ? html`<button type="button" class="primary small" @click=${retry}>Try again</button>` : nothing}
+  </div>`;
+
+export function stage({ view, types = [], status, heading, controls, footer }: Stage): TemplateResult {
+  const [first, second = first] = types.map(typeKey);
+  return html`<div class="stage over-art">
+    <div class="stage-light" data-type=${first ?? nothing}></div>
+    <div class="stage-light second" data-type=${second ?? nothing}></div>
+    ${view}
+    <div class="stage-top">
+      <div class="stage-heading">${heading}</div>
+      <div class="stage-controls">${controls}</div>
+    </div>
+    <div class="stage-status" role="status">${status ? statusOf(status) : nothing}</div>
+    <div class="stage-footer">${footer}</div>
+  </div>`;
+}

@@ -37,7 +37,10 @@ type Options = {
 export async function pageWindows() {
   const folder = mkdtempSync(join(tmpdir(), "launcher-page-"));
   const [browser, bridge] = await Promise.all([
-    chromium.launch({ executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium", args: ["--no-sandbox"] }),
+    chromium.launch({
+      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+      args: ["--no-sandbox", "--enable-unsafe-swiftshader"],
+    }),
     build({
       entryPoints: [join(import.meta.dirname, "page-teko.ts")],
       bundle: true,

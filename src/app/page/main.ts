@@ -1,6 +1,7 @@
 import "../../page/tokens.css";
 import "../../page/icons.css";
 import "../../page/components.css";
+import "../../page/parts/parts.css";
 import "../../page/frame.css";
 import "../../page/log-drawer.css";
 import "../../page/task-panel.css";

@@ -12,7 +12,11 @@ type NeedsDisc = {
 
 const CHOOSE_DISC = { label: "Choose disc file", onPress: () => runAction("chooseRom") };
 
-export const needsDisc = ({ text, title = "This page needs your disc", button = CHOOSE_DISC }: NeedsDisc): TemplateResult =>
+export const needsDisc = ({
+  text,
+  title = "This page needs your disc",
+  button = CHOOSE_DISC,
+}: NeedsDisc): TemplateResult =>
   html`<div class="page-state empty">
     <span class="waiting-disc"></span>
     <h2>${title}</h2>

@@ -2,7 +2,8 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { typeKey } from "./type-pill.ts";
 
-export const NO_3D_VIEW = "The 3D view couldn't start. Try again, or restart the launcher to reset its graphics.";
+export const NO_3D_VIEW =
+  "The 3D view couldn't start. Try again, or restart the launcher to reset its graphics.";
 
 export type StageStatus = {
   text: string;

@@ -50,7 +50,10 @@ export function createFloor(): Floor {
     layUnder(box, radius) {
       const reach = radius * LIGHT_REACH;
       const size = box.getSize(new THREE.Vector3());
-      footprint.set(size.x, size.z).multiplyScalar(0.62 / reach).clampScalar(0.3, 0.72);
+      footprint
+        .set(size.x, size.z)
+        .multiplyScalar(0.62 / reach)
+        .clampScalar(0.3, 0.72);
       box.getCenter(mesh.position).setY(clamp(0, box.min.y - radius * DEEPEST, box.min.y));
       mesh.scale.setScalar(reach);
     },

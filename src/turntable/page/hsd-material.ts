@@ -14,7 +14,12 @@ const ALPHA_FACTORS = [
   THREE.OneMinusDstAlphaFactor,
 ];
 const PLAIN_FACTORS = [THREE.ZeroFactor, THREE.OneFactor];
-const SOURCE_FACTOR = [...PLAIN_FACTORS, THREE.DstColorFactor, THREE.OneMinusDstColorFactor, ...ALPHA_FACTORS];
+const SOURCE_FACTOR = [
+  ...PLAIN_FACTORS,
+  THREE.DstColorFactor,
+  THREE.OneMinusDstColorFactor,
+  ...ALPHA_FACTORS,
+];
 const DEST_FACTOR = [...PLAIN_FACTORS, THREE.SrcColorFactor, THREE.OneMinusSrcColorFactor, ...ALPHA_FACTORS];
 const DEPTH = [
   THREE.NeverDepth,
@@ -44,7 +49,15 @@ export const createLighting = (): Lighting => ({
   lightColor: { value: Array.from({ length: LIGHTS }, () => new THREE.Vector3()) },
 });
 
-export function createTexture({ bitmap, rgba, width, height, wrapS, wrapT, mipmap }: ShownTexture): THREE.Texture {
+export function createTexture({
+  bitmap,
+  rgba,
+  width,
+  height,
+  wrapS,
+  wrapT,
+  mipmap,
+}: ShownTexture): THREE.Texture {
   const texture = bitmap ? new THREE.Texture(bitmap) : new THREE.DataTexture(rgba, width, height);
   texture.flipY = false;
   texture.wrapS = WRAP[wrapS] ?? THREE.ClampToEdgeWrapping;
@@ -88,7 +101,8 @@ function blendingOf({ pe, xlu }: Material): Settings {
 }
 
 function depthOf({ pe, xlu, zUpdate, zAlways }: Material): Settings {
-  if (!pe) return { depthWrite: !xlu || zUpdate, depthFunc: zAlways ? THREE.AlwaysDepth : THREE.LessEqualDepth };
+  if (!pe)
+    return { depthWrite: !xlu || zUpdate, depthFunc: zAlways ? THREE.AlwaysDepth : THREE.LessEqualDepth };
   return {
     depthTest: (pe.flags & DEPTH_TEST) !== 0,
     depthWrite: (pe.flags & DEPTH_WRITE) !== 0,
@@ -109,7 +123,9 @@ export function createMaterial(
   lighting: Lighting,
   { shape, shiny, surface }: Variant,
 ): THREE.ShaderMaterial {
-  const layers = source.layers.flatMap((layer, i): DrawnLayer[] => (textures[layer.texture] ? [{ ...layer, i }] : []));
+  const layers = source.layers.flatMap((layer, i): DrawnLayer[] =>
+    textures[layer.texture] ? [{ ...layer, i }] : [],
+  );
   const uniforms: Record<string, THREE.IUniform> = {
     ...lighting,
     diffuse: { value: source.diffuse },

@@ -93,7 +93,9 @@ function mixedAlpha({ i, alphaOp }: DrawnLayer): string {
 const pass = (layers: DrawnLayer[], bits: number, earlier = 0): string =>
   layers
     .filter(({ lightmap }) => lightmap & bits)
-    .map((layer) => `c = ${mixedColour(layer)};${layer.lightmap & earlier ? "" : ` a = ${mixedAlpha(layer)};`}`)
+    .map(
+      (layer) => `c = ${mixedColour(layer)};${layer.lightmap & earlier ? "" : ` a = ${mixedAlpha(layer)};`}`,
+    )
     .join("\n");
 
 const emboss = ({ i }: DrawnLayer): string =>
@@ -156,14 +158,20 @@ function colourSteps(material: Material, layers: DrawnLayer[]): string {
     ${pass(layers, PASS.extra, PASS.diffuse | PASS.specular)}`;
 }
 
-export function shaderOf(material: Material, layers: DrawnLayer[], shape: MeshFacts, shinyRoute: Quad | null) {
+export function shaderOf(
+  material: Material,
+  layers: DrawnLayer[],
+  shape: MeshFacts,
+  shinyRoute: Quad | null,
+) {
   const mapped = layers.filter(({ coord }) => coord === COORD.uv);
   const bumps = shape.binormal ? mapped.filter(({ bump }) => bump) : [];
   const passed = [...new Set(mapped.map(({ source }) => source))].map(
     (set): Passed => ["vec2", `vUv${set}`, `hsdUv${set}`],
   );
   if (shape.color) passed.push(["vec4", "vColor", "hsdColor"]);
-  if (bumps.length) passed.push(["vec3", "vBinormal", "hsdBinormal", true], ["vec3", "vTangent", "hsdTangent", true]);
+  if (bumps.length)
+    passed.push(["vec3", "vBinormal", "hsdBinormal", true], ["vec3", "vTangent", "hsdTangent", true]);
   // The renderer draws far sides by turning the winding round, so there every pixel says that it faces the front.
   const facing = shape.farSide && !shape.doubleSided ? "-1.0" : "(gl_FrontFacing ? 1.0 : -1.0)";
   const test = alphaTest(material);

@@ -19,7 +19,9 @@ const ALPHA_OP = { blend: 2, replace: 4, add: 6 };
 const layerGivesAlpha = ({ layers }: Material): boolean =>
   layers.some(
     ({ alphaOp, blending }) =>
-      alphaOp === ALPHA_OP.replace || alphaOp === ALPHA_OP.add || (alphaOp === ALPHA_OP.blend && blending > CLEAR),
+      alphaOp === ALPHA_OP.replace ||
+      alphaOp === ALPHA_OP.add ||
+      (alphaOp === ALPHA_OP.blend && blending > CLEAR),
   );
 
 export type ModelMeshes = {
@@ -49,7 +51,11 @@ function geometryOf({ position, uv, color, binormal, index }: Shape): THREE.Buff
 }
 
 /** A mesh whose vertices are moved on the processor: its bounds aren't kept, so they neither cull nor sort it. */
-export function orderedMesh(geometry: THREE.BufferGeometry, material: THREE.Material, order: number): THREE.Mesh {
+export function orderedMesh(
+  geometry: THREE.BufferGeometry,
+  material: THREE.Material,
+  order: number,
+): THREE.Mesh {
   geometry.boundingSphere = new THREE.Sphere();
   const mesh = new THREE.Mesh(geometry, material);
   mesh.frustumCulled = false;
@@ -57,7 +63,11 @@ export function orderedMesh(geometry: THREE.BufferGeometry, material: THREE.Mate
   return mesh;
 }
 
-export function createModelMeshes(model: ShownModel, lighting: Lighting, shiny?: ShinyFilter | null): ModelMeshes {
+export function createModelMeshes(
+  model: ShownModel,
+  lighting: Lighting,
+  shiny?: ShinyFilter | null,
+): ModelMeshes {
   const group = new THREE.Group();
   const textures = model.textures.map(createTexture);
   const surfaces = createSurfaces(model.materials);
@@ -105,7 +115,11 @@ export function createModelMeshes(model: ShownModel, lighting: Lighting, shiny?:
     },
     dispose() {
       group.removeFromParent();
-      for (const made of [...rig.meshes.map(({ geometry }) => geometry), ...materials.values(), ...textures]) {
+      for (const made of [
+        ...rig.meshes.map(({ geometry }) => geometry),
+        ...materials.values(),
+        ...textures,
+      ]) {
         made.dispose();
       }
       releaseHdImages(model);

@@ -60,7 +60,10 @@ function quadBuffers(capacity: number) {
     secondColour: changing(new Uint8Array(corners * 3), 3, true),
     uv: changing(new Float32Array(corners * 2), 2),
   };
-  const indices = Uint32Array.from({ length: capacity * 6 }, (_, i) => Math.floor(i / 6) * 4 + QUAD_INDICES[i % 6]!);
+  const indices = Uint32Array.from(
+    { length: capacity * 6 },
+    (_, i) => Math.floor(i / 6) * 4 + QUAD_INDICES[i % 6]!,
+  );
   const geometry = new THREE.BufferGeometry().setIndex(new THREE.BufferAttribute(indices, 1));
   for (const [name, attribute] of Object.entries(attributes)) geometry.setAttribute(name, attribute);
   return { capacity, geometry, attributes };
@@ -111,7 +114,12 @@ export function createParticles(particles: Particles): ParticlePlayer {
     const key = `${picture.at} ${flags & SAMPLING}`;
     const known = textures.get(key);
     if (known) return known;
-    const texture = createTexture({ ...picture, wrapS: (flags >> 12) & 3, wrapT: (flags >> 14) & 3, mipmap: false });
+    const texture = createTexture({
+      ...picture,
+      wrapS: (flags >> 12) & 3,
+      wrapT: (flags >> 14) & 3,
+      mipmap: false,
+    });
     if (!(flags & LINEAR_SMALL)) texture.minFilter = THREE.NearestFilter;
     if (!(flags & LINEAR_LARGE)) texture.magFilter = THREE.NearestFilter;
     textures.set(key, texture);
@@ -150,12 +158,14 @@ export function createParticles(particles: Particles): ParticlePlayer {
       for (const quad of quads(facing)) {
         if (!gathered.get(quad.def)?.push(quad)) gathered.set(quad.def, [quad]);
       }
-      for (const [def, { length }] of gathered) if (length > (batches.get(def)?.capacity ?? 0)) grow(def, length);
+      for (const [def, { length }] of gathered)
+        if (length > (batches.get(def)?.capacity ?? 0)) grow(def, length);
       for (const [def, batch] of batches) write(batch, gathered.get(def) ?? []);
     },
     extend(box) {
       const point = new THREE.Vector3();
-      for (const { corners } of quads(facing)) for (const corner of corners) box.expandByPoint(point.set(...corner));
+      for (const { corners } of quads(facing))
+        for (const corner of corners) box.expandByPoint(point.set(...corner));
     },
     dispose() {
       group.removeFromParent();

@@ -35,7 +35,12 @@ export function createStageView({ id, label, ...options }: Options): StageView {
   let fadingIn = 0;
 
   function freshCanvas(): HTMLCanvasElement {
-    const made = Object.assign(document.createElement("canvas"), { id, tabIndex: 0, role: "img", ariaLabel: label });
+    const made = Object.assign(document.createElement("canvas"), {
+      id,
+      tabIndex: 0,
+      role: "img",
+      ariaLabel: label,
+    });
     const focused = element.contains(document.activeElement);
     element.replaceChildren(made);
     if (focused) made.focus();

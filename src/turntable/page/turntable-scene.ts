@@ -47,7 +47,8 @@ export class TurntableScene {
     this.orbit = { yaw, pitch, distance: 10, home: 10 };
     this.scene.add(this.turntable.add(this.centred));
     this.lighting.ambientLight.value.fromArray(AMBIENT_LIGHT);
-    for (const [i, { colour }] of SCENE_LIGHTS.entries()) this.lighting.lightColor.value[i]!.fromArray(colour);
+    for (const [i, { colour }] of SCENE_LIGHTS.entries())
+      this.lighting.lightColor.value[i]!.fromArray(colour);
   }
 
   setAspect(aspect: number): void {
@@ -55,7 +56,11 @@ export class TurntableScene {
     this.camera.updateProjectionMatrix();
   }
 
-  setModel(model: ShownModel, clip: BakedClip | null, { blink = null, blinks = false, shiny }: ModelOptions): void {
+  setModel(
+    model: ShownModel,
+    clip: BakedClip | null,
+    { blink = null, blinks = false, shiny }: ModelOptions,
+  ): void {
     this.clear();
     const meshes = createModelMeshes(model, this.lighting, shiny);
     const particles = model.particles && createParticles(model.particles);

@@ -18,8 +18,10 @@ export function wireInput(
   signal: AbortSignal,
 ): () => boolean {
   let drag: { x: number; y: number } | null = null;
-  const on = <Name extends keyof HTMLElementEventMap>(name: Name, hear: (event: HTMLElementEventMap[Name]) => void) =>
-    canvas.addEventListener(name, hear, { signal, passive: false });
+  const on = <Name extends keyof HTMLElementEventMap>(
+    name: Name,
+    hear: (event: HTMLElementEventMap[Name]) => void,
+  ) => canvas.addEventListener(name, hear, { signal, passive: false });
 
   on("pointerdown", ({ pointerId, clientX, clientY }) => {
     canvas.setPointerCapture(pointerId);

@@ -8,11 +8,20 @@ export type LearnsetTable = {
   hasHidden(species: number): boolean;
 };
 
-const NO_MOVES: ReadonlySet<unknown> = new Set();
+/** A byte for each move number, 1 where the species could know it. */
+type MoveFlags = Uint8Array;
 
-function unpack(packed: string): Set<number> {
-  const moves = new Set<number>();
-  for (let at = 0; at < packed.length; at += 2) moves.add(Number.parseInt(packed.slice(at, at + 2), 36));
+const NO_MOVES: MoveFlags = new Uint8Array();
+
+/** "0" to "9" are the codes 48 to 57, "a" to "z" 97 to 122. */
+const digit = (code: number): number => code - (code < 97 ? 48 : 87);
+
+const moveAt = (packed: string, at: number): number =>
+  digit(packed.charCodeAt(at)) * 36 + digit(packed.charCodeAt(at + 1));
+
+function unpack(packed: string): MoveFlags {
+  const moves = new Uint8Array(moveAt(packed, packed.length - 2) + 1);
+  for (let at = 0; at < packed.length; at += 2) moves[moveAt(packed, at)] = 1;
   return moves;
 }
 
@@ -28,20 +37,20 @@ const readRuns = (runs: string): number[][] =>
     .map((run) => run.split("-").map(Number));
 
 /**
- * `rows` has a line for each species: its number, a blank, and its moves as two base-36 digits each. `hidden` has
- * runs of species, such as "1-10 12". Nothing is unpacked before it is asked about.
+ * `rows` has a line for each species: its number, a blank, and its moves, ascending, as two base-36 digits each.
+ * `hidden` has runs of species, such as "1-10 12". Nothing is unpacked before it is asked about.
  */
 export function learnsetTable(rows: string, hidden = ""): LearnsetTable {
   let packed: Map<number, string> | undefined;
   let hiddenRuns: number[][] | undefined;
-  const unpacked = new Map<number, ReadonlySet<unknown>>();
+  const unpacked = new Map<number, MoveFlags>();
 
   function rowOf(species: number): string | undefined {
     packed ??= indexRows(rows);
     return packed.get(species);
   }
 
-  function movesOf(species: number): ReadonlySet<unknown> {
+  function movesOf(species: number): MoveFlags {
     const known = unpacked.get(species);
     if (known) return known;
     const row = rowOf(species);
@@ -53,7 +62,7 @@ export function learnsetTable(rows: string, hidden = ""): LearnsetTable {
   }
 
   return {
-    learns: (species, move) => movesOf(species).has(move),
+    learns: (species, move) => typeof move === "number" && movesOf(species)[move] === 1,
     has: (species) => rowOf(species) !== undefined,
     hasHidden(species) {
       hiddenRuns ??= readRuns(hidden);

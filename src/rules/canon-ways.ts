@@ -2,9 +2,9 @@
 
 export const CANON_WAYS: Readonly<Record<number, string>> = {
   573: "In Black and White, it evolves with a Shiny Stone. This game has none, so it evolves at level 35.",
-  609: "In Black and White, it evolves with a Dusk Stone. This game has none, so it evolves at level 35.",
+  609: "In Black and White, it evolves with a Dusk Stone. This game has none, so it evolves at level 50.",
   671: "In X and Y, it evolves with a Shiny Stone. This game has none, so it evolves at level 35.",
-  681: "In X and Y, it evolves with a Dusk Stone. This game has none, so it evolves at level 35.",
+  681: "In X and Y, it evolves with a Dusk Stone. This game has none, so it evolves at level 45.",
   687: "In X and Y, it evolves at level 30 while the 3DS is held upside down. This game has nothing like it, so level 30 alone does.",
   697: "In X and Y, it evolves at level 39 in the day. This game keeps no time of day, so level 39 alone does.",
   699: "In X and Y, it evolves at level 39 at night. This game keeps no time of day, so level 39 alone does.",

@@ -1,3 +1,4 @@
+import type { GameId } from "../../src/settings/games.ts";
 import { block } from "../bytes.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
 import { allMoves, MACHINES, NAME_IDS, TYPES } from "./facts/facts.ts";
@@ -35,8 +36,8 @@ const SHADOW_MOVES = {
   },
 };
 
-export const onDisc: OnDisc = (game) => {
-  const { table, rows, power } = LAYOUT[game];
+export function moveTable(game: GameId) {
+  const { rows, power } = LAYOUT[game];
   const shadow = Object.entries(SHADOW_MOVES[game]).map(([name, power], i) => ({
     ...allMoves()[0]!,
     id: FIRST_SHADOW_MOVE + i,
@@ -63,9 +64,14 @@ export const onDisc: OnDisc = (game) => {
       .u32(at + 0x20, NAME_IDS.move + move.id)
       .u32(at + 0x2c, NAME_IDS.moveText + move.id);
   }
+  return { moves, bytes: all.bytes };
+}
+
+export const onDisc: OnDisc = (game) => {
+  const { moves, bytes } = moveTable(game);
   const machines = block(MACHINES.length * 8).u32(0, ...MACHINES.flatMap((move) => [0, move]));
   return {
-    places: [[table, all.bytes]],
+    places: [[LAYOUT[game].table, bytes]],
     program: game === "xd" ? [] : [[MACHINE_TABLE, machines.bytes]],
     messages: moves.flatMap(({ id, name, text }) => [
       [NAME_IDS.move + id, name] as const,

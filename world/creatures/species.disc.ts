@@ -46,7 +46,7 @@ function measures({ height, weight }: Species, game: GameId): number[] {
   return [Math.floor(inches / 12) * 100 + (inches % 12), Math.round(weight * 2.20462)];
 }
 
-function speciesRow(species: Species, game: GameId): Block {
+export function speciesRow(species: Species, game: GameId): Block {
   const { size, experience, eggMoves, stats } = LAYOUT[game];
   const { id, national, types } = species;
   const row = block(size)

@@ -2,7 +2,13 @@
 import { load, loadFairy } from "../../generations/data-files.ts";
 import type { Generation } from "../../generations/data-types.ts";
 import { broughtNumbers, numbersIn } from "../../generations/lookups.ts";
-import { COLOSSEUM_RULES, colosseumAbility, nameKey, speciesId } from "../../generations/numbering.ts";
+import {
+  COLOSSEUM_RULES,
+  colosseumAbility,
+  looseName,
+  nameKey,
+  speciesId,
+} from "../../generations/numbering.ts";
 import { type GenerationSettings, learnsetGeneration, normalize } from "../generations.ts";
 import { intoOf, type UsableMove } from "./evolutions.ts";
 import { type FairyTypes, fairyTypes, tablesWithFairy, withFairyMoves, withoutFairy } from "./fairy.ts";
@@ -75,6 +81,12 @@ function abilitiesOf(generations: readonly Generation[]): LaterAbility[] {
 
 export const byNameKey = (abilities: readonly LaterAbility[]): Map<string, number> =>
   new Map(abilities.map(([name, id]) => [nameKey(name), id]));
+
+/** The game's number of an ability under these rules, or 0. The disc runs some names together ("LIGHTNINGROD"). */
+function abilityIds(tables: GameTables, later: readonly LaterAbility[]): (name: string) => number {
+  const ids = new Map([...later, ...tables.abilities].map(([name, id]) => [looseName(name), id]));
+  return (name) => ids.get(looseName(name)) ?? 0;
+}
 
 /** One Pokémon of a generation, with or without the Fairy type. */
 export function laterSpecies(
@@ -156,7 +168,7 @@ export function build(discTables: GameTables, input: unknown): Built {
   const moves = movesOf(tables, generations);
   const abilities = abilitiesOf(generations.filter(({ generation }) => generation <= battleRules));
   const played = byNameKey(abilities);
-  const abilityId = (name: string) => tables.abilities.get(nameKey(name)) ?? played.get(nameKey(name)) ?? 0;
+  const abilityId = abilityIds(tables, abilities);
 
   const usable = usableAmong(moves);
   const learnData = laterData(learnsetGeneration(settings));

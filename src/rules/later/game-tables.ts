@@ -16,7 +16,6 @@ export type GameTables = {
   moves: ReadonlyMap<string, number>;
   /** By move number, 0 to 357. */
   moveRows: readonly Uint8Array[];
-  /** With the later games' spelling too, where the disc's differs. */
   abilities: ReadonlyMap<string, number>;
   types: readonly string[];
 };

@@ -17,8 +17,13 @@ import type {
 
 const FOLDER = "generation-data";
 
+const held = new Map<string, unknown>();
+
 /** Names the folder for this thread and for every worker started after it. */
-export const useGenerationData = (folder: string): void => setEnvironmentData(FOLDER, folder);
+export function useGenerationData(folder: string): void {
+  setEnvironmentData(FOLDER, folder);
+  held.clear();
+}
 
 /** Run from its source, as tests and tools do, the launcher finds the files beside this module. */
 export function generationDataFolder(): string {
@@ -30,12 +35,9 @@ export function generationDataFolder(): string {
 const read = <Content>(name: string): Content =>
   JSON.parse(readFileSync(join(generationDataFolder(), name), "utf8"));
 
-const held = new Map<string, unknown>();
-
 function once<Content>(name: string, make = (): Content => read(name)): Content {
-  const path = join(generationDataFolder(), name);
-  if (!held.has(path)) held.set(path, make());
-  return held.get(path) as Content;
+  if (!held.has(name)) held.set(name, make());
+  return held.get(name) as Content;
 }
 
 /** A generation's colosseum file, laid over the one it inherits. */

@@ -112,7 +112,7 @@ export type SpecContext = {
 function abilitiesOf(data: Generation, entry: SpeciesEntry, { tables, playsAbility }: SpecContext): string[] {
   const played = entry.abilities.filter((name) => {
     const number = abilityNumberIn(data, name);
-    if (tables.abilities.has(nameKey(name)) || (number >= 1 && number <= SAME_ABILITIES)) return true;
+    if ((number >= 1 && number <= SAME_ABILITIES) || tables.abilities.has(nameKey(name))) return true;
     return number >= data.newAbilities[0] && playsAbility(name);
   });
   return (
@@ -139,23 +139,23 @@ export function speciesSpec(data: Generation, number: number, context: SpecConte
     base: baseOf(data, number, entry),
     name: gameName(entry.gameName ?? entry.name),
     national: number,
-    ...(formOf && { rowNational: formOf }),
     description: formOf
       ? `${entry.name}: a form of #${formOf}, ${entry.gameName}.`
       : `Generation ${generationOf(number)}, National Pokédex #${number}.`,
     types: [...new Set(entry.types)],
     stats,
     evYield,
-    ...(catchRate && { catchRate }),
-    ...(baseExp && { baseExp }),
+    catchRate: catchRate || undefined,
+    baseExp: baseExp || undefined,
     baseFriendship,
     growthRate,
     gender,
-    ...(height && { height }),
-    ...(weight && { weight }),
-    ...(abilities.length && { abilities }),
+    height: height || undefined,
+    weight: weight || undefined,
     moves: moves.length ? moves : [[1, TACKLE]],
     tmMoves: [...new Set(taught.map(usable))].filter(Boolean),
     evolutions: entry.evolutions.flatMap((evolution) => evolutionOf(data, evolution, usable, number) ?? []),
+    ...(formOf && { rowNational: formOf }),
+    ...(abilities.length && { abilities }),
   };
 }

@@ -7,6 +7,9 @@ export const isXd = (disc: Pick<Disc, "gameId">): boolean => disc.gameId.startsW
 /** Colosseum's message tables, in the order in which they are read. */
 export const MESSAGES = [0x58044, 0x647b4, 0x76c94] as const;
 
+/** An ability's name is the message of this id plus its number. */
+export const ABILITY_MESSAGES = 3100;
+
 /** Colosseum's species table; `voice` and `national` are u16 fields of a row. */
 export const SPECIES = { offset: 0x121a04, count: 413, size: 0x11c, voice: 0x0e, national: 0x12 } as const;
 

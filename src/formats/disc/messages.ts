@@ -41,3 +41,7 @@ export function readMessages(
   }
   return messages;
 }
+
+/** A name in the game's capitals as it is shown: MR. MIME is Mr. Mime, HO-OH Ho-Oh. */
+export const displayName = (text: string): string =>
+  text.toLowerCase().replace(/(?<=^|[\s.-])\p{L}/gu, (letter) => letter.toUpperCase());

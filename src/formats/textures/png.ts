@@ -27,8 +27,8 @@ function chunk(type: string, body: Uint8Array): Buffer {
   return bytes;
 }
 
-/** Four bytes a pixel, rows from the top; pixels that `rgba` lacks are transparent. */
-export function png(width: number, height: number, rgba: Uint8Array): Buffer {
+/** Four bytes a pixel, rows from the top; pixels that `rgba` lacks are transparent. `level` is zlib's. */
+export function png(width: number, height: number, rgba: Uint8Array, level = 6): Buffer {
   const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, 6, 0, 0, 0]);
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
@@ -38,7 +38,15 @@ export function png(width: number, height: number, rgba: Uint8Array): Buffer {
   return Buffer.concat([
     Buffer.from(SIGNATURE),
     chunk("IHDR", header),
-    chunk("IDAT", deflateSync(rows)),
+    chunk("IDAT", deflateSync(rows, { level })),
     chunk("IEND", new Uint8Array()),
   ]);
 }
+
+const DATA_URL = "data:image/png;base64,";
+
+export const pngUrl = (bytes: Buffer): string => DATA_URL + bytes.toString("base64");
+
+/** The bytes of a PNG data URL; null for any other text. */
+export const pngUrlBytes = (url: string): Buffer | null =>
+  url.startsWith(DATA_URL) ? Buffer.from(url.slice(DATA_URL.length), "base64") : null;

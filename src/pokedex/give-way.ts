@@ -1,0 +1,13 @@
+import { setImmediate } from "node:timers/promises";
+
+const LONGEST_HOLD_MS = 12;
+
+/** To await between the steps of long work: it lets the main process answer others now and then. */
+export function givingWay(): () => Promise<void> {
+  let since = performance.now();
+  return async () => {
+    if (performance.now() - since < LONGEST_HOLD_MS) return;
+    await setImmediate();
+    since = performance.now();
+  };
+}

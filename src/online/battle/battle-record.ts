@@ -1,0 +1,95 @@
+import type { RoomRules } from "../../rules/formats.ts";
+import type { ReplaySession } from "../replays/replay-session.ts";
+import type { Pair, Side } from "./battle-start.ts";
+import type { Outcome } from "./outcomes.ts";
+import type { Session } from "./session.ts";
+
+/** The launcher's one battle: a room hosted or joined, a battle watched, or a replay that plays. */
+
+export type Role = "host" | "joiner" | "watcher" | "replay";
+
+export type BattleStatus =
+  | "connecting"
+  | "waiting"
+  | "picking"
+  | "battling"
+  | "watch-waiting"
+  | "watching"
+  | "between"
+  | "ended"
+  | "replay";
+
+export type Preview = {
+  players: Pair<{ name: string; party: number[] }>;
+  /** How many each player picks. */
+  size: number;
+  picked: number[] | null;
+  /** Milliseconds since the epoch. */
+  deadline: number;
+};
+
+export type WatchedReplay = {
+  file: string;
+  name: string;
+  version: string;
+  sameBuild: boolean;
+  set: { wins: Pair<number> } | null;
+};
+
+export type BattleRecord = {
+  session: Session | ReplaySession;
+  status: BattleStatus;
+  role: Role;
+  /** Bare; none for a replay, and until a host's room is made. */
+  code: string | null;
+  rules: RoomRules;
+  bestOf: number;
+  /** The game of the set, from 1; 0 before the first. */
+  game: number;
+  /** By side. */
+  wins: Pair<number>;
+  side: Side | null;
+  opponent: string | null;
+  /** Only a joiner learns it. */
+  opponentVersion: string | null;
+  players: (string | null)[] | null;
+  preview: Preview | null;
+  /** False while nobody's connection is lost. A spectator is told whose: mind that side 0 is falsy. */
+  peerLost: boolean | Side;
+  watchers: number;
+  replay?: WatchedReplay;
+  /** The game that runs is this battle's own. */
+  playing: boolean;
+};
+
+export type BattleResult = Outcome & { opponent: string | null };
+
+export const current: {
+  battle: BattleRecord | null;
+  /** How the last battle ended. */
+  result: BattleResult | null;
+  /** A room is being looked up, or a party made for it: the place is taken before there is a record. */
+  entering: { left: boolean } | null;
+} = { battle: null, result: null, entering: null };
+
+type Given = Pick<BattleRecord, "session" | "role" | "rules" | "bestOf"> & Partial<BattleRecord>;
+
+export function beginBattle(given: Given): BattleRecord {
+  current.result = null;
+  current.battle = {
+    status: "connecting",
+    code: null,
+    game: 0,
+    wins: [0, 0],
+    side: null,
+    opponent: null,
+    opponentVersion: null,
+    players: null,
+    preview: null,
+    peerLost: false,
+    watchers: 0,
+    playing: false,
+    ...given,
+  };
+  return current.battle;
+}

@@ -1,0 +1,129 @@
+import type { AnyRecord } from "../../rules/values.ts";
+import { namesOf } from "../rooms/room-rows.ts";
+import { type Announcement, type Pair, readAnnouncement, sideOf } from "./battle-start.ts";
+import { isChoice, winnerOf } from "./game-lines.ts";
+import { MOST_LINES, NO_LONGER_OPEN, readSet, Session, type SetEnd, type Versions } from "./session.ts";
+
+/** A spectator's session. Its game plays both players' lines at its own pace, so it may be games behind. */
+
+/** `heard`: the number of each side's last line. */
+type LaterGame = { start: Announcement; lines: string[]; heard: Pair<number> };
+
+/** The room's close once it is gone. */
+const GONE = 4404;
+const MOST_AHEAD = 16;
+
+export class WatcherSession extends Session {
+  private hello = {};
+  private admitted = false;
+  private roomOver = false;
+  private heard: Pair<number> = [0, 0];
+  private ahead: LaterGame[] = [];
+  /** Held back until this game has played the set's last. */
+  private setEnd: SetEnd | null = null;
+
+  async watch(code: string, { build, version, launcher }: Versions) {
+    this.code = code;
+    this.hello = { build, version, launcher };
+    const { status, players } = await this.enter(this.path, this.hello);
+    return { battling: status === "battling", players: namesOf(players) };
+  }
+
+  private get path(): string {
+    return `/v1/rooms/${this.code}/watch`;
+  }
+
+  protected onMessage(message: AnyRecord): void {
+    const side = sideOf(message.side);
+    switch (message.type) {
+      case "watching":
+        this.admitted = true;
+        this.awaited?.resolve(message);
+        break;
+      case "start":
+        this.onStart(message);
+        break;
+      case "game":
+        this.onPlayerLine(message);
+        break;
+      case "peer-lost":
+      case "peer-back":
+        this.emit("peer", message.type === "peer-lost" ? "lost" : "back", side);
+        break;
+      case "left":
+        this.ahead = [];
+        this.setEnd = null;
+        this.tellGame("left");
+        this.finish({ reason: "left", side }, true);
+        break;
+      case "set":
+        this.over = true;
+        this.setEnd = readSet(message);
+        if (this.ended) this.goOn();
+        break;
+      case "over":
+        this.roomOver = true;
+    }
+  }
+
+  private onStart(message: AnyRecord): void {
+    const start = { ...readAnnouncement(message, this.rules), side: null };
+    // After a reconnection the room sends the whole battle again.
+    const latest = this.ahead.at(-1)?.start.game ?? this.game;
+    if (start.game <= latest || this.ahead.length >= MOST_AHEAD) return;
+    this.emit("record-start", { ...message, rules: message.rules ?? start.rules });
+    this.ahead.push({ start, lines: [], heard: [0, 0] });
+    if (!this.start || this.ended) this.goOn();
+  }
+
+  private onPlayerLine({ game, side: given, seq, line }: AnyRecord): void {
+    const side = sideOf(given);
+    const later = this.ahead.find(({ start }) => start.game === game);
+    const heard = this.start && game === this.game ? this.heard : later?.heard;
+    if (side === null || !heard || seq !== heard[side] + 1 || heard[side] >= MOST_LINES || !isChoice(line)) return;
+    heard[side]++;
+    if (later) later.lines.push(`from ${side} ${line}`);
+    else this.deliver(`from ${side} ${line}`);
+    this.emit("record-line", later?.start.game ?? this.game, side, line);
+  }
+
+  /** To the next game that the players have begun, or to the set's end. */
+  private goOn(): void {
+    const next = this.ahead.shift();
+    if (next) {
+      this.heard = next.heard;
+      this.beginGame(next.start, next.lines);
+    } else if (this.setEnd) {
+      this.emit("set", this.setEnd);
+      this.setEnd = null;
+    }
+  }
+
+  protected onGameLine(line: string): void {
+    if (!this.start || this.running !== this.game || this.ended) return;
+    const [verb, word] = line.split(" ", 2);
+    if (verb === "desync") {
+      this.room.close();
+      this.finish({ reason: "desync" }, true);
+    } else if (verb === "end") {
+      const last = (this.start.bestOf === 1 || this.over) && this.ahead.length === 0;
+      this.finish({ reason: "over", winner: winnerOf(word) }, last);
+      this.goOn();
+    }
+  }
+
+  protected onRoomClosed(code: number): void {
+    if (!this.admitted) this.awaited?.reject(new Error(NO_LONGER_OPEN));
+    else if (code !== GONE && !this.roomOver && !this.over) this.comeBack(code);
+    else if (!this.start) this.finish({ reason: "room-closed" }, true);
+    else {
+      this.over = true;
+      this.emit("end-session");
+    }
+  }
+
+  protected async reconnect(): Promise<void> {
+    await this.room.open(this.path);
+    this.sayHello(this.hello);
+  }
+}

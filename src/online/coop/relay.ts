@@ -1,0 +1,204 @@
+import { createSocket, type RemoteInfo, type Socket } from "node:dgram";
+import { EventEmitter, once } from "node:events";
+import { attempt } from "../../main/files.ts";
+import { NO_ANSWER } from "../../main/room-server/address.ts";
+import { parseCode } from "../../rules/room-code.ts";
+import { type AnyRecord, textOf } from "../../rules/values.ts";
+import { name as coopName, type PokemonRules } from "../../settings/together.ts";
+import { type PendingAnswer, pendingAnswer } from "../rooms/pending-answer.ts";
+import { lookupCoop } from "../rooms/room-list.ts";
+import { LEFT, RoomSocket } from "../rooms/room-socket.ts";
+import { createBatcher, packetsOf } from "./batches.ts";
+
+/**
+ * Each co-op game talks UDP to its own launcher alone, and the launchers pass the packets through a room,
+ * so that nobody forwards a port. To a joiner's game its relay is the host.
+ */
+
+export const COOP_PROTOCOL = 1;
+export const HEARTBEAT_EVERY = 45_000;
+const LOCAL = "127.0.0.1";
+/** A save's packets come at once, and wait here while the launcher is busy. */
+const RECEIVE_BUFFER = 4 * 1024 * 1024;
+const ROOM_CLOSED = "The room server closed the room.";
+
+export type CoopHello = { name: string; game: string; build: string; version: string; launcher: string };
+export type HostHello = CoopHello & { listed: boolean; pokemon: PokemonRules };
+
+type RelayEvents = {
+  peer: [{ name: string; game: string }];
+  "peer-lost": [];
+  left: [];
+  listed: [listed: boolean];
+  refused: [sentence: string];
+  /** By the room's side. */
+  closed: [sentence: string];
+};
+
+const REFUSED = new Map([
+  ["game", "That co-op game is on the other game. Choose the same game as the host on the Play page."],
+  [
+    "version",
+    "That co-op game is on another build of the game. Both players need the very same one: update the game, or ask the host to.",
+  ],
+  ["launcher", "That host's launcher plays co-op another way. Both players need the same launcher version."],
+]);
+const refusal = (reason: unknown): string => REFUSED.get(textOf(reason)) ?? "The room server didn't take this game.";
+
+async function localSocket(): Promise<Socket> {
+  const socket = createSocket("udp4");
+  await once(socket.bind(0, LOCAL), "listening");
+  return socket.on("error", () => {});
+}
+
+export async function freePort(): Promise<number> {
+  const socket = await localSocket();
+  const { port } = socket.address();
+  await once(socket.close(), "close");
+  return port;
+}
+
+export class CoopRelay extends EventEmitter<RelayEvents> {
+  role: "host" | "joiner" | null = null;
+  /** Bare. */
+  code = "";
+  listed = false;
+  /** Packets from this computer's game to the room, and back. */
+  readonly counts = { up: 0, down: 0 };
+
+  private readonly room = new RoomSocket({
+    onMessage: (message) => this.onMessage(message),
+    onBytes: (batch) => this.deliver(batch),
+    onClose: (_, reason) => this.onRoomClosed(reason || ROOM_CLOSED),
+  });
+  private readonly batcher = createBatcher((batch) => this.room.sendBytes(batch));
+  private udp: Socket | null = null;
+  /** A host's game is told its port; a joiner's shows it with its packets. */
+  private gamePort: number | null = null;
+  private heartbeat: NodeJS.Timeout | undefined;
+  private awaited: (PendingAnswer<AnyRecord> & { type: string }) | null = null;
+
+  get closed(): boolean {
+    return this.room.closed;
+  }
+
+  /** Gives the room's code, and the port for the game to host on. */
+  async host(hello: HostHello): Promise<{ code: string; gamePort: number }> {
+    this.role = "host";
+    this.listed = hello.listed;
+    await this.listen();
+    const gamePort = await freePort();
+    this.gamePort = gamePort;
+    const code = parseCode((await this.open("/v1/coop/new")).code);
+    if (!code) throw new Error(NO_ANSWER);
+    this.code = code;
+    this.room.send({ type: "hello", protocol: COOP_PROTOCOL, ...hello, listed: this.listed });
+    this.syncHeartbeat();
+    return { code, gamePort };
+  }
+
+  /** Gives the port that the game joins, and what is known of the host. */
+  async join(text: string, hello: CoopHello) {
+    this.role = "joiner";
+    const code = parseCode(text);
+    if (!code) throw new Error("A co-op code is six letters and numbers, like KQ7-M2D.");
+    const room = await lookupCoop(code);
+    const host = coopName(room.host);
+    if (room.game !== hello.game) throw new Error(refusal("game"));
+    if (room.build !== hello.build) throw new Error(refusal("version"));
+    if (room.status === "playing") throw new Error(`${host} is playing with someone already.`);
+    try {
+      this.code = code;
+      const relayPort = await this.listen();
+      await this.open(`/v1/coop/${code}/join`);
+      this.room.send({ type: "hello", protocol: COOP_PROTOCOL, ...hello });
+      await this.next("peer", "The host didn't answer.");
+      return { relayPort, host, pokemon: room.pokemon };
+    } catch (error) {
+      this.close();
+      throw error;
+    }
+  }
+
+  setListed(listed: boolean): boolean {
+    this.listed = listed;
+    // Before the room has answered, the hello will carry it.
+    if (this.role === "host" && this.code) this.room.send({ type: "listed", listed });
+    this.syncHeartbeat();
+    return listed;
+  }
+
+  close(): void {
+    this.room.send({ type: "leave" });
+    this.room.close();
+    this.awaited?.reject(new Error(LEFT));
+    clearInterval(this.heartbeat);
+    this.batcher.drop();
+    this.udp?.close();
+    this.udp = null;
+  }
+
+  private async open(path: string): Promise<AnyRecord> {
+    await this.room.open(path);
+    const first = await this.next("room", NO_ANSWER);
+    if (this.closed) throw new Error(LEFT);
+    return first;
+  }
+
+  private next(type: string, silence: string): Promise<AnyRecord> {
+    this.awaited = { type, ...pendingAnswer<AnyRecord>(silence) };
+    return this.awaited.answer;
+  }
+
+  private async listen(): Promise<number> {
+    const udp = await localSocket();
+    if (this.closed) {
+      udp.close();
+      throw new Error(LEFT);
+    }
+    attempt(() => udp.setRecvBufferSize(RECEIVE_BUFFER));
+    this.udp = udp.on("message", (packet, sender) => this.onPacket(packet, sender));
+    return udp.address().port;
+  }
+
+  private onPacket(packet: Buffer, { address, port }: RemoteInfo): void {
+    if (address !== LOCAL || (this.role === "host" && port !== this.gamePort)) return;
+    this.gamePort = port;
+    if (!this.room.isOpen) return;
+    this.counts.up++;
+    this.batcher.queue(packet);
+  }
+
+  private deliver(batch: Buffer): void {
+    if (!this.udp || !this.gamePort) return;
+    for (const packet of packetsOf(batch)) {
+      this.counts.down++;
+      this.udp.send(packet, this.gamePort, LOCAL);
+    }
+  }
+
+  private onMessage(message: AnyRecord): void {
+    const { type } = message;
+    if (this.awaited?.type === type) this.awaited?.resolve(message);
+    if (type === "peer") this.emit("peer", { name: coopName(message.name), game: textOf(message.game) });
+    else if (type === "peer-lost" || type === "left") this.emit(type);
+    else if (type === "listed") {
+      this.listed = Boolean(message.listed);
+      this.emit("listed", this.listed);
+    } else if (type === "refused") {
+      this.awaited?.reject(new Error(refusal(message.reason)));
+      this.emit("refused", refusal(message.reason));
+    }
+  }
+
+  private onRoomClosed(sentence: string): void {
+    this.awaited?.reject(new Error(sentence));
+    this.emit("closed", sentence);
+  }
+
+  private syncHeartbeat(): void {
+    clearInterval(this.heartbeat);
+    if (this.role !== "host" || !this.listed || this.closed) return;
+    this.heartbeat = setInterval(() => this.listed && this.room.send({ type: "heartbeat" }), HEARTBEAT_EVERY).unref();
+  }
+}

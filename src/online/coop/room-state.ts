@@ -1,0 +1,44 @@
+import { log } from "../../main/log.ts";
+import type { CoopRelay } from "./relay.ts";
+
+/** An open co-op room, as the page shows it. */
+export type RoomState = {
+  /** With its hyphen. */
+  code: string;
+  hosting: boolean;
+  listed: boolean;
+  /** The other player is in. */
+  playing: boolean;
+  peer?: string;
+  /** Opened from a story that was running already. */
+  live?: true;
+};
+
+export const withPeer = (peer: string | null): Pick<RoomState, "playing" | "peer"> =>
+  peer === null ? { playing: false } : { playing: true, peer };
+
+export const joinsWith = (code: string, listed: boolean): string =>
+  `the other player joins with the code ${code}${listed ? " (public lobby)" : ""}.`;
+
+/** Tells who is in the room whenever that changes, and logs it. A closed relay tells nothing more. */
+export function followPeer(relay: CoopRelay, changed: (peer: string | null) => void): void {
+  relay.on("peer", ({ name }) => {
+    changed(name);
+    log(`${name} is playing with you.`);
+  });
+  relay.on("peer-lost", () => log("The other player's connection dropped: they have a minute to come back."));
+  relay.on("left", () => {
+    changed(null);
+    log("The other player has left.");
+  });
+}
+
+/** The room was refused or went away; the game plays on without it. */
+export function onRoomGone(relay: CoopRelay, gone: () => void): void {
+  for (const event of ["refused", "closed"] as const) {
+    relay.on(event, (sentence) => {
+      log(sentence);
+      gone();
+    });
+  }
+}

@@ -1,0 +1,125 @@
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
+import { writeWhole } from "../../main/atomic-file.ts";
+import { attempt } from "../../main/files.ts";
+import { asError } from "../../main/task-error.ts";
+import { type AnyRecord, recordOf } from "../../rules/values.ts";
+import type { Recorder } from "./recorder.ts";
+import {
+  EXTENSION,
+  fileName,
+  KIND,
+  MAX_BYTES,
+  NO_REPLAY,
+  parse,
+  type Replay,
+  type ReplaySummary,
+  summary,
+} from "./replay-file.ts";
+
+/** The replays folder: the newest battles, and all that the player keeps. */
+
+/** How many replays stay that the player hasn't kept. */
+export const KEEP = 50;
+
+export type ReplayRow = { file: string; name: string } & (
+  | (ReplaySummary & { savedAt: string })
+  | { error: string; savedAt?: string }
+);
+
+const write = (file: string, replay: object): void => writeWhole(file, `${JSON.stringify(replay)}\n`);
+const jsonIn = (file: string): AnyRecord => recordOf(JSON.parse(readFileSync(file, "utf8")));
+
+export function read(file: string): Replay {
+  const found = statSync(file);
+  // Reading a pipe or a device would never end.
+  if (!found.isFile()) throw new Error(NO_REPLAY);
+  if (found.size > MAX_BYTES) throw new Error("That file is too large to be a replay.");
+  const replay = parse(readFileSync(file, "utf8"));
+  if ("error" in replay) throw new Error(replay.error);
+  return replay;
+}
+
+function rowsOf(file: string): ReplayRow[] {
+  const row: { file: string; name: string; savedAt?: string } = { file, name: basename(file) };
+  try {
+    const found = statSync(file);
+    if (!found.isFile()) return [];
+    row.savedAt = found.mtime.toISOString();
+    if (found.size > MAX_BYTES) throw new Error("Too large to be a replay.");
+    const replay = read(file);
+    return [{ ...row, ...summary(replay), savedAt: replay.savedAt ?? row.savedAt }];
+  } catch (error) {
+    return [{ ...row, error: asError(error).message }];
+  }
+}
+
+/** Newest first. */
+export const list = (folder: string): ReplayRow[] =>
+  (attempt(() => readdirSync(folder)) ?? [])
+    .filter((name) => name.endsWith(EXTENSION))
+    .flatMap((name) => rowsOf(join(folder, name)))
+    .sort(({ savedAt: a = "" }, { savedAt: b = "" }) => Number(a < b) - Number(a > b));
+
+/** Gives the files it deleted. One that can't be read is left for the player to judge. */
+export const prune = (folder: string, keep = KEEP): string[] =>
+  list(folder)
+    .filter((row) => !("error" in row) && !row.kept)
+    .slice(keep)
+    .map(({ file }) => file)
+    .filter((file) => attempt(() => rmSync(file)) !== null);
+
+function freeFile(folder: string, name: string): string {
+  let file = join(folder, name);
+  for (let number = 2; existsSync(file); number++) {
+    file = join(folder, `${name.slice(0, -EXTENSION.length)} (${number})${EXTENSION}`);
+  }
+  return file;
+}
+
+/** Gives the file, or null when there is nothing to keep yet. */
+export function save(folder: string, recorder: Recorder, keep = KEEP): string | null {
+  const replay = recorder.replay();
+  if (!replay) return null;
+  const file = recorder.file ?? freeFile(folder, fileName(replay));
+  // The player may have kept it while its set went on.
+  write(file, { ...replay, kept: attempt(() => jsonIn(file).kept) === true });
+  recorder.file = file;
+  prune(folder, keep);
+  return file;
+}
+
+export function inFolder(folder: string, file: string): string | null {
+  const path = resolve(file);
+  return dirname(path) === resolve(folder) && path.endsWith(EXTENSION) ? path : null;
+}
+
+function ownFile(folder: string, file: string): string {
+  const path = inFolder(folder, file);
+  if (!path) throw new Error("That replay isn't in the replays folder.");
+  return path;
+}
+
+export function setKept(folder: string, file: string, kept: boolean): void {
+  const path = ownFile(folder, file);
+  const replay = jsonIn(path);
+  if (replay.kind !== KIND) throw new Error(NO_REPLAY);
+  write(path, { ...replay, kept });
+}
+
+export const remove = (folder: string, file: string): void => rmSync(ownFile(folder, file), { force: true });
+
+/** A replay from elsewhere joins the folder kept, unless its battle is there already. */
+export function importFile(folder: string, source: string): { file: string; added: boolean } {
+  const checked = read(source);
+  const replay = jsonIn(source);
+  const battle = JSON.stringify(replay.games);
+  for (const row of list(folder)) {
+    if ("error" in row || JSON.stringify(jsonIn(row.file).games) !== battle) continue;
+    if (!row.kept) setKept(folder, row.file, true);
+    return { file: row.file, added: false };
+  }
+  const file = freeFile(folder, fileName(checked));
+  write(file, { ...replay, kept: true });
+  return { file, added: true };
+}

@@ -1,19 +1,22 @@
 import { serveBattles } from "./rooms/battle-rooms.ts";
 import { serveCoop } from "./rooms/coop-rooms.ts";
 import { openFrame } from "./rooms/frame.ts";
+import { seatRivals } from "./rooms/rivals.ts";
 import { serveReports, serveUsage } from "./rooms/usage.ts";
 
 export type RoomServer = Awaited<ReturnType<typeof startRoomServer>>;
 
 /** The room server, all of it on one address. Each service is a file in `rooms/` and a line here. */
-export async function startRoomServer() {
+export async function startRoomServer({ rivals = false } = {}) {
   const frame = await openFrame();
-  serveUsage(frame);
+  const battles = serveBattles(frame);
+  serveUsage(frame, rivals ? { online: 4, playing: 4 } : undefined);
+  if (rivals) seatRivals(frame, battles.rooms);
   return {
     ...frame,
     env: { TEKO_TELEMETRY_URL: frame.url },
     reports: serveReports(frame),
-    battles: serveBattles(frame),
+    battles,
     coop: serveCoop(frame),
   };
 }

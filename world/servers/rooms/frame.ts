@@ -54,9 +54,8 @@ export async function openFrame() {
   const sockets: [RegExp, (peer: Peer, asked: Asked) => void][] = [];
   const troubles = new Set<{ path: RegExp; trouble: Trouble; times: number }>();
   const open = new Map<WebSocket, string>();
-  const timers = new Set<NodeJS.Timeout>();
-  const atClose: (() => void)[] = [];
   const requests: string[] = [];
+  let closed = false;
   let lost: (message: AnyRecord, path: string) => boolean = () => false;
 
   function troubleOf({ url = "/" }: IncomingMessage): Trouble | undefined {
@@ -121,12 +120,9 @@ export async function openFrame() {
     newCode: () => Array.from({ length: 6 }, () => ALPHABET[randomInt(ALPHABET.length)]).join(""),
     /** A timer that keeps no process alive and ends with the server; gives what cancels it. */
     later(wait: number, run: () => void): () => void {
-      const cancel = () => void (timers.delete(timer) && clearTimeout(timer));
-      const timer = setTimeout(() => timers.delete(timer) && run(), wait).unref();
-      timers.add(timer);
-      return cancel;
+      const timer = setTimeout(() => closed || run(), wait).unref();
+      return () => clearTimeout(timer);
     },
-    onClose: (run: () => void) => void atClose.push(run),
 
     /** Every address asked for, sockets too. */
     requests,
@@ -143,10 +139,9 @@ export async function openFrame() {
       lost = test;
     },
     async close(): Promise<void> {
-      for (const run of atClose) run();
+      closed = true;
       cut(/^/);
       await close();
-      timers.clear();
     },
   };
 }

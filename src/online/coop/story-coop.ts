@@ -1,0 +1,228 @@
+import { app, clipboard } from "electron";
+import type { LaunchResult } from "../../main/child-runner.ts";
+import { broadcast } from "../../main/events.ts";
+import { log } from "../../main/log.ts";
+import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
+import { asError, refused } from "../../main/task-error.ts";
+import { exclusive, playLabel } from "../../main/tasks.ts";
+import { playInstalled } from "../../play/play.ts";
+import type { Run } from "../../play/run.ts";
+import type { GameLink } from "../../port/running/link.ts";
+import { installed } from "../../port/versions/versions.ts";
+import { formatRoomCode } from "../../rules/room-code.ts";
+import { recordOf } from "../../rules/values.ts";
+import { allFields } from "../../settings/game-fields.ts";
+import type { GameId } from "../../settings/games.ts";
+import {
+  type CoopPlay,
+  type CoopRequest,
+  coopBuild,
+  environment,
+  name as coopName,
+  type PokemonRules,
+  pokemonRules,
+  pokemonText,
+  remembered,
+  request,
+  withHostPokemon,
+} from "../../settings/together.ts";
+import { additions } from "../online-additions.ts";
+import { HOSTS_LIVE, type Hosted, type LiveHost, wireLiveHost } from "./live-host.ts";
+import { type CoopHello, CoopRelay } from "./relay.ts";
+import { followPeer, joinsWith, onRoomGone, type RoomState, withPeer } from "./room-state.ts";
+
+/** Playing the story together: a game started as host or joiner, or a running story opened to co-op. */
+
+export type TogetherSnapshot = {
+  /** The last code joined, bare, and whether hosted rooms are public. */
+  code: string;
+  listed: boolean;
+  active: RoomState | null;
+  /** The running story's game, when it can host without starting again. */
+  liveGame: GameId | null;
+  game: GameId;
+  build: string;
+};
+
+/** The game that was started for co-op, and its room; the game plays on when the room is gone. */
+let playing: CoopPlay | null = null;
+let room: { relay: CoopRelay; state: RoomState | null } | null = null;
+/** The story that is linked to the launcher. */
+let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
+/** What the last story was started with. */
+let storyPokemon: PokemonRules | null = null;
+let storyEdited = false;
+
+const wired = new WeakSet<GameLink>();
+const CODE_LENGTH = 7;
+
+/** A co-op game plays: the Story editor gives it neither its edits nor its teams. */
+export const playingTogether = (): CoopPlay | null => playing;
+
+const liveHostGame = (): GameId | null => (story?.link.has(HOSTS_LIVE) ? story.game : null);
+
+export const togetherSnapshot = (): TogetherSnapshot => ({
+  ...config.together,
+  active: story?.live.state() ?? room?.state ?? null,
+  liveGame: liveHostGame(),
+  game: activeGame().id,
+  build: coopBuild(activeGame().id, installed(config.repo)),
+});
+
+const broadcastTogether = (): void => broadcast("together-state", togetherSnapshot());
+
+function remember(choice: { code: string } | { listed: boolean }): void {
+  config.together = remembered({ ...config.together, ...choice });
+  trySaveConfig();
+}
+
+export const copyCode = async (code: string): Promise<void> => clipboard.writeText(code.slice(0, CODE_LENGTH));
+
+function helloFor(name: string, game: GameId): CoopHello {
+  const built = installed(allFields(config)[game]?.repo ?? config.repo);
+  const version = built?.gameVersion ?? "";
+  return { name, game, build: coopBuild(game, built), version, launcher: app.getVersion() };
+}
+
+const playablePokemon = (settings = config.settings): PokemonRules =>
+  pokemonRules(additions.withFairyType?.(settings) ?? settings);
+
+function closeRoom(): void {
+  room?.relay.close();
+  room = null;
+  broadcastTogether();
+}
+
+/** Opens the room for a game about to start. */
+async function enterRoom(asked: CoopRequest, relay: CoopRelay): Promise<CoopPlay> {
+  const own: NonNullable<typeof room> = { relay, state: null };
+  room = own;
+  const show = (peer: string | null): void => {
+    const hosting = asked.mode === "host";
+    own.state = { code: formatRoomCode(relay.code), hosting, listed: relay.listed, ...withPeer(peer) };
+    broadcastTogether();
+  };
+  followPeer(relay, show);
+  const hello = helloFor(asked.name, activeGame().id);
+  const { name, build } = hello;
+
+  if (asked.mode === "join") {
+    const { relayPort, host, pokemon } = await relay.join(asked.code, hello);
+    remember({ code: asked.code });
+    show(host);
+    log(`Joining ${host}'s co-op game.`);
+    return { mode: "join", port: relayPort, name, build, pokemon };
+  }
+  remember({ listed: asked.listed });
+  const hosted = await relay.host({ ...hello, listed: asked.listed, pokemon: playablePokemon() });
+  const code = formatRoomCode(hosted.code);
+  show(null);
+  log(`Hosting co-op: ${joinsWith(code, relay.listed)}`);
+  return { mode: "host", port: hosted.gamePort, code, name, build, listed: relay.listed };
+}
+
+async function playInRoom(asked: CoopRequest): Promise<LaunchResult> {
+  const relay = new CoopRelay();
+  try {
+    playing = await enterRoom(asked, relay).catch((error) => {
+      // A wrong code or a full room is nothing to send logs about.
+      if (room?.relay === relay) throw refused(asError(error).message);
+      return null;
+    });
+    // The player stopped it while the room opened.
+    if (room?.relay !== relay) return { ok: true };
+    onRoomGone(relay, closeRoom);
+    return await playInstalled();
+  } finally {
+    playing = null;
+    closeRoom();
+  }
+}
+
+/** Settles when the game has closed; for a running story, once its room is open. */
+export async function playTogether(value: unknown): Promise<LaunchResult | Hosted> {
+  const asked = request(value);
+  if (asked.mode === "host" && story && liveHostGame() === activeGame().id) {
+    const { name, listed } = recordOf(value);
+    return story.live.host(name ? asked.name : undefined, listed === undefined ? undefined : asked.listed);
+  }
+  return exclusive(playLabel(), () => playInRoom(asked), true);
+}
+
+/** Remembers the choice, and has the room of a game that was started as host follow it. */
+function noteListed(listed: boolean): void {
+  remember({ listed });
+  if (room?.relay.role === "host") {
+    room.relay.setListed(listed);
+    if (room.state) room.state.listed = listed;
+  }
+  broadcastTogether();
+}
+
+export function setTogetherListed(listed: boolean): void {
+  if (story?.live.state()) story.live.setListed(listed);
+  else {
+    story?.link.send("coop-listed", { listed: Number(listed) });
+    noteListed(listed);
+  }
+}
+
+export const stopTogether = (): void => (story?.live.inUse() ? story.live.stop() : closeRoom());
+
+function liveHostOf(link: GameLink, game: GameId): LiveHost {
+  return wireLiveHost(link, {
+    game,
+    getHello(name, listed = config.together.listed) {
+      if (storyEdited) {
+        throw new Error(
+          "This story plays with your Story editor edits, which co-op can't share. Turn off Play with this version, then play again.",
+        );
+      }
+      const pokemon = storyPokemon ?? playablePokemon();
+      return { ...helloFor(coopName(name || config.online.trainer), game), listed, pokemon };
+    },
+    copy: (code) => void copyCode(code).catch(() => {}),
+    onState: broadcastTogether,
+    onListed: noteListed,
+    onExternalStop: closeRoom,
+  });
+}
+
+/** A game left running by an earlier launcher is wired once it has linked, and again after every break. */
+function hostLive(link: GameLink, game: GameId): void {
+  if (wired.has(link)) return;
+  const live = liveHostOf(link, game);
+  wired.add(link);
+  const follow = (): void => {
+    if (link.linked) story = { link, game, live };
+    else if (story?.link === link) story = null;
+    broadcastTogether();
+  };
+  link.on("hello", follow).on("close", follow);
+  if (link.linked) follow();
+}
+
+/** What co-op adds to a story's play. */
+export const coopAdditions = {
+  hostPokemon(run: Run): void {
+    if (playing?.mode !== "join") return;
+    const own = run.settings;
+    run.settings = withHostPokemon(own, playing.pokemon);
+    if (run.settings === own || run.restarted) return;
+    log(
+      `Co-op: this game has the host's Pokémon (${pokemonText(run.settings)}); your own settings stay as they are for your own games.`,
+    );
+  },
+  storyPokemon(run: Run): void {
+    storyPokemon = playablePokemon(run.settings);
+  },
+  coop(run: Run): void {
+    storyEdited = "TEKO_STORY_EDITS" in run.variables;
+    if (!playing) return;
+    // After a soft reset the room may be listed otherwise than it began.
+    if (playing.mode === "host" && room) playing.listed = room.relay.listed;
+    Object.assign(run.variables, environment(playing));
+    run.again = null;
+  },
+  hostLive,
+};

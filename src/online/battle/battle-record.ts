@@ -69,8 +69,8 @@ export const current: {
   /** How the last battle ended. */
   result: BattleResult | null;
   /** A room is being looked up, or a party made for it: the place is taken before there is a record. */
-  entering: { left: boolean } | null;
-} = { battle: null, result: null, entering: null };
+  entering: boolean;
+} = { battle: null, result: null, entering: false };
 
 type Given = Pick<BattleRecord, "session" | "role" | "rules" | "bestOf"> & Partial<BattleRecord>;
 

@@ -14,7 +14,8 @@ import {
   winsOf,
 } from "../battle/battle-start.ts";
 import { LINE_LENGTH } from "../battle/game-lines.ts";
-import { checkedLook } from "../looks.ts";
+import { hero } from "../../heroes/catalogue/catalogue.ts";
+import { normalizeColors } from "../../heroes/looks/looks-record.ts";
 
 /**
  * A replay is a battle's start and the players' lines: every roll follows from the seed. The file may come
@@ -97,7 +98,8 @@ function isPlayer(value: unknown): boolean {
 }
 
 function checkedPlayer({ name, party, members, look: given }: Player): Player {
-  const look = checkedLook(given);
+  const known = hero(given?.hero);
+  const look = known && { hero: known.id, colors: normalizeColors(known.id, given?.colors) };
   return { name, party, ...(members && { members }), ...(look && { look }) };
 }
 

@@ -1,0 +1,82 @@
+import { showPresence } from "../../integrations/discord/play-presence.ts";
+import { showWindow } from "../../main/window/window.ts";
+import { broadcastOnline } from "../online-state.ts";
+import { gameBuild } from "../party/game-build.ts";
+import { type BattleRecord, current, type Preview } from "./battle-record.ts";
+import type { Announcement, Player } from "./battle-start.ts";
+import {
+  battleOutcome,
+  desyncVersions,
+  type Outcome,
+  setOutcome,
+  watchedOutcome,
+  watchedSetOutcome,
+} from "./outcomes.ts";
+import type { GameEnd, Session } from "./session.ts";
+
+/** How long each player has to pick with team preview. */
+export const PICK_SECONDS = 90;
+
+function noteSet(battle: BattleRecord, { bestOf, game, wins, side, rules, players }: Announcement): void {
+  const names = players.map(({ name }) => name);
+  const opponent = side === null ? null : (names[1 - side] ?? null);
+  Object.assign(battle, { bestOf, game, wins, side, rules, players: names, opponent });
+}
+
+function outcomeOf(battle: BattleRecord, result: GameEnd, goesOn: boolean): Outcome | null {
+  if (battle.role === "watcher") {
+    const message = watchedOutcome(result, battle.players, battle.bestOf > 1 ? battle.game : null);
+    return message ? { message } : null;
+  }
+  const outcome = battleOutcome(result, battle.side, goesOn ? battle.game : null);
+  if (!outcome || result.reason !== "desync") return outcome;
+  return { message: `${outcome.message} ${desyncVersions(gameBuild(), battle.opponentVersion)}` };
+}
+
+/** Keeps a room's battle record up with its session, and the page with the record. */
+export function watchSession(battle: BattleRecord, session: Session): void {
+  const watching = battle.role === "watcher";
+  const tell = (outcome: Outcome | null): void => {
+    if (outcome) current.result = { ...outcome, opponent: battle.opponent };
+    broadcastOnline();
+  };
+
+  session.on("preview", (preview) => {
+    noteSet(battle, preview);
+    const { rules } = preview;
+    const shown = ({ name, party }: Player) => ({ name, party });
+    const players: Preview["players"] = [shown(preview.players[0]), shown(preview.players[1])];
+    battle.status = "picking";
+    battle.preview = { players, size: rules.size, picked: null, deadline: Date.now() + PICK_SECONDS * 1000 };
+    current.result = null;
+    broadcastOnline();
+    // The game that waited in the stadium closes, and the picks are made here.
+    showWindow();
+  });
+  session.on("start", (start) => {
+    noteSet(battle, start);
+    battle.status = watching ? "watching" : "battling";
+    battle.preview = null;
+    if (battle.bestOf > 1) current.result = null;
+    broadcastOnline();
+    showPresence();
+  });
+  session.on("peer", (state, side) => {
+    battle.peerLost = state === "lost" && (side ?? true);
+    broadcastOnline();
+  });
+  session.on("watchers", (count) => {
+    battle.watchers = count;
+    broadcastOnline();
+  });
+  session.on("end", (result) => {
+    const goesOn = battle.bestOf > 1 && result.reason === "over" && !session.over;
+    battle.status = goesOn ? "between" : "ended";
+    tell(outcomeOf(battle, result, goesOn));
+  });
+  session.on("set", (set) => {
+    battle.status = "ended";
+    battle.wins = set.wins;
+    tell(watching ? { message: watchedSetOutcome(set, battle.players) } : setOutcome(set, battle.side));
+  });
+}

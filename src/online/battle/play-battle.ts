@@ -1,0 +1,52 @@
+import { log } from "../../main/log.ts";
+import { asError } from "../../main/task-error.ts";
+import { busy, pushActivity, stopActive } from "../../main/task-slots.ts";
+import { exclusive, playLabel } from "../../main/tasks.ts";
+import { play } from "../../play/play.ts";
+import { broadcastOnline } from "../online-state.ts";
+import { type BattleRecord, current } from "./battle-record.ts";
+
+/** The game's runs for a battle or a replay, from the first to the end of its record. */
+
+/** Fails with the sentence given, or else while anything is under way. */
+export function requireFree(notReady: string | null): void {
+  if (notReady) throw new Error(notReady);
+  if (busy() || current.battle || current.entering) throw new Error("Finish what the launcher is doing first.");
+}
+
+export function endBattle(battle: BattleRecord): void {
+  battle.session.close();
+  if (current.battle === battle) current.battle = null;
+  broadcastOnline();
+}
+
+async function runGame(battle: BattleRecord, port: number): Promise<void> {
+  const { session } = battle;
+  battle.playing = true;
+  try {
+    await play(null, { port, looks: session.looks, rules: session.battleRules, calledOff: () => session.closing });
+  } finally {
+    battle.playing = false;
+  }
+}
+
+/** Never fails: nobody waits for it, so the log tells. */
+export async function playBattle(battle: BattleRecord): Promise<void> {
+  try {
+    const port = await battle.session.attachGame();
+    while (await battle.session.again()) await exclusive(playLabel(), () => runGame(battle, port), true);
+  } catch (error) {
+    log(`✕ ${asError(error).message}`);
+  } finally {
+    endBattle(battle);
+    pushActivity();
+  }
+}
+
+export function leaveRoom(): void {
+  const { battle } = current;
+  if (!battle) return;
+  battle.session.closing = true;
+  // Between a battle's games the player may have started a story, which is not ours to stop.
+  if (!battle.playing || !stopActive()) endBattle(battle);
+}

@@ -1,0 +1,74 @@
+import { readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { FIRST_PACK_ROW, itemToColosseum, moveToColosseum, speciesToColosseum } from "../../generations/numbering.ts";
+import { MOVE_LAST, shinyFor } from "../../rules/team-sets.ts";
+import { type MemberFields, wireOf } from "../../rules/wire-member.ts";
+import { cardFileName } from "../../saves/files/card-files.ts";
+import { loadedSave } from "../../saves/files/loaded-save.ts";
+import { isRefusal } from "../../saves/files/refusal.ts";
+import { newestCopy } from "../../saves/model/card.ts";
+import { party } from "../../saves/model/party.ts";
+import type { GameId } from "../../settings/games.ts";
+
+/** The party of the player's own save, to battle online with. All numbers are Colosseum's. */
+
+export type StoryMember = MemberFields & {
+  level: number;
+  shiny: boolean;
+  /** The look that the save forces on it. */
+  variant: number | null;
+};
+
+export type StoryParty = {
+  trainer: string;
+  members: StoryMember[];
+  /** Shadow Pokémon stay home: their moves and heart gauge belong to their save. */
+  leftOut: number;
+  /** So do the Pokémon of packs, which the other game doesn't have. */
+  packsLeftOut: number;
+  modified: number;
+};
+
+const LAST_XD_SHADOW_MOVE = 374;
+
+/** The game's empty rows, and those past the later generations'. */
+const isPackSpecies = (id: number): boolean => (id >= 252 && id <= 276) || id >= FIRST_PACK_ROW;
+
+export const wireMember = (member: StoryMember) => wireOf(member);
+
+function memberOf(game: GameId, own: ReturnType<typeof party>["party"][number]): StoryMember {
+  const moves = own.moves.map(([move, ppUps]): [number, number] =>
+    game === "xd" && (!move || (move > MOVE_LAST && move <= LAST_XD_SHADOW_MOVE))
+      ? [0, 0]
+      : [moveToColosseum(game, move), ppUps],
+  );
+  const species = speciesToColosseum(game, own.species);
+  return { ...own, species, moves, item: itemToColosseum(game, own.item), shiny: shinyFor(own.trainer, own.rnd) };
+}
+
+/** Tells a save that is damaged from one that was never written. */
+function requireUndamaged(file: string, game: GameId): void {
+  try {
+    loadedSave(game, readFileSync(file), "Restore a backup from the Saves tab.");
+  } catch (error) {
+    if (!isRefusal(error) || error.code !== "NO_PROGRESS") throw error;
+  }
+}
+
+/** Null while there is no save; fails with the sentence for one that can't be read. */
+export function readStoryParty(saveDir: string, game: GameId = "colosseum"): StoryParty | null {
+  const file = join(saveDir, cardFileName(game));
+  const modified = statSync(file, { throwIfNoEntry: false })?.mtimeMs;
+  if (modified === undefined) return null;
+  const copy = newestCopy(saveDir, game);
+  if (!copy) {
+    requireUndamaged(file, game);
+    return null;
+  }
+  const saved = party(copy.ctx);
+  const hatched = saved.party.filter(({ egg }) => !egg);
+  const pure = hatched.filter(({ shadow }) => !shadow).map((own) => memberOf(game, own));
+  const members = pure.filter(({ species }) => !isPackSpecies(species));
+  const [leftOut, packsLeftOut] = [hatched.length - pure.length, pure.length - members.length];
+  return { trainer: saved.trainer, members, leftOut, packsLeftOut, modified };
+}

@@ -1,3 +1,4 @@
+import { startRoomServer } from "./servers/room-server.ts";
 import type { WorldServer } from "./servers/server.ts";
 
 /** The world that a service starts in. `server` serves files. */
@@ -16,5 +17,6 @@ export type Service = {
 export async function startServices(_around: Surroundings) {
   return {
     // One line each: name: await startIt(around),
+    rooms: await startRoomServer({ rivals: true }),
   } satisfies Record<string, Service>;
 }

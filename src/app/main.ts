@@ -7,7 +7,7 @@ import { hintedError } from "../build/failures.ts";
 import { chooseStartGame } from "../build/game-picker.ts";
 import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
 import { useGenerationData } from "../generations/data-files.ts";
-import { startPresence, stopPresence } from "../integrations/discord/play-presence.ts";
+import { startPresence, stopPresence, useBattleRecord } from "../integrations/discord/play-presence.ts";
 import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-stop.ts";
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
 import { setupAppUpdater } from "../integrations/updates/updater.ts";
@@ -28,6 +28,9 @@ import { replaceDefaultMenu } from "../main/window/menu.ts";
 import { servePage } from "../main/window/page-origin.ts";
 import { createWindow, mainWindow, sendToPage, showWindow } from "../main/window/window.ts";
 import { endWorkers } from "../main/workers/workers.ts";
+import { current } from "../online/battle/battle-record.ts";
+import { coopAdditions } from "../online/coop/story-coop.ts";
+import { broadcastOnline } from "../online/online-state.ts";
 import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
 import { usePlayAdditions } from "../play/play-additions.ts";
@@ -88,6 +91,9 @@ function giveUp(error: Error): void {
 function joinUp(): void {
   sendEventsTo(sendToPage);
   usePlayAdditions({ stopMusic: stopWindowMusic, soundtrack: giveSoundtrack });
+  useBattleRecord(() => current.battle);
+  usePlayAdditions(coopAdditions);
+  useTaskHooks({ broadcastOnline });
   usePlayAdditions({ startPresence, stopPresence });
   useTaskHooks({ hintedError, compilerCrashSite, installed, endOldVersionRemoval });
 }

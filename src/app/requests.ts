@@ -8,6 +8,7 @@ import { type Channel, type Handlers, REQUESTS, type Sender } from "../main/brid
 import { PAGE_ORIGIN } from "../main/window/page-origin.ts";
 import { mayAsk } from "../main/window/window.ts";
 import { windowRequests } from "../main/window/window-requests.ts";
+import { onlineRequests } from "../online/online-requests.ts";
 import { playRequests } from "../play/play-requests.ts";
 import { setupRequests } from "../play/setup-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
@@ -29,6 +30,7 @@ export const handlers: Handlers = {
   ...coreRequests({ state }),
   ...setupRequests({ state }),
   ...playRequests,
+  ...onlineRequests,
   ...savesRequests,
   ...jukeboxRequests,
   ...integrationRequests,

@@ -15,6 +15,7 @@ import { openglOffer } from "../main/reports/opengl-offer.ts";
 import { reportOffer } from "../main/reports/report-offer.ts";
 import type { GameVersions, StateRecord } from "../main/state-record.ts";
 import { activityState } from "../main/task-slots.ts";
+import { onlineState } from "../online/online-state.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady, isPort } from "../port/checkout.ts";
@@ -128,6 +129,7 @@ export function state(): StateRecord {
     reportOffer: reportOffer(),
     openglOffer: openglOffer(),
     usage: usageCount(),
+    online: onlineState(),
     appUpdate: appUpdate(),
     otherGame: otherGameState(),
   };

@@ -12,7 +12,16 @@ import type { Playlists } from "../jukebox/playlists.ts";
 import type { Snapshot } from "../jukebox/snapshot.ts";
 import type { SoundtrackState } from "../jukebox/soundtrack.ts";
 import type { Track } from "../jukebox/tracks.ts";
+import type { Entered } from "../online/battle/enter-room.ts";
+import type { Hosted } from "../online/coop/live-host.ts";
+import type { TogetherSnapshot } from "../online/coop/story-coop.ts";
+import type { OnlineState } from "../online/online-state.ts";
+import type { ImportedReplays, ReplaysState } from "../online/replays/replays.ts";
+import type { ReplayControl } from "../online/replays/watch-replay.ts";
+import type { CoopRow, RoomRow } from "../online/rooms/room-rows.ts";
 import type { GameId } from "../settings/games.ts";
+import type { OnlineSetup } from "../settings/online-setup.ts";
+import type { CoopRequest } from "../settings/together.ts";
 import type { ActivityEntry } from "./activity-log.ts";
 import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
 
@@ -132,26 +141,26 @@ export const REQUESTS = {
   "receive-jirachi-colosseum": request<[]>(),
 
   // Online battles, replays and co-op
-  "online-save": request<[value: unknown]>(),
-  "online-rooms": request<[]>(),
-  "online-create": request<[]>(),
-  "online-join": request<[code: string]>(),
-  "online-watch": request<[code: string]>(),
-  "online-leave": request<[]>(),
-  "online-pick": request<[order: number[]]>(),
-  "replays-list": request<[]>(),
-  "replays-watch": request<[file: string]>(),
-  "replays-control": request<[control: unknown]>(),
-  "replays-keep": request<[file: string, kept: boolean]>(),
-  "replays-delete": request<[file: string]>(),
-  "replays-import": request<[paths: string[] | null]>(),
-  "replays-show": request<[file: string | null]>(),
-  "play-together": request<[value: unknown]>(),
-  "together-state": request<[]>(),
-  "together-rooms": request<[]>(),
-  "together-listed": request<[listed: boolean]>(),
-  "together-copy": request<[code: string]>(),
-  "together-stop": request<[]>(),
+  "online-save": request<[setup: OnlineSetup], OnlineState>(),
+  "online-rooms": request<[], RoomRow[]>(),
+  "online-create": request<[], Entered>(),
+  "online-join": request<[code: string], Entered>(),
+  "online-watch": request<[code: string], Entered>(),
+  "online-leave": request<[], void>(),
+  "online-pick": request<[order: number[]], OnlineState>(),
+  "replays-list": request<[], ReplaysState>(),
+  "replays-watch": request<[file: string], OnlineState>(),
+  "replays-control": request<[control: ReplayControl], OnlineState>(),
+  "replays-keep": request<[file: string, kept: boolean], ReplaysState>(),
+  "replays-delete": request<[file: string], ReplaysState>(),
+  "replays-import": request<[paths: string[] | null], ImportedReplays>(),
+  "replays-show": request<[file: string | null], void>(),
+  "play-together": request<[request: CoopRequest], Hosted | { ok: true }>(),
+  "together-state": request<[], TogetherSnapshot>(),
+  "together-rooms": request<[], CoopRow[]>(),
+  "together-listed": request<[listed: boolean], TogetherSnapshot>(),
+  "together-copy": request<[code: string], boolean>(),
+  "together-stop": request<[], boolean>(),
   "battle-data": request<[]>(),
 
   // The Jukebox
@@ -227,7 +236,7 @@ export const EVENTS = {
   activity: event<TaskRecord | null>(),
   "app-update": event<AppUpdate>(),
   usage: event<{ online: number; playing: number }>(),
-  online: event<Record<string, unknown>>(),
+  online: event<OnlineState>(),
   "window-state": event<WindowState>(),
   "settings-changed": event<undefined>(),
   "pokemon-changed": event<string | undefined>(),
@@ -235,7 +244,7 @@ export const EVENTS = {
   "shadowtrade-waiting": event<string>(),
   "online-trades": event<unknown>(),
   "local-trades": event<unknown>(),
-  "together-state": event<unknown>(),
+  "together-state": event<TogetherSnapshot>(),
   replays: event<undefined>(),
   "report-offer": event<ReportOffer | null>(),
   "opengl-offer": event<OpenglOffer | null>(),
@@ -288,8 +297,8 @@ export type Teko = Omit<
   "jukeboxRender" | "replaysImport" | "replaysShow" | "importDolphinSave" | "onJukeboxWindow"
 > & {
   jukeboxRender(id: string, lane?: Lane, most?: number): Promise<RenderedSong>;
-  replaysImport(paths?: string[] | null): Promise<unknown>;
-  replaysShow(file?: string | null): Promise<unknown>;
+  replaysImport(paths?: string[] | null): Promise<ImportedReplays>;
+  replaysShow(file?: string | null): Promise<void>;
   /** Dropped files, or nothing to have the main process ask for them. */
   importDolphinSave(files?: File[]): Promise<ResultOf<"import-dolphin-save">>;
   onJukeboxWindow(callback: (open: boolean, handoff: Snapshot | null) => void): void;

@@ -1,6 +1,7 @@
 import type { MacReport } from "../build/tools/mac-report.ts";
 import type { AppUpdate } from "../integrations/updates/app-update.ts";
 import type { OtherGame } from "../integrations/updates/other-game.ts";
+import type { OnlineState } from "../online/online-state.ts";
 import type { PathProblem } from "../port/path-problems.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Platform } from "../settings/platform.ts";
@@ -138,6 +139,6 @@ export type StateRecord = {
   randomizerSave?: { exists: boolean; run: unknown };
   randomizerReady?: boolean;
   randomizerApply?: { revert: boolean; from: string; to: string } | null;
-  online?: Record<string, unknown>;
+  online?: OnlineState;
   gba?: Record<string, unknown>;
 };

@@ -40,8 +40,9 @@ export function makeTeko(wire: Wire): Teko {
   const special: Partial<Teko> = {
     jukeboxRender: (id, lane = "now", most = 0) =>
       wire.invoke("jukebox-render", id, lane, most) as Promise<ResultOf<"jukebox-render">>,
-    replaysImport: (paths) => wire.invoke("replays-import", paths || null),
-    replaysShow: (file) => wire.invoke("replays-show", file || null),
+    replaysImport: (paths) =>
+      wire.invoke("replays-import", paths || null) as ReturnType<Teko["replaysImport"]>,
+    replaysShow: async (file) => void (await wire.invoke("replays-show", file || null)),
     async importDolphinSave(files) {
       const paths = files ? files.map(droppedPath) : null;
       if (paths?.includes(null)) throw new Error("Drop .gci files from your computer.");

@@ -9,7 +9,9 @@ type Named = { id: number; name: string };
 export type GenerationFacts = {
   moves: readonly Named[];
   items: readonly Named[];
-  species: Readonly<Record<number, { name?: string; gender: number; abilities: readonly { slot: number }[] }>>;
+  species: Readonly<
+    Record<number, { name?: string; gender: number; abilities: readonly { slot: number }[] }>
+  >;
 };
 
 type OnlineAdditions = {

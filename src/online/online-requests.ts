@@ -7,7 +7,13 @@ import { isRecord, listOf, numberOf, textOf } from "../rules/values.ts";
 import { normalize } from "../settings/online-setup.ts";
 import { createRoom, joinRoom, pickPokemon, watchRoom } from "./battle/enter-room.ts";
 import { leaveRoom } from "./battle/play-battle.ts";
-import { copyCode, playTogether, setTogetherListed, stopTogether, togetherSnapshot } from "./coop/story-coop.ts";
+import {
+  copyCode,
+  playTogether,
+  setTogetherListed,
+  stopTogether,
+  togetherSnapshot,
+} from "./coop/story-coop.ts";
 import { onlineState } from "./online-state.ts";
 import { inFolder, remove, setKept } from "./replays/replay-folder.ts";
 import { importReplays, replaysFolder, replaysState } from "./replays/replays.ts";

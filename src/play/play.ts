@@ -62,7 +62,7 @@ async function playGame(request: RunRequest): Promise<LaunchResult> {
   const run = newRun(request);
   if (!run.battle) return playOnCard(run.game.id, () => playStory(run));
   await prepare(run);
-  return runGame(run, null);
+  return run.battle.calledOff?.() ? { ok: true } : runGame(run, null);
 }
 
 async function playStory(run: Run): Promise<LaunchResult> {

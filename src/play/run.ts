@@ -25,6 +25,8 @@ export type Battle = {
   looks: readonly string[];
   /** The room's battle rules. */
   rules: unknown;
+  /** The player left the room while the game was being prepared. */
+  calledOff?(): boolean;
 };
 
 export type RunRequest = {

@@ -184,7 +184,9 @@ static void start(void) {
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   launcher = socket(AF_INET, SOCK_STREAM, 0);
   setsockopt(launcher, IPPROTO_TCP, TCP_NODELAY, &(int){1}, sizeof(int));
-  if (connect(launcher, (struct sockaddr *)&address, sizeof address)) fail("the launcher isn't there");
+  if (connect(launcher, (struct sockaddr *)&address, sizeof address) == 0) return;
+  close(launcher);
+  launcher = -1;
 }
 
 static void told(const char *verb, char *rest) {

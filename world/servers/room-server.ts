@@ -11,12 +11,12 @@ export async function startRoomServer({ rivals = false } = {}) {
   const frame = await openFrame();
   const battles = serveBattles(frame);
   serveUsage(frame, rivals ? { online: 4, playing: 4 } : undefined);
-  if (rivals) seatRivals(frame, battles.rooms);
   return {
     ...frame,
     env: { TEKO_TELEMETRY_URL: frame.url },
     reports: serveReports(frame),
     battles,
+    rivals: rivals ? seatRivals(frame, battles.rooms) : null,
     coop: serveCoop(frame),
   };
 }

@@ -8,8 +8,8 @@ import { broadcastOnline } from "../online-state.ts";
 import { partyFor } from "../party/battle-party.ts";
 import { gameBuild, gameCan, myOnlineVersions, sessionFeatures } from "../party/game-build.ts";
 import { gameMissing, onlineReadiness } from "../party/readiness.ts";
-import { recordReplay } from "../replays/replays.ts";
 import type { Origin } from "../replays/replay-file.ts";
+import { recordReplay } from "../replays/replays.ts";
 import { isCrossBuild } from "../rooms/builds.ts";
 import { compare } from "../rooms/online-versions.ts";
 import { lookup } from "../rooms/room-list.ts";
@@ -26,7 +26,12 @@ import { WatcherSession } from "./watcher-session.ts";
 /** The code as it is shown. */
 export type Entered = { code: string };
 
-type Seat = Partial<BattleRecord> & { session: Session; role: Origin["role"]; rules: RoomRules; bestOf: number };
+type Seat = Partial<BattleRecord> & {
+  session: Session;
+  role: Origin["role"];
+  rules: RoomRules;
+  bestOf: number;
+};
 
 const sessionOptions = (rules: RoomRules, cross: boolean): SessionOptions => ({
   rules,
@@ -42,7 +47,11 @@ const helloFor = (rules: RoomRules, cross: boolean): PlayerHello => ({
 });
 
 /** Makes the battle's record, has `knock` ask the room, and starts the game's runs. */
-async function enter(seat: Seat, cross: boolean, knock: (battle: BattleRecord) => Promise<void>): Promise<Entered> {
+async function enter(
+  seat: Seat,
+  cross: boolean,
+  knock: (battle: BattleRecord) => Promise<void>,
+): Promise<Entered> {
   const battle = beginBattle(seat);
   watchSession(battle, seat.session);
   recordReplay(seat.session, seat.role, cross);
@@ -59,7 +68,10 @@ async function enter(seat: Seat, cross: boolean, knock: (battle: BattleRecord) =
 }
 
 /** Holds the one battle's place from the look-up on, so that a second press finds it taken. */
-async function intoRoom(text: unknown, go: (room: RoomRow, cross: boolean) => Promise<Entered>): Promise<Entered> {
+async function intoRoom(
+  text: unknown,
+  go: (room: RoomRow, cross: boolean) => Promise<Entered>,
+): Promise<Entered> {
   const code = parseRoomCode(text);
   if (!code) throw new Error("A room code looks like KQ7-M2D.");
   current.result = null;
@@ -103,7 +115,9 @@ export async function joinRoom(text: unknown): Promise<Entered> {
     const hello = helloFor(rules, cross);
     const session = new PlayerSession(sessionOptions(rules, cross));
     const host = { opponent: room.name || null, opponentVersion: room.version || null };
-    return enter({ session, role: "joiner", rules, bestOf, code, ...host }, cross, () => session.join(code, hello));
+    return enter({ session, role: "joiner", rules, bestOf, code, ...host }, cross, () =>
+      session.join(code, hello),
+    );
   });
 }
 

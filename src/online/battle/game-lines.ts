@@ -42,6 +42,8 @@ export function startLines({ seed, players }: BattleStart, looks: readonly strin
     ),
   );
   const names = players.map(({ name }) => lineName(name));
-  const species = players.flatMap(({ party }) => Array.from({ length: PARTY_SIZE }, (_, slot) => party[slot] ?? 0));
+  const species = players.flatMap(({ party }) =>
+    Array.from({ length: PARTY_SIZE }, (_, slot) => party[slot] ?? 0),
+  );
   return [...members, ...looks, ["start", seed, ...names, ...species].join(" ")];
 }

@@ -18,7 +18,9 @@ export function battleOutcome(result: GameEnd, side: Side | null, game: number |
   if (result.reason === "left") return { message: "The other player left the battle." };
   if (result.reason === "dropped") return { message: DROPPED };
   if (result.reason === "desync")
-    return { message: "The battle stopped: the two games no longer agreed. This is a bug, please report it." };
+    return {
+      message: "The battle stopped: the two games no longer agreed. This is a bug, please report it.",
+    };
   if (result.reason !== "over") return null;
 
   const draw = (result.winner ?? null) === null;
@@ -32,7 +34,10 @@ export function battleOutcome(result: GameEnd, side: Side | null, game: number |
   return { message: sentence + next, won, draw };
 }
 
-export function desyncVersions(own: { version: string; battle: number | null }, theirs: string | null): string {
+export function desyncVersions(
+  own: { version: string; battle: number | null },
+  theirs: string | null,
+): string {
   const mine = `game ${own.version || "unknown"}${own.battle ? `, battle version ${own.battle}` : ""}`;
   return theirs && theirs !== own.version
     ? `Include the versions: you have ${mine}, and they have game ${theirs}.`
@@ -41,7 +46,9 @@ export function desyncVersions(own: { version: string; battle: number | null }, 
 
 export function setOutcome({ wins, reason }: SetEnd, side: Side | null): Outcome {
   if (reason === "disagree")
-    return { message: "The set stopped: the two games saw different results. This is a bug, please report it." };
+    return {
+      message: "The set stopped: the two games saw different results. This is a bug, please report it.",
+    };
   const [mine, theirs] = side === 1 ? [wins[1], wins[0]] : wins;
   const score = `${mine}–${theirs}`;
   if (mine === theirs) return { message: `The set ended ${score}.`, won: false, draw: true };

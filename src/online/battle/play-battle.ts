@@ -11,7 +11,8 @@ import { type BattleRecord, current } from "./battle-record.ts";
 /** Fails with the sentence given, or else while anything is under way. */
 export function requireFree(notReady: string | null): void {
   if (notReady) throw new Error(notReady);
-  if (busy() || current.battle || current.entering) throw new Error("Finish what the launcher is doing first.");
+  if (busy() || current.battle || current.entering)
+    throw new Error("Finish what the launcher is doing first.");
 }
 
 export function endBattle(battle: BattleRecord): void {
@@ -24,7 +25,12 @@ async function runGame(battle: BattleRecord, port: number): Promise<void> {
   const { session } = battle;
   battle.playing = true;
   try {
-    await play(null, { port, looks: session.looks, rules: session.battleRules, calledOff: () => session.closing });
+    await play(null, {
+      port,
+      looks: session.looks,
+      rules: session.battleRules,
+      calledOff: () => session.closing,
+    });
   } finally {
     battle.playing = false;
   }

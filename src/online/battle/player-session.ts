@@ -70,7 +70,8 @@ export class PlayerSession extends Session {
 
   /** A host's game starts at once and waits in the stadium, unless the challenger was faster. */
   override async again(): Promise<boolean> {
-    if (!this.hosting || this.running !== null || this.inBattle || this.over || this.closing) return super.again();
+    if (!this.hosting || this.running !== null || this.inBattle || this.over || this.closing)
+      return super.again();
     const { rules, code } = this;
     this.bridge.reset();
     this.tellGame(...rulesLines(rules, this.features), configLine({ side: 0, rules, code }));
@@ -190,7 +191,8 @@ export class PlayerSession extends Session {
   private sayAgain(): void {
     if (this.preview?.picked) this.pick(this.preview.picked);
     // Named with its game: the room may have had it, and be at the next one.
-    if (this.now.result && !this.preview) this.room.send({ type: "result", game: this.game, ...this.now.result });
+    if (this.now.result && !this.preview)
+      this.room.send({ type: "result", game: this.game, ...this.now.result });
   }
 
   private onLeft(): void {

@@ -73,7 +73,9 @@ const REFUSED = new Map([
 
 function refusal({ reason, problems }: AnyRecord): Error {
   const sentence = REFUSED.get(textOf(reason)) ?? "The room turned you away.";
-  const told = listOf(problems).slice(0, 30).map((problem) => shortText(problem, 300));
+  const told = listOf(problems)
+    .slice(0, 30)
+    .map((problem) => shortText(problem, 300));
   return new Error([sentence, ...told.filter(Boolean)].join(" "));
 }
 
@@ -123,7 +125,7 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     this.rules = rules;
     this.dressing = createDressing(dress);
     this.comingBack = comingBack;
-    for (const event of ["start", "end", "set", "end-session"] as const) this.on(event, () => this.wake());
+    for (const event of ["start", "set", "end-session"] as const) this.on(event, () => this.wake());
   }
 
   protected abstract onMessage(message: AnyRecord): void;
@@ -210,18 +212,19 @@ export abstract class Session extends EventEmitter<SessionEvents> {
 
   protected finish(result: GameEnd, last: boolean): void {
     if (last) this.over = true;
-    if (this.ended && (!last || result.reason === "over")) return this.wake();
+    this.wake();
+    if (this.ended && (!last || result.reason === "over")) return;
     this.ended = true;
     this.emit("end", result);
   }
 
   /** The connection dropped in a battle. One limit holds for all tries, until the room speaks again. */
   protected comeBack(code: number): void {
-    if (code === TURNED_AWAY) return this.stayOut();
     const tryNow = (): void => {
       if (!this.over) this.reconnect().catch(() => this.giveUp && this.comeBack(0));
     };
-    if (this.giveUp) this.nextTry = setTimeout(tryNow, this.comingBack.every).unref();
+    if (code === TURNED_AWAY) this.stayOut();
+    else if (this.giveUp) this.nextTry = setTimeout(tryNow, this.comingBack.every).unref();
     else {
       this.giveUp = setTimeout(() => this.stayOut(), this.comingBack.for).unref();
       tryNow();

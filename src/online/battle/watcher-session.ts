@@ -80,7 +80,8 @@ export class WatcherSession extends Session {
     const side = sideOf(given);
     const later = this.ahead.find(({ start }) => start.game === game);
     const heard = this.start && game === this.game ? this.heard : later?.heard;
-    if (side === null || !heard || seq !== heard[side] + 1 || heard[side] >= MOST_LINES || !isChoice(line)) return;
+    if (side === null || !heard || seq !== heard[side] + 1 || heard[side] >= MOST_LINES || !isChoice(line))
+      return;
     heard[side]++;
     if (later) later.lines.push(`from ${side} ${line}`);
     else this.deliver(`from ${side} ${line}`);

@@ -23,7 +23,13 @@ type Given = {
 };
 
 export type Hosted = { code: string; gamePort: number };
-type LiveRoom = Hosted & { relay: CoopRelay; build: string; name: string; listed: boolean; peer: string | null };
+type LiveRoom = Hosted & {
+  relay: CoopRelay;
+  build: string;
+  name: string;
+  listed: boolean;
+  peer: string | null;
+};
 
 export type LiveHost = ReturnType<typeof wireLiveHost>;
 
@@ -121,6 +127,12 @@ export function wireLiveHost(link: GameLink, given: Given) {
     /** A room is open, or about to be. */
     inUse: (): boolean => active !== null || opening !== null,
     state: (): RoomState | null =>
-      active && { code: active.code, hosting: true, live: true, listed: active.listed, ...withPeer(active.peer) },
+      active && {
+        code: active.code,
+        hosting: true,
+        live: true,
+        listed: active.listed,
+        ...withPeer(active.peer),
+      },
   };
 }

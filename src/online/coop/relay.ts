@@ -43,7 +43,8 @@ const REFUSED = new Map([
   ],
   ["launcher", "That host's launcher plays co-op another way. Both players need the same launcher version."],
 ]);
-const refusal = (reason: unknown): string => REFUSED.get(textOf(reason)) ?? "The room server didn't take this game.";
+const refusal = (reason: unknown): string =>
+  REFUSED.get(textOf(reason)) ?? "The room server didn't take this game.";
 
 async function localSocket(): Promise<Socket> {
   const socket = createSocket("udp4");
@@ -199,6 +200,9 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   private syncHeartbeat(): void {
     clearInterval(this.heartbeat);
     if (this.role !== "host" || !this.listed || this.closed) return;
-    this.heartbeat = setInterval(() => this.listed && this.room.send({ type: "heartbeat" }), HEARTBEAT_EVERY).unref();
+    this.heartbeat = setInterval(
+      () => this.listed && this.room.send({ type: "heartbeat" }),
+      HEARTBEAT_EVERY,
+    ).unref();
   }
 }

@@ -17,8 +17,8 @@ import {
   type CoopPlay,
   type CoopRequest,
   coopBuild,
-  environment,
   name as coopName,
+  environment,
   type PokemonRules,
   pokemonRules,
   pokemonText,
@@ -76,7 +76,8 @@ function remember(choice: { code: string } | { listed: boolean }): void {
   trySaveConfig();
 }
 
-export const copyCode = async (code: string): Promise<void> => clipboard.writeText(code.slice(0, CODE_LENGTH));
+export const copyCode = async (code: string): Promise<void> =>
+  clipboard.writeText(code.slice(0, CODE_LENGTH));
 
 function helloFor(name: string, game: GameId): CoopHello {
   const built = installed(allFields(config)[game]?.repo ?? config.repo);

@@ -44,8 +44,13 @@ function storyParty(rules: RoomRules, cross: boolean): BattleParty {
       `Your Story party has ${kept.length} Pokémon a room for both games can take, and this room plays ${rules.size} each. ${why}`,
     );
   }
-  for (const why of reasons) log(`Online: left out of the Story party for a room for both games: ${why.join(" ")}`);
-  return { party: kept.map(({ species }) => species), members: kept.map(wireMember), variants: wireVariants(kept) };
+  for (const why of reasons)
+    log(`Online: left out of the Story party for a room for both games: ${why.join(" ")}`);
+  return {
+    party: kept.map(({ species }) => species),
+    members: kept.map(wireMember),
+    variants: wireVariants(kept),
+  };
 }
 
 function builtParty({ members, sets, generation }: Party): BattleParty {
@@ -69,6 +74,7 @@ export function partyFor(rules: RoomRules, { cross }: { cross: boolean }): Battl
     ...rulesProblems(rules, made.party, made.members, names),
     ...(cross ? crossProblems(made.party, made.members, names, later) : []),
   ]);
-  if (problems.size) throw new Error(`Your party can't play ${describe(rules).name}: ${[...problems].join(" ")}`);
+  if (problems.size)
+    throw new Error(`Your party can't play ${describe(rules).name}: ${[...problems].join(" ")}`);
   return made;
 }

@@ -28,14 +28,25 @@ export function genderRatios(generation: number): (species: number) => number {
 export function partyNames(): Names {
   const sources = (): GenerationFacts[] => {
     const data = attempt(() => additions.battleData?.());
-    return data ? [data, ...Object.values(data.generations).flatMap((later) => later ?? []).reverse()] : [];
+    return data
+      ? [
+          data,
+          ...Object.values(data.generations)
+            .flatMap((later) => later ?? [])
+            .reverse(),
+        ]
+      : [];
   };
   const named = (list: "moves" | "items") => (id: number) =>
-    sources().flatMap((source) => source[list]).find((one) => one.id === id)?.name;
+    sources()
+      .flatMap((source) => source[list])
+      .find((one) => one.id === id)?.name;
   return {
     species: (id) =>
       attempt(() => additions.discSpecies?.())?.find((one) => one.id === id)?.name ??
-      sources().map(({ species }) => species[id]?.name).find(Boolean),
+      sources()
+        .map(({ species }) => species[id]?.name)
+        .find(Boolean),
     move: named("moves"),
     item: named("items"),
   };

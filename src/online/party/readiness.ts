@@ -14,7 +14,8 @@ export function gameMissing(): string | null {
 export function onlineReadiness(): string | null {
   const missing = gameMissing();
   if (missing) return missing;
-  if (!gameCan().online) return "This version of the game has no online battles yet. Update it from the Play page.";
+  if (!gameCan().online)
+    return "This version of the game has no online battles yet. Update it from the Play page.";
   if (config.online.selected === STORY) return storyBlocked(SMALLEST_ROOM);
   return selectedParty(config.online) ? null : "Build a party of six to battle with.";
 }

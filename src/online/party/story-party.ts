@@ -1,6 +1,11 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { FIRST_PACK_ROW, itemToColosseum, moveToColosseum, speciesToColosseum } from "../../generations/numbering.ts";
+import {
+  FIRST_PACK_ROW,
+  itemToColosseum,
+  moveToColosseum,
+  speciesToColosseum,
+} from "../../generations/numbering.ts";
 import { MOVE_LAST, shinyFor } from "../../rules/team-sets.ts";
 import { type MemberFields, wireOf } from "../../rules/wire-member.ts";
 import { cardFileName } from "../../saves/files/card-files.ts";
@@ -43,7 +48,13 @@ function memberOf(game: GameId, own: ReturnType<typeof party>["party"][number]):
       : [moveToColosseum(game, move), ppUps],
   );
   const species = speciesToColosseum(game, own.species);
-  return { ...own, species, moves, item: itemToColosseum(game, own.item), shiny: shinyFor(own.trainer, own.rnd) };
+  return {
+    ...own,
+    species,
+    moves,
+    item: itemToColosseum(game, own.item),
+    shiny: shinyFor(own.trainer, own.rnd),
+  };
 }
 
 /** Tells a save that is damaged from one that was never written. */

@@ -68,7 +68,9 @@ export function storyBlocked(size: number): string | null {
       : `Your Story party has ${count} Pokémon that can battle, so it can only take ${sizes} each.`,
     party.leftOut && "Shadow Pokémon stay home until they're purified.",
     party.packsLeftOut && "Pokémon from Pokémon packs stay home: the other player's game doesn't have them.",
-  ].filter(Boolean).join(" ");
+  ]
+    .filter(Boolean)
+    .join(" ");
 }
 
 /** Who goes to a room for both games, and the reasons of each who stays home. */

@@ -40,7 +40,10 @@ export class Recorder {
     const { type: _type, key: _key, side: _side, ...told } = message;
     const checked = readStart(told);
     if (this.games.has(checked.game) || this.games.size >= MAX_GAMES) return;
-    const start = structuredClone({ ...(JSON.stringify(told).length < LARGEST_START / 2 && told), ...checked });
+    const start = structuredClone({
+      ...(JSON.stringify(told).length < LARGEST_START / 2 && told),
+      ...checked,
+    });
     this.games.set(start.game, { game: start.game, start, lines: [], result: null });
   }
 
@@ -62,7 +65,9 @@ export class Recorder {
 
   /** The file's content; null while no game has had a turn. */
   replay() {
-    const games = [...this.games.values()].filter(({ lines }) => turnsOf(lines) > 0).sort((a, b) => a.game - b.game);
+    const games = [...this.games.values()]
+      .filter(({ lines }) => turnsOf(lines) > 0)
+      .sort((a, b) => a.game - b.game);
     if (!games[0]) return null;
     const { players, rules, bestOf } = games[0].start;
     const { game, cross, build, version, launcher, role } = this.origin;

@@ -1,3 +1,5 @@
+import { hero } from "../../heroes/catalogue/catalogue.ts";
+import { normalizeColors } from "../../heroes/looks/looks-record.ts";
 import type { RoomRules } from "../../rules/formats.ts";
 import { isRecord, listOf, oneOf, recordOf, textOf, wholeWithin } from "../../rules/values.ts";
 import { PARTY_SIZE } from "../../rules/wire-member.ts";
@@ -14,8 +16,6 @@ import {
   winsOf,
 } from "../battle/battle-start.ts";
 import { LINE_LENGTH } from "../battle/game-lines.ts";
-import { hero } from "../../heroes/catalogue/catalogue.ts";
-import { normalizeColors } from "../../heroes/looks/looks-record.ts";
 
 /**
  * A replay is a battle's start and the players' lines: every roll follows from the seed. The file may come
@@ -106,7 +106,8 @@ function checkedPlayer({ name, party, members, look: given }: Player): Player {
 function checkedStart(value: unknown): BattleStart | null {
   const given = recordOf(value);
   const players = listOf(given.players);
-  if (wholeWithin(given.seed, 0, 0xffffffff, -1) < 0 || players.length !== 2 || !players.every(isPlayer)) return null;
+  if (wholeWithin(given.seed, 0, 0xffffffff, -1) < 0 || players.length !== 2 || !players.every(isPlayer))
+    return null;
   const start = readStart(given);
   return { ...start, players: [checkedPlayer(start.players[0]), checkedPlayer(start.players[1])] };
 }
@@ -126,7 +127,9 @@ function checkedGame(value: unknown, place: number): ReplayGame | null {
     game: Number.isInteger(entry.game) ? Number(entry.game) : place + 1,
     start,
     lines,
-    result: isRecord(result) ? { reason: textOf(result.reason).slice(0, 20), winner: sideOf(result.winner) } : null,
+    result: isRecord(result)
+      ? { reason: textOf(result.reason).slice(0, 20), winner: sideOf(result.winner) }
+      : null,
     turns: turnsOf(lines),
     faints: faintsOf(lines),
   };
@@ -147,7 +150,8 @@ export function parse(text: string): Replay | { error: string } {
   if (Number(file.format) > FORMAT)
     return { error: "That replay was saved by a newer launcher. Update the launcher to watch it." };
   const entries = listOf(file.games);
-  if (entries.length === 0 || entries.length > MAX_GAMES) return { error: "That replay has no battle in it." };
+  if (entries.length === 0 || entries.length > MAX_GAMES)
+    return { error: "That replay has no battle in it." };
   const [first, ...later] = entries.map(checkedGame);
   if (!first || !later.every((game) => game !== null)) return { error: DAMAGED };
 
@@ -172,7 +176,12 @@ export function parse(text: string): Replay | { error: string } {
 
 export type GameSummary = Pick<ReplayGame, "game" | "turns" | "result" | "faints">;
 
-export const gameSummary = ({ game, turns, result, faints }: ReplayGame): GameSummary => ({ game, turns, result, faints });
+export const gameSummary = ({ game, turns, result, faints }: ReplayGame): GameSummary => ({
+  game,
+  turns,
+  result,
+  faints,
+});
 
 export const summary = ({ games, launcher: _, ...replay }: Replay) => ({
   ...replay,
@@ -184,11 +193,19 @@ export type ReplaySummary = ReturnType<typeof summary>;
 
 export function fileName({ savedAt, players }: Pick<Replay, "savedAt" | "players">): string {
   const at = new Date(savedAt ?? Date.now());
-  const [month, day, ...time] = [at.getMonth() + 1, at.getDate(), at.getHours(), at.getMinutes(), at.getSeconds()].map(
-    (part) => String(part).padStart(2, "0"),
-  );
+  const [month, day, ...time] = [
+    at.getMonth() + 1,
+    at.getDate(),
+    at.getHours(),
+    at.getMinutes(),
+    at.getSeconds(),
+  ].map((part) => String(part).padStart(2, "0"));
   const [host, challenger] = [0, 1].map(
-    (side) => (players[side] ?? "").replace(/[^\p{L}\p{N} _.-]/gu, "").trim().slice(0, NAME_LENGTH) || "Trainer",
+    (side) =>
+      (players[side] ?? "")
+        .replace(/[^\p{L}\p{N} _.-]/gu, "")
+        .trim()
+        .slice(0, NAME_LENGTH) || "Trainer",
   );
   return `${at.getFullYear()}-${month}-${day} ${time.join("")} ${host} vs ${challenger}${EXTENSION}`;
 }

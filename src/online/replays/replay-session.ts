@@ -3,7 +3,14 @@ import type { RoomRules } from "../../rules/formats.ts";
 import type { Side } from "../battle/battle-start.ts";
 import { createBridge } from "../battle/bridge.ts";
 import { createDressing, type Dress } from "../battle/dressing.ts";
-import { configLine, type Features, rulesLines, startLines, WATCHING, winnerOf } from "../battle/game-lines.ts";
+import {
+  configLine,
+  type Features,
+  rulesLines,
+  startLines,
+  WATCHING,
+  winnerOf,
+} from "../battle/game-lines.ts";
 import { whoWon } from "../battle/outcomes.ts";
 import { type GameSummary, gameSummary, type Replay, type ReplayGame } from "./replay-file.ts";
 
@@ -16,7 +23,8 @@ import { type GameSummary, gameSummary, type Replay, type ReplayGame } from "./r
 export const SPEEDS = [5, 10, 20, 40, 80];
 const NORMAL_SPEED = 10;
 
-type Ending = { reason: "over"; winner: Side | null } | { reason: "desync"; turn: number } | { reason: "closed" };
+type Ending =
+  { reason: "over"; winner: Side | null } | { reason: "desync"; turn: number } | { reason: "closed" };
 export type ReplayEnd = Ending & { game: number };
 
 export type ReplayProgress = {
@@ -197,7 +205,11 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
   }
 }
 
-export function replayOutcome(end: ReplayEnd, { players, games, version }: Replay, sameBuild: boolean): string | null {
+export function replayOutcome(
+  end: ReplayEnd,
+  { players, games, version }: Replay,
+  sameBuild: boolean,
+): string | null {
   if (end.reason === "over") return whoWon(end.winner, players, games.length > 1 ? end.game : null);
   if (end.reason !== "desync") return null;
   return sameBuild

@@ -37,7 +37,10 @@ export function watchReplay(file: string): void {
   const { cross, rules, games, players, version, set } = replay;
   const name = basename(file);
   const sameBuild = gameBuild(cross).build === replay.build;
-  const session = new ReplaySession(replay, { features: sessionFeatures(cross), dress: additions.dressPlayers });
+  const session = new ReplaySession(replay, {
+    features: sessionFeatures(cross),
+    dress: additions.dressPlayers,
+  });
   const battle = beginBattle({
     session,
     status: "replay",

@@ -1,5 +1,8 @@
 import { randomInt } from "node:crypto";
-import { normalize, type RoomRules } from "../../../src/rules/formats.ts";
+import { isCrossBuild } from "../../../src/online/rooms/builds.ts";
+import { normalize } from "../../../src/rules/formats.ts";
+import { problems as crossProblems } from "../../../src/rules/rooms/crossplay.ts";
+import { problems as rulesProblems } from "../../../src/rules/rooms/party-problems.ts";
 import { type AnyRecord, listOf } from "../../../src/rules/values.ts";
 import { validWireMember } from "../../../src/rules/wire-member.ts";
 import { BattleRoom, GONE } from "./battle-room.ts";
@@ -12,12 +15,17 @@ type Refusal = { reason: string; problems?: string[] };
 const REFUSED = 4409;
 const MOST_WATCHERS = 16;
 
-function partyRefusal({ party, members }: AnyRecord, rules: RoomRules): Refusal | null {
+function partyRefusal({ party, members }: AnyRecord, { rules: asked, build }: AnyRecord): Refusal | null {
+  const rules = normalize(asked);
   const species = listOf(party).filter((id): id is number => Number.isInteger(id));
   const whole = listOf(members).filter((member, slot) => validWireMember(member, species[slot]));
   if (species.length < rules.size || species.length > 6 || whole.length < listOf(members).length)
     return { reason: "party" };
-  return null;
+  // The room has no disc to tell a later generation's abilities from, so it takes the players' word for them.
+  const cross =
+    isCrossBuild(build) && rules.battleRules < 4 ? crossProblems(species, members, null, rules) : [];
+  const problems = [...rulesProblems(rules, species, members), ...cross];
+  return problems.length ? { reason: "rules", problems } : null;
 }
 
 function versionRefusal(room: BattleRoom, hello: AnyRecord): Refusal | null {
@@ -76,7 +84,7 @@ export function serveBattles(frame: Frame) {
     if (key) return comeBack(peer, query.get("code"), key);
     greet(
       peer,
-      (hello) => partyRefusal(hello, normalize(hello.rules)),
+      (hello) => partyRefusal(hello, hello),
       (hello) => open(peer, hello),
     );
   });
@@ -88,7 +96,7 @@ export function serveBattles(frame: Frame) {
     const check = (hello: AnyRecord) =>
       room.seats.length > 1
         ? { reason: "full" }
-        : (versionRefusal(room, hello) ?? partyRefusal(hello, room.rules));
+        : (versionRefusal(room, hello) ?? partyRefusal(hello, room.hello));
     greet(peer, check, (hello) => room.join(peer, hello));
   });
   frame.socket(/^\/v1\/rooms\/(\w{6})\/watch$/, (peer, { parts: [code = ""] }) => {

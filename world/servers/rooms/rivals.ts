@@ -11,9 +11,30 @@ import { type SmallBattle, smallBattle } from "./small-battle.ts";
 
 /** Species, each with a move that it learns in every format. */
 const PARTIES: Record<string, [species: number, move: number][]> = {
-  Juniper: [[3, 75], [6, 52], [9, 55], [26, 84], [65, 93], [68, 2]],
-  Corvin: [[154, 75], [157, 52], [160, 55], [181, 84], [196, 93], [197, 44]],
-  Marlowe: [[38, 52], [45, 71], [62, 55], [76, 88], [94, 122], [135, 84]],
+  Juniper: [
+    [3, 75],
+    [6, 52],
+    [9, 55],
+    [26, 84],
+    [65, 93],
+    [68, 2],
+  ],
+  Corvin: [
+    [154, 75],
+    [157, 52],
+    [160, 55],
+    [181, 84],
+    [196, 93],
+    [197, 44],
+  ],
+  Marlowe: [
+    [38, 52],
+    [45, 71],
+    [62, 55],
+    [76, 88],
+    [94, 122],
+    [135, 84],
+  ],
 };
 
 /** The world's game, in a room for both games. */
@@ -33,7 +54,10 @@ type Manner = {
 
 function partyOf(name: string) {
   const sets = PARTIES[name]!.map(([species, move]) => ({ ...defaultSet(species), moves: [move] }));
-  return { party: sets.map(({ species }) => species), members: sets.map((set, slot) => toWire(set, 127, slot)) };
+  return {
+    party: sets.map(({ species }) => species),
+    members: sets.map((set, slot) => toWire(set, 127, slot)),
+  };
 }
 
 function play(frame: Frame, { name, path, hello, forAudience = false, onRoom, onGone }: Manner): void {
@@ -58,15 +82,17 @@ function play(frame: Frame, { name, path, hello, forAudience = false, onRoom, on
     for (const line of lines) sendLine(game.sent.push(line));
     const playing = Object.assign(game, { due: !forAudience });
     if (!forAudience) goOn();
-    else frame.later(TURN, () => {
-      playing.due = true;
-      goOn();
-    });
+    else
+      frame.later(TURN, () => {
+        playing.due = true;
+        goOn();
+      });
   }
 
   function hear({ type, ...told }: AnyRecord): void {
     if (type === "room") onRoom?.(String(told.code));
-    else if (type === "preview") send({ type: "pick", order: [0, 1, 2, 3, 4, 5].slice(0, normalize(told.rules).size) });
+    else if (type === "preview")
+      send({ type: "pick", order: [0, 1, 2, 3, 4, 5].slice(0, normalize(told.rules).size) });
     else if (type === "start") {
       const fresh = { sent: [], turn: 0, heard: 0, acts: 0, due: true };
       game = { ...fresh, number: Number(told.game), side: Number(told.side), last: told.bestOf === 1 };
@@ -88,7 +114,11 @@ function play(frame: Frame, { name, path, hello, forAudience = false, onRoom, on
   socket.on("close", () => onGone && frame.later(1000, onGone));
 }
 
-export function seatRivals(frame: Frame, rooms: ReadonlyMap<string, BattleRoom>): void {
+export function seatRivals(frame: Frame, rooms: ReadonlyMap<string, BattleRoom>) {
+  const switches = {
+    /** Whether a listed room that waits for some seconds gets a challenger. */
+    challenges: true,
+  };
   const own = new Set<string>();
   const join = (name: string, code: string, more: Partial<Manner>) =>
     play(frame, { name, path: `/v1/rooms/${code}/join`, ...more });
@@ -107,8 +137,12 @@ export function seatRivals(frame: Frame, rooms: ReadonlyMap<string, BattleRoom>)
 
   /** Takes up the listed rooms that were already waiting at the last look. */
   function challenge(waiting: readonly string[]): void {
-    const open = [...rooms].filter(([code, { seats, hello }]) => !own.has(code) && seats.length < 2 && hello.public !== false);
-    for (const [code, { row }] of open) if (waiting.includes(code)) join("Corvin", code, { hello: { build: row.build } });
+    const open = [...rooms].filter(
+      ([code, { seats, hello }]) => !own.has(code) && seats.length < 2 && hello.public !== false,
+    );
+    for (const [code, { row }] of open)
+      if (switches.challenges && waiting.includes(code))
+        join("Corvin", code, { hello: { build: row.build } });
     frame.later(CHALLENGE_AFTER / 2, () => challenge(open.map(([code]) => code)));
   }
 
@@ -116,4 +150,5 @@ export function seatRivals(frame: Frame, rooms: ReadonlyMap<string, BattleRoom>)
   host("Marlowe", { rules: normalize({ format: "hoenn", stage: 2 }), bestOf: 3 });
   host("Corvin", { rules: normalize({ size: 3, level: 100, stage: 4 }) }, "Juniper");
   challenge([]);
+  return switches;
 }

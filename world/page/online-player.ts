@@ -1,0 +1,68 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect } from "vitest";
+import { openLauncher } from "../../shell/drive.ts";
+import type { Teko } from "../../src/main/bridge.ts";
+import { defaultSet } from "../../src/rules/team-sets.ts";
+import type { GameId } from "../../src/settings/games.ts";
+import { livedInWorld } from "../index.ts";
+
+type Asked<Name extends keyof Teko> = Teko[Name] extends (...args: infer Args) => infer Answer
+  ? { args: Args; answer: Awaited<Answer> }
+  : never;
+
+type Choices = {
+  name: string;
+  game?: GameId;
+  env?: Record<string, string>;
+  settings?: Record<string, unknown>;
+};
+
+/** Six species, each with a move that it learns by level. */
+const TEAM = [
+  [1, 33],
+  [4, 10],
+  [7, 33],
+  [25, 84],
+  [66, 67],
+  [74, 33],
+] as const;
+
+export type OnlinePlayer = Awaited<ReturnType<typeof onlinePlayer>>;
+
+/** A launcher in a lived-in world of its own, with a party of six. `env` names a room server shared with others. */
+export async function onlinePlayer({ name, game = "colosseum", env, settings = {} }: Choices) {
+  const folder = mkdtempSync(join(tmpdir(), "online-"));
+  const sets = TEAM.map(([species, move]) => ({ ...defaultSet(species), moves: [move] }));
+  const parties = [{ id: "six", name: "Six", members: sets.map(({ species }) => species), sets }];
+  const online = { trainer: name, parties, selected: "six" };
+  const world = await livedInWorld(folder, { game, settings, preferences: { online } });
+  const launcher = await openLauncher({ ...world, env: { ...world.env, WORLD_BATTLE_PACE: "10", ...env } });
+  const hold = `${world.env.WORLD_GAME_COMMANDS}.hold`;
+
+  /** Asks over the bridge, as the page does. */
+  const ask = <Name extends keyof Teko>(method: Name, ...args: Asked<Name>["args"]) =>
+    launcher.page.evaluate(`teko.${method}(...${JSON.stringify(args)})`) as Promise<Asked<Name>["answer"]>;
+  const state = async () => (await ask("state")).online!;
+  const log = async () => (await ask("state")).logs.map(({ text }) => text).join("\n");
+
+  return {
+    world,
+    launcher,
+    ask,
+    state,
+    log,
+    /** Waits until the online state holds all this. */
+    sees: (part: object) => expect.poll(state, { timeout: 20_000 }).toMatchObject(part),
+    /** Waits until the activity log has these words. */
+    reads: (words: string | RegExp) => expect.poll(log, { timeout: 20_000 }).toMatch(words),
+    /** Has this player's game wait before a turn of its battles; without one, play on. */
+    holdAt: (turn?: number) => writeFileSync(hold, String(turn ?? "")),
+    async close(): Promise<void> {
+      await launcher.close();
+      await world.close();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}

@@ -76,7 +76,7 @@ export const onlineRequests: Handlers = {
   "together-state": () => togetherSnapshot(),
   "together-rooms": () => listCoopRooms(),
   "together-listed": (_, listed) => {
-    setTogetherListed(Boolean(listed));
+    if (typeof listed === "boolean") setTogetherListed(listed);
     return togetherSnapshot();
   },
   "together-copy": async (_, code) => {

@@ -65,6 +65,8 @@ const works = (program, ...args) => spawnSync(program, args, { stdio: "ignore" }
 export const FOR_WINDOW = ["chromium"];
 /** What the generated world is made and its game built with, besides. */
 export const FOR_WORLD = [...FOR_WINDOW, "git", "g++", "python3", "patch", "procps"];
+/** How the tool ends that could not make the world. */
+export const NO_WORLD = 69;
 
 /** @param {string} name a package of Debian's */
 function isThere(name) {
@@ -73,21 +75,31 @@ function isThere(name) {
   return name === "procps" ? works("ps", "-p", String(process.pid)) : works(name, "--version");
 }
 
-/** @param {readonly string[]} names */
-export async function installPrograms(names) {
+/**
+ * Installs the programs where it may.
+ * @param {readonly string[]} names
+ * @returns {Promise<string>} those that are still missing, in words
+ */
+export async function lackingPrograms(names) {
   const missing = names.filter((name) => !isThere(name));
-  if (!missing.length) return;
+  if (!missing.length) return "";
   if (process.platform === "linux" && process.getuid?.() === 0 && existsSync("/usr/bin/apt-get")) {
     console.log(`Installing ${missing.join(", ")}…`);
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
     await run("apt-get", ["update", "-qq"], { env });
     const install = ["install", "-y", "-qq", "--no-install-recommends", ...missing];
-    if ((await run("apt-get", install, { env })) === 0) return;
+    if ((await run("apt-get", install, { env })) === 0) return "";
   }
   const wanted = missing.map((name) =>
     name === "chromium" ? "Chromium, Google Chrome or Microsoft Edge" : name,
   );
-  fail(`Please install ${wanted.join(" and ")}, then run this again.`);
+  return wanted.join(" and ");
+}
+
+/** @param {readonly string[]} names */
+export async function installPrograms(names) {
+  const lacking = await lackingPrograms(names);
+  if (lacking) fail(`Please install ${lacking}, then run this again.`);
 }
 
 /**

@@ -1,20 +1,17 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { makeWorld } from "../world/index.ts";
+import { makeWorld, putFullDiscs } from "../world/index.ts";
 import { buildLauncher, buildShell } from "./build.ts";
-import { launch } from "./launch.mjs";
+import { launchIn } from "./launch-in.ts";
 
-/** `npm run world`: the launcher in a generated world, where every button can be pressed without a disc. */
+/** `npm run world`: the launcher at its very first start in a generated world, where every button can be pressed. */
 
 await Promise.all([buildLauncher(), buildShell()]);
 const folder = mkdtempSync(join(tmpdir(), "launcher-world-"));
 const world = await makeWorld(folder);
+await putFullDiscs(world);
 console.log(`The discs of this world lie in ${join(world.home, "Discs")}.`);
-process.exitCode = await launch({
-  app: world.app,
-  args: [`--user-data-dir=${world.data}`, ...world.args, ...process.argv.slice(2)],
-  env: { ...process.env, ...world.env },
-});
+process.exitCode = await launchIn(world);
 await world.close();
 rmSync(folder, { recursive: true, force: true });

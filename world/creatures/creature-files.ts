@@ -20,6 +20,6 @@ export function creatureFiles(national: number, { form, types, bodySize = 128, f
     bodyShiny: pngOf(shinyPicture(body, creature.genes.shiny)),
     face: pngOf(face),
     faceShiny: pngOf(shinyPicture(face, creature.genes.shiny)),
-    cry: { rate: CRY_RATE, samples: cryOf(kin) },
+    cry: { rate: CRY_RATE, samples: Int16Array.from(cryOf(kin), (sample) => sample * 32767) },
   };
 }

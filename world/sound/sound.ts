@@ -3,12 +3,14 @@ import { block, join, roundUp } from "../bytes.ts";
 import { archiveList } from "../discs/archive-list.ts";
 import type { Places } from "../discs/common-rel.ts";
 import { archive, type Entry } from "../discs/fsys.ts";
+import { encodeAdpcm, PREDICTORS } from "./adpcm.ts";
 
-/** Predictor 0 adds nothing: a sample is its four bits times the frame's scale. */
-const COEFFICIENTS = new Array<number>(16).fill(0);
+/** Whole numbers from -8 to 7, kept as they are, or a wave whose full scale is 1. */
+type Samples = number[] | Float32Array;
 
-/** Frames of 14 samples, each sample a whole number from -8 to 7 times 2 to the power of `exponent`. */
-function adpcm(nibbles: number[], exponent = 0): Uint8Array<ArrayBuffer> {
+/** Frames of 14 samples. Predictor 0 adds nothing: a number is played times 2 to the power of `exponent`. */
+function adpcm(nibbles: Samples, exponent = 0): Uint8Array<ArrayBuffer> {
+  if (nibbles instanceof Float32Array) return encodeAdpcm(nibbles);
   const frames = block(Math.ceil(nibbles.length / 14) * 8);
   for (const [i, nibble] of nibbles.entries()) {
     const frame = Math.floor(i / 14) * 8;
@@ -21,7 +23,7 @@ function adpcm(nibbles: number[], exponent = 0): Uint8Array<ArrayBuffer> {
 export type Cry = {
   sound: number;
   national: number;
-  nibbles: number[];
+  nibbles: Samples;
   exponent?: number;
   rate?: number;
   key?: number;
@@ -56,7 +58,7 @@ function cryGroup(group: 4 | 9, cries: Cry[]): { entries: Entry[]; samples: Uint
   const adpcmAt = roundUp(cries.length * 0x20 + 2, 0x20);
   const directory = block(adpcmAt + 0x28)
     .u16(cries.length * 0x20, 0xffff)
-    .u16(adpcmAt + 8, ...COEFFICIENTS);
+    .u16(adpcmAt + 8, ...PREDICTORS);
   const samples: Uint8Array[] = [new Uint8Array(0x20)];
   let sampleAt = 0x20;
   for (const [i, cry] of cries.entries()) {
@@ -128,7 +130,7 @@ export function colosseumCries(cries: Cry[]): {
 
 export type StreamParts = {
   /** Four-bit samples of each channel. */
-  channels: number[][];
+  channels: Samples[];
   rate?: number;
   count?: number;
   /** The number of channels it claims. */
@@ -146,6 +148,8 @@ export function stream(parts: StreamParts): { head: Uint8Array; data: Uint8Array
   const head = block(0xc0)
     .text(0, "I_SF")
     .u32(0x08, rate, parts.count ?? channels[0]!.length)
+    .u16(0x40, ...PREDICTORS)
+    .u16(0x80, ...PREDICTORS)
     .u32(0x14, parts.claimed ?? channels.length, blockSize)
     .u32(0x1c, loop ? (loop.flag ?? 1) : 0, loop?.start ?? 0, loop?.end ?? longest * 2 - 1);
   const blocks: Uint8Array[] = [];

@@ -221,16 +221,16 @@ function paletteOf({ national, family, form, branch, types, growth }: Kin) {
     scattered(national) * 5 +
     (growth - 0.5) * (family % 2 ? 1 : -1) * Math.min(spread, 22) +
     form * 47 +
-    branch * 14;
+    (branch % 2) * spread * -0.6;
   const second = types[1] && types[1] !== "Flying" ? natureOf(types[1]).colour : undefined;
   const apart = ACCENTS.filter((accent) => Math.abs(((accent - hue + 900) % 360) - 180) > 45);
   const accentHue =
     second && second[1] > 0.3 && family % 2 ? second[0] : chooser(family + 5000).one(...apart);
-  const light = colour[2] + 0.06 - growth * 0.11 + scattered(family * 3) * 0.05;
+  const light = colour[2] + 0.07 - growth * 0.085 + scattered(family * 3) * 0.05;
   const vivid = colour[1] * (0.92 + scattered(family * 7) * 0.14 - growth * 0.1);
   return {
     coat: hsl(hue, vivid, light),
-    shade: hsl(hue - 12, vivid * 0.8, light - 0.17),
+    shade: hsl(hue - 12, vivid * 0.8, light - 0.14),
     belly: chooser(family + 6000).one(hsl(44, 0.85, 0.9), hsl(hue + 12, 0.7, 0.9), hsl(40, 0.6, 0.94)),
     accent: hsl(
       accentHue,
@@ -261,7 +261,7 @@ export function genesOf(kin: Kin) {
   return {
     ...kin,
     ...paletteOf(kin),
-    plan: plans[(family + Math.floor(family / 17)) % plans.length]!,
+    plan: plans[(family + Math.floor(family / 16)) % plans.length]!,
     bulk: between(0.88, 1.2),
     legs: between(0.7, 1.25),
     neck: between(0, 1),

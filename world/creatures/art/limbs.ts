@@ -42,7 +42,9 @@ export function leg(
   const ankle: Vec = [top[0], 0.2, top[2]];
   const bend = plus(mix(top, ankle, 0.5), [0, 0, 0.1 + top[1] * 0.1]);
   const foot = figure.bone("still", figure.whole, ankle);
-  const hip = Object.assign(figure.bone("hip", body, top), { foot });
+  // The game sets a leg's first bone at the place of the joint above it.
+  const socket = figure.bone("still", body, top);
+  const hip = Object.assign(figure.bone("hip", socket, top), { foot });
   const knee = Object.assign(figure.bone("knee", hip, bend), { foot });
   figure.tube({
     bones: [hip, knee],

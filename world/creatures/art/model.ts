@@ -1,5 +1,6 @@
 /** A creature as a battle model. */
 import { join } from "../../bytes.ts";
+import { type EmitterSpec, effectSection, flame, sparkles } from "../../models/effects.ts";
 import type { ModelSpec } from "../../models/model.ts";
 import {
   type AttributeSpec,
@@ -19,15 +20,13 @@ import type { Genes } from "./genes.ts";
 import { type Move, motionsOf, moveOf } from "./motions.ts";
 import { MOODS, type Mood, sheen } from "./paint.ts";
 import { RGB5A3, RGBA8, texels } from "./pictures.ts";
-import { type Rigged, rig } from "./rigging.ts";
-import { minus, type Picture } from "./space.ts";
+import { jointNumber, type Rigged, rig } from "./rigging.ts";
+import { minus, type Picture, times, type Vec, WHITE } from "./space.ts";
 import { inDrawingOrder, SHEER_ALPHA, shinyColour, shinyPicture } from "./sprites.ts";
 
 const MODE = { vertexColour: 0x2, lit: 0x4, ownAlpha: 0x2000, noDepth: 0x20000000, seeThrough: 0x40000000 };
 const LAYER = { masked: 0x010010, replacing: 0x450010, tinting: 0x340010, mirrored: 0x070081 };
 const CULL_BACK = 0x8000;
-/** The pixel engine adds the source, as far as its alpha goes, to what is there. */
-const ADDING = [0x19, 0, 0, 0, 1, 4, 1, 0, 3, 7, 0, 7];
 
 /** Whole numbers of this many bytes, big-endian, with `fraction` bits behind the point. */
 function fixed(values: number[], width: 1 | 2, fraction: number): Uint8Array {
@@ -41,6 +40,9 @@ function fixed(values: number[], width: 1 | 2, fraction: number): Uint8Array {
 }
 
 function meshOf({ look, rows, closed }: Surface, rigged: Map<Bone, Rigged>, tint?: Genes["shiny"]): MeshSpec {
+  // A vertex's colour multiplies its picture, and only a halo is meant to be tinted so.
+  const coloured = (colour: Vec): Vec =>
+    look.picture && look.kind !== "halo" ? WHITE : tint ? shinyColour(colour, tint, 1) : colour;
   const alike = (a: Row) => (b: Row) => a.bone === b.bone && a.share === b.share;
   const kinds = rows.filter((row, r) => rows.findIndex(alike(row)) === r);
   const [places, normals, colours, uvs]: [number[], number[], number[], number[]] = [[], [], [], []];
@@ -50,8 +52,7 @@ function meshOf({ look, rows, closed }: Surface, rigged: Map<Bone, Rigged>, tint
     for (const { at, normal, colour, uv } of vertices) {
       places.push(...(share ? at : inBone(minus(at, bone.at))));
       normals.push(...(share ? normal : inBone(normal)));
-      for (const value of tint ? shinyColour(colour, tint, 1) : colour)
-        colours.push(Math.min(1, value) * 255);
+      for (const value of coloured(colour)) colours.push(Math.min(1, value) * 255);
       uvs.push(...uv);
     }
   }
@@ -121,7 +122,7 @@ function materialOf({ kind }: Look, picture: Picture | undefined, gloss: LayerSp
     case "face":
       return { mode: clear, colours, layers: [layerOf(picture!, LAYER.replacing, RGB5A3)] };
     case "halo":
-      return { mode: clear, colours, layers: [layerOf(picture!, LAYER.tinting)], engine: ADDING };
+      return { mode: clear, colours, layers: [layerOf(picture!, LAYER.tinting)] };
   }
 }
 
@@ -188,9 +189,25 @@ const EYES: [frame: number, mood: Mood][][] = [
 /** The motion that each battle slot plays. */
 const SLOTS = [0, 1, 2, 2, 2, 2, 1, 2, 3, 3, 4, 5];
 
+/** A head's radius in the game's own units. */
+const sizeOf = ({ growth }: Genes): number => 2.2 + growth * 1.6;
+
+/** The grown of some types burn or sparkle. */
+function effectOf({ genes, figure, head }: Creature): { bone: Bone; root: EmitterSpec } | undefined {
+  const { types, growth, accentLight } = genes;
+  if (growth < 0.7) return undefined;
+  const fire = figure.bones.find(({ role }) => role === "flame");
+  if (fire && types.includes("Fire")) return { bone: fire, root: flame(1.5) };
+  const [red, green, blue] = times(accentLight, 255);
+  const sparkling = growth > 1 || types.includes("Ice") || types.includes("Psychic");
+  return sparkling ? { bone: head.bone, root: sparkles(2, [red, green, blue]) } : undefined;
+}
+
 /** With `shiny` its colours are the shiny ones themselves; else it carries the filter that makes them. */
-export function modelOf({ genes, figure }: Creature, { shiny = false } = {}): ModelSpec {
-  const { root, rigged } = rig(figure.bones, 2.2 + genes.growth * 1.6);
+export function modelOf(creature: Creature, { shiny = false } = {}): ModelSpec {
+  const { genes, figure } = creature;
+  const effect = effectOf(creature);
+  const { root, rigged } = rig(figure.bones, sizeOf(genes));
   const tint = shiny ? genes.shiny : undefined;
   const surfaces = inDrawingOrder(figure.surfaces);
   const looks = [...new Set(surfaces.map(({ look }) => look))];
@@ -212,14 +229,14 @@ export function modelOf({ genes, figure }: Creature, { shiny = false } = {}): Mo
       ],
     ]);
   const motions = motionsOf(genes).map(({ frames, attitude, moods }): ClipSpec => {
-    const times = Array.from({ length: frames / KEY_STEP + 1 }, (_, key) => (key * KEY_STEP) / frames);
+    const moments = Array.from({ length: frames / KEY_STEP + 1 }, (_, key) => (key * KEY_STEP) / frames);
     const tracks = [...rigged].map(
       ([bone, { joint }]) =>
         [
           joint,
           tracksOf(
             joint,
-            times.map((t) => moveOf(genes, bone, t, attitude(t))),
+            moments.map((t) => moveOf(genes, bone, t, attitude(t))),
           ),
         ] as const,
     );
@@ -238,6 +255,9 @@ export function modelOf({ genes, figure }: Creature, { shiny = false } = {}): Mo
   return {
     scene: sceneFile({ joints: [root], clips: [...motions, ...eyes] }),
     slots: SLOTS.map((animation) => ({ motions: [{ animation }], timings: [0.2, 0.6, 1, 0] })),
+    particles:
+      effect &&
+      effectSection([{ joint: jointNumber(root, rigged.get(effect.bone)!.joint), root: effect.root }]),
     sleep: motions.length,
     wake: motions.length + 1,
     blink: motions.length + 2,

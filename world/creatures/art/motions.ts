@@ -54,7 +54,7 @@ export function motionsOf(genes: Genes) {
         crouch: back,
         bow: strike - back * 0.5,
         lift: back - strike * 0.4,
-        whole: { shift: [0, hop, strike * 1.2 - back * 0.4], turn: [strike * 0.16 - back * 0.1, 0, 0] },
+        whole: { shift: [0, hop, strike * 0.75 - back * 0.4], turn: [strike * 0.16 - back * 0.1, 0, 0] },
       };
     },
     moods: [
@@ -92,7 +92,7 @@ export function motionsOf(genes: Genes) {
         crouch: down,
         bow: down * 0.6,
         lift: -down * 0.6,
-        whole: { shift: [down * 1.3, down * 0.75, 0], turn: [0, 0, down * 1.42 + totter] },
+        whole: { shift: [down * 1.5, down * 0.95, 0], turn: [0, 0, down * 1.42 + totter] },
       };
     },
     moods: [
@@ -166,10 +166,7 @@ export function moveOf(
       return { turn: [wave(2, 2) * 0.05 - bow * 0.15, 0, wave(1, 1.9) * 0.09] };
     case "flame":
       return {
-        swell: times(
-          [wave(5) * 0.05 + lift * 0.3, wave(4, 1) * 0.12 + lift * 0.5 + life * 0.6 - 0.6, lift * 0.3],
-          1,
-        ),
+        swell: [wave(5) * 0.05 + lift * 0.3, wave(4, 1) * 0.12 + lift * 0.5 + life * 0.6 - 0.6, lift * 0.3],
         turn: [0, wave(3) * 0.3, wave(2) * 0.1],
       };
     case "orbit":

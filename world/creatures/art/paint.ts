@@ -38,7 +38,10 @@ const oval = (x: number, y: number, across: number, down: number): number =>
 /** Markings for a blob, painted by the direction from its middle. */
 const markings = (ground: Vec, paint: (way: Vec, lay: Brush) => void): Look => ({
   kind: "skin",
-  picture: painted(64, 64, ground, (u, v, lay) => paint(towards(u * Math.PI, (0.5 - v) * Math.PI), lay)),
+  picture: painted(64, 64, ground, (u, v, lay) => {
+    lay(ground, 1);
+    paint(towards(u * Math.PI, (0.5 - v) * Math.PI), lay);
+  }),
 });
 
 const SPOTS = [

@@ -5,7 +5,7 @@ import { curve, ease } from "./space.ts";
 export const CRY_RATE = 16000;
 
 /** Two to four sung syllables. A family shares the tune; the grown sing it lower, longer and rougher. */
-export function cryOf({ national, form, family, growth, types }: Kin): Int16Array {
+export function cryOf({ national, form, family, growth, types }: Kin): Float32Array {
   const roll = dice(family * 7919 + 13);
   roll(1);
   const pitch = (520 + roll(420)) * 2 ** (-growth * 1.25 + (((national + form) % 5) - 2) / 24);
@@ -32,8 +32,8 @@ export function cryOf({ national, form, family, growth, types }: Kin): Int16Arra
       const mouth = Math.sin(t * Math.PI) * (0.8 + growth * 1.4);
       const growl = 1 - growth * 0.25 * (1 + Math.sin(seconds * 260));
       const loud = ease(0, 0.012, seconds) * ease(1, 0.55, t) * growl;
-      samples.push(Math.sin(phase + Math.sin(phase * overtone) * mouth) * loud * 15000);
+      samples.push(Math.sin(phase + Math.sin(phase * overtone) * mouth) * loud * 0.45);
     }
   }
-  return Int16Array.from(samples);
+  return Float32Array.from(samples);
 }

@@ -1,0 +1,28 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { hasDisplay } from "../shell/display.mjs";
+import { livedInWorld } from "../world/index.ts";
+import { buildLauncher, buildShell } from "./build.ts";
+import { launchIn } from "./launch-in.ts";
+import { NO_WORLD, ROOT } from "./setup.mjs";
+
+/** The launcher in the lived-in world that is kept between runs; LAUNCHER_WORLD names another folder for it. */
+
+const folder = process.env.LAUNCHER_WORLD ?? join(ROOT, ".world");
+
+await Promise.all([buildLauncher(), buildShell()]);
+if (!existsSync(folder))
+  console.log("Making a world with two discs, their games and saves. That takes a moment, once.");
+const world = await livedInWorld(folder).catch((error: Error) => {
+  console.error(error.message);
+  process.exit(NO_WORLD);
+});
+console.log(
+  `No release of the games is pinned yet, so the launcher opens in a generated world, kept in ${folder} (npm start -- --real opens it on this computer's own folders).`,
+);
+try {
+  if (hasDisplay()) process.exitCode = await launchIn(world);
+  else await (await import("./tour.ts")).tour(world);
+} finally {
+  await world.close();
+}

@@ -1,0 +1,100 @@
+/** Where there is no display: the launcher is taken along a player's way unseen, and leaves pictures of its pages. */
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { atRest, closeBy, type Launcher, openLauncher } from "../shell/drive.ts";
+import { makeWorld, putFullDiscs, type World } from "../world/index.ts";
+import { SHOTS } from "./taking.ts";
+
+const PICTURES = join(SHOTS, "start");
+const SIZE = { width: 1440, height: 900 };
+
+const read = (page: Page, words: string | RegExp) =>
+  page.getByText(words, { exact: true }).filter({ visible: true }).first().waitFor();
+const press = (page: Page, name: string) =>
+  page.locator("main, dialog").getByRole("button", { name, exact: true }).click();
+const pageButtons = (page: Page) => page.getByRole("navigation", { name: "Pages" }).getByRole("button");
+
+async function step(done: string, work: () => Promise<unknown>): Promise<void> {
+  const begun = Date.now();
+  await work();
+  console.log(`  ✓ ${done} (${((Date.now() - begun) / 1000).toFixed(1)} s)`);
+}
+
+async function inLauncher(world: World, visit: (launcher: Launcher) => Promise<void>): Promise<void> {
+  const launcher = await openLauncher({ ...world, size: SIZE });
+  try {
+    launcher.page.setDefaultTimeout(120_000);
+    await launcher.page.emulateMedia({ reducedMotion: "reduce" });
+    await visit(launcher);
+  } finally {
+    await launcher.close();
+  }
+}
+
+async function firstPlay({ page, dialog }: Launcher, world: World, save: string): Promise<void> {
+  await step("Downloaded the setup files and chose the disc", async () => {
+    await press(page, "Download setup files");
+    await press(page, "Choose disc image");
+    const chooser = await dialog();
+    await chooser.getByLabel("File", { exact: true }).fill(world.discs.colosseum);
+    await closeBy(chooser, () => chooser.getByRole("button", { name: "Open" }).click());
+  });
+  await step("Built the game, and started it", async () => {
+    await press(page, "Begin setup");
+    await press(page, "Skip");
+    await press(page, "Play");
+    await read(page, "Game running");
+  });
+  await step("Saved in the game, and left it", async () => {
+    world.tell(`save ${save}`, "exit 0");
+    await read(page, "Ready to play");
+  });
+  await step("Backed up the save", async () => {
+    await pageButtons(page).filter({ hasText: "Saves" }).click();
+    await press(page, "Back up saves");
+    await read(page, /^Saves backed up/);
+  });
+}
+
+/** A page is full once nothing on it is busy and it has stayed the same for a moment. */
+async function filled(page: Page): Promise<void> {
+  const shown = page.locator("main");
+  for (let [before, turns] = ["", 0]; turns < 40; turns++) {
+    await page.waitForTimeout(500);
+    const now = await shown.innerHTML();
+    if (now === before && !(await shown.locator('[aria-busy="true"]:visible').count())) break;
+    before = now;
+  }
+  await atRest(page);
+}
+
+async function pictureEveryPage({ page }: Launcher): Promise<void> {
+  for (const button of await pageButtons(page).all()) {
+    const name = (await button.getAttribute("id"))?.replace("nav-", "");
+    await step(`Pictured the page ${(await button.innerText()).trim()}`, async () => {
+      await button.click();
+      await filled(page);
+      await page.screenshot({ path: join(PICTURES, `${name}.png`) });
+    });
+  }
+}
+
+export async function tour(livedIn: World): Promise<void> {
+  console.log("There is no display here, so it goes a player's way by itself. First as a newcomer:");
+  const folder = mkdtempSync(join(tmpdir(), "launcher-tour-"));
+  const fresh = await makeWorld(folder);
+  try {
+    await putFullDiscs(fresh);
+    const save = join(livedIn.cards.colosseum, "pokemon_colosseum.dat");
+    await inLauncher(fresh, (launcher) => firstPlay(launcher, fresh, save));
+  } finally {
+    await fresh.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+  console.log("Then as someone who has played for long:");
+  mkdirSync(PICTURES, { recursive: true });
+  await inLauncher(livedIn, pictureEveryPage);
+  console.log(`The pictures are in ${PICTURES}.`);
+}

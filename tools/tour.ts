@@ -53,8 +53,11 @@ async function firstPlay({ page, dialog }: Launcher, world: World, save: string)
   });
   await step("Backed up the save", async () => {
     await pageButtons(page).filter({ hasText: "Saves" }).click();
+    const backups = page.getByLabel("Restore a backup").locator("option");
+    await backups.filter({ hasText: "After playing" }).waitFor({ state: "attached" });
+    const before = await backups.count();
     await press(page, "Back up saves");
-    await read(page, /^Saves backed up/);
+    await backups.nth(before).waitFor({ state: "attached" });
   });
 }
 

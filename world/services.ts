@@ -1,3 +1,5 @@
+import { startDiscord } from "./desktop/discord.ts";
+import { startCodeHost } from "./servers/code-host.ts";
 import { startRoomServer } from "./servers/room-server.ts";
 import type { WorldServer } from "./servers/server.ts";
 
@@ -14,9 +16,11 @@ export type Service = {
 };
 
 /** Every world starts these, each at hand as `world.services.<name>`. */
-export async function startServices(_around: Surroundings) {
+export async function startServices(around: Surroundings) {
   return {
     // One line each: name: await startIt(around),
     rooms: await startRoomServer({ rivals: true }),
+    discord: await startDiscord(),
+    codeHost: startCodeHost(around.server),
   } satisfies Record<string, Service>;
 }

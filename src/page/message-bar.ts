@@ -15,6 +15,8 @@ export function setMessage(text: string, error = false): void {
   if (error && text) markFailed();
 }
 
+export const messageText = (): string => element("message-text").textContent ?? "";
+
 /** Every failure the page meets ends here, in the main process's own words. */
 export function showError(error: unknown): void {
   // The offer to send the logs arrives just before the failure it belongs to.

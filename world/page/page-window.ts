@@ -117,6 +117,7 @@ async function makeWindow(browser: Browser, folder: string, bridge: string) {
         state: () => record,
         "window-state": () => ({ fullscreen: false, maximized: false, minimized: false }),
         "save-prompts": () => undefined,
+        "gc-adapter-status": () => ({ present: false }),
         ...answers,
       };
       requests = [];

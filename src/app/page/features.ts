@@ -6,3 +6,4 @@ import "../../page/settings/settings.ts";
 import "../../port/page/controls.ts";
 import "../../play/page/play-page.ts";
 import "../../saves/page/saves-page.ts";
+import "../../integrations/page/entry.ts";

@@ -187,9 +187,11 @@ test("junk on any channel writes nothing and breaks nothing", async () => {
   page.context().on("page", (dialog) => void dialog.close().catch(() => {}));
   const channels = Object.keys(REQUESTS) as Channel[];
   // These take nothing, and do the same whatever comes with them.
-  const methods = channels.filter((name) => !/^(window-|setup-guide-seen$)/.test(name)).map(methodOf);
+  const methods = channels
+    .filter((name) => !/^(window-|(setup-guide|changelog)-seen$)/.test(name))
+    .map(methodOf);
   const asking = /^(choose(Rom|Repo|Location)|clean|removeBuildTools|saveActivityLog)$/.source;
-  await page.evaluate(() => teko.setupGuideSeen!());
+  await page.evaluate(() => Promise.all([teko.setupGuideSeen!(), teko.markChangelogSeen!()]));
   const before = files(folder);
   const faults = await page.evaluate(
     async ([names, asking]) => {

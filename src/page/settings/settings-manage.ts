@@ -10,7 +10,6 @@ import { noteOf } from "./settings-controls.ts";
 
 /** The buttons of Manage game that run an action as it is. */
 const ACTIONS: Record<string, ActionMethod> = {
-  "update-port": "updatePort",
   "play-installed": "play",
   "play-previous": "playPrevious",
   rebuild: "build",
@@ -27,7 +26,6 @@ const OPENERS: Record<string, () => Promise<unknown>> = {
   "open-languages": () => teko.openLanguages(),
   "open-custom-textures": () => teko.openCustomTextures(),
   "open-crash-reports": () => teko.openCrashReports(),
-  "get-installer": () => teko.openReleasesPage(),
   "send-logs": offerManualReport,
 };
 

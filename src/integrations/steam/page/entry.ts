@@ -1,0 +1,40 @@
+import "./steam.css";
+import { inJukeboxWindow, teko } from "../../../page/bridge.ts";
+import { openDialog } from "../../../page/dialogs.ts";
+import { onClick } from "../../../page/dom.ts";
+import { onDraw } from "../../../page/draw.ts";
+import { showError } from "../../../page/message-bar.ts";
+import { currentPage } from "../../../page/navigation.ts";
+import { current } from "../../../page/record.ts";
+import { provide } from "../../../page/services.ts";
+import { refreshSteamBanner, steam } from "./steam-banner.ts";
+import type { SteamMode } from "./steam-dialog.ts";
+
+function openSteamDialog(mode: SteamMode): void {
+  import("./steam-dialog.ts").then((dialog) => dialog.openSteamDialog(mode)).catch(showError);
+}
+
+/** Each offer is made once for a game, whatever the player answers. */
+function offerSteam(): boolean {
+  if (!steam().offer || current()?.active) return false;
+  steam().offer = false;
+  teko.steamOffered("play").catch(() => {});
+  openSteamDialog("offer");
+  return true;
+}
+
+function offerSteamFix(): void {
+  if (!steam().offerFix || current()?.active || currentPage() !== "play" || openDialog()) return;
+  steam().offerFix = false;
+  teko.steamOffered("fix").catch(() => {});
+  openSteamDialog("fix");
+}
+
+// After the first record, which must not wait for a long list of Steam's to be read.
+let started = inJukeboxWindow();
+onDraw("play", () => {
+  if (!started) void refreshSteamBanner().then(offerSteamFix);
+  started = true;
+});
+onClick("add-to-steam", () => openSteamDialog(steam().needsFix ? "fix" : steam().inSteam ? "update" : "add"));
+provide({ offerSteam, refreshSteamBanner });

@@ -1,0 +1,107 @@
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { delimiter, dirname, join } from "node:path";
+import { SHELL } from "../../shell/drive.ts";
+import type { World } from "../world.ts";
+import { listIn, makeSteam, otherGame, shortcutsFile } from "./steam.ts";
+
+/** A world's launcher as players have it on Linux: packaged, started from its AppImage, with Steam beside it. */
+
+const ACCOUNT = "48151623";
+
+const quoted = (word: string): string => `'${word.replaceAll("'", "'\\''")}'`;
+
+function writeProgram(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+  chmodSync(file, 0o755);
+}
+
+/** Steam runs while a file says so. Told to exit, it leaves the list it is given, as the real one writes its own. */
+function installSteam({ home }: World, desktop: string) {
+  const root = join(home, ".local", "share", "Steam");
+  const list = listIn(root, ACCOUNT);
+  const games = ["Lantern Keep", "Orbit Garden", "Paper Harbour"].map((name, index) =>
+    otherGame(name, index),
+  );
+  if (!existsSync(root))
+    makeSteam(root, { [ACCOUNT]: shortcutsFile(games) }, [{ account: ACCOUNT, time: 1 }]);
+  const [running, left] = [join(desktop, "steam-running"), join(desktop, "steam-leaves")];
+  const opened = join(desktop, "opened");
+  writeProgram(join(desktop, "pgrep"), `#!/bin/sh\ntest -e ${quoted(running)} && echo 1\n`);
+  writeProgram(
+    join(desktop, "xdg-open"),
+    `#!/bin/sh
+echo "$1" >> ${quoted(opened)}
+case "$1" in
+  steam://exit) test -e ${quoted(left)} && mv ${quoted(left)} ${quoted(list)}; rm -f ${quoted(running)} ;;
+  /*) PATH="\${PATH#*:}" exec xdg-open "$1" ;;
+esac
+`,
+  );
+  return {
+    steam: {
+      root,
+      list,
+      start(leaving?: Uint8Array): void {
+        writeFileSync(running, "");
+        if (leaving) writeFileSync(left, leaving);
+      },
+    },
+    /** All that the desktop was asked to open. */
+    opened: (): string[] => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n") : []),
+  };
+}
+
+/** `restartedWith` are the shell's switches for a launcher that its AppImage starts. */
+export function asAppImage(world: World, restartedWith: readonly string[] = []) {
+  const folder = dirname(world.data);
+  const file = join(world.home, "Applications", "Quarn Launcher.AppImage");
+  const desktop = join(folder, "desktop");
+  const started = join(desktop, "started");
+
+  /** Like a real one's start script, it opens nothing when it is run to finish an install. */
+  function scriptFor(app: string): string {
+    const command = [
+      process.execPath,
+      SHELL,
+      app,
+      "--packaged",
+      `--user-data-dir=${world.data}`,
+      ...restartedWith,
+    ];
+    return `#!/bin/sh
+test -n "$APPIMAGE_EXIT_AFTER_INSTALL" && exit 0
+echo "pid $$" > ${quoted(started)}
+exec ${command.map(quoted).join(" ")} "$@" >> ${quoted(started)} 2>&1
+`;
+  }
+
+  /** The AppImage of another version, which ships all that the world ships now. */
+  function build(version: string): string {
+    const app = join(folder, `app-${version}`);
+    rmSync(app, { recursive: true, force: true });
+    cpSync(world.app, app, { recursive: true });
+    const manifest = join(app, "package.json");
+    writeFileSync(manifest, JSON.stringify({ ...JSON.parse(readFileSync(manifest, "utf8")), version }));
+    return scriptFor(app);
+  }
+
+  writeFileSync(join(world.app, "app-update.yml"), "updaterCacheDirName: launcher-updater\n");
+  writeProgram(file, scriptFor(world.app));
+  const PATH = [desktop, world.env.PATH ?? process.env.PATH].join(delimiter);
+  return {
+    ...world,
+    ...installSteam(world, desktop),
+    // A packaged launcher sends heartbeats, which must stay in this world.
+    env: { TEKO_TELEMETRY_URL: world.services.codeHost.server.url(""), ...world.env, APPIMAGE: file, PATH },
+    args: [...world.args, "--packaged"],
+    appImage: {
+      file,
+      build,
+      /** "pid <number>" of the launcher that the AppImage started last, and all that it has printed. */
+      output: (): string => (existsSync(started) ? readFileSync(started, "utf8") : ""),
+    },
+  };
+}
+
+export type AppImageWorld = ReturnType<typeof asAppImage>;

@@ -170,9 +170,13 @@ export function start(options: NavigationOptions): void {
       ({ region, scroller }) => scroller === ownScroller || inSight(region, scroller),
     );
     const entered = new Set(seen.map(({ scroller }) => scroller));
+    const open = [...seen, ...others.filter(({ scroller }) => !entered.has(scroller))];
+    // Sideways the page's own controls come before those of the bars above and below it.
+    const page = upright ? null : from.closest("main");
     const next =
       (ownScroller && upright && nearest(own)) ||
-      nearest([...seen, ...others.filter(({ scroller }) => !entered.has(scroller))]);
+      (page && nearest(open.filter(({ control }) => page.contains(control)))) ||
+      nearest(open);
     if (next) focus(next.control, next.region);
     standIn = null;
   }

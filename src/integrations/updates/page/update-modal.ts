@@ -27,7 +27,7 @@ export const updateModal: { mode: ModalMode | null; context: ModalContext; view:
 const row = ({ kind, title, detail, from, to }: Row) => html`
   <li>
     <span class="sign" aria-hidden="true">${kind === "launcher" ? "⇩" : "◉"}</span>
-    <span class="words">${title}<small>${detail}</small></span>
+    <span class="words"><span>${title}</span><small>${detail}</small></span>
     <span class="versions figures">${from} → <b>${to}</b></span>
   </li>`;
 
@@ -41,7 +41,7 @@ const step = (one: Step, index: number) => html`
   <li data-state=${one.state} aria-current=${one.state === "active" ? "step" : nothing}>
     <span class="sign">${one.state === "done" ? "✓" : index + 1}</span>
     <div class="words">
-      ${one.title}${one.detail ? html`<small>${one.detail}</small>` : nothing}
+      <span>${one.title}</span>${one.detail ? html`<small>${one.detail}</small>` : nothing}
       ${one.state === "active" ? bar(one) : nothing}
     </div>
   </li>`;

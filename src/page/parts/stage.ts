@@ -19,9 +19,10 @@ type Stage = {
   /** The types that it is lit in; without any, the game's accent. */
   types?: readonly string[];
   status?: StageStatus | null;
-  /** What stands at its top left, at its top right and along its foot. */
+  /** What stands at its top left and at its top right. */
   heading?: unknown;
   controls?: unknown;
+  /** A bar along its foot. Give `nothing` while it is empty, so that the model doesn't change its size. */
   footer?: unknown;
 };
 
@@ -50,6 +51,6 @@ export function stage({ view, types = [], status, heading, controls, footer }: S
       <div class="stage-controls">${controls}</div>
     </div>
     <div class="stage-status" role="status">${status ? statusOf(status) : nothing}</div>
-    <div class="stage-footer">${footer}</div>
+    ${footer === undefined ? nothing : html`<div class="stage-footer">${footer}</div>`}
   </div>`;
 }

@@ -44,7 +44,7 @@ const AT_HOME = 139;
 
 test("keys, dragging and the wheel turn and zoom, and a double click puts the view back", async () => {
   const { mouse, keyboard } = window.page;
-  await showRedSquare();
+  const viewer = await showRedSquare();
   await widthBecomes(AT_HOME);
   await mouse.move(50, 100);
   await mouse.down();
@@ -57,6 +57,9 @@ test("keys, dragging and the wheel turn and zoom, and a double click puts the vi
   await widthBecomes((154 / 2.2) * Math.cos(1));
   await mouse.dblclick(100, 100);
   await widthBecomes(AT_HOME);
+  // A controller's button.
+  await viewer.evaluate(({ canvas }) => canvas.click());
+  await widthBecomes(154 * Math.cos(Math.PI / 4 - 0.45));
 });
 
 test("the picture comes back after a lost context, and a disposed viewer gives its context up", async () => {

@@ -9,6 +9,7 @@ const KEYS: Record<string, [yaw: number, pitch: number]> = {
   ArrowUp: [0, -0.1],
   ArrowDown: [0, 0.1],
 };
+const BUTTON_TURN = Math.PI / 4;
 const ZOOM_PER_DELTA = 0.001;
 
 /** `act` hears everything the player does, with what it changes of the view. Gives whether a drag goes on. */
@@ -48,6 +49,10 @@ export function wireInput(
     if (!turn) return act();
     event.preventDefault();
     act((orbit) => turned(orbit, ...turn));
+  });
+  // A controller's directions move the focus, so its button, which clicks without a pointer, turns the model.
+  on("click", ({ detail }) => {
+    if (detail === 0) act((orbit) => turned(orbit, BUTTON_TURN, 0));
   });
   on("dblclick", () => act(atHome));
   return () => drag !== null;

@@ -26,9 +26,7 @@ function sheets([creatures, types]: readonly [Creature[], string[]]) {
     for (const i of shown) {
       const { model } = creatures[i]!;
       views[i]!.setPaused(true);
-      const shown = kit.parseModel(model);
-      if (i === 4) shown.particles = kit.withEffect(kit.flame(3)).particles;
-      views[i]!.show(shown, kit.parseClip(model, 0));
+      views[i]!.show(kit.parseModel(model), kit.parseClip(model, 0));
     }
   }
 
@@ -111,7 +109,7 @@ function sheets([creatures, types]: readonly [Creature[], string[]]) {
 export async function scene(): Promise<void> {
   const windows = await turntableWindows();
   const { page } = await windows.open();
-  const creatures = [3, 6, 130, 25, 94, 197, 196, 249, 376, 282, 248, 350].map(creature);
+  const creatures = [3, 6, 130, 151, 146, 197, 196, 249, 376, 282, 248, 350].map(creature);
   const types = [...TYPES, "Fairy", "Shadow"];
   const drawn = await page.evaluateHandle(sheets, [creatures, types] as const);
   for (const name of ["page", "tiles", "stages", "states"] as const) {

@@ -11,8 +11,8 @@ export type CurveSpec = {
   keys: [time: number, value: number, slope?: number][];
   belowZero?: boolean;
 };
-export type ColoursSpec = [time: number, colour: Three][];
-export type EffectTexture = { code: number; width: number; height: number; texels: Uint8Array };
+type ColoursSpec = [time: number, colour: Three][];
+type EffectTexture = { code: number; width: number; height: number; texels: Uint8Array };
 
 export type QuadSpec = {
   /** Half the width and height. */

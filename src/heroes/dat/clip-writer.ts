@@ -2,7 +2,7 @@
 import type { Added, Block, EditableDat } from "./editable-dat.ts";
 import { encodeTrack } from "./key-data.ts";
 import { ANIM_JOINT, AOBJ, CHANNEL_TYPE, CHANNELS, FOBJ, JOBJ } from "./layout.ts";
-import { firstJoint, preOrder } from "./scene.ts";
+import { jointOffsets } from "./scene.ts";
 
 /** Nine values for each joint, frame after frame. Baked clips are of this kind too. */
 export type Clip = { frames: number; values: Float32Array };
@@ -50,32 +50,18 @@ type Options = Keying & {
 
 /** Adds a clip for the joints of `dat` and answers where its tree lies. `added` may belong to another file. */
 export function addClip(added: Added, dat: EditableDat, clip: TimedClip, options: Options): number {
-  const joints = preOrder(dat, firstJoint(dat), JOBJ);
-  return addClipTree(
-    added,
-    joints.map((at) => ({
-      child: joints.indexOf(dat.pointer(at + JOBJ.child)),
-      next: joints.indexOf(dat.pointer(at + JOBJ.next)),
-    })),
-    clip,
-    options,
-  );
-}
-
-/** For each joint the numbers of its first child and its next sibling, or -1. */
-export type JointLinks = { child: number; next: number }[];
-
-/** The same for joints that no file holds yet. */
-export function addClipTree(added: Added, links: JointLinks, clip: TimedClip, options: Options): number {
-  if (!links.length || links.length !== options.keyed.length) throw new Error(options.misfit ?? FIELD_MISFIT);
-  const nodes = links.map((_, joint) => {
+  const joints = jointOffsets(dat);
+  if (joints.length !== options.keyed.length) throw new Error(options.misfit ?? FIELD_MISFIT);
+  const nodes = joints.map((_, joint) => {
     const node = added.alloc(ANIM_JOINT.size);
     added.pointer(node, ANIM_JOINT.aobj, addTracks(added, clip, joint, options));
     return node;
   });
-  for (const [joint, { child, next }] of links.entries()) {
-    added.pointer(nodes[joint]!, ANIM_JOINT.child, nodes[child]?.at ?? 0);
-    added.pointer(nodes[joint]!, ANIM_JOINT.next, nodes[next]?.at ?? 0);
+  const nodeOf = new Map(joints.map((at, joint) => [at, nodes[joint]!.at]));
+  for (const [joint, at] of joints.entries()) {
+    for (const link of ["child", "next"] as const) {
+      added.pointer(nodes[joint]!, ANIM_JOINT[link], nodeOf.get(dat.pointer(at + JOBJ[link])) ?? 0);
+    }
   }
-  return nodes[0]!.at;
+  return nodes[0]?.at ?? 0;
 }

@@ -1,0 +1,109 @@
+/** Makes, once for a disc, the models that a story loads when it is played as another hero than the game's own. */
+import { type Disc, withDisc } from "../../formats/disc/disc.ts";
+import { colosseumPkx } from "../../formats/models/xd-model.ts";
+import { asError } from "../../main/task-error.ts";
+import { type AnyRecord, recordOf } from "../../rules/values.ts";
+import type { GameId } from "../../settings/games.ts";
+import { discHeroesFor, fieldHero } from "../catalogue/catalogue.ts";
+import { WES_BATTLE } from "../catalogue/hero-table.ts";
+import { archivesOf, battleFile, michaelFiles } from "../disc-models.ts";
+import { buildFieldModel, FIELD_VERSION, type FieldSources, fieldSources } from "../field/field-model.ts";
+import { madeOnce, markerOf } from "../made-once.ts";
+import { buildVehicles, type RideFailures, VEHICLES_VERSION, vehiclesOn } from "../rides/rides.ts";
+import {
+  buildColosseumSnagModel,
+  buildSnagModel,
+  CAMERA_SCALE,
+  COLOSSEUM_SCALE,
+  SNAG_VERSION,
+} from "../snag/snag-model.ts";
+
+export type HeroJob = { rom: string; game: GameId; root: string };
+
+const ONE_DISC = { digits: 16, keep: "only this one" } as const;
+
+const otherHeroes = (game: GameId) =>
+  discHeroesFor(game).filter(({ id, playable }) => playable !== false && id !== fieldHero(game));
+
+/** What a game's models are made from beside the heroes' battle model files, and how. */
+type Recipe = {
+  inputs: (string | Uint8Array)[];
+  field?(battle: Uint8Array): Uint8Array;
+  snag(battle: Uint8Array, hero: string): Uint8Array;
+};
+
+function xdRecipe(disc: Disc): Recipe {
+  const { field, more, snagXd, throwXd } = michaelFiles(disc);
+  let sources: FieldSources | undefined;
+  return {
+    inputs: [`${FIELD_VERSION}:${SNAG_VERSION}`, field, ...more, snagXd, throwXd],
+    field(battle) {
+      sources ??= fieldSources(field, more);
+      return buildFieldModel(colosseumPkx(battle), sources);
+    },
+    snag: (battle, hero) => buildSnagModel(battle, snagXd, { throwXd, cameraScale: CAMERA_SCALE[hero] }),
+  };
+}
+
+function colosseumRecipe(disc: Disc): Recipe {
+  const wes = battleFile(disc, WES_BATTLE);
+  return {
+    inputs: [`colosseum:${FIELD_VERSION}:${SNAG_VERSION}`, wes],
+    snag: (battle, hero) => buildColosseumSnagModel(battle, wes, { cameraScale: COLOSSEUM_SCALE[hero] }),
+  };
+}
+
+/** The folder of each hero's snag model, `<hero>.pkx`, and for XD their field model, `<hero>.dat`. */
+export function fieldModels({ rom, game, root }: HeroJob): Promise<string> {
+  const { heroes, recipe } = withDisc(rom, (disc) => ({
+    heroes: otherHeroes(game).map(({ id, battle }) => ({ id, battle: battleFile(disc, battle.file) })),
+    recipe: game === "xd" ? xdRecipe(disc) : colosseumRecipe(disc),
+  }));
+  const inputs = [...recipe.inputs, ...heroes.map(({ battle }) => battle)];
+  return madeOnce({ root, inputs, ...ONE_DISC }, (write) => {
+    const snags: string[] = [];
+    const failed: Record<string, string> = {};
+    for (const { id, battle } of heroes) {
+      if (recipe.field) write(`${id}.dat`, recipe.field(battle));
+      let snag: Uint8Array;
+      // A model that can't be built stays so for this disc; a file that can't be written is tried again next time.
+      try {
+        snag = recipe.snag(battle, id);
+      } catch (error) {
+        failed[id] = asError(error).message;
+        continue;
+      }
+      write(`${id}.pkx`, snag);
+      snags.push(id);
+    }
+    return { heroes: heroes.map(({ id }) => id), snags, failed };
+  });
+}
+
+/** The folder that holds a folder of rides for each hero, and by hero what couldn't be made. */
+export async function rides({ rom, game, root }: HeroJob): Promise<{ folder: string; failed: AnyRecord }> {
+  const { heroes, vehicles } = withDisc(rom, (disc) => ({
+    heroes: otherHeroes(game)
+      .filter(({ battle }) => battle.entry === undefined && disc.files.has(battle.file))
+      .map(({ id, battle }) => {
+        const file = battleFile(disc, battle.file);
+        return { id, pkx: game === "xd" ? colosseumPkx(file) : file };
+      }),
+    vehicles: vehiclesOn(game, archivesOf(disc)),
+  }));
+  const inputs = [
+    `${game}:${VEHICLES_VERSION}:${FIELD_VERSION}`,
+    ...vehicles.map(({ file }) => file),
+    ...heroes.flatMap(({ id, pkx }) => [id, pkx]),
+  ];
+  const folder = await madeOnce({ root, inputs, ...ONE_DISC }, (write) => {
+    const failed: Record<string, RideFailures> = {};
+    for (const { id, pkx } of heroes) {
+      const made = buildVehicles(vehicles, pkx);
+      for (const { path, data } of made.files) write(`${id}/${path}`, data);
+      if (Object.keys(made.failed).length) failed[id] = made.failed;
+    }
+    return { heroes: heroes.map(({ id }) => id), failed };
+  });
+  return { folder, failed: recordOf(markerOf(folder).failed) };
+}

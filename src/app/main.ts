@@ -7,7 +7,9 @@ import { hintedError } from "../build/failures.ts";
 import { chooseStartGame } from "../build/game-picker.ts";
 import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
 import { useGenerationData } from "../generations/data-files.ts";
-import { startPresence, stopPresence, useBattleRecord } from "../integrations/discord/play-presence.ts";
+import { heroModels } from "../heroes/play/hero-models.ts";
+import { playAsStoryHero } from "../heroes/play/story-hero.ts";
+import { startPresence, startPresence, stopPresence, stopPresence, useBattleRecord } from "../integrations/discord/play-presence.ts";
 import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-stop.ts";
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
 import { setupAppUpdater } from "../integrations/updates/updater.ts";
@@ -95,6 +97,7 @@ function joinUp(): void {
   usePlayAdditions(coopAdditions);
   useTaskHooks({ broadcastOnline });
   usePlayAdditions({ startPresence, stopPresence });
+  usePlayAdditions({ heroModels, storyHero: playAsStoryHero });
   useTaskHooks({ hintedError, compilerCrashSite, installed, endOldVersionRemoval });
 }
 

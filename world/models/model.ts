@@ -5,6 +5,8 @@ export type SlotSpec = {
   motions?: { animation: number; inUse?: boolean }[];
   /** The slot's four timings in seconds. */
   timings?: number[];
+  /** The joints that effects attach to; -1 for those left out. */
+  joints?: number[];
 };
 
 export type ModelSpec = {
@@ -26,9 +28,12 @@ const padded = (bytes: Uint8Array) => block(roundUp(bytes.length, 32)).put(0, by
 
 function motionSlots(slots: SlotSpec[], game: "colosseum" | "xd"): Uint8Array {
   const out = block(slots.length * SLOT);
-  for (const [i, { motions = [], timings = [0, 0, 0, 0] }] of slots.entries()) {
+  for (const [i, { motions = [], timings = [0, 0, 0, 0], joints = [] }] of slots.entries()) {
     const at = i * SLOT;
-    out.u32(at + 4, motions.length).u32(at + 0x4c, ...Array<number>(16).fill(-1));
+    out
+      .u32(at + 4, motions.length)
+      .u32(at + 0x4c, ...Array<number>(16).fill(-1))
+      .u32(at + 0x4c, ...joints);
     if (game === "xd") out.f32(at + 0x10, ...timings);
     else out.u32(at + 0x10, ...timings.map((seconds) => Math.round(seconds * 60)));
     for (const [m, { animation, inUse = true }] of motions.entries()) {

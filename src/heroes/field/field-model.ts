@@ -67,7 +67,11 @@ type Options = {
 };
 
 /** A bare people model from a battle model file in Colosseum's layout. */
-export function buildFieldModel(heroPkx: Uint8Array, sources: FieldSources, { replace, compact }: Options = {}): Uint8Array {
+export function buildFieldModel(
+  heroPkx: Uint8Array,
+  sources: FieldSources,
+  { replace, compact }: Options = {},
+): Uint8Array {
   const hero = figureOf(parseModel(heroPkx));
   const rest = restValues(hero.model);
   const rigs = sources.map((source) => once((): FieldRig => rigFor(source.figure(), hero)));
@@ -90,7 +94,10 @@ export function buildFieldModel(heroPkx: Uint8Array, sources: FieldSources, { re
 }
 
 /** Where a hero's numbers differ from Michael's in the game's people record, which calls the head's joint the neck. */
-export function fieldInfo(heroPkx: Uint8Array, [first]: FieldSources): { neck: number; chest: number; legScale: number } {
+export function fieldInfo(
+  heroPkx: Uint8Array,
+  [first]: FieldSources,
+): { neck: number; chest: number; legScale: number } {
   const { hero, legScale } = rigFor(first.figure(), figureOf(parseModel(heroPkx)));
   return { neck: hero.torso.head, chest: hero.torso.chest, legScale };
 }

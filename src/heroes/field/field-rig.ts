@@ -1,8 +1,23 @@
 /** What carrying one person's clips to another needs to know of the two, so that feet stay on the ground. */
 import type { Triple } from "../../formats/models/model-data.ts";
-import { apply, applyVector, invertAffine, type Matrix, multiply, placeOf } from "../../turntable/matrices.ts";
+import {
+  apply,
+  applyVector,
+  invertAffine,
+  type Matrix,
+  multiply,
+  placeOf,
+} from "../../turntable/matrices.ts";
 import { add, scaled, type Vector } from "../../turntable/vectors.ts";
-import { type Body, bothSides, type Limbs, limbs, type Sides, type SkinnedModel, skeletonOf } from "../pose/body.ts";
+import {
+  type Body,
+  bothSides,
+  type Limbs,
+  limbs,
+  type Sides,
+  type SkinnedModel,
+  skeletonOf,
+} from "../pose/body.ts";
 import { distance, type Match, matchBodies } from "../pose/match.ts";
 import { rotationOf, transposed } from "../pose/turns.ts";
 
@@ -53,7 +68,8 @@ export function placeGroups(body: Body, chain: readonly number[]): number[][] {
   const groups: number[][] = [];
   for (const joint of chain) {
     const last = groups.at(-1);
-    if (last && distance(restPlace(body, joint), restPlace(body, last[0]!)) < body.height * 1e-3) last.push(joint);
+    if (last && distance(restPlace(body, joint), restPlace(body, last[0]!)) < body.height * 1e-3)
+      last.push(joint);
     else groups.push([joint]);
   }
   return groups;
@@ -102,7 +118,8 @@ function matchPlaces(map: number[], mine: number[][], his: number[][]): void {
   for (const [k, group] of mine.entries()) {
     const other = his[k] ?? his.at(-1);
     if (!other) return;
-    for (const [n, joint] of group.entries()) map[joint] = other[Math.max(0, other.length - group.length + n)]!;
+    for (const [n, joint] of group.entries())
+      map[joint] = other[Math.max(0, other.length - group.length + n)]!;
   }
 }
 
@@ -138,7 +155,10 @@ export function rigFor(source: Figure, hero: Figure): FieldRig {
   const feet = hero.limbs.legs.flatMap((chain, side) => chain.slice(chain.indexOf(hero.legs[side]!.ankle)));
   const upright = [hips, ...spine, ...feet].filter((joint) => match.map[joint]! >= 0);
   const fromRest = (joint: number) =>
-    multiply(transposed(rotationOf(source.body.world[match.map[joint]!]!)), rotationOf(hero.body.world[joint]!));
+    multiply(
+      transposed(rotationOf(source.body.world[match.map[joint]!]!)),
+      rotationOf(hero.body.world[joint]!),
+    );
 
   // A battle model's foot rests before or behind its hips; a step counted from there would outrun the leg.
   const legs = bothSides((side): Leg => {

@@ -52,7 +52,10 @@ function standUpright({ rig: { asAtRest, match, hero }, his, mine }: Pair): void
 function placeHips({ rig: { source, hero, legScale, centreLocal }, his, mine }: Pair): void {
   const moved = sub(halfway(his.place(source.legs[0].thigh), his.place(source.legs[1].thigh)), source.centre);
   const { hips } = hero.limbs;
-  mine.setPlace(hips, sub(addScaled(hero.centre, moved, legScale), applyVector(mine.world[hips]!, centreLocal)));
+  mine.setPlace(
+    hips,
+    sub(addScaled(hero.centre, moved, legScale), applyVector(mine.world[hips]!, centreLocal)),
+  );
 }
 
 /** The sole stays down for as long as the source's does, whatever the shape of the foot. */
@@ -101,7 +104,11 @@ function bendLeg(pair: Pair, side: 0 | 1): void {
 /** The source's clip, with its limbs set as drawn, on the hero's skeleton. */
 export function moveClip(rig: FieldRig, clip: Clip): Clip {
   const moved = retarget(rig.source.model, clip, rig.hero.model, rig.match);
-  const pair = { rig, his: new Poser(rig.source.model, clip.values), mine: new Poser(rig.hero.model, moved.values) };
+  const pair = {
+    rig,
+    his: new Poser(rig.source.model, clip.values),
+    mine: new Poser(rig.hero.model, moved.values),
+  };
   for (let frame = 0; frame < clip.frames; frame++) {
     pair.his.goTo(frame);
     pair.mine.goTo(frame);

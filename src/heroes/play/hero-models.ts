@@ -49,7 +49,11 @@ async function makeVehicles(rom: string, game: GameId): Promise<string | null> {
 }
 
 /** Whoever is chosen on the Customize page: a save made as another hero needs them too. */
-export async function heroModels({ game, disc, variables }: Pick<Run, "game" | "disc" | "variables">): Promise<void> {
+export async function heroModels({
+  game,
+  disc,
+  variables,
+}: Pick<Run, "game" | "disc" | "variables">): Promise<void> {
   if (!game.features.has("playAs")) return;
   const [rides, models] = await Promise.all([makeVehicles(disc, game.id), makeFieldModels(disc, game.id)]);
   if (models) variables[FIELD_MODELS[game.id].variable] = models;

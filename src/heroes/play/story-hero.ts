@@ -9,7 +9,8 @@ import { readLooks } from "../looks/looks-file.ts";
 import { storyHero } from "../looks/looks-record.ts";
 
 /** Null where each save keeps its own hero. */
-export const chosenStoryHero = (game: GameId): Hero | null => attempt(() => hero(storyHero(readLooks(), game)));
+export const chosenStoryHero = (game: GameId): Hero | null =>
+  attempt(() => hero(storyHero(readLooks(), game)));
 
 export function playAsStoryHero({ game, variables }: Pick<Run, "game" | "variables">): void {
   const chosen = game.features.has("playAs") ? chosenStoryHero(game.id) : null;

@@ -21,7 +21,8 @@ export function withLimbsSet<Kind extends Clip>(model: Jointed, clip: Kind, { pi
   const skeleton = builderSkeleton(model);
   for (let frame = 0; set.length && frame < clip.frames; frame++) {
     const world = skeleton.pose(clip.values, frame);
-    for (const j of set) valuesFor(values, (frame * joints.length + j) * CHANNELS, world[joints[j]!.parent], world[j]!);
+    for (const j of set)
+      valuesFor(values, (frame * joints.length + j) * CHANNELS, world[joints[j]!.parent], world[j]!);
   }
   return { ...clip, values };
 }

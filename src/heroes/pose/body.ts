@@ -42,7 +42,8 @@ function restVertices({ inverseBind, draw, shapes }: SkinnedModel, world: Matrix
   for (const { position, drawIndex } of shapes) {
     for (const [vertex, index] of drawIndex.entries()) {
       const entry = entries[index];
-      if (entry) vertices.push({ place: apply(entry.matrix, tripleAt(position, vertex * 3)), joint: entry.joint });
+      if (entry)
+        vertices.push({ place: apply(entry.matrix, tripleAt(position, vertex * 3)), joint: entry.joint });
     }
   }
   return vertices;
@@ -116,7 +117,10 @@ export function limbs(body: Body): Limbs {
   const onSide = (side: number) => skinned.filter((joint) => middle[joint]![0] * (side ? 1 : -1) > 0);
   /** The first of those furthest by that measure. */
   const furthest = (joints: number[], measure: (place: Vector) => number): number | undefined =>
-    joints.reduce((best, joint) => (measure(middle[joint]!) > measure(middle[best!]!) ? joint : best), joints[0]);
+    joints.reduce(
+      (best, joint) => (measure(middle[joint]!) > measure(middle[best!]!) ? joint : best),
+      joints[0],
+    );
 
   const [left, right] = bothSides((side) => furthest(onSide(side), ([, y]) => -y));
   if (left === undefined || right === undefined) throw new Error(NO_FEET);

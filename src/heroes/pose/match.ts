@@ -55,7 +55,8 @@ function pair(match: Match, sourceHips: number, { target, source, before = -1 }:
   const { map, hips, sourceAt, targetAt } = match;
   const apart = (t: number, s: number) => distance(targetAt[t]!, sourceAt[s]!);
   const choices = source.filter((s) => s !== sourceHips);
-  for (const t of target) map[t] = t === hips ? sourceHips : (nearest(choices, (s) => apart(t, s)) ?? source[0]!);
+  for (const t of target)
+    map[t] = t === hips ? sourceHips : (nearest(choices, (s) => apart(t, s)) ?? source[0]!);
   link(match.next, target);
   link(match.sourceNext, source);
 
@@ -104,7 +105,8 @@ export function matchBodies(source: Body, target: Body): Match {
     link(match.next, to.spine.slice(above - 1, above + 1));
   } else fromHips(to.spine, from.spine);
   for (const side of [0, 1] as const) fromHips(to.legs[side], from.legs[side]);
-  for (const side of [0, 1] as const) pair(match, from.hips, { target: to.arms[side], source: from.arms[side] });
+  for (const side of [0, 1] as const)
+    pair(match, from.hips, { target: to.arms[side], source: from.arms[side] });
   match.next[to.hips] = to.spine[0] ?? -1;
   link(match.sourceNext, [from.hips, ...from.spine.slice(0, 1)]);
   return match;

@@ -17,7 +17,8 @@ import { eulerOf, rotationOf, transposed, turnBetween } from "./turns.ts";
 export type Jointed = { joints: readonly ModelJoint[] };
 
 /** Poses as the builders do: a parent's scale is passed on as it is. Each pose writes over the one before. */
-export const builderSkeleton = ({ joints }: Jointed): Skeleton => createSkeleton(joints, { compensateScale: false });
+export const builderSkeleton = ({ joints }: Jointed): Skeleton =>
+  createSkeleton(joints, { compensateScale: false });
 
 /** Each joint's matrix on a frame, without bent limbs and pins; the caller's to keep. */
 export const worlds = (model: Jointed, values: ArrayLike<number>, frame = 0): Matrix[] =>
@@ -31,14 +32,25 @@ export const tripleAt = (values: ArrayLike<number>, at: number): Triple => [
 
 /** A joint under its parent, from the nine values at `at`. */
 export const localAt = (values: ArrayLike<number>, at: number, out?: Matrix): Matrix =>
-  jointMatrix(tripleAt(values, at), tripleAt(values, at + ROTATION), tripleAt(values, at + TRANSLATION), null, out);
+  jointMatrix(
+    tripleAt(values, at),
+    tripleAt(values, at + ROTATION),
+    tripleAt(values, at + TRANSLATION),
+    null,
+    out,
+  );
 
 /** A matrix of the model's space as its parent sees it; a root has none. */
 export const under = (parent: ReadMatrix | undefined, world: Matrix): Matrix =>
   parent ? multiply(invertAffine(parent), world) : world;
 
 /** Rewrites a joint's angles and translation so that it stands at `world`. */
-export function valuesFor(values: Float32Array, at: number, parent: ReadMatrix | undefined, world: Matrix): void {
+export function valuesFor(
+  values: Float32Array,
+  at: number,
+  parent: ReadMatrix | undefined,
+  world: Matrix,
+): void {
   const local = under(parent, world);
   values.set(eulerOf(rotationOf(local)), at + ROTATION);
   values.set(placeOf(local), at + TRANSLATION);

@@ -30,7 +30,10 @@ function restTurns({ joints }: Jointed, { map, next, sourceNext, sourceAt, targe
     const apart = distance(sourceAt[map[end]!]!, sourceAt[s]!) > ONE_PLACE;
     const sourceEnd = apart ? map[end]! : chainEnd(sourceNext, sourceAt, s);
     if (sourceEnd < 0) continue;
-    turns[j] = turnBetween(unit(sub(targetAt[end]!, targetAt[j]!)), unit(sub(sourceAt[sourceEnd]!, sourceAt[s]!)));
+    turns[j] = turnBetween(
+      unit(sub(targetAt[end]!, targetAt[j]!)),
+      unit(sub(sourceAt[sourceEnd]!, sourceAt[s]!)),
+    );
   }
   return turns;
 }
@@ -70,11 +73,16 @@ export function retarget(
         const angles = eulerOf(multiply(back, wanted));
         let moved = translation;
         if (j === hips) {
-          place = addScaled(placeOf(targetRest[j]!), sub(placeOf(followed), placeOf(sourceRest[map[j]!]!)), scale);
+          place = addScaled(
+            placeOf(targetRest[j]!),
+            sub(placeOf(followed), placeOf(sourceRest[map[j]!]!)),
+            scale,
+          );
           const [x, y, z] = applyVector(back, sub(place, from));
           moved = [x / (stretch[0] || 1), y / (stretch[1] || 1), z / (stretch[2] || 1)];
         }
-        if ([...angles, ...moved].every(Number.isFinite)) [turn, rotation, translation] = [wanted, angles, moved];
+        if ([...angles, ...moved].every(Number.isFinite))
+          [turn, rotation, translation] = [wanted, angles, moved];
         else place = from;
       }
       turns[j] = turn;

@@ -1,6 +1,13 @@
 /** Turns: matrices that only rotate, and the three angles that a joint keeps one as. */
 import type { Triple } from "../../formats/models/model-data.ts";
-import { axisOf, identity, jointMatrix, type Matrix, type ReadMatrix, setAxis } from "../../turntable/matrices.ts";
+import {
+  axisOf,
+  identity,
+  jointMatrix,
+  type Matrix,
+  type ReadMatrix,
+  setAxis,
+} from "../../turntable/matrices.ts";
 import { addScaled, cross, dot, length, scaled, unit, type Vector } from "../../turntable/vectors.ts";
 
 export const ORIGIN: Vector = [0, 0, 0];

@@ -20,14 +20,22 @@ export function riderModel(vehicle: ModelData, [seat, ...own]: readonly [number,
   const numbers = new Map([seat, ...own].map((joint, k) => [joint, k]));
   const bound: Matrix[] = [worlds(vehicle, rest)[seat]!];
   const plain = { classicalScale: false, billboard: 0, perspective: false };
-  const joints: ModelJoint[] = [{ ...plain, parent: -1, scale: [1, 1, 1], rotation: [0, 0, 0], translation: [0, 0, 0] }];
+  const joints: ModelJoint[] = [
+    { ...plain, parent: -1, scale: [1, 1, 1], rotation: [0, 0, 0], translation: [0, 0, 0] },
+  ];
   for (const joint of own) {
     const parent = numbers.get(vehicle.joints[joint]!.parent)!;
     const bind = vehicle.inverseBind[joint];
     bound.push(bind ? invertAffine(bind) : multiply(bound[parent]!, localAt(rest, joint * CHANNELS)));
     const local = under(bound[parent], bound.at(-1)!);
     const { scale } = vehicle.joints[joint]!;
-    joints.push({ ...plain, parent, scale, rotation: eulerOf(rotationOf(local)), translation: placeOf(local) });
+    joints.push({
+      ...plain,
+      parent,
+      scale,
+      rotation: eulerOf(rotationOf(local)),
+      translation: placeOf(local),
+    });
   }
   const draw = vehicle.draw.map(({ parts, node }) =>
     parts.every(({ joint }) => numbers.has(joint))

@@ -1,7 +1,7 @@
 /** The games' vehicles with a hero in the rider's place. */
 import { parseModel } from "../../formats/models/hsd-model.ts";
-import type { GameId } from "../../settings/games.ts";
 import { asError } from "../../main/task-error.ts";
+import type { GameId } from "../../settings/games.ts";
 import { restValues } from "../../turntable/skeleton.ts";
 import { framesTo, wholeClips } from "../dat/clip-slots.ts";
 import { type Clip, type TimedClip, tolerancesFor } from "../dat/clip-writer.ts";
@@ -43,7 +43,8 @@ export function buildVehicle(file: Uint8Array, heroPkx: Uint8Array, spec: Vehicl
   const bake = wholeClips(file);
   const clips = clipRoots(dat).map((root, index): TimedClip | null => {
     const nodes = animNodes(dat, root);
-    const clip = rider.some((joint) => nodes[joint] && dat.pointer(nodes[joint] + ANIM_JOINT.aobj)) && bake(index);
+    const clip =
+      rider.some((joint) => nodes[joint] && dat.pointer(nodes[joint] + ANIM_JOINT.aobj)) && bake(index);
     if (!clip) return null;
     if (clip.frames !== framesTo(clip.end)) unexpectedVehicle(spec);
     return { ...clip, ...ridden(clip, seated) };

@@ -21,13 +21,25 @@ export const VEHICLES: Readonly<Record<GameId, readonly Vehicle[]>> = {
     { id: 0x0c6b0400, name: "bike_hizuki", archives: [WORLD_MAP], rider: 93, joints: 54 },
     { id: 0x0c6b0400, name: "bike_hizuki", archives: [PEOPLE_ARCHIVE], rider: 102, joints: 54 },
     // With Umbreon and Espeon; it also stands parked at Outskirt Stand.
-    { id: 0x0c6c0400, name: "bike_pokemon", archives: [WORLD_MAP, "s1_out.fsys", PEOPLE_ARCHIVE], rider: 115, joints: 54 },
+    {
+      id: 0x0c6c0400,
+      name: "bike_pokemon",
+      archives: [WORLD_MAP, "s1_out.fsys", PEOPLE_ARCHIVE],
+      rider: 115,
+      joints: 54,
+    },
   ],
   xd: [
     // Where the rider is joint 85, Jovi sits behind him and her joints come first.
     { id: 0x206d0400, name: "scooter_0100", archives: [XD_MAP], rider: 2, joints: 77 },
     { id: 0x206e0400, name: "scooter_1100", archives: [XD_MAP], rider: 85, joints: 79 },
-    { id: 0x206f0400, name: "scooter_2100", archives: [XD_MAP, "d3_out.fsys", PEOPLE_ARCHIVE], rider: 2, joints: 82 },
+    {
+      id: 0x206f0400,
+      name: "scooter_2100",
+      archives: [XD_MAP, "d3_out.fsys", PEOPLE_ARCHIVE],
+      rider: 2,
+      joints: 82,
+    },
     { id: 0x20700400, name: "scooter_3100", archives: [XD_MAP], rider: 85, joints: 83 },
     // The scooter that hovers, once for each costume.
     { id: 0x20710400, name: "scooter_4100", archives: [XD_MAP], rider: 2, joints: 77 },

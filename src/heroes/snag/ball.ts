@@ -34,7 +34,10 @@ export function palmPoint(source: Figure, ball: number, hero: Body, wrist: numbe
   const hisWrist = source.body.world[source.body.parent[palm] ?? -1];
   const myWrist = hero.world[wrist];
   if (!hisWrist || !myWrist) throw new Error("Michael's Snag Machine motions aren't as expected.");
-  const offset = applyVector(invertAffine(myWrist), sub(placeOf(source.body.world[palm]!), placeOf(hisWrist)));
+  const offset = applyVector(
+    invertAffine(myWrist),
+    sub(placeOf(source.body.world[palm]!), placeOf(hisWrist)),
+  );
   return (pose) => apply(pose[wrist]!, offset);
 }
 

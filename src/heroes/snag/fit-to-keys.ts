@@ -52,7 +52,10 @@ export function fitToKeys(model: Jointed, clip: Clip, keyed: Keyed, pinned: read
         ...placeOf(local).map((moved, axis) => (keys.has(TRANSLATION + axis) ? moved : translation[axis]!)),
       ];
       const at = frame * rest.length + j * CHANNELS;
-      values.set(fitted.every(Number.isFinite) ? fitted : rest.subarray(j * CHANNELS, (j + 1) * CHANNELS), at);
+      values.set(
+        fitted.every(Number.isFinite) ? fitted : rest.subarray(j * CHANNELS, (j + 1) * CHANNELS),
+        at,
+      );
       actual[j] = above ? multiply(above, localAt(values, at)) : localAt(values, at);
       if (pinned.includes(j)) setPlace(actual[j], placeOf(wanted[j]!));
     }

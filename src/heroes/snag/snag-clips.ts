@@ -81,22 +81,29 @@ export function snagClip(motion: SnagMotion, { sourcePins }: { sourcePins: boole
     ? (pose) => placeOf(pose[reach]!)
     : palmPoint(source.rig.source, hisBall, hero.body, hero.body.parent[reach]!);
   const above = ancestry(hero.body.parent, reach);
-  const arm = hero.limbs.arms.find((chain) => chain.length >= 4 && (chain.includes(reach) || above.includes(chain[3]!)));
+  const arm = hero.limbs.arms.find(
+    (chain) => chain.length >= 4 && (chain.includes(reach) || above.includes(chain[3]!)),
+  );
   if (arm) {
     const his = builderSkeleton(source.model);
-    const goal = (frame: number) => scaled(placeOf(his.pose(drawn.values, frame)[hisBall]!), motion.goalScale);
+    const goal = (frame: number) =>
+      scaled(placeOf(his.pose(drawn.values, frame)[hisBall]!), motion.goalScale);
     moved = withHandAt(hero.model, moved, { arm, held, goal, weight: motion.weight });
   }
 
   const targeted = withTargets(hero.model, moved, (joint) => match.map[joint]! >= 0);
   // After a throw the model returns to its idle, where a channel that only the throw keys would stay put.
   if (!thrown) {
-    for (const joint of [...targeted.feet, ...targeted.pins, match.hips]) keyGroup(keyed[joint]!, TRANSLATION);
+    for (const joint of [...targeted.feet, ...targeted.pins, match.hips])
+      keyGroup(keyed[joint]!, TRANSLATION);
     keyGroup(keyed[match.hips]!, ROTATION);
   }
   const fitted = fitToKeys(hero.model, targeted, keyed, targeted.pinned);
   steadyTurns(fitted, restValues(hero.model));
-  const path = Array.from({ length: raw.frames }, (_, frame) => worlds(source.model, raw.values, frame)[hisBall]!);
+  const path = Array.from(
+    { length: raw.frames },
+    (_, frame) => worlds(source.model, raw.values, frame)[hisBall]!,
+  );
   return {
     ...withBallJoint(hero.model, fitted, { held, path, flies: thrown }),
     ...clipTiming(readDat(bareDat(source.pkx)), index),

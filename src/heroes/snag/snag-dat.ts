@@ -26,7 +26,9 @@ export function withClips(dat: EditableDat, clips: NewClip[], tolerances: Tolera
   const set = sceneSet(dat);
   const added = new Added(dat.data.length);
   const ball = new Set(Array(CHANNELS).keys());
-  const trees = clips.map(({ clip, keyed }) => addClip(added, dat, clip, { keyed: [...keyed, ball], tolerances }));
+  const trees = clips.map(({ clip, keyed }) =>
+    addClip(added, dat, clip, { keyed: [...keyed, ball], tolerances }),
+  );
 
   const extend = (field: number, more: number[]): void => {
     const old = dat.pointer(set + field);

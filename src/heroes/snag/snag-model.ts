@@ -39,9 +39,20 @@ const THROWN_BALL = 7;
  * Each hero's eye height against Michael's: the game pulls its close-up back by this, and the hand goes out by it.
  * May's would be 1.3, but her arms are short: reaching that far would turn her hand out of the picture.
  */
-export const CAMERA_SCALE: Readonly<Record<string, number>> = { wes: 1.38, brendan: 1.3, may: 1.15, red: 1.27, leaf: 1.22 };
+export const CAMERA_SCALE: Readonly<Record<string, number>> = {
+  wes: 1.38,
+  brendan: 1.3,
+  may: 1.15,
+  red: 1.27,
+  leaf: 1.22,
+};
 /** The same against Wes. */
-export const COLOSSEUM_SCALE: Readonly<Record<string, number>> = { brendan: 0.942, may: 0.833, red: 0.92, leaf: 0.884 };
+export const COLOSSEUM_SCALE: Readonly<Record<string, number>> = {
+  brendan: 0.942,
+  may: 0.833,
+  red: 0.92,
+  leaf: 0.884,
+};
 
 /** The hand is in the close-up after `in` frames of the first clip, and leaves it over these frames of the second. */
 type CloseUp = { in: number; out: readonly [number, number] };
@@ -140,9 +151,14 @@ export function buildColosseumSnagModel(
   wesPkx: Uint8Array,
   { cameraScale = 1 } = {},
 ): Uint8Array<ArrayBuffer> {
-  const xd = buildSnagModel(xdOf(heroPkx), xdOf(wesPkx), { cameraScale, closeUp: WES_CLOSE_UP, sourcePins: true });
+  const xd = buildSnagModel(xdOf(heroPkx), xdOf(wesPkx), {
+    cameraScale,
+    closeUp: WES_CLOSE_UP,
+    sourcePins: true,
+  });
   const { modelAt, size } = xdLayout(xd);
   const made = withColosseumModel(heroPkx, xd.subarray(modelAt, modelAt + size));
-  for (const slot of [SLOT.ready, SLOT.snag]) colosseumSlot(made, slot).set(slotAsColosseum(xdSlot(xd, slot)));
+  for (const slot of [SLOT.ready, SLOT.snag])
+    colosseumSlot(made, slot).set(slotAsColosseum(xdSlot(xd, slot)));
   return joined(made, trailer(cameraScale));
 }

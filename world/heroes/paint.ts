@@ -1,0 +1,96 @@
+/** Textures painted texel by texel. */
+import { compressedTexture, texture } from "../discs/textures.ts";
+import type { ImageSpec } from "../models/scene.ts";
+import { type Cell, mix, within } from "./surfaces.ts";
+
+export type Colour = readonly [number, number, number];
+/** A stuff's deepest, middle and brightest shade. */
+export type Ramp = readonly [Colour, Colour, Colour];
+export type Painter = (u: number, v: number) => Colour;
+
+export function colour(hex: string): Colour {
+  const value = Number.parseInt(hex, 16);
+  return [value >> 16, (value >> 8) & 255, value & 255];
+}
+
+export const blend = (a: Colour, b: Colour, t: number): Colour => [
+  mix(a[0], b[0], within(t)),
+  mix(a[1], b[1], within(t)),
+  mix(a[2], b[2], within(t)),
+];
+
+/** From three shades "rrggbb rrggbb rrggbb", or around one. */
+export function ramp(shades: string): Ramp {
+  const [first, middle, bright] = shades.split(" ").map(colour);
+  if (middle && bright) return [first!, middle, bright];
+  return [blend(first!, [10, 8, 24], 0.3), first!, blend(first!, [255, 250, 235], 0.14)];
+}
+
+/** -1 is the deepest shade and 1 the brightest. */
+export const shade = ([deep, middle, bright]: Ramp, light = 0): Colour =>
+  blend(middle, light < 0 ? deep : bright, Math.abs(light));
+
+const to565 = ([r, g, b]: Colour): number =>
+  (Math.round((r * 31) / 255) << 11) | (Math.round((g * 63) / 255) << 5) | Math.round((b * 31) / 255);
+
+const apart = (a: Colour, b: Colour) => (a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2;
+
+/** Sixteen bits a texel, for what has fine lines. */
+export function plainImage(width: number, height: number, paint: Painter): ImageSpec {
+  const texel = (x: number, y: number) => to565(paint((x + 0.5) / width, (y + 0.5) / height));
+  return { format: 4, width, height, texels: texture(4, { width, height }, texel) };
+}
+
+/** Compressed, as most of the games' textures are. */
+export function compressedImage(width: number, height: number, paint: Painter): ImageSpec {
+  const texels = compressedTexture({ width, height }, (left, top) => {
+    const all = Array.from({ length: 16 }, (_, i) =>
+      paint((left + (i & 3) + 0.5) / width, (top + (i >> 2) + 0.5) / height),
+    );
+    const furthest = (from: Colour) =>
+      all.reduce((best, each) => (apart(each, from) > apart(best, from) ? each : best));
+    const one = furthest(all[0]!);
+    const [high, low] = [one, furthest(one)].sort((a, b) => to565(b) - to565(a)) as [Colour, Colour];
+    const choices =
+      to565(high) === to565(low) ? [high] : [high, low, blend(high, low, 1 / 3), blend(high, low, 2 / 3)];
+    const nearest = (texel: Colour) =>
+      choices.reduce((best, each, i) => (apart(each, texel) < apart(choices[best]!, texel) ? i : best), 0);
+    const row = (y: number) =>
+      all.slice(y * 4, y * 4 + 4).reduce((byte, texel) => (byte << 2) | nearest(texel), 0);
+    return { colours: [to565(high), to565(low)], rows: [row(0), row(1), row(2), row(3)] };
+  });
+  return { format: 14, width, height, texels };
+}
+
+export const ATLAS = 256;
+/** Left, top, width and height in texels. */
+export type Patch = readonly [number, number, number, number];
+/** Surfaces keep this far from a patch's edge, or its neighbour would show when the texture is filtered. */
+const MARGIN = 2;
+
+export const cellOf = ([left, top, width, height]: Patch): Cell => [
+  (left + MARGIN) / ATLAS,
+  (top + MARGIN) / ATLAS,
+  (width - 2 * MARGIN) / ATLAS,
+  (height - 2 * MARGIN) / ATLAS,
+];
+
+export function atlas<Name extends string>(
+  patches: Record<Name, Patch>,
+  painters: Record<Name, Painter>,
+  ground: Colour,
+): ImageSpec {
+  const all = (Object.keys(patches) as Name[]).map((name) => ({
+    patch: patches[name],
+    paint: painters[name],
+  }));
+  return compressedImage(ATLAS, ATLAS, (u, v) => {
+    const [x, y] = [u * ATLAS, v * ATLAS];
+    const found = all.find(
+      ({ patch: [left, top, w, h] }) => x >= left && x < left + w && y >= top && y < top + h,
+    );
+    if (!found) return ground;
+    const [left, top, width, height] = cellOf(found.patch);
+    return found.paint(within((u - left) / width), within((v - top) / height));
+  });
+}

@@ -9,7 +9,7 @@ import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/ol
 import { useGenerationData } from "../generations/data-files.ts";
 import { heroModels } from "../heroes/play/hero-models.ts";
 import { playAsStoryHero } from "../heroes/play/story-hero.ts";
-import { startPresence, startPresence, stopPresence, stopPresence, useBattleRecord } from "../integrations/discord/play-presence.ts";
+import { startPresence, stopPresence, useBattleRecord } from "../integrations/discord/play-presence.ts";
 import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-stop.ts";
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
 import { setupAppUpdater } from "../integrations/updates/updater.ts";

@@ -177,9 +177,9 @@ function stretch(outline: Outline, from: number, to: number): [number, number][]
 }
 
 const ARM: Outline = [
-  [-0.14, 0.018],
-  [-0.07, 0.032],
-  [0.02, 0.036],
+  [-0.14, 0.012],
+  [-0.07, 0.028],
+  [0, 0.035],
   [0.12, 0.035],
   [0.3, 0.031],
   [0.44, 0.027],

@@ -6,7 +6,7 @@ export const AT = {
   hips: 0.6,
   waist: 0.67,
   chest: 0.8,
-  shoulders: 0.885,
+  shoulders: 0.872,
   neck: 0.93,
   head: 1,
 } as const;

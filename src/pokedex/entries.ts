@@ -1,5 +1,7 @@
 /** A Pokémon as every user of the Pokédex sees it. Safe for the page. */
+import type { BakedClip } from "../formats/models/model-data.ts";
 import type { Way } from "../rules/evolution-ways.ts";
+import type { ShownModel } from "../turntable/shown-model.ts";
 
 export type DiscKind = "shadow" | "gift" | "wild" | "evolve" | "battle" | "hidden";
 
@@ -60,6 +62,12 @@ export type PokedexList = {
   problems: string[];
   canMakePacks: boolean;
 };
+
+/** With `shinyFilter` it is to be drawn through its own colour filter. */
+export type LookModel = ShownModel & { shinyFilter?: boolean };
+
+/** A model with the motion it stands in. */
+export type PosedModel = { model: ShownModel; clip: BakedClip | null };
 
 /** Begins the key of a pack's or a later generation's Pokémon; a disc Pokémon's is its National number. */
 export const PACK_KEY = "pack:";

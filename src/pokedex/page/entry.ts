@@ -1,0 +1,24 @@
+import "./pokedex.css";
+import "./trainer-portraits.css";
+import { teko } from "../../page/bridge.ts";
+import { onDraw, refresh } from "../../page/draw.ts";
+import { errorText } from "../../page/errors.ts";
+import { lazyPage } from "../../page/lazy-page.ts";
+import { provide } from "../../page/services.ts";
+
+const page = lazyPage(() => import("./pokedex-page.ts"));
+provide({ tekoPokedex: { ...page, reset: () => page.loaded()?.reset() } });
+
+async function makeDollPictures(): Promise<void> {
+  const { renderDollIcons } = await import("./doll-icons.ts");
+  refresh(await teko.saveDollIcons(await renderDollIcons(await teko.dollModel())));
+}
+
+const dollsTried = new Set<string>();
+
+onDraw("doll-pictures", ({ dollIconsDue, config }) => {
+  const key = `${config.game}\0${config.rom}`;
+  if (!dollIconsDue || dollsTried.has(key)) return;
+  dollsTried.add(key);
+  makeDollPictures().catch((error) => console.warn(`Substitute doll pictures: ${errorText(error)}`));
+});

@@ -1,0 +1,155 @@
+/** The model on the Pokédex's stage, with its motions and playback bar. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import type { BakedClip } from "../../formats/models/model-data.ts";
+import { teko } from "../../page/bridge.ts";
+import { errorText } from "../../page/errors.ts";
+import type { StageStatus } from "../../page/parts/stage.ts";
+import { decodeHdImages, releaseHdImages } from "../../turntable/page/hd-images.ts";
+import { createStageView } from "../../turntable/page/stage-view.ts";
+import { type Motion, motionsOf } from "./choices.ts";
+
+type Subject = { key: string; name: string; look: string };
+type Around = {
+  /** Sets the stage's status and draws the page. */
+  tell(status: StageStatus | null): void;
+  draw(): void;
+  retry(): void;
+};
+
+export function createModelPlayer({ tell, draw, retry }: Around) {
+  // These two change with every frame, so no template draws them.
+  const slider = Object.assign(document.createElement("input"), {
+    type: "range",
+    min: "0",
+    ariaLabel: "Frame of the motion",
+  });
+  const frameText = Object.assign(document.createElement("span"), { className: "dex-frame figures" });
+  const view = createStageView({
+    id: "pokedex-stage",
+    label: "The Pokémon's model. Drag or use the arrow keys to turn it, scroll to zoom.",
+    onFrame: showFrame,
+  });
+  /** The number of the newest request; the answer to any other is dropped. */
+  let request = 0;
+  let shown: (Subject & { motions: Motion[]; motion: number; frames: number }) | null = null;
+  let paused = false;
+  let dragging = false;
+
+  function showFrame(frame: number, frames: number): void {
+    if (!dragging) slider.valueAsNumber = frame;
+    frameText.textContent = frames ? `${frame + 1} / ${frames}` : "";
+  }
+
+  function setPaused(on: boolean): void {
+    paused = on;
+    view.setPaused(on);
+    draw();
+  }
+
+  slider.addEventListener("input", () => {
+    const frame = slider.valueAsNumber;
+    dragging = true;
+    if (!paused) setPaused(true);
+    view.viewer()?.setFrame(frame);
+  });
+  for (const end of ["change", "pointerup", "blur"]) {
+    slider.addEventListener(end, () => {
+      dragging = false;
+    });
+  }
+
+  function rewind(clip: BakedClip | null): number {
+    const frames = clip?.frames ?? 0;
+    slider.max = String(Math.max(0, frames - 1));
+    dragging = false;
+    showFrame(0, frames);
+    return frames;
+  }
+
+  async function asNewest(work: (isNewest: () => boolean) => Promise<void>): Promise<void> {
+    const number = ++request;
+    try {
+      await work(() => number === request);
+    } catch (error) {
+      if (number === request) tell({ kind: "failed", text: errorText(error), retry });
+    }
+  }
+
+  const show = (subject: Subject) =>
+    asNewest(async (isNewest) => {
+      const { key, name, look } = subject;
+      shown = null;
+      view.fadeOut();
+      tell({ kind: "waiting", text: `Reading ${name} from your disc…` });
+      const model = await teko.pokedexModel(key, look);
+      const clipOf = (index: number) => (index >= 0 && isNewest() ? teko.pokedexClip(key, look, index) : null);
+      const motions = motionsOf(model);
+      const motion = motions[0]?.index ?? (model.animations.length ? 0 : -1);
+      const clip = await clipOf(motion);
+      const blink = await clipOf(model.blink);
+      if (isNewest()) await decodeHdImages(model);
+      if (!isNewest()) return releaseHdImages(model);
+      const shiny = model.shinyFilter ? model.shiny : null;
+      view.show(model, clip, { blink, blinks: motions[0]?.blinks ?? false, shiny });
+      shown = { ...subject, motions, motion, frames: rewind(clip) };
+      tell(model.shinyFilter && !shiny ? { kind: "note", text: `${name} looks the same when shiny.` } : null);
+    });
+
+  const chooseMotion = ({ index, blinks }: Motion) =>
+    asNewest(async (isNewest) => {
+      if (!shown) return;
+      shown.motion = index;
+      const clip = await teko.pokedexClip(shown.key, shown.look, index);
+      if (!isNewest()) return;
+      view.viewer()?.setClip(clip, { blinks });
+      shown.frames = rewind(clip);
+      draw();
+    });
+
+  return {
+    element: view.element,
+    show,
+    /** Drops every answer on its way, and frees all that the graphics card holds. */
+    release(): void {
+      request++;
+      shown = null;
+      view.release();
+    },
+    motionMenu: () =>
+      shown ? menu("Motion", shown.motions, ({ index }) => index === shown?.motion, chooseMotion) : nothing,
+    playback: () =>
+      shown && shown.frames > 1
+        ? html`<button
+              type="button"
+              class="small dex-pause"
+              aria-pressed=${paused}
+              title=${paused ? "Play the motion on from here" : "Hold the motion at this frame"}
+              @click=${() => setPaused(!paused)}
+            >
+              <i class="icon small ${paused ? "icon-play" : "icon-hold"}"></i>${paused ? "Play" : "Pause"}
+            </button>
+            ${slider}${frameText}`
+        : nothing,
+  };
+}
+
+/** A menu of the stage; there is none for fewer than two options. */
+export function menu<Option extends { label: string }>(
+  name: string,
+  options: readonly Option[],
+  isChosen: (option: Option) => boolean,
+  onChoose: (option: Option) => void,
+): TemplateResult | typeof nothing {
+  if (options.length < 2) return nothing;
+  function changed({ target }: Event): void {
+    const option = target instanceof HTMLSelectElement && options[target.selectedIndex];
+    if (option) onChoose(option);
+  }
+  return html`<label class="dex-menu">
+    <span>${name}</span>
+    <select aria-label=${name} @change=${changed}>
+      ${options.map((option) => html`<option .selected=${live(isChosen(option))}>${option.label}</option>`)}
+    </select>
+  </label>`;
+}

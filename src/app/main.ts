@@ -36,6 +36,8 @@ import { broadcastOnline } from "../online/online-state.ts";
 import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
 import { usePlayAdditions } from "../play/play-additions.ts";
+import { TEXTURE_SCHEME } from "../pokedex/list-images.ts";
+import { servePictures } from "../pokedex/texture-scheme.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
 import { loadConfig } from "../port/start-preferences.ts";
 import { installed } from "../port/versions/versions.ts";
@@ -47,7 +49,7 @@ const options = startOptions(process.argv.slice(1));
 takeSandboxNote();
 useLauncherFolders();
 protocol.registerSchemesAsPrivileged([
-  { scheme: "teko-texture", privileges: { standard: true, secure: true } },
+  { scheme: TEXTURE_SCHEME, privileges: { standard: true, secure: true } },
 ]);
 joinUp();
 
@@ -70,6 +72,7 @@ async function start(): Promise<void> {
   await loadConfig();
   registerHandlers(handlers);
   servePage(join(__dirname, "page"));
+  servePictures();
   await chooseStartGame(options.game);
   if (options.play && (await playDirectly())) return app.quit();
   createWindow();

@@ -11,6 +11,7 @@ import { windowRequests } from "../main/window/window-requests.ts";
 import { onlineRequests } from "../online/online-requests.ts";
 import { playRequests } from "../play/play-requests.ts";
 import { setupRequests } from "../play/setup-requests.ts";
+import { pokedexRequests } from "../pokedex/pokedex-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
 import { coreRequests } from "./core-requests.ts";
@@ -32,6 +33,7 @@ export const handlers: Handlers = {
   ...playRequests,
   ...onlineRequests,
   ...savesRequests,
+  ...pokedexRequests({ state }),
   ...jukeboxRequests,
   ...integrationRequests,
   ...portRequests,

@@ -1,3 +1,4 @@
+import type { BakedClip } from "../formats/models/model-data.ts";
 import type { RenderedSong } from "../formats/sound/songs.ts";
 import type { AdapterAllowed } from "../integrations/adapter/adapter-check.ts";
 import type { AdapterStatus } from "../integrations/adapter/gc-adapter.ts";
@@ -19,6 +20,7 @@ import type { OnlineState } from "../online/online-state.ts";
 import type { ImportedReplays, ReplaysState } from "../online/replays/replays.ts";
 import type { ReplayControl } from "../online/replays/watch-replay.ts";
 import type { CoopRow, RoomRow } from "../online/rooms/room-rows.ts";
+import type { LookModel, PokedexList, PosedModel } from "../pokedex/entries.ts";
 import type { GameId } from "../settings/games.ts";
 import type { OnlineSetup } from "../settings/online-setup.ts";
 import type { CoopRequest } from "../settings/together.ts";
@@ -95,13 +97,13 @@ export const REQUESTS = {
   "open-backups": request<[]>(),
 
   // The Pokédex
-  pokedex: request<[]>(),
-  "pokedex-model": request<[key: string, form: number]>(),
-  "pokedex-clip": request<[key: string, form: number, index: number]>(),
-  "pokedex-cry": request<[key: string]>(),
-  "pokedex-save-model": request<[key: string, form: number, label: string]>(),
+  pokedex: request<[], PokedexList>(),
+  "pokedex-model": request<[key: string, look: string], LookModel>(),
+  "pokedex-clip": request<[key: string, look: string, index: number], BakedClip>(),
+  "pokedex-cry": request<[key: string], Uint8Array<ArrayBuffer>>(),
+  "pokedex-save-model": request<[key: string, look: string, label: string], string | null>(),
   "game-logos": request<[], Record<GameId, string | null>>(),
-  "doll-model": request<[]>(),
+  "doll-model": request<[], PosedModel>(),
 
   // Later generations' Pokémon
   "make-pbr-models": request<[]>(),
@@ -109,8 +111,8 @@ export const REQUESTS = {
   "install-model-textures": request<[]>(),
   "choose-pbr-disc": request<[]>(),
   "choose-usum-rom": request<[]>(),
-  "save-doll-icons": request<[icons: { face: string; body: string }]>(),
-  "pokedex-make-pack": request<[national: number]>(),
+  "save-doll-icons": request<[icons: { face: string; body: string }], StateRecord>(),
+  "pokedex-make-pack": request<[national: number], { key: string; name: string; folder: string }>(),
   "open-pokemon-packs": request<[]>(),
 
   // The save editor
@@ -204,7 +206,7 @@ export const REQUESTS = {
   "story-editor-save": request<[entry: unknown]>(),
   "story-editor-export": request<[id: string]>(),
   "story-editor-import": request<[paths: string[] | null]>(),
-  "story-trainer-model": request<[model: number]>(),
+  "story-trainer-model": request<[model: number], PosedModel | null>(),
   "randomizer-new-seed": request<[]>(),
   "randomizer-spoilers": request<[]>(),
   "randomizer-apply-to-save": request<[]>(),

@@ -3,7 +3,7 @@ import { environmentAtRoot } from "../build/tools/build-environment.ts";
 import { toolEnv } from "../build/tools/prepare-tools.ts";
 import { dataFolder } from "../main/folders.ts";
 import { config, portableRoot, supports } from "../main/preferences.ts";
-import { onlineFeatures } from "../port/capabilities.ts";
+import { randomizerCapabilities } from "../port/capabilities.ts";
 import { bindingsEnvironment, promptDirectory } from "../port/controls-files.ts";
 import { languageFolder } from "../port/languages/ensure-language.ts";
 import { environment as languageEnvironment } from "../port/languages/language-packs.ts";
@@ -20,15 +20,9 @@ type Environment = Record<string, string>;
 
 /** What the settings give, as far as this version of the game can do it. */
 function settingsEnvironment({ settings, disc, root, game, options }: Run): Environment {
-  const can = onlineFeatures(root, game.id);
   return buildEnvironment(settings, disc, root, {
     customTextures: customTextureDirectory(dataFolder()),
-    laterGenerations: can.randomizerGenerations,
-    gen6Randomizer: can.randomizerGen6,
-    gen7Randomizer: can.randomizerGen7,
-    noRepeats: can.randomizerNoRepeats,
-    baseForms: can.randomizerBaseForms,
-    spread: can.randomizerSpread,
+    ...randomizerCapabilities(root, false, game.id),
     ...options,
     game: game.id,
   });

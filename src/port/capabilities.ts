@@ -2,6 +2,7 @@ import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { activeGame } from "../main/preferences.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import { type GameId, supports } from "../settings/games.ts";
+import type { RandomizerAbilities } from "../settings/randomizer.ts";
 
 /**
  * What a built game can do, read from its executable before it ever starts: each feature prints fixed
@@ -157,4 +158,22 @@ export function onlineFeatures(root: string, id: GameId = activeGame().id): Game
   } catch {
     return NOTHING;
   }
+}
+
+/** What the randomizer of the game in a checkout can do. `packPokemon`: the player has packs with Pokémon of their own. */
+export function randomizerCapabilities(
+  root: string,
+  packPokemon: boolean,
+  id: GameId = activeGame().id,
+): RandomizerAbilities {
+  const can = onlineFeatures(root, id);
+  return {
+    laterGenerations: can.randomizerGenerations,
+    gen6Randomizer: can.randomizerGen6,
+    gen7Randomizer: can.randomizerGen7,
+    packPokemon: packPokemon && can.randomizerPacks,
+    noRepeats: can.randomizerNoRepeats,
+    baseForms: can.randomizerBaseForms,
+    spread: can.randomizerSpread,
+  };
 }

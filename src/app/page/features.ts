@@ -6,4 +6,5 @@ import "../../page/settings/settings.ts";
 import "../../port/page/controls.ts";
 import "../../play/page/play-page.ts";
 import "../../saves/page/saves-page.ts";
+import "../../pokedex/page/entry.ts";
 import "../../integrations/page/entry.ts";

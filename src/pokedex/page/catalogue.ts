@@ -3,7 +3,10 @@ import { FIRST_FORM } from "../../generations/numbering.ts";
 import { type DiscEntry, evolutionKey, type PackEntry, type PokedexList } from "../entries.ts";
 
 export type Entry = Omit<DiscEntry, "id" | "evolutions"> &
-  Partial<Pick<PackEntry, "pack" | "formOf" | "formLook" | "formName">> & { key: string; evolutions: string[] };
+  Partial<Pick<PackEntry, "pack" | "formOf" | "formLook" | "formName">> & {
+    key: string;
+    evolutions: string[];
+  };
 
 const GENERATION_KEY = "pack:generation:";
 
@@ -55,7 +58,8 @@ export const offeredFilters = (entries: readonly Entry[]): Filter[] =>
 export function searchFor(typed: string): (entry: Entry) => boolean {
   const search = typed.trim().toLowerCase();
   const digits = search.replace(/^#/, "");
-  return ({ name, national }) => name.toLowerCase().includes(search) || threeDigits(national).includes(digits);
+  return ({ name, national }) =>
+    name.toLowerCase().includes(search) || threeDigits(national).includes(digits);
 }
 
 export function summary(listed: readonly Entry[]): string {

@@ -19,7 +19,9 @@ function stillOf({ model, clip }: PosedModel): string {
 }
 
 function surface(size: number): CanvasRenderingContext2D {
-  const context = Object.assign(document.createElement("canvas"), { width: size, height: size }).getContext("2d");
+  const context = Object.assign(document.createElement("canvas"), { width: size, height: size }).getContext(
+    "2d",
+  );
   if (!context) throw new Error("there is no canvas to draw on");
   return context;
 }

@@ -4,7 +4,10 @@ import { keyed } from "lit-html/directives/keyed.js";
 import { spriteTile } from "../../page/parts/sprite-tile.ts";
 import { type Entry, threeDigits } from "./catalogue.ts";
 
-const DIMMED: Partial<Record<Entry["status"]["kind"], "faded" | "grey">> = { battle: "faded", hidden: "grey" };
+const DIMMED: Partial<Record<Entry["status"]["kind"], "faded" | "grey">> = {
+  battle: "faded",
+  hidden: "grey",
+};
 const STEPS: Readonly<Record<string, number>> = {
   ArrowDown: 1,
   ArrowUp: -1,

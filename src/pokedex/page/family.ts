@@ -12,7 +12,9 @@ function formRowOf(entry: Entry, look: Look | undefined, all: readonly Entry[]):
   if (!look?.note || entry.status.kind === "pack" || isFormRow(entry)) return undefined;
   return all.find(
     (row) =>
-      isFormRow(row) && row.formOf === entry.national && [row.formLook, `${row.formLook}:shiny`].includes(look.id),
+      isFormRow(row) &&
+      row.formOf === entry.national &&
+      [row.formLook, `${row.formLook}:shiny`].includes(look.id),
   );
 }
 
@@ -52,7 +54,8 @@ export function familyOf(entry: Entry, look: Look | undefined, all: readonly Ent
 
   const first = branchOf(firstStage(own, all));
   const told = notes.map(
-    ({ source, targets, note }) => `${familyName(source)} to ${targets.map(familyName).join(" or ")}: ${note}`,
+    ({ source, targets, note }) =>
+      `${familyName(source)} to ${targets.map(familyName).join(" or ")}: ${note}`,
   );
   return { own, first, notes: told };
 }

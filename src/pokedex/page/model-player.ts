@@ -83,7 +83,8 @@ export function createModelPlayer({ tell, draw, retry }: Around) {
       view.fadeOut();
       tell({ kind: "waiting", text: `Reading ${name} from your disc…` });
       const model = await teko.pokedexModel(key, look);
-      const clipOf = (index: number) => (index >= 0 && isNewest() ? teko.pokedexClip(key, look, index) : null);
+      const clipOf = (index: number) =>
+        index >= 0 && isNewest() ? teko.pokedexClip(key, look, index) : null;
       const motions = motionsOf(model);
       const motion = motions[0]?.index ?? (model.animations.length ? 0 : -1);
       const clip = await clipOf(motion);

@@ -6,7 +6,17 @@ import { needsDisc } from "../../page/parts/page-states.ts";
 import { type StageStatus, stage } from "../../page/parts/stage.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import type { Look } from "../entries.ts";
-import { ALL, canBecomePack, combine, type Entry, type Filter, isFormRow, offeredFilters, searchFor, summary } from "./catalogue.ts";
+import {
+  ALL,
+  canBecomePack,
+  combine,
+  type Entry,
+  type Filter,
+  isFormRow,
+  offeredFilters,
+  searchFor,
+  summary,
+} from "./catalogue.ts";
 import { type LookChoice, lookChoices, seenIn } from "./choices.ts";
 import { createEntryList } from "./entry-list.ts";
 import { entryPanel } from "./entry-panel.ts";
@@ -97,7 +107,7 @@ function chooseRelative(relative: Entry): void {
 function chooseWanted(): void {
   const listed = list?.entries.filter((entry) => !isFormRow(entry)) ?? [];
   const entry = listed.find(({ key }) => key === wanted) ?? listed[0];
-  if (!entry) return tell(null);
+  if (!entry) return;
   choose(entry);
   entryList.scrollToMarked();
 }
@@ -194,7 +204,12 @@ function shinyToggle({ entry, choices, choice }: Chosen) {
 
 function controls(shown: Chosen) {
   const { entry, choices, choice, look } = shown;
-  return html`${menu("Look", choices, (one) => one === choice, ({ id }) => setLook(entry, id))}
+  return html`${menu(
+    "Look",
+    choices,
+    (one) => one === choice,
+    ({ id }) => setLook(entry, id),
+  )}
     ${shinyToggle(shown)} ${player.motionMenu()} ${cryButton}
     <button
       type="button"
@@ -298,7 +313,10 @@ function panes() {
 
 function draw(): void {
   const text = `The Pokédex shows every Pokémon on your ${chosenGame(current()).name} disc, in 3D.`;
-  render(html`<div class="full-page">${lacksDisc() ? needsDisc({ text }) : [head(), panes()]}</div>`, section);
+  render(
+    html`<div class="full-page">${lacksDisc() ? needsDisc({ text }) : [head(), panes()]}</div>`,
+    section,
+  );
 }
 
 export function show(): void {

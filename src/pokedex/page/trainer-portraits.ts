@@ -33,7 +33,10 @@ function fill(frame: HTMLElement, gameId: string): boolean {
 export function portraitHtml(gameId: string, model: number | null | undefined, extra?: "small") {
   if (!model) return nothing;
   return guard([gameId, model, extra], () => {
-    const frame = Object.assign(document.createElement("span"), { className: "se-portrait", ariaHidden: "true" });
+    const frame = Object.assign(document.createElement("span"), {
+      className: "se-portrait",
+      ariaHidden: "true",
+    });
     if (extra) frame.classList.add(extra);
     frame.dataset.portrait = String(model);
     fill(frame, gameId);

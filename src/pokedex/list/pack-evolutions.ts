@@ -1,0 +1,78 @@
+/** The evolutions that the later generations add. The entries given are changed in place. */
+import type { RowEvolution } from "../../formats/disc/species-table.ts";
+import {
+  describeBytes,
+  overlappingLevels,
+  platinumOnly,
+  platinumWay,
+  regionalOnly,
+} from "../../rules/evolution-ways.ts";
+import { evolveNote } from "../disc/classify.ts";
+import { type DiscEntry, evolutionKey, type PackEntry } from "../entries.ts";
+import { withSentence } from "./availability.ts";
+
+type Entries = { species: readonly DiscEntry[]; packs: readonly PackEntry[] };
+
+/** All evolution entries of one of the game's own Pokémon, in Colosseum's numbering. */
+export type OwnEvolutions = { national: number | undefined; evolutions: readonly RowEvolution[] };
+
+const isLater = ({ status }: PackEntry): boolean => status.kind === "generation";
+
+function addOwnEvolution(entry: DiscEntry, target: PackEntry, way: DiscEntry["evolutionWays"][number]): void {
+  const listed = entry.evolutions.indexOf(target.key);
+  const first = entry.evolutionWays[listed];
+  if (first) {
+    if (first.text === way.text) return;
+    entry.evolutionWays = entry.evolutionWays.with(listed, {
+      ...first,
+      note: withSentence(first.note, `Also: ${way.text}.`),
+    });
+    return;
+  }
+  const later = isLater(target) && platinumWay(entry.national, target.national);
+  entry.evolutions = [...entry.evolutions, target.key];
+  entry.evolutionWays = [
+    ...entry.evolutionWays,
+    later ? { ...way, note: withSentence(way.note, later) } : way,
+  ];
+  if (["shadow", "gift", "evolve"].includes(entry.status.kind)) {
+    target.status = { ...target.status, note: withSentence(target.status.note, evolveNote(entry.name)) };
+  }
+}
+
+function addBlockedWays({ species, packs }: Entries): void {
+  const later = packs.filter(isLater);
+  for (const target of later) {
+    for (const way of [...platinumOnly(target.national), ...regionalOnly(target.national)]) {
+      const entry = [...species, ...later].find(({ national }) => national === way.from);
+      if (!entry || entry.evolutions.map(evolutionKey).includes(target.key)) continue;
+      entry.evolutions = [...entry.evolutions, "key" in entry ? target.pack.key : target.key];
+      entry.evolutionWays = [...entry.evolutionWays, way];
+    }
+  }
+}
+
+export function addPackEvolutions(
+  { species, packs }: Entries,
+  ownRows: readonly OwnEvolutions[],
+  speciesName: (id: number) => string | undefined,
+): void {
+  for (const { national, evolutions } of ownRows) {
+    const entry = species.find((one) => one.national === national);
+    for (const { into, bytes } of evolutions) {
+      const target = packs.find(({ packId }) => packId === into);
+      if (entry && target) addOwnEvolution(entry, target, describeBytes(bytes, 0, { speciesName }));
+    }
+  }
+  const nameOf = (into: number | string) =>
+    (typeof into === "number"
+      ? species.find(({ national }) => national === into)
+      : packs.find(({ key }) => key === into)
+    )?.name ?? "";
+  for (const entry of species) {
+    if (entry.evolutionWays.some(({ gender }) => gender)) {
+      entry.evolutionWays = overlappingLevels(entry.evolutionWays, entry.evolutions.map(nameOf));
+    }
+  }
+  addBlockedWays({ species, packs });
+}

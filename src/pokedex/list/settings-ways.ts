@@ -1,0 +1,28 @@
+import { attempt } from "../../main/files.ts";
+import { config, supports } from "../../main/preferences.ts";
+import { randomizerCapabilities } from "../../port/capabilities.ts";
+import { isPort } from "../../port/checkout.ts";
+import { OPTIONS, PACKS, plannedRun, type Run } from "../../settings/randomizer.ts";
+import type { SettingsWays } from "./availability.ts";
+
+const runHas = (run: Run, key: (typeof OPTIONS)[number]["key"]): boolean =>
+  OPTIONS.some((option) => option.key === key && run.options & option.bit);
+
+/** How the player's settings give Pokémon in a new game. */
+export function pokedexWays(hasOwnPackPokemon: boolean): SettingsWays {
+  const { settings, repo, game } = config;
+  const abilities = () => (isPort(repo, game) ? randomizerCapabilities(repo, hasOwnPackPokemon) : {});
+  const run = supports("randomizer") ? attempt(() => plannedRun(settings, abilities())) : null;
+  const choosesStarters = run !== null && runHas(run, "randomizerStarters");
+  const gives = run && (choosesStarters || runHas(run, "randomizerShadow") || runHas(run, "randomizerGifts"));
+  return {
+    starters: supports("starters") && settings.chooseStarters !== false && !choosesStarters,
+    randomizer: gives
+      ? {
+          generations: run.generations,
+          packs: (run.options & PACKS) !== 0,
+          noLegendaries: runHas(run, "randomizerNoLegendaries"),
+        }
+      : null,
+  };
+}

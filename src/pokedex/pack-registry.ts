@@ -1,0 +1,28 @@
+/** What models and cries need of the pack Pokémon of the list that was read last. */
+import { PACK_KEY } from "./entries.ts";
+
+export const PACK_MODELS = ["model", "modelShiny", "modelFemale", "modelFemaleShiny"] as const;
+
+/** A file's path, or its bytes. */
+export type PackFile = string | Uint8Array;
+
+export type Registered = {
+  /** The National number of the Pokémon it is based on. */
+  base: number;
+  /** Only a later generation's Pokémon has one of its own. */
+  national: number | null;
+  files: Partial<Record<(typeof PACK_MODELS)[number], PackFile | null>>;
+  /** The sound id of the cry the game gives it, and the WAV file that it plays instead. */
+  cry: number | null;
+  ownCry: PackFile | null;
+};
+
+let pokedexPacks: ReadonlyMap<string, Registered> = new Map();
+
+/** By Pokédex key. */
+export function registerPacks(packs: ReadonlyMap<string, Registered>): void {
+  pokedexPacks = packs;
+}
+
+export const isPackKey = (key: string): boolean => key.startsWith(PACK_KEY);
+export const registered = (key: string): Registered | undefined => pokedexPacks.get(key);

@@ -1,0 +1,23 @@
+import { basename, join } from "node:path";
+import { chosenFile, kindOf } from "../formats/models/model-file.ts";
+import { writeWhole } from "../main/atomic-file.ts";
+import type { Sender } from "../main/bridge.ts";
+import { chooseSavePath } from "../main/dialogs.ts";
+import { downloadsFolder } from "../main/folders.ts";
+
+/** Asks where a model goes, and writes the file of the kind chosen. Gives its name, or null when cancelled. */
+export async function saveModel(
+  sender: Sender,
+  files: Parameters<typeof chosenFile>[0],
+): Promise<string | null> {
+  const path = await chooseSavePath(sender, {
+    title: "Save model",
+    defaultPath: join(downloadsFolder(), basename(files[0]?.name ?? "")),
+    filters: [...files.map(({ name }) => kindOf(name)), { name: "All files", extensions: ["*"] }],
+  });
+  const file = path && chosenFile(files, path);
+  if (!file) return null;
+  // The folder is the player's: a file of theirs may have the usual temporary name.
+  writeWhole(path, file.data, { temporary: `${path}.${process.pid}.tmp` });
+  return basename(path);
+}

@@ -92,8 +92,7 @@ exec ${command.map(quoted).join(" ")} "$@" >> ${quoted(started)} 2>&1
   return {
     ...world,
     ...installSteam(world, desktop),
-    // A packaged launcher sends heartbeats, which must stay in this world.
-    env: { TEKO_TELEMETRY_URL: world.services.codeHost.server.url(""), ...world.env, APPIMAGE: file, PATH },
+    env: { ...world.env, APPIMAGE: file, PATH },
     args: [...world.args, "--packaged"],
     appImage: {
       file,

@@ -42,6 +42,7 @@ async function updateAndSteam(folder: string): Promise<void> {
     await press(page, "Add to Steam");
     await page.getByText("In your Steam library", { exact: true }).waitFor();
     await take(page, "steam-added");
+    await press(page, "Dismiss message");
 
     await page.locator("#open-changelog").click();
     await page.getByText("The winter release").waitFor();

@@ -1,6 +1,7 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { SHELL } from "../../shell/drive.ts";
+import { readText } from "../../src/main/files.ts";
 import type { World } from "../world.ts";
 import { listIn, makeSteam, otherGame, shortcutsFile } from "./steam.ts";
 
@@ -86,6 +87,10 @@ exec ${command.map(quoted).join(" ")} "$@" >> ${quoted(started)} 2>&1
     return scriptFor(app);
   }
 
+  /** All that the launcher it started last has printed. */
+  const output = (): string => readText(started) ?? "";
+
+  rmSync(started, { force: true });
   writeFileSync(join(world.app, "app-update.yml"), "updaterCacheDirName: launcher-updater\n");
   writeProgram(file, scriptFor(world.app));
   const PATH = [desktop, world.env.PATH ?? process.env.PATH].join(delimiter);
@@ -97,8 +102,9 @@ exec ${command.map(quoted).join(" ")} "$@" >> ${quoted(started)} 2>&1
     appImage: {
       file,
       build,
-      /** "pid <number>" of the launcher that the AppImage started last, and all that it has printed. */
-      output: (): string => (existsSync(started) ? readFileSync(started, "utf8") : ""),
+      output,
+      /** The launcher that the AppImage started last; 0 while it has started none. */
+      pid: (): number => Number(/^pid (\d+)/.exec(output())?.[1] ?? 0),
     },
   };
 }

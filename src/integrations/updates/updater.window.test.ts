@@ -45,7 +45,7 @@ async function open(world: Opening) {
 /** The window of the launcher that the AppImage has started by itself. */
 async function restarted({ appImage }: AppImageWorld) {
   await expect.poll(appImage.output, PATIENT).toMatch(/DevTools listening on \S+\n/);
-  const pid = Number(/pid (\d+)/.exec(appImage.output())?.[1]);
+  const pid = appImage.pid();
   onTestFinished(async () => {
     process.kill(pid);
     await expect.poll(() => beganAt(pid), PATIENT).toBeFalsy();

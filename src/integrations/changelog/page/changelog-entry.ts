@@ -64,7 +64,7 @@ function changelogChange(text: string, withTag: boolean) {
 }
 
 const untagged = (lines: readonly string[]) =>
-  html`<ul class="ticks">${lines.map((line) => changelogChange(line, false))}</ul>`;
+  html`<ul class="checklist">${lines.map((line) => changelogChange(line, false))}</ul>`;
 
 function changelogColumn(heading: string, lines: readonly string[]) {
   if (!lines.length) return nothing;

@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
+import { closeBy } from "../../shell/drive.ts";
 import { type OnlinePlayer, onlinePlayer } from "../../world/page/online-player.ts";
 import { type RoomServer, startRoomServer } from "../../world/servers/room-server.ts";
 import { seedsWonBy } from "../../world/servers/rooms/small-battle.ts";
@@ -206,7 +207,7 @@ test("a running story is opened to co-op by its game, and by the page", async ()
   await together(ann).toMatchObject({ liveGame: null });
 });
 
-test("someone alone finds rivals to battle and to watch", async () => {
+test("someone alone finds rivals to battle and to watch, and a replay that a friend sent", async () => {
   const player = await onlinePlayer({ name: "Dee" });
   onTestFinished(player.close);
   const rooms = await player.ask("onlineRooms");
@@ -222,4 +223,13 @@ test("someone alone finds rivals to battle and to watch", async () => {
   await player.reads(/start \d+ Corvin Juniper[\s\S]*turn 2:/);
   await player.ask("onlineLeave");
   await player.sees({ battle: null });
+
+  const importing = player.ask("replaysImport");
+  const dialog = await player.launcher.dialog();
+  await dialog
+    .getByLabel("File", { exact: true })
+    .fill(join(player.world.downloads, "Corvin vs Marlowe.replay"));
+  await closeBy(dialog, () => dialog.getByRole("button", { name: "Open" }).click());
+  await player.ask("replaysWatch", (await importing).files[0]!);
+  await player.sees({ battle: null, result: { message: "Corvin won the battle." } });
 });

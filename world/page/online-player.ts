@@ -31,13 +31,14 @@ const TEAM = [
 
 export type OnlinePlayer = Awaited<ReturnType<typeof onlinePlayer>>;
 
-/** A launcher in a lived-in world of its own, with a party of six. `env` names a room server shared with others. */
+/** A launcher in a lived-in world of its own, with a party of six and no replays. `env` names a room server shared with others. */
 export async function onlinePlayer({ name, game = "colosseum", env, settings = {} }: Choices) {
   const folder = mkdtempSync(join(tmpdir(), "online-"));
   const sets = TEAM.map(([species, move]) => ({ ...defaultSet(species), moves: [move] }));
   const parties = [{ id: "six", name: "Six", members: sets.map(({ species }) => species), sets }];
-  const online = { trainer: name, parties, selected: "six" };
+  const online = { trainer: name, parties, selected: "six", size: 6 };
   const world = await livedInWorld(folder, { game, settings, preferences: { online } });
+  rmSync(join(world.data, "replays"), { recursive: true });
   const launcher = await openLauncher({ ...world, env: { ...world.env, WORLD_BATTLE_PACE: "10", ...env } });
   const hold = `${world.env.WORLD_GAME_COMMANDS}.hold`;
 

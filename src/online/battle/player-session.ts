@@ -23,6 +23,7 @@ const newGame = () => ({
   /** The other game saw the end first; and then its player left. */
   peerFinished: false,
   peerGone: false,
+  cameBack: false,
   stalled: false,
   timeUp: false,
   /** What the room was told of the end. */
@@ -84,7 +85,6 @@ export class PlayerSession extends Session {
   }
 
   protected onMessage(message: AnyRecord): void {
-    const askForMissed = () => this.room.send({ type: "game", game: this.game, resume: this.now.received });
     switch (message.type) {
       case "room":
         this.onRoom(message);
@@ -105,10 +105,11 @@ export class PlayerSession extends Session {
       case "peer-back":
         this.tellGame("back");
         this.emit("peer", "back", null);
-        askForMissed();
+        this.askForMissed();
         break;
       case "resumed":
-        askForMissed();
+        this.now.cameBack = true;
+        this.askForMissed();
         this.sayAgain();
         break;
       case "finished":
@@ -156,9 +157,12 @@ export class PlayerSession extends Session {
     if (start.game <= this.game) return;
     this.emit("record-start", { ...message, rules: message.rules ?? start.rules });
     this.takeSeat(message, start);
+    const { cameBack } = this.now;
     this.now = newGame();
     this.preview = null;
     this.beginGame(start);
+    // This game may have begun, and had its first lines, while the connection was down.
+    if (cameBack) this.askForMissed();
     if (this.features.rules) this.closeWaiting();
     // An older game has no `close`: it hears the start, says `restart` and closes by itself.
     else if (this.running === 0 && !this.restart) this.tellGame(...startLines(start));
@@ -181,6 +185,10 @@ export class PlayerSession extends Session {
       this.deliver(line);
       this.emit("record-line", this.game, this.side === 0 ? 1 : 0, line);
     }
+  }
+
+  private askForMissed(): void {
+    this.room.send({ type: "game", game: this.game, resume: this.now.received });
   }
 
   private sendLine(seq: number): void {

@@ -38,7 +38,7 @@ const PARTIES: Record<string, [species: number, move: number][]> = {
 };
 
 /** The world's game, in a room for both games. */
-const VERSIONS = { build: "cross-battle-3", version: "1.0", launcher: "1.0.0", protocol: PROTOCOL };
+export const VERSIONS = { build: "cross-battle-3", version: "1.0", launcher: "1.0.0", protocol: PROTOCOL };
 const CHALLENGE_AFTER = 12_000;
 const TURN = 1200;
 
@@ -52,7 +52,7 @@ type Manner = {
   onGone?(): void;
 };
 
-function partyOf(name: string) {
+export function partyOf(name: string) {
   const sets = PARTIES[name]!.map(([species, move]) => ({ ...defaultSet(species), moves: [move] }));
   return {
     party: sets.map(({ species }) => species),

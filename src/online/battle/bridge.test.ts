@@ -1,0 +1,47 @@
+import { once } from "node:events";
+import { expect, onTestFinished, test } from "vitest";
+import { connectGame } from "../../../world/port/battle-game.ts";
+import { createBridge } from "./bridge.ts";
+
+async function open() {
+  const events: string[] = [];
+  const bridge = createBridge({
+    onLine: (line) => events.push(line),
+    onClose: () => events.push("(closed)"),
+  });
+  onTestFinished(bridge.close);
+  return { bridge, events, port: await bridge.listen() };
+}
+
+test("one game at a time gets its lines in order, and is heard by whole lines", async () => {
+  const { bridge, events, port } = await open();
+  bridge.send("early");
+  const game = await connectGame(port);
+  await once((await connectGame(port)).socket, "close");
+  bridge.send("late");
+  game.socket.write("act ");
+  await expect.poll(game.heard).toEqual(["early", "late"]);
+  game.socket.end("1\r\n\nend 0\n");
+  await bridge.lastWords();
+  await expect.poll(() => events).toEqual(["act 1", "end 0", "(closed)"]);
+});
+
+test("a reset lets the old game go without a word", async () => {
+  const { bridge, events, port } = await open();
+  bridge.send("old");
+  const old = await connectGame(port);
+  await expect.poll(old.heard).toEqual(["old"]);
+  bridge.reset();
+  bridge.send("new");
+  await once(old.socket, "close");
+  await expect.poll((await connectGame(port)).heard).toEqual(["new"]);
+  expect(events).toEqual([]);
+});
+
+test("a web page's request is dropped, and the game still gets all its lines", async () => {
+  const { bridge, events, port } = await open();
+  bridge.send("config 0 50 6 0");
+  await expect(fetch(`http://127.0.0.1:${port}/`, { method: "POST", body: "\nend 1\n" })).rejects.toThrow();
+  await expect.poll((await connectGame(port)).heard).toEqual(["config 0 50 6 0"]);
+  expect(events).toEqual([]);
+});

@@ -1,0 +1,266 @@
+import { once } from "node:events";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { connectGame } from "../../../world/port/battle-game.ts";
+import { startRoomServer } from "../../../world/servers/room-server.ts";
+import { openFrame, type Peer } from "../../../world/servers/rooms/frame.ts";
+import { normalize } from "../../rules/formats.ts";
+import type { AnyRecord } from "../../rules/values.ts";
+import { readStart } from "./battle-start.ts";
+import { createDressing, DRESS_WAIT } from "./dressing.ts";
+import { battleOutcome, desyncVersions } from "./outcomes.ts";
+import { PlayerSession } from "./player-session.ts";
+import type { GameEnd, Session, SessionOptions } from "./session.ts";
+import { WatcherSession } from "./watcher-session.ts";
+
+const HELLO = { name: "Ann", build: "colosseum-battle-3", version: "1", launcher: "1", party: [1, 4, 7] };
+const ROOM = { bestOf: 3, listed: true, stage: 2 };
+const OPTIONS: SessionOptions = {
+  rules: normalize({ size: 3 }),
+  features: { rules: true, picks: false, crossplay: false },
+  comingBack: { every: 10, for: 15_000 },
+};
+const START = { type: "start", seed: 7, side: 1, key: "k", players: [HELLO, { name: "Bob", party: [25] }] };
+
+function followed<One extends Session>(session: One) {
+  const ends: GameEnd[] = [];
+  session.on("end", (end) => ends.push(end));
+  onTestFinished(() => session.close());
+  const port = session.attachGame();
+  /** Starts the game, as the play loop does. */
+  const run = async () => {
+    expect(await session.again()).toBe(true);
+    return connectGame(await port);
+  };
+  return { session, ends, run };
+}
+
+const player = (options: Partial<SessionOptions> = {}) =>
+  followed(new PlayerSession({ ...OPTIONS, ...options }));
+
+function served<Server extends { url: string; close(): Promise<void> }>(server: Server): Server {
+  vi.stubEnv("TEKO_TELEMETRY_URL", server.url);
+  onTestFinished(server.close);
+  return server;
+}
+
+/** A room that answers the hello with this, and says all else as the test tells it to. */
+async function scriptedRoom(answer: object) {
+  const frame = served(await openFrame());
+  const peers: Peer[] = [];
+  const got: AnyRecord[] = [];
+  frame.socket(/./, (peer) => {
+    peers.push(peer);
+    peer.onMessage = (message) => got.push(message) === 1 && peer.send(answer);
+  });
+  const say = (...messages: object[]) => {
+    for (const message of messages) peers.at(-1)!.send(message);
+  };
+  return { ...frame, peers, got, say };
+}
+
+async function joined(start: object = {}, options: Partial<SessionOptions> = {}) {
+  const room = await scriptedRoom({ ...START, ...start });
+  const bob = player(options);
+  await bob.session.join("KQ7M2D", HELLO);
+  return { room, ...bob, game: await bob.run() };
+}
+
+test("nothing a stranger sends becomes a line of its own", async () => {
+  const players = [
+    { name: "A\nleft\u2028\0x", party: [1, "2\nclose", 3, 4, 5, 6, 7], members: [[1, "\nquit"]] },
+    { name: "", party: "left" },
+  ];
+  const rules = { level: "50\nleft", size: 3, stage: 6 };
+  const { room, game } = await joined({ seed: "1\nleft", code: "KQ7\nleft", rules, players });
+  const hostile = ["left", "look 0 0 /etc/passwd", "act 1\nclose", "actor", `act ${"1".repeat(477)}`, 5];
+  room.say(...hostile.map((line) => ({ type: "game", seq: 1, line })));
+  room.say(...[2, 1, 1, 2].map((seq, place) => ({ type: "game", seq, line: `act ${place}` })));
+  room.say({ type: "game", game: 2, seq: 3, line: "act 9" }, { type: "peer-lost" });
+  await expect
+    .poll(game.heard)
+    .toEqual([
+      "config 1 50 3 0",
+      "start 0 A_left__x Trainer 1 0 3 4 5 6 0 0 0 0 0 0",
+      "act 1",
+      "act 3",
+      "lost",
+    ]);
+});
+
+test("lines and a result that were lost with the connection are sent again, and the set goes on", async () => {
+  const server = served(await startRoomServer());
+  const [ann, bob] = [player(), player()];
+  const code = await ann.session.host(HELLO, ROOM);
+  const waiting = await ann.run();
+  await bob.session.join(code, HELLO);
+  await expect.poll(waiting.heard).toEqual([`config 0 50 3 2 ${code.slice(0, 3)}-${code.slice(3)}`, "close"]);
+  await waiting.quit();
+  const [hosts, joiners] = [await ann.run(), await bob.run()];
+
+  const lost: unknown[] = [];
+  server.loseMessages(({ type }, path) => path.endsWith("join") && lost.push(type) > 0);
+  joiners.say("act 1", "act 2", "timeup", "end 1");
+  await expect.poll(() => lost).toEqual(["game", "game", "result"]);
+  server.cut(/join/);
+  await expect.poll(() => hosts.heard().slice(2)).toEqual(["lost", "back", "act 1", "act 2"]);
+  hosts.say("end 1");
+  await Promise.all([hosts.quit(), joiners.quit()]);
+  await bob.run();
+  expect(bob.session.start).toMatchObject({ game: 2, wins: [0, 1] });
+  expect(battleOutcome(bob.ends[0]!, 1, 1)?.message).toBe(
+    "Time ran out. You won game 1! The next game starts once both games have seen the end.",
+  );
+});
+
+test("a room that opens and closes at once is tried for one limit, and one that turns away not again", async () => {
+  const flapping = await joined({}, { comingBack: { every: 10, for: 300 } });
+  flapping.room.fail(/key=k/, "lose");
+  flapping.room.cut(/./);
+  await expect.poll(() => flapping.ends, { timeout: 5000 }).toEqual([{ reason: "dropped" }]);
+  await expect.poll(() => flapping.game.heard().at(-1)).toBe("left");
+
+  const { room, ends } = await joined();
+  room.peers[0]!.close(4409);
+  await expect.poll(() => ends).toEqual([{ reason: "dropped" }]);
+  expect(room.requests).toHaveLength(1);
+});
+
+test("picks are sent again after coming back, and a repeated preview changes nothing", async () => {
+  const preview = { ...START, type: "preview" };
+  const room = await scriptedRoom(preview);
+  const { session } = player();
+  await session.join("KQ7M2D", HELLO);
+  session.pick([2, 0, 1]);
+  await expect.poll(() => room.got).toHaveLength(2);
+  room.cut(/./);
+  await expect.poll(() => room.peers).toHaveLength(2);
+  room.say(preview, { type: "resumed" });
+  await expect
+    .poll(() => room.got.slice(2))
+    .toMatchObject([{ resume: 0 }, { type: "pick", order: [2, 0, 1] }]);
+});
+
+test("a game that began while a player was away still gets its first lines", async () => {
+  const server = served(await startRoomServer());
+  const [ann, bob] = [player({ rules: normalize({ format: "hoenn", legal: false }) }), player()];
+  const code = await ann.session.host(HELLO, ROOM);
+  await Promise.all([once(ann.session, "preview"), bob.session.join(code, HELLO)]);
+  bob.session.pick([0, 1, 2]);
+  await expect.poll(() => server.battles.rooms.get(code)?.seats[1]?.picks).toBeDefined();
+  const mend = server.fail(/key=/, "lose");
+  server.cut(/join/);
+  ann.session.pick([0, 1, 2]);
+  const hosts = await ann.run();
+  const passed: unknown[] = [];
+  server.loseMessages(({ line }) => passed.push(line) < 0);
+  hosts.say("act 1");
+  await expect.poll(() => passed).toContain("act 1");
+  mend();
+  await expect.poll((await bob.run()).heard).toContain("act 1");
+});
+
+test("when the other player leaves after seeing the end, this game still plays to it", async () => {
+  const { room, session, game, ends } = await joined({ bestOf: 3 });
+  room.say({ type: "finished" }, { type: "left" }, { type: "game", seq: 1, line: "act 1" });
+  await expect.poll(() => game.heard().slice(2)).toEqual(["act 1"]);
+  game.say("end 2");
+  await game.quit();
+  expect(await session.again()).toBe(false);
+  expect(ends).toEqual([{ reason: "over", winner: null }]);
+});
+
+test("a game with its own pick screen is told so, and gets both looks", async () => {
+  const { session, game } = await joined(
+    { gamePicks: true, rules: { format: "hoenn" } },
+    {
+      features: { rules: false, picks: true, crossplay: true },
+      dress: async () => ({ lines: ["look 0 3"], folders: ["hd"] }),
+    },
+  );
+  await expect
+    .poll(() => game.heard().slice(0, 3))
+    .toEqual(["rules pick=1 crossplay=1", "config 1 100 3 0", "look 0 3"]);
+  expect(session.looks).toEqual(["hd"]);
+});
+
+test("looks that take too long or fail leave the usual trainers", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  for (const dress of [() => new Promise<null>(() => {}), () => Promise.reject(new Error("no disc"))]) {
+    const [dressing, start] = [createDressing(dress), readStart(START)];
+    await Promise.all([dressing.dress(start), vi.advanceTimersByTimeAsync(DRESS_WAIT)]);
+    expect(dressing.looksOf(start)).toEqual({ lines: [], folders: [] });
+  }
+});
+
+test("an older game that waits in the stadium hears the start, and is started again for it", async () => {
+  const room = await scriptedRoom({ type: "room", code: "KQ7M2D", key: "k" });
+  const { session, run, ends } = player({ features: { rules: false, picks: false, crossplay: false } });
+  await session.host(HELLO, ROOM);
+  const waiting = await run();
+  room.say({ ...START, side: 0 }, { type: "game", seq: 1, line: "act 1" });
+  await expect.poll(() => waiting.heard()[1]).toMatch(/^start 7 Ann Bob/);
+  waiting.say("restart");
+  await waiting.quit();
+  await expect.poll((await run()).heard).toMatchObject({ 0: "config 0 50 3 2", 2: "act 1" });
+  expect(ends).toEqual([]);
+});
+
+test("a refusal names the party's problems, and a room that drops ends the wait", async () => {
+  const server = served(await startRoomServer());
+  const strict = player({ rules: normalize({ format: "hoenn" }) });
+  await expect(strict.session.host({ ...HELLO, party: [1, 1, 4, 7, 25, 26] }, ROOM)).rejects.toThrow(
+    /^Your party can't play by that room's rules\. .*#1/,
+  );
+  expect(strict.ends).toEqual([]);
+
+  const [ann, cat] = [player(), followed(new WatcherSession(OPTIONS))];
+  const code = await ann.session.host(HELLO, ROOM);
+  expect(await cat.session.watch(code, HELLO)).toEqual({ battling: false, players: ["Ann"] });
+  server.cut(/new/);
+  await expect
+    .poll(() => [ann.ends, cat.ends])
+    .toEqual([[{ reason: "dropped" }], [{ reason: "room-closed" }]]);
+  await expect(player().session.join(code, HELLO)).rejects.toThrow("That room is no longer open.");
+});
+
+test("closing while a room opens leaves no room, and waits for no answer", async () => {
+  const room = await scriptedRoom({ type: "nothing" });
+  const early = player().session;
+  const opening = early.host(HELLO, ROOM);
+  early.close();
+  await expect(opening).rejects.toThrow("You left the room.");
+
+  const late = player().session;
+  const answer = late.host({ ...HELLO, name: "Late" }, ROOM);
+  await expect.poll(() => room.got).toMatchObject([{ name: "Late" }]);
+  late.close();
+  await expect(answer).rejects.toThrow("You left the room.");
+});
+
+test("a spectator who comes back hears the battle again, and its game hears each line once", async () => {
+  const room = await scriptedRoom({ type: "watching", status: "battling" });
+  const { session, run } = followed(new WatcherSession(OPTIONS));
+  await session.watch("KQ7M2D", HELLO);
+  const line = (side: number, seq: number) => ({ type: "game", game: 1, side, seq, line: `act ${seq}` });
+  room.say(START, line(0, 1));
+  const game = await run();
+  await expect.poll(game.heard).toMatchObject({ 0: "config 2 50 3 0", 2: "from 0 act 1" });
+  room.cut(/./);
+  await expect.poll(() => room.got).toHaveLength(2);
+  room.say(START, line(0, 1), line(1, 1), line(2, 1), line(0, 2), { type: "left", side: 1 });
+  await expect
+    .poll(() => game.heard().slice(2))
+    .toEqual(["from 0 act 1", "from 1 act 1", "from 0 act 2", "left"]);
+});
+
+test("a stalled opponent and a disagreement are told with what helps", () => {
+  expect(battleOutcome({ reason: "over", winner: 0, stalled: true }, 0, null)).toEqual({
+    message: "You won the battle: the other player's game stopped choosing.",
+    won: true,
+    draw: false,
+  });
+  expect(desyncVersions({ version: "2", battle: 3 }, "1")).toBe(
+    "Include the versions: you have game 2, battle version 3, and they have game 1.",
+  );
+});

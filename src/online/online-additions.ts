@@ -14,11 +14,13 @@ export type GenerationFacts = {
   >;
 };
 
+export type BattleFacts = GenerationFacts & {
+  generations: Readonly<Partial<Record<number, GenerationFacts>>>;
+};
+
 type OnlineAdditions = {
-  /** The battle data of Colosseum's disc; throws when it can't be read. */
-  battleData(): GenerationFacts & { generations: Readonly<Partial<Record<number, GenerationFacts>>> };
-  /** The Pokémon of that disc, as the Pokédex names them. */
-  discSpecies(): readonly Named[];
+  /** The battle data of Colosseum's disc. */
+  battleData(): BattleFacts | Promise<BattleFacts>;
   /** The hero and colours that this player battles as. */
   playerLook(): object | null;
   dressPlayers: Dress;

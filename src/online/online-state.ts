@@ -4,6 +4,7 @@ import { formatRoomCode } from "../rules/room-code.ts";
 import type { OnlineSetup } from "../settings/online-setup.ts";
 import { type BattleRecord, type BattleResult, current, type WatchedReplay } from "./battle/battle-record.ts";
 import { gameCan, myOnlineVersions } from "./party/game-build.ts";
+import { partyFactsAreRead, readPartyFacts } from "./party/party-facts.ts";
 import { onlineReadiness } from "./party/readiness.ts";
 import { type StoryState, storyState } from "./party/story-state.ts";
 import { type ReplayProgress, ReplaySession } from "./replays/replay-session.ts";
@@ -50,6 +51,9 @@ function battleView(battle: BattleRecord): BattleView {
 
 export function onlineState(): OnlineState {
   const mine = myOnlineVersions();
+  const story = storyState();
+  // Only these sentences need the disc's names; they come again once it is read.
+  if (story.crossLeftOut.length && !partyFactsAreRead()) void readPartyFacts().then(broadcastOnline);
   const can = mine.build === null ? null : gameCan();
   return {
     setup: config.online,
@@ -58,7 +62,7 @@ export function onlineState(): OnlineState {
     build: mine.build,
     crossBuild: mine.crossBuild ?? null,
     result: current.result,
-    story: storyState(),
+    story,
     game: activeGame().shortName,
     rulesSupported: can?.rules ?? false,
     timersSupported: can?.timers ?? false,

@@ -116,6 +116,10 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await expect(bob.ask("onlineCreate")).rejects.toThrow(
     "Your Story party has 4 Pokémon that can battle, so it can only take 3 each. Shadow Pokémon stay home",
   );
+  const twins = { id: "twins", name: "Twins", generation: 3, members: [25, 25, 1, 4, 7, 66], sets: [] };
+  await choose(cat, { parties: [twins], format: "hoenn" });
+  await expect(cat.ask("onlineCreate")).rejects.toThrow(/Your party can't play Hoenn Stadium: .*Pikachu/);
+
   await choose(bob, { size: 3, listed: false });
   bob.holdAt(4);
   const { code } = await bob.ask("onlineCreate");

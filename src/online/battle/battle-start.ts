@@ -40,16 +40,16 @@ export type BattleStart = {
 export type Announcement = BattleStart & { side: Side | null; wins: Pair<number>; code: string | null };
 
 export const sideOf = (value: unknown): Side | null => (value === 0 || value === 1 ? value : null);
-export const gameNumber = (value: unknown): number => wholeWithin(value, 1, Number.MAX_SAFE_INTEGER, 1);
+const gameNumber = (value: unknown): number => wholeWithin(value, 1, Number.MAX_SAFE_INTEGER, 1);
 
-export const pairOf = <T>(list: unknown, read: (value: unknown) => T): Pair<T> => [
+const pairOf = <T>(list: unknown, read: (value: unknown) => T): Pair<T> => [
   read(listOf(list)[0]),
   read(listOf(list)[1]),
 ];
 
 export const winsOf = (wins: unknown): Pair<number> => pairOf(wins, (won) => wholeWithin(won, 0, 99, 0));
 
-export const stagedRules = (rules: unknown): RoomRules => ({
+const stagedRules = (rules: unknown): RoomRules => ({
   ...normalize(rules),
   stage: wholeWithin(recordOf(rules).stage, 0, STAGES - 1, 0),
 });

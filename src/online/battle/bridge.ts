@@ -6,8 +6,6 @@ import { setTimeout as sleep } from "node:timers/promises";
 
 type Listeners = { onLine(line: string): void; onClose(): void };
 
-export type Bridge = ReturnType<typeof createBridge>;
-
 const LONGEST_LINE = 64 * 1024;
 const MOST_KEPT = 50_000;
 const LAST_WORDS_WAIT = 1000;

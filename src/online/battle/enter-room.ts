@@ -7,6 +7,7 @@ import { additions } from "../online-additions.ts";
 import { broadcastOnline } from "../online-state.ts";
 import { partyFor } from "../party/battle-party.ts";
 import { gameBuild, gameCan, myOnlineVersions, sessionFeatures } from "../party/game-build.ts";
+import { readPartyFacts } from "../party/party-facts.ts";
 import { gameMissing, onlineReadiness } from "../party/readiness.ts";
 import type { Origin } from "../replays/replay-file.ts";
 import { recordReplay } from "../replays/replays.ts";
@@ -67,22 +68,27 @@ async function enter(
   return { code: formatRoomCode(battle.code) };
 }
 
-/** Holds the one battle's place from the look-up on, so that a second press finds it taken. */
-async function intoRoom(
-  text: unknown,
-  go: (room: RoomRow, cross: boolean) => Promise<Entered>,
+/** Holds the one battle's place until `go` has made its record, so that a second press finds it taken. */
+async function holdingPlace<Found>(
+  finding: Promise<Found>,
+  go: (found: Found) => Promise<Entered>,
 ): Promise<Entered> {
-  const code = parseRoomCode(text);
-  if (!code) throw new Error("A room code looks like KQ7-M2D.");
-  current.result = null;
   current.entering = true;
-  let room: RoomRow;
+  let found: Found;
   try {
-    room = { ...(await lookup(code)), code };
+    found = await finding;
   } finally {
     current.entering = false;
   }
-  return go(room, isCrossBuild(room.build));
+  return go(found);
+}
+
+async function findRoom(text: unknown): Promise<RoomRow & { cross: boolean }> {
+  const code = parseRoomCode(text);
+  if (!code) throw new Error("A room code looks like KQ7-M2D.");
+  current.result = null;
+  const room = await lookup(code);
+  return { ...room, code, cross: isCrossBuild(room.build) };
 }
 
 function requireSameVersions(room: RoomRow): void {
@@ -92,6 +98,10 @@ function requireSameVersions(room: RoomRow): void {
 
 export async function createRoom(): Promise<Entered> {
   requireFree(onlineReadiness());
+  return holdingPlace(readPartyFacts(), hostRoom);
+}
+
+function hostRoom(): Promise<Entered> {
   const can = gameCan();
   const { crossplay, fairy, bestOf, listed } = config.online;
   const cross = crossplay && can.crossplay;
@@ -108,10 +118,10 @@ export async function createRoom(): Promise<Entered> {
 
 export async function joinRoom(text: unknown): Promise<Entered> {
   requireFree(onlineReadiness());
-  return intoRoom(text, (room, cross) => {
+  return holdingPlace(Promise.all([findRoom(text), readPartyFacts()]), ([room]) => {
     if (room.status !== "waiting") throw new Error("That battle has already started.");
     requireSameVersions(room);
-    const { code, rules, bestOf } = room;
+    const { code, rules, bestOf, cross } = room;
     const hello = helloFor(rules, cross);
     const session = new PlayerSession(sessionOptions(rules, cross));
     const host = { opponent: room.name || null, opponentVersion: room.version || null };
@@ -124,9 +134,9 @@ export async function joinRoom(text: unknown): Promise<Entered> {
 export async function watchRoom(text: unknown): Promise<Entered> {
   const tooOld = "This version of the game can't watch battles yet. Update it from the Play page.";
   requireFree(gameMissing() ?? (gameCan().spectate ? null : tooOld));
-  return intoRoom(text, (room, cross) => {
+  return holdingPlace(findRoom(text), (room) => {
     requireSameVersions(room);
-    const { code, rules, bestOf } = room;
+    const { code, rules, bestOf, cross } = room;
     const session = new WatcherSession(sessionOptions(rules, cross));
     const players = room.players ?? [room.name, null];
     return enter({ session, role: "watcher", rules, bestOf, code, players }, cross, async (battle) => {

@@ -15,7 +15,7 @@ import {
 import type { GameEnd, Session } from "./session.ts";
 
 /** How long each player has to pick with team preview. */
-export const PICK_SECONDS = 90;
+const PICK_SECONDS = 90;
 
 function noteSet(battle: BattleRecord, { bestOf, game, wins, side, rules, players }: Announcement): void {
   const names = players.map(({ name }) => name);

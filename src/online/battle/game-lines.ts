@@ -16,7 +16,7 @@ export type Features = { rules: boolean; picks: boolean; crossplay: boolean };
 export const isChoice = (line: unknown): line is string =>
   typeof line === "string" && line.length <= LINE_LENGTH && /^(act|irekae|pick)( \P{Cc}*)?$/u.test(line);
 
-export const lineName = (name: string): string => name.replace(/[\s\p{Cc}]/gu, "_") || "Trainer";
+const lineName = (name: string): string => name.replace(/[\s\p{Cc}]/gu, "_") || "Trainer";
 
 /** The winner that follows `end`; none is a draw. */
 export const winnerOf = (word: string | undefined): Side | null => sideOf(word ? Number(word) : null);

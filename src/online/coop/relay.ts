@@ -15,7 +15,7 @@ import { createBatcher, packetsOf } from "./batches.ts";
  * so that nobody forwards a port. To a joiner's game its relay is the host.
  */
 
-export const COOP_PROTOCOL = 1;
+const COOP_PROTOCOL = 1;
 export const HEARTBEAT_EVERY = 45_000;
 const LOCAL = "127.0.0.1";
 /** A save's packets come at once, and wait here while the launcher is busy. */
@@ -52,7 +52,7 @@ async function localSocket(): Promise<Socket> {
   return socket.on("error", () => {});
 }
 
-export async function freePort(): Promise<number> {
+async function freePort(): Promise<number> {
   const socket = await localSocket();
   const { port } = socket.address();
   await once(socket.close(), "close");

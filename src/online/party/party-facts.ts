@@ -1,22 +1,47 @@
-import { attempt } from "../../main/files.ts";
 import { log } from "../../main/log.ts";
+import { config } from "../../main/preferences.ts";
 import { asError } from "../../main/task-error.ts";
+import { discList } from "../../pokedex/disc/reader.ts";
 import { chosenMechanics, type RoomRules } from "../../rules/formats.ts";
 import type { CrossOptions } from "../../rules/rooms/crossplay.ts";
 import type { Names } from "../../rules/rooms/members.ts";
 import { GENDER, HIDDEN_ABILITY } from "../../rules/team-sets.ts";
-import { additions, type GenerationFacts } from "../online-additions.ts";
+import { allFields } from "../../settings/game-fields.ts";
+import { additions, type BattleFacts, type GenerationFacts } from "../online-additions.ts";
 
 /** What the checks of a party need from Colosseum's disc. They go on without what can't be read. */
 
-function speciesOf(generation: number, wanted: "genders" | "abilities"): GenerationFacts["species"] {
+type Facts = {
+  disc: string;
+  data?: BattleFacts;
+  /** Why there is no data. */
+  failure?: string;
+  /** As the Pokédex names them. */
+  species: readonly { id: number; name: string }[];
+};
+
+let facts: Facts | null = null;
+
+const colosseumDisc = (): string => allFields(config).colosseum?.rom ?? "";
+
+export const partyFactsAreRead = (): boolean => facts?.disc === colosseumDisc();
+
+/** Comes before a party is checked. Never fails, and is quick from the second time on. */
+export async function readPartyFacts(): Promise<void> {
+  const read: Facts = { disc: colosseumDisc(), species: [] };
   try {
-    const data = additions.battleData?.();
-    return (generation >= 4 ? data?.generations[generation] : data)?.species ?? {};
+    read.data = await additions.battleData?.();
+    read.species = await discList(read.disc);
   } catch (error) {
-    log(`Team builder: couldn't read ${wanted} from the disc (${asError(error).message}).`);
-    return {};
+    if (!read.data) read.failure = asError(error).message;
   }
+  facts = read;
+}
+
+function speciesOf(generation: number, wanted: "genders" | "abilities"): GenerationFacts["species"] {
+  const { data, failure } = facts ?? {};
+  if (failure) log(`Team builder: couldn't read ${wanted} from the disc (${failure}).`);
+  return (generation >= 4 ? data?.generations[generation] : data)?.species ?? {};
 }
 
 export function genderRatios(generation: number): (species: number) => number {
@@ -27,7 +52,7 @@ export function genderRatios(generation: number): (species: number) => number {
 /** The disc's own names win. Each is looked for only once a sentence needs it: most parties have no problem. */
 export function partyNames(): Names {
   const sources = (): GenerationFacts[] => {
-    const data = attempt(() => additions.battleData?.());
+    const data = facts?.data;
     return data
       ? [
           data,
@@ -43,7 +68,7 @@ export function partyNames(): Names {
       .find((one) => one.id === id)?.name;
   return {
     species: (id) =>
-      attempt(() => additions.discSpecies?.())?.find((one) => one.id === id)?.name ??
+      facts?.species.find((one) => one.id === id)?.name ??
       sources()
         .map(({ species }) => species[id]?.name)
         .find(Boolean),

@@ -10,6 +10,7 @@ import { defaultSet, genderOf } from "../../rules/team-sets.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import { useOnlineAdditions } from "../online-additions.ts";
 import { partyFor } from "./battle-party.ts";
+import { readPartyFacts } from "./party-facts.ts";
 import { onlineReadiness } from "./readiness.ts";
 import { readStoryParty, wireMember } from "./story-party.ts";
 
@@ -122,13 +123,13 @@ test.each([
   expect(() => partyFor(normalize(rules), { cross })).toThrow(words);
 });
 
-test("a built party goes with its genders, by species alone to an old game, and its problems have names", () => {
-  const species = { 1: { gender: 31, abilities: [] } };
+test("a built party goes with its genders, by species alone to an old game, and its problems have names", async () => {
+  const species = { 1: { name: "Bulbasaur", gender: 31, abilities: [] } };
   useOnlineAdditions({
     battleData: () => ({ moves: [], items: [], species, generations: {} }),
-    discSpecies: () => [{ id: 1, name: "Bulbasaur" }],
   });
   setUp(GAME, built({ sets: [{ ...defaultSet(1), gender: "F" }] }));
+  await readPartyFacts();
   expect(genderOf(Number(partyFor(normalize({}), { cross: true }).members![0]![1]), 31)).toBe("F");
   setUp(GAME, built({ members: SIX.with(1, 1) }));
   expect(() => partyFor(normalize({ format: "hoenn" }), { cross: false })).toThrow(

@@ -76,7 +76,7 @@ export const turnsOf = (lines: readonly LineEntry[]): number =>
   lines.filter(([side, line]) => side === 0 && line.startsWith("act ")).length;
 
 /** A side sends in another Pokémon after each faint. */
-export function faintsOf(lines: readonly LineEntry[]): Faint[] {
+function faintsOf(lines: readonly LineEntry[]): Faint[] {
   const acts: Pair<number> = [0, 0];
   return lines.flatMap(([side, line]) => {
     if (line.startsWith("act ")) acts[side]++;

@@ -62,7 +62,7 @@ export const list = (folder: string): ReplayRow[] =>
     .sort(({ savedAt: a = "" }, { savedAt: b = "" }) => Number(a < b) - Number(a > b));
 
 /** Gives the files it deleted. One that can't be read is left for the player to judge. */
-export const prune = (folder: string, keep = KEEP): string[] =>
+const prune = (folder: string, keep = KEEP): string[] =>
   list(folder)
     .filter((row) => !("error" in row) && !row.kept)
     .slice(keep)

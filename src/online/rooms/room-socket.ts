@@ -5,7 +5,7 @@ import { shortText } from "./room-rows.ts";
 
 /** A launcher's socket to a battle or co-op room: messages in and out, kept alive, closed for good. */
 
-export const PING_EVERY = 30_000;
+const PING_EVERY = 30_000;
 /** What opening fails with when the player gave up meanwhile. */
 export const LEFT = "You left the room.";
 

@@ -24,6 +24,9 @@ import type { LookModel, PokedexList, PosedModel } from "../pokedex/entries.ts";
 import type { GameId } from "../settings/games.ts";
 import type { OnlineSetup } from "../settings/online-setup.ts";
 import type { CoopRequest } from "../settings/together.ts";
+import type { LocalTradeAction, LocalTradesView } from "../trades/local/view.ts";
+import type { OnlineTradeAction, OnlineTradesView } from "../trades/online/view.ts";
+import type { ShadowtradeView } from "../trades/shadowtrade/view.ts";
 import type { ActivityEntry } from "./activity-log.ts";
 import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
 
@@ -120,11 +123,14 @@ export const REQUESTS = {
   "pokemon-edit-save": request<[payload: unknown]>(),
 
   // Trades
-  "shadowtrade-offer": request<[place: Place]>(),
-  "shadowtrade-sync": request<[]>(),
-  "shadowtrade-cancel": request<[id: string]>(),
-  "online-trade": request<[action: string, value?: unknown]>(),
-  "local-trade": request<[action: string, value?: unknown]>(),
+  "shadowtrade-offer": request<[place: Place], ShadowtradeView>(),
+  "shadowtrade-sync": request<[], ShadowtradeView>(),
+  "shadowtrade-cancel": request<[id: string], ShadowtradeView>(),
+  "online-trade": request<[action: OnlineTradeAction, value?: string | Place | null], OnlineTradesView>(),
+  "local-trade": request<
+    [action: LocalTradeAction, value?: { game: GameId; place?: Place | null }],
+    LocalTradesView
+  >(),
 
   // The Pokémon page
   "pokemon-page": request<[]>(),
@@ -242,10 +248,10 @@ export const EVENTS = {
   "window-state": event<WindowState>(),
   "settings-changed": event<undefined>(),
   "pokemon-changed": event<string | undefined>(),
-  shadowtrade: event<unknown>(),
-  "shadowtrade-waiting": event<string>(),
-  "online-trades": event<unknown>(),
-  "local-trades": event<unknown>(),
+  shadowtrade: event<ShadowtradeView>(),
+  "shadowtrade-waiting": event<GameId>(),
+  "online-trades": event<OnlineTradesView>(),
+  "local-trades": event<LocalTradesView>(),
   "together-state": event<TogetherSnapshot>(),
   replays: event<undefined>(),
   "report-offer": event<ReportOffer | null>(),

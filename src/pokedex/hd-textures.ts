@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import type { ModelData } from "../formats/models/model-data.ts";
 import { dataFolder } from "../main/folders.ts";
+import { givingWay } from "../main/give-way.ts";
 import { config } from "../main/preferences.ts";
 import { findReplacement, indexFolders } from "../port/textures/texture-names.ts";
 import {
@@ -12,7 +13,6 @@ import {
 import type { ShownModel } from "../turntable/shown-model.ts";
 import { discPokedex } from "./disc/reader.ts";
 import type { DiscEntry } from "./entries.ts";
-import { givingWay } from "./give-way.ts";
 import { TEXTURE_SCHEME } from "./list-images.ts";
 
 let kept: { key: string; index: Map<string, string> } = { key: "", index: new Map() };

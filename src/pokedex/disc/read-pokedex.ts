@@ -8,9 +8,9 @@ import { readSpeciesTable, type SpeciesRow } from "../../formats/disc/species-ta
 import { bodySprite, shinySprite, spritesOf } from "../../formats/disc/sprites.ts";
 import type { DiscTexture } from "../../formats/textures/gx-texture.ts";
 import { TYPE_NAMES } from "../../generations/numbering.ts";
+import { givingWay } from "../../main/give-way.ts";
 import { describeBytes } from "../../rules/evolution-ways.ts";
 import type { DiscEntry } from "../entries.ts";
-import { givingWay } from "../give-way.ts";
 import { classify } from "./classify.ts";
 import { formsOf } from "./disc-forms.ts";
 import { colosseumSources, xdSources } from "./sources.ts";

@@ -1,8 +1,9 @@
 /** The list that the Pokédex page shows, and that every other page takes its names and pictures from. */
+
+import { givingWay } from "../../main/give-way.ts";
 import { hasCry } from "../cries.ts";
 import { discList } from "../disc/reader.ts";
 import type { DiscEntry, PackEntry, PokedexList } from "../entries.ts";
-import { givingWay } from "../give-way.ts";
 import { withHdSprites } from "../hd-textures.ts";
 import { asListImage } from "../list-images.ts";
 import { availability } from "./availability.ts";

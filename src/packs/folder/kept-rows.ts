@@ -1,0 +1,81 @@
+/**
+ * A save knows a pack's Pokémon only by its species row, so a row once given is never given to another, also while
+ * its pack is away. Each memory card has its list beside it, which goes with it into backups.
+ */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { attempt, namesIn } from "../../main/files.ts";
+import { storedRecord } from "../../main/stored-record.ts";
+import { isRecord, recordOf, wholeWithin } from "../../rules/values.ts";
+import { gameCardsDirectory, saveDirectory } from "../../saves/card-folders.ts";
+import { type GameId, ids } from "../../settings/games.ts";
+import { FIRST_ID, FIRST_PAST_GAP, LAST_ID } from "../pack-pokemon.ts";
+
+const FILE = "pokemon-packs.json";
+const VERSION = 1;
+const LAST_ROW = 0x7fff;
+
+/** From a Pokémon's key to its row. */
+export type Rows = Map<string, number>;
+
+const isPackRow = (row: unknown): row is number =>
+  Boolean(wholeWithin(row, FIRST_ID, LAST_ID, 0) || wholeWithin(row, FIRST_PAST_GAP, LAST_ROW, 0));
+
+const listOf = (card: string) =>
+  storedRecord({
+    file: () => join(card, FILE),
+    name: "The list of the packs' Pokémon in your save",
+    accepts: ({ version, rows }) =>
+      version === VERSION && isRecord(rows) && Object.values(rows).every(isPackRow),
+  });
+
+function rowsOn(card: string): Rows {
+  const saved = listOf(card).read();
+  if (!saved && existsSync(join(card, FILE))) {
+    // Rows given afresh would turn the save's Pokémon into others.
+    throw new Error(
+      `${join(card, FILE)} can't be read, and your save knows the packs' Pokémon by it. Restore a backup on the Saves page, or delete that file if the save has none of them.`,
+    );
+  }
+  return new Map(Object.entries(recordOf(saved?.rows)).map(([key, row]) => [key, Number(row)]));
+}
+
+function cardsOf(game: GameId): string[] {
+  const folder = gameCardsDirectory(game);
+  return namesIn(folder)
+    .filter((name) => /^card-a(-\d+)?$/.test(name))
+    .map((name) => join(folder, name));
+}
+
+/** Adds those of `others` whose key and row are both free. */
+function joined(rows: Rows, others: Rows): Rows {
+  const taken = new Set(rows.values());
+  return new Map([...rows, ...[...others].filter(([key, row]) => !rows.has(key) && !taken.has(row))]);
+}
+
+/**
+ * The rows of the game's active card, with one for each new key. The game can change cards while it runs, so all
+ * cards are kept in step wherever they don't contradict each other.
+ */
+export function rowsFor(game: GameId, keys: readonly string[]): Rows {
+  const others = [game, ...ids()].flatMap(cardsOf).flatMap((card) => attempt(() => rowsOn(card)) ?? []);
+  const rows = others.reduce(joined, rowsOn(saveDirectory(game)));
+  const taken = new Set([rows, ...others].flatMap((one) => [...one.values()]));
+  let next = FIRST_ID;
+  for (const key of keys.filter((one) => !rows.has(one))) {
+    while (taken.has(next) || (next > LAST_ID && next < FIRST_PAST_GAP)) next++;
+    if (next > LAST_ROW) throw new Error("The game has no room for so many Pokémon.");
+    rows.set(key, next++);
+  }
+  return rows;
+}
+
+/** Before the game may put any of them into a save. Only for a play, which holds the card. */
+export function keepRows(game: GameId, rows: Rows): void {
+  const active = saveDirectory(game);
+  for (const card of new Set([active, ...cardsOf(game)])) {
+    const had = card === active ? rowsOn(card) : attempt(() => rowsOn(card));
+    const all = had && joined(had, rows);
+    if (all && all.size > had.size) listOf(card).write({ version: VERSION, rows: Object.fromEntries(all) });
+  }
+}

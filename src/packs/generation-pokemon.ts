@@ -1,0 +1,61 @@
+/** The later generations' Pokémon, in the form that a pack's have. */
+import { dataView } from "../formats/bytes.ts";
+import { generationOf } from "../generations/numbering.ts";
+import { asError } from "../main/task-error.ts";
+import type { Built, LaterSpecies } from "../rules/later/build.ts";
+import { bodyImages, dollPictures, laterLooks } from "./models/made-looks.ts";
+import type { LooksOptions } from "./models/sources.ts";
+import type { Pack, PackPokemon, PackProblem } from "./pack-pokemon.ts";
+import { buildRow } from "./rows/build-row.ts";
+import { ROW } from "./rows/row-layout.ts";
+import { type Target, targetOf } from "./rows/target.ts";
+import type { PackTables } from "./tables.ts";
+
+export type Gathered = { pokemon: PackPokemon[]; problems: PackProblem[] };
+
+const packOf = (generation: number, number: number): Pack => ({
+  id: `generation-${generation}`,
+  name: `Generation ${generationOf(number)}`,
+  author: "",
+  credits: "",
+});
+
+/** Gives what adds one Pokémon after another to `into`, so that a long list can be made in turns. */
+export function gathering(
+  into: Gathered,
+  target: Target,
+  options: LooksOptions,
+): (one: LaterSpecies) => void {
+  const dollImages = options.listing && options.sources ? bodyImages(dollPictures()) : {};
+  return ({ id, number, generation, spec }) => {
+    const pack = packOf(generation, number);
+    try {
+      const built = buildRow(spec, target);
+      const looks = laterLooks(options, number, spec.rowNational ?? number);
+      if (looks.doll) dataView(built.row).setUint16(ROW.voice, 0);
+      const images = looks.doll ? dollImages : bodyImages(options.listing ? looks.pictures : {});
+      into.pokemon.push({
+        ...built,
+        ...looks,
+        key: `generation:${number}`,
+        id,
+        pack,
+        folder: String(number),
+        generation,
+        images,
+      });
+    } catch (error) {
+      into.problems.push({
+        pack: pack.id,
+        entry: `#${number} ${spec.name}`,
+        message: asError(error).message,
+      });
+    }
+  };
+}
+
+export function generationPokemon(tables: PackTables, built: Built, options: LooksOptions = {}): Gathered {
+  const gathered: Gathered = { pokemon: [], problems: [] };
+  built.species.forEach(gathering(gathered, targetOf(tables, built), options));
+  return gathered;
+}

@@ -1,0 +1,118 @@
+/** The tables of Colosseum's disc that packs and later generations are made from. */
+import { copy, u16, u32, view } from "../formats/bytes.ts";
+import { dataSection } from "../formats/disc/common-rel.ts";
+import { type Disc, withDisc } from "../formats/disc/disc.ts";
+import { entries } from "../formats/disc/fsys.ts";
+import { ABILITY_MESSAGES } from "../formats/disc/game-tables.ts";
+import { imageStamp } from "../formats/disc/image-file.ts";
+import { dolOffset } from "../formats/disc/main-program.ts";
+import { displayName, readMessages } from "../formats/disc/messages.ts";
+import { readSpeciesTable } from "../formats/disc/species-table.ts";
+import { load } from "../generations/data-files.ts";
+import { numbersIn } from "../generations/lookups.ts";
+import { FAIRY_TYPE, nameKey, SAME_ABILITIES, TYPE_NAMES } from "../generations/numbering.ts";
+import { attempt } from "../main/files.ts";
+import { activeGame } from "../main/preferences.ts";
+import { teamDisc } from "../port/team-disc.ts";
+import type { GameTables, TableSpecies } from "../rules/later/game-tables.ts";
+
+const MOVES = { offset: 0x11c7c4, size: 0x38, last: 357, name: 0x20 };
+const LAST_ABILITY = 77;
+/** In the running game: the TMs and then the HMs. */
+const MACHINES = { address: 0x80368018, size: 8, move: 6 };
+export const MACHINE_COUNT = 58;
+export const SPRITE_HEADER = { size: 0x80, format: 0x0b, rgba8: 0x45 };
+
+export type NamedSpecies = TableSpecies & { name: string };
+
+export type PackTables = Omit<GameTables, "species"> & {
+  species: readonly NamedSpecies[];
+  /** By the game's numbers, as they are shown. */
+  moveNames: ReadonlyMap<number, string>;
+  abilityNames: ReadonlyMap<number, string>;
+  /** From a move to the index of its TM or HM. */
+  tmMoves: ReadonlyMap<number, number>;
+  /** What the texture files of a pack's pictures begin with. */
+  headers: { body: Uint8Array; face: Uint8Array };
+};
+
+/** The lowest number of each name. */
+const byName = (names: Iterable<readonly [number, string]>): Map<string, number> =>
+  new Map([...names].reverse().map(([id, name]) => [nameKey(name), id]));
+
+/** The disc spells some its own way ("LIGHTNINGROD"). */
+const laterAbilityNames = (): [number, string][] =>
+  Object.entries(attempt(() => load(4).abilities) ?? {})
+    .map(([number, { name }]): [number, string] => [Number(number), name])
+    .filter(([number]) => number <= SAME_ABILITIES);
+
+function spriteHeader(disc: Disc, file: string): Uint8Array {
+  const { size, format, rgba8 } = SPRITE_HEADER;
+  let header: Uint8Array | undefined;
+  for (const entry of entries(disc.file(file))) {
+    const sprite = entry.data();
+    if (sprite.length <= size || !u16(sprite, 0) || !u16(sprite, 2)) continue;
+    if (sprite[format] === rgba8) return copy(view(sprite, 0, size));
+    header ??= copy(view(sprite, 0, size));
+  }
+  if (!header) throw new Error(`The game disc has no sprite to copy in ${file}.`);
+  header[format] = rgba8;
+  return header;
+}
+
+function machinesOf(dol: Uint8Array): Map<number, number> {
+  const start = dolOffset(dol, MACHINES.address) + MACHINES.move;
+  return new Map(
+    numbersIn([0, MACHINE_COUNT - 1]).map((index) => [u16(dol, start + index * MACHINES.size), index]),
+  );
+}
+
+export const readGameTables = (rom: string): PackTables =>
+  withDisc(rom, (disc) => {
+    const data = dataSection(entries(disc.file("common.fsys")));
+    const messages = readMessages(data);
+    const names = (last: number, message: (id: number) => number) =>
+      new Map(
+        numbersIn([1, last])
+          .map((id) => [id, displayName(messages.get(message(id)) ?? "")] as const)
+          .filter(([, name]) => name),
+      );
+    const moveRows = numbersIn([0, MOVES.last]).map((id) =>
+      copy(view(data, MOVES.offset + id * MOVES.size, MOVES.size)),
+    );
+    const moveNames = names(MOVES.last, (id) => u32(moveRows[id]!, MOVES.name));
+    const abilityNames = names(LAST_ABILITY, (id) => ABILITY_MESSAGES + id);
+    return {
+      species: readSpeciesTable(data, false).map(({ id, national, name, row }) => ({
+        id,
+        national,
+        name,
+        row: copy(row),
+      })),
+      moves: byName(moveNames),
+      moveRows,
+      moveNames,
+      abilities: byName([...abilityNames, ...laterAbilityNames()]),
+      abilityNames,
+      tmMoves: machinesOf(disc.dol()),
+      types: TYPE_NAMES.slice(0, FAIRY_TYPE).map(nameKey),
+      headers: { body: spriteHeader(disc, "poke_body.fsys"), face: spriteHeader(disc, "poke_face.fsys") },
+    };
+  });
+
+let kept: { stamp: string; tables: PackTables } | null = null;
+
+/** The same record for as long as the disc is the same. */
+export function packTables(rom: string): PackTables {
+  const stamp = imageStamp(rom);
+  if (kept?.stamp !== stamp) kept = { stamp, tables: readGameTables(rom) };
+  return kept.tables;
+}
+
+/** The disc that the chosen game's packs are made from. `what` begins the sentence for when there is none. */
+export function packsDisc(
+  rom: string,
+  what = `${activeGame().shortName}'s later generations are made`,
+): string {
+  return activeGame().id === "colosseum" ? rom : teamDisc(what);
+}

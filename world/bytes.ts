@@ -1,42 +1,52 @@
 /** Writes bytes as a format's description gives them: fields at places, big-endian unless said otherwise. */
-export type Block = {
-  bytes: Uint8Array<ArrayBuffer>;
-  u8(at: number, ...values: number[]): Block;
-  u16(at: number, ...values: number[]): Block;
-  u32(at: number, ...values: number[]): Block;
+export class Block {
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  readonly #data: DataView;
+
+  constructor(size: number) {
+    this.bytes = new Uint8Array(size);
+    this.#data = new DataView(this.bytes.buffer);
+  }
+
+  u8(at: number, ...values: number[]): this {
+    for (let i = 0; i < values.length; i++) this.#data.setUint8(at + i, values[i]!);
+    return this;
+  }
+
+  u16(at: number, ...values: number[]): this {
+    for (let i = 0; i < values.length; i++) this.#data.setUint16(at + i * 2, values[i]!);
+    return this;
+  }
+
+  u32(at: number, ...values: number[]): this {
+    for (let i = 0; i < values.length; i++) this.#data.setUint32(at + i * 4, values[i]!);
+    return this;
+  }
+
   /** Little-endian. */
-  u32le(at: number, ...values: number[]): Block;
-  f32(at: number, ...values: number[]): Block;
+  u32le(at: number, ...values: number[]): this {
+    for (let i = 0; i < values.length; i++) this.#data.setUint32(at + i * 4, values[i]!, true);
+    return this;
+  }
+
+  f32(at: number, ...values: number[]): this {
+    for (let i = 0; i < values.length; i++) this.#data.setFloat32(at + i * 4, values[i]!);
+    return this;
+  }
+
   /** Latin-1 text, without a zero byte. */
-  text(at: number, text: string): Block;
-  put(at: number, bytes: ArrayLike<number>): Block;
-};
+  text(at: number, text: string): this {
+    return this.put(at, letters(text));
+  }
+
+  put(at: number, bytes: ArrayLike<number>): this {
+    this.bytes.set(bytes, at);
+    return this;
+  }
+}
 
 /** A zeroed run of bytes. Negative values are written as two's complement. */
-export function block(size: number): Block {
-  const bytes = new Uint8Array(size);
-  const data = new DataView(bytes.buffer);
-  const each = (width: number, set: (at: number, value: number) => void) => {
-    return (at: number, ...values: number[]) => {
-      for (const [i, value] of values.entries()) set(at + i * width, value);
-      return made;
-    };
-  };
-  const made: Block = {
-    bytes,
-    u8: each(1, (at, value) => data.setUint8(at, value)),
-    u16: each(2, (at, value) => data.setUint16(at, value)),
-    u32: each(4, (at, value) => data.setUint32(at, value)),
-    u32le: each(4, (at, value) => data.setUint32(at, value, true)),
-    f32: each(4, (at, value) => data.setFloat32(at, value)),
-    text: (at, text) => made.put(at, letters(text)),
-    put(at, source) {
-      bytes.set(source, at);
-      return made;
-    },
-  };
-  return made;
-}
+export const block = (size: number): Block => new Block(size);
 
 export function letters(text: string): Uint8Array<ArrayBuffer> {
   return Uint8Array.from(text, (letter) => letter.charCodeAt(0));

@@ -52,7 +52,8 @@ const LONGEST = 18;
 export function lzssStream(data: Uint8Array): Uint8Array<ArrayBuffer> {
   const latest = new Int32Array(0x4000).fill(-1);
   const earlier = new Int32Array(data.length).fill(-1);
-  const out: number[] = [];
+  const out = new Uint8Array(Math.ceil((data.length * 9) / 8) + 1);
+  let size = 0;
   const remember = (at: number) => {
     if (at + 2 >= data.length) return;
     const key = Math.imul((data[at]! << 16) | (data[at + 1]! << 8) | data[at + 2]!, 0x9e3779b1) >>> 18;
@@ -61,12 +62,12 @@ export function lzssStream(data: Uint8Array): Uint8Array<ArrayBuffer> {
   };
   let at = 0;
   while (at < data.length) {
-    const flagAt = out.push(0) - 1;
+    const flagAt = size++;
     for (let bit = 0; bit < 8 && at < data.length; bit++) {
       remember(at);
       let length = 0;
       let from = 0;
-      for (let place = earlier[at]!, tries = 0; place >= 0 && at - place < 4096 && tries < 16; tries++) {
+      for (let place = earlier[at]!, tries = 0; place >= 0 && at - place < 4096 && tries < 4; tries++) {
         let same = 0;
         while (same < LONGEST && at + same < data.length && data[place + same] === data[at + same]) same++;
         if (same > length) {
@@ -78,16 +79,17 @@ export function lzssStream(data: Uint8Array): Uint8Array<ArrayBuffer> {
       }
       if (length < 3) {
         out[flagAt]! |= 1 << bit;
-        out.push(data[at++]!);
+        out[size++] = data[at++]!;
         continue;
       }
       const ring = (from + 0xfee) % 4096;
-      out.push(ring & 255, ((ring >> 8) << 4) | (length - 3));
+      out[size++] = ring & 255;
+      out[size++] = ((ring >> 8) << 4) | (length - 3);
       for (let i = 1; i < length; i++) remember(at + i);
       at += length;
     }
   }
-  return join(lzssHeader(data.length), out);
+  return join(lzssHeader(data.length), out.subarray(0, size));
 }
 
 /** The header before a stream's coded bytes. */

@@ -1,5 +1,4 @@
 /** A creature as a battle model. */
-import { join } from "../../bytes.ts";
 import { type EmitterSpec, effectSection, flame, sparkles } from "../../models/effects.ts";
 import type { ModelSpec } from "../../models/model.ts";
 import {
@@ -136,12 +135,13 @@ const TRACKS = [
 
 /** Linear keys of 16 bits, in groups of eight. */
 function track(type: number, values: number[]): TrackSpec {
-  const bytes = values.flatMap((value, i) => {
-    const stored = Math.round(value * (1 << KEY_FRACTION));
-    const head = i % 8 ? [] : [2 | ((Math.min(8, values.length - i) - 1) << 4)];
-    return [...head, stored & 255, (stored >> 8) & 255, KEY_STEP];
-  });
-  return { type, value: 0x20 | KEY_FRACTION, keys: join(bytes) };
+  const bytes: number[] = [];
+  for (let i = 0; i < values.length; i++) {
+    const stored = Math.round(values[i]! * (1 << KEY_FRACTION));
+    if (i % 8 === 0) bytes.push(2 | ((Math.min(8, values.length - i) - 1) << 4));
+    bytes.push(stored & 255, (stored >> 8) & 255, KEY_STEP);
+  }
+  return { type, value: 0x20 | KEY_FRACTION, keys: Uint8Array.from(bytes) };
 }
 
 const tracksOf = (joint: JointSpec, moves: Move[]): TrackSpec[] =>
@@ -230,13 +230,14 @@ export function modelOf(creature: Creature, { shiny = false } = {}): ModelSpec {
     ]);
   const motions = motionsOf(genes).map(({ frames, attitude, moods }): ClipSpec => {
     const moments = Array.from({ length: frames / KEY_STEP + 1 }, (_, key) => (key * KEY_STEP) / frames);
+    const attitudes = moments.map(attitude);
     const tracks = [...rigged].map(
       ([bone, { joint }]) =>
         [
           joint,
           tracksOf(
             joint,
-            moments.map((t) => moveOf(genes, bone, t, attitude(t))),
+            moments.map((t, key) => moveOf(genes, bone, t, attitudes[key]!)),
           ),
         ] as const,
     );

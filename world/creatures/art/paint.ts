@@ -129,13 +129,15 @@ function stroke(
   return width - Math.sqrt((x - near) ** 2 + off * off);
 }
 
+const EYES = {
+  bead: { wide: 8, tall: 10 },
+  round: { wide: 12.5, tall: 13.5 },
+  tall: { wide: 10, tall: 14.5 },
+};
+
 function paintEye(genes: Genes, mood: Mood, x: number, y: number, lay: Brush): void {
   const size = 1.12 - Math.min(genes.growth, 1) * 0.14;
-  const [wide, tall] = {
-    bead: [8 * size, 10 * size],
-    round: [12.5 * size, 13.5 * size],
-    tall: [10 * size, 14.5 * size],
-  }[genes.eyes] as [number, number];
+  const [wide, tall] = [EYES[genes.eyes].wide * size, EYES[genes.eyes].tall * size];
   if (mood === "hurt") {
     lay(INK, sharp(stroke(x, Math.abs(y), [-8, 8], (at) => (at + 8) * 0.42, 1.7)));
     return;
@@ -171,6 +173,9 @@ function paintEye(genes: Genes, mood: Mood, x: number, y: number, lay: Brush): v
 const BLUSH: Vec = [1, 0.5, 0.55];
 const THROAT: Vec = [0.5, 0.12, 0.22];
 
+const catLip = (x: number): number => ((x - 4.5) / 4.5) ** 2 * 3.4 - 2.6;
+const smile = (x: number): number => (x / 9) ** 2 * 3.6 - 2.6;
+
 function paintMouth({ mouth, snout }: Genes, mood: Mood, x: number, y: number, lay: Brush): void {
   if (snout || mouth === "cat") lay(INK, sharp(oval(x, y - 6.5, Math.max(0.5, 3.4 + (y - 6.5) * 0.5), 2.2)));
   if (mood === "hurt") lay(THROAT, sharp(oval(x, y + 4, 4, 4.6)));
@@ -180,11 +185,7 @@ function paintMouth({ mouth, snout }: Genes, mood: Mood, x: number, y: number, l
     lay(BLUSH, sharp(Math.min(depth - 0.7, oval(x, y + 9, 6, 5))));
   } else {
     if (mouth === "fang") lay(WHITE, sharp(Math.min(-1 - y, (y + 7) * 0.4 - Math.abs(x - 5))));
-    const lip =
-      mouth === "cat"
-        ? (at: number) => ((at - 4.5) / 4.5) ** 2 * 3.4 - 2.6
-        : (at: number) => (at / 9) ** 2 * 3.6 - 2.6;
-    lay(INK, sharp(stroke(x, y, [0, 9], lip, 1)));
+    lay(INK, sharp(stroke(x, y, [0, 9], mouth === "cat" ? catLip : smile, 1)));
   }
 }
 

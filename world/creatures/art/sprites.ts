@@ -97,17 +97,16 @@ function outline({ size, colour, depth }: Canvas, gap: number): void {
 
 function reduced({ size, colour }: Canvas): Picture {
   const width = size / FINE;
+  const sum = new Float32Array(4);
   const rgba = new Uint8Array(width * width * 4);
   for (let i = 0; i < width * width; i++) {
     const first = (Math.floor(i / width) * size + (i % width)) * FINE * 4;
-    const sum = (c: number) =>
-      colour[first + c]! +
-      colour[first + 4 + c]! +
-      colour[first + size * 4 + c]! +
-      colour[first + size * 4 + 4 + c]!;
-    const alpha = sum(3);
+    const below = first + size * 4;
+    for (let c = 0; c < 4; c++)
+      sum[c] = colour[first + c]! + colour[first + 4 + c]! + colour[below + c]! + colour[below + 4 + c]!;
+    const alpha = sum[3]!;
     if (!alpha) continue;
-    for (let c = 0; c < 3; c++) rgba[i * 4 + c] = clamp(sum(c) / alpha) * 255;
+    for (let c = 0; c < 3; c++) rgba[i * 4 + c] = clamp(sum[c]! / alpha) * 255;
     rgba[i * 4 + 3] = Math.round((alpha / 4) * 255);
   }
   return { width, height: width, rgba };
@@ -185,8 +184,11 @@ export function shinyColour(
   { route, red, green, blue }: Genes["shiny"],
   most: number,
 ): Vec {
-  const channel = (i: number, bright: number) => Math.min(most, (colour[route[i]!]! * bright * 2) / 255);
-  return [channel(0, red), channel(1, green), channel(2, blue)];
+  return [
+    Math.min(most, (colour[route[0]!]! * red * 2) / 255),
+    Math.min(most, (colour[route[1]!]! * green * 2) / 255),
+    Math.min(most, (colour[route[2]!]! * blue * 2) / 255),
+  ];
 }
 
 export function shinyPicture(picture: Picture, filter: Genes["shiny"]): Picture {

@@ -25,16 +25,16 @@ function buildAndCompile(folder: string): number {
 /** From `npm start` until the first state record is drawn, in a window that nobody sees. */
 async function start(env: NodeJS.ProcessEnv, ...args: string[]): Promise<number> {
   const begun = Date.now();
-  const npm = spawn("npm", ["start", "--", "--headless", "--remote-debugging-port=0", ...args], {
+  const npm = spawn("npm", ["start", "--", "--headless", "--driven", ...args], {
     cwd: ROOT,
     env: { ...env, DISPLAY: ":99", LAUNCHER_SHELL: "browser" },
     detached: true,
+    timeout: 60_000,
   });
-  const closed = once(npm, "close");
   try {
     const address = await new Promise<string>((found, failed) => {
       let output = "";
-      void closed.then(() => failed(new Error(output)));
+      npm.once("exit", () => failed(new Error(output)));
       for (const stream of [npm.stdout, npm.stderr])
         stream.on("data", (text) => {
           output += text;
@@ -53,8 +53,12 @@ async function start(env: NodeJS.ProcessEnv, ...args: string[]): Promise<number>
     await browser.close();
     return at! - begun;
   } finally {
-    if (npm.exitCode === null) process.kill(-npm.pid!);
-    await closed;
+    // All that it started, which holds its output open until it has ended.
+    const ended = once(npm.stdout, "close");
+    if (!npm.stdout.closed) {
+      process.kill(-npm.pid!);
+      await ended;
+    }
   }
 }
 

@@ -21,7 +21,10 @@ const COLOURS: Record<SongKind, Colours> = {
 
 /** FNV-1a over the code points. */
 export const hash = (text: string): number =>
-  [...text].reduce((value, letter) => Math.imul(value ^ letter.codePointAt(0)!, 0x01000193) >>> 0, 0x811c9dc5);
+  [...text].reduce(
+    (value, letter) => Math.imul(value ^ letter.codePointAt(0)!, 0x01000193) >>> 0,
+    0x811c9dc5,
+  );
 
 export function kindOf({ name = "", kind, short }: Covered): SongKind {
   if (kind === "sfx") return "effect";
@@ -35,5 +38,10 @@ export function palette(track: Covered): { hue: number; light: string; mid: stri
   const { firstHue, hues, saturation, lightness } = COLOURS[kindOf(track)];
   const hue = (firstHue + (hash(track.name ?? "") % hues)) % 360;
   const colour = (turn: number, level: number) => `hsl(${(hue + turn) % 360} ${saturation}% ${level}%)`;
-  return { hue, light: colour(0, Math.min(80, lightness + 14)), mid: colour(0, lightness), dark: colour(28, Math.max(14, lightness - 30)) };
+  return {
+    hue,
+    light: colour(0, Math.min(80, lightness + 14)),
+    mid: colour(0, lightness),
+    dark: colour(28, Math.max(14, lightness - 30)),
+  };
 }

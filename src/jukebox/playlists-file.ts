@@ -4,23 +4,39 @@ import { dataFolder } from "../main/folders.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { storedRecord } from "../main/stored-record.ts";
 import { ids } from "../settings/games.ts";
-import { normalize, normalizeAll, type Playlists } from "./playlists.ts";
+import { FAVORITES, find, normalize, normalizeAll, type Playlists } from "./playlists.ts";
 
 const stored = storedRecord({
   file: () => join(dataFolder(), "jukebox-playlists.json"),
   name: "The playlists",
 });
 
+/** The games whose page was told of a fresh start. The file may only have been locked at that moment. */
+const toldFresh = new Set<string>();
+
 export function readJukeboxPlaylists(): Playlists {
   requireFeature("jukebox", "The Jukebox");
-  return normalize(stored.read()?.[activeGame().id]);
+  const { id } = activeGame();
+  const saved = stored.read();
+  if (saved) toldFresh.delete(id);
+  else toldFresh.add(id);
+  return normalize(saved?.[id]);
+}
+
+/** A list that was begun without the saved one adds to it. */
+function joined(saved: Playlists, fresh: Playlists): Playlists {
+  const songs = [saved, fresh].flatMap((list) => find(list, FAVORITES)?.songs ?? []);
+  return normalize([{ id: FAVORITES, songs }, ...saved, ...fresh]);
 }
 
 export function saveJukeboxPlaylists(given: unknown): Playlists {
   requireFeature("jukebox", "The Jukebox");
   // What is no list at all would take every favourite away.
   if (!Array.isArray(given)) throw new Error("That is not a list of playlists.");
-  const list = normalize(given);
-  stored.write({ ...normalizeAll(stored.read(), ids()), [activeGame().id]: list });
+  const { id } = activeGame();
+  const all = normalizeAll(stored.read(), ids());
+  const list = toldFresh.has(id) ? joined(all[id]!, normalize(given)) : normalize(given);
+  stored.write({ ...all, [id]: list });
+  toldFresh.delete(id);
   return list;
 }

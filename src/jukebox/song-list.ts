@@ -18,9 +18,18 @@ export function typeOf(track: Track): string {
   return track.short ? "Jingle" : kindOf(track) === "battle" ? "Battle" : "Tune";
 }
 
-const ofType = (id: string, label: string, type: string): Filter => ({ id, label, passes: (track) => typeOf(track) === type });
+const ofType = (id: string, label: string, type: string): Filter => ({
+  id,
+  label,
+  passes: (track) => typeOf(track) === type,
+});
 const ALL: Filter = { id: "all", label: "All", passes: () => true };
-const MUSIC_FILTERS = [ALL, ofType("tunes", "Tunes", "Tune"), ofType("battles", "Battles", "Battle"), ofType("jingles", "Jingles", "Jingle")];
+const MUSIC_FILTERS = [
+  ALL,
+  ofType("tunes", "Tunes", "Tune"),
+  ofType("battles", "Battles", "Battle"),
+  ofType("jingles", "Jingles", "Jingle"),
+];
 
 /** None where there would be nothing to choose between. */
 export function filtersOf(tracks: readonly Track[], tab: ListTab): Filter[] {
@@ -30,7 +39,11 @@ export function filtersOf(tracks: readonly Track[], tab: ListTab): Filter[] {
 }
 
 /** So that "pokemon" finds "Pokémon". */
-const plain = (text: string): string => text.normalize("NFD").replace(/[\u0300-\u036f]/g, "").toLowerCase();
+const plain = (text: string): string =>
+  text
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .toLowerCase();
 
 function sorted(tracks: Track[], sort: Sort): Track[] {
   if (sort === "game") return tracks;
@@ -43,24 +56,32 @@ function sorted(tracks: Track[], sort: Sort): Track[] {
 }
 
 /** What a press on a column's heading makes of the order. */
-export const sortBy = (column: Column, sort: Sort): Sort => (column !== "type" && sort === column ? `${column}-desc` : column);
+export const sortBy = (column: Column, sort: Sort): Sort =>
+  column !== "type" && sort === column ? `${column}-desc` : column;
 
 export type Choice = { tab: ListTab; filter: string; search: string; sort: Sort };
 export type Listing = { sections: { heading: string; tracks: Track[] }[]; count: string };
 
-const headingOf = (track: Track): string => (track.kind === "sfx" ? `${track.group} effects` : track.short ? "Short tracks and jingles" : "");
+const headingOf = (track: Track): string =>
+  track.kind === "sfx" ? `${track.group} effects` : track.short ? "Short tracks and jingles" : "";
 
 export function listing(tracks: readonly Track[], { tab, filter, search, sort }: Choice): Listing {
   const all = tracks.filter((track) => tabOf(track) === tab);
   const { passes } = filtersOf(tracks, tab).find(({ id }) => id === filter) ?? ALL;
-  const shown = sorted(all.filter((track) => plain(track.name).includes(plain(search)) && passes(track)), sort);
+  const shown = sorted(
+    all.filter((track) => plain(track.name).includes(plain(search)) && passes(track)),
+    sort,
+  );
   const sections: Listing["sections"] = [];
   for (const track of shown) {
     const heading = sort === "game" ? headingOf(track) : "";
     if (sections.at(-1)?.heading !== heading) sections.push({ heading, tracks: [] });
     sections.at(-1)!.tracks.push(track);
   }
-  return { sections, count: shown.length === all.length ? String(all.length) : `${shown.length} of ${all.length}` };
+  return {
+    sections,
+    count: shown.length === all.length ? String(all.length) : `${shown.length} of ${all.length}`,
+  };
 }
 
 export function clock(seconds: number): string {
@@ -68,4 +89,5 @@ export function clock(seconds: number): string {
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
 }
 
-export const lengthText = (seconds: number): string => (seconds > 0 && seconds < 9.95 ? `${seconds.toFixed(1)} s` : clock(seconds));
+export const lengthText = (seconds: number): string =>
+  seconds > 0 && seconds < 9.95 ? `${seconds.toFixed(1)} s` : clock(seconds);

@@ -16,7 +16,8 @@ export type Standing = {
 /** A song, and how the playlist stands once it plays. */
 export type Choice = { id: string; queue: Queue | null };
 
-export const trackOf = ({ tracks }: Pick<Standing, "tracks">, id: string | null): Track | undefined => tracks?.find((track) => track.id === id);
+export const trackOf = ({ tracks }: Pick<Standing, "tracks">, id: string | null): Track | undefined =>
+  tracks?.find((track) => track.id === id);
 
 /** The tracks of the selected song's kind in the disc's order, whatever the list shows. */
 export function poolOf(standing: Standing): Track[] {
@@ -31,7 +32,10 @@ export function startOf(standing: Standing, id: string, shuffled: boolean, from?
   const playlist = find(standing.playlists, id);
   const songs = playlist ? order(playlist, (song) => trackOf(standing, song) !== undefined, shuffled) : [];
   if (!playlist || !songs.length) return null;
-  return inQueue({ id, name: playlist.name, order: songs, at: 0, shuffled }, Math.max(0, songs.indexOf(from ?? "")));
+  return inQueue(
+    { id, name: playlist.name, order: songs, at: 0, shuffled },
+    Math.max(0, songs.indexOf(from ?? "")),
+  );
 }
 
 /** Previous and Next, which go round the ends. */
@@ -50,14 +54,20 @@ const rounds = new WeakMap<Queue, { playlists: Playlists; choice: Choice | null 
 function nextRound(standing: Standing, queue: Queue): Choice | null {
   const { playlists } = standing;
   if (!find(playlists, queue.id)) return inQueue(queue, 0);
-  if (rounds.get(queue)?.playlists !== playlists) rounds.set(queue, { playlists, choice: startOf(standing, queue.id, queue.shuffled) });
+  if (rounds.get(queue)?.playlists !== playlists)
+    rounds.set(queue, { playlists, choice: startOf(standing, queue.id, queue.shuffled) });
   return rounds.get(queue)!.choice;
 }
 
 /** What comes when the selected song has played through. */
 export function following(standing: Standing): Choice | null {
   const { queue, selected, loop } = standing;
-  if (queue) return queue.at + 1 < queue.order.length ? inQueue(queue, queue.at + 1) : loop ? nextRound(standing, queue) : null;
+  if (queue)
+    return queue.at + 1 < queue.order.length
+      ? inQueue(queue, queue.at + 1)
+      : loop
+        ? nextRound(standing, queue)
+        : null;
   if (selected === null) return null;
   if (loop) return { id: selected, queue: null };
   const pool = poolOf(standing);

@@ -116,6 +116,7 @@ async function makeWindow(browser: Browser, folder: string, bridge: string) {
       replies = {
         state: () => record,
         "window-state": () => ({ fullscreen: false, maximized: false, minimized: false }),
+        "jukebox-window-state": () => false,
         "save-prompts": () => undefined,
         "gc-adapter-status": () => ({ present: false }),
         ...answers,

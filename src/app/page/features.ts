@@ -7,4 +7,5 @@ import "../../port/page/controls.ts";
 import "../../play/page/play-page.ts";
 import "../../saves/page/saves-page.ts";
 import "../../pokedex/page/entry.ts";
+import "../../jukebox/page/entry.ts";
 import "../../integrations/page/entry.ts";

@@ -19,5 +19,8 @@ if (inJukeboxWindow()) {
 } else {
   teko.onJukeboxWindow(windowChanged);
   // A page that was loaded anew may find the window open.
-  teko.jukeboxWindowState().then((open) => open && windowChanged(true, null), () => {});
+  teko.jukeboxWindowState().then(
+    (open) => open && windowChanged(true, null),
+    () => {},
+  );
 }

@@ -14,7 +14,11 @@ import { drawBar, drawPlace, wireBar } from "./player/player-bar.ts";
 import { drawWith, forgetDisc, load, state, update } from "./state.ts";
 import { visualizer } from "./visualizer.ts";
 
-const TABS = [["music", "Music"], ["sfx", "Sound effects"], ["favorites", "Favorites"]] as const;
+const TABS = [
+  ["music", "Music"],
+  ["sfx", "Sound effects"],
+  ["favorites", "Favorites"],
+] as const;
 const EVERY_MS = { place: 250, endWatch: 100, report: 500 };
 
 let showing = false;
@@ -35,8 +39,13 @@ function tabBar(tracks: readonly Track[]): TemplateResult {
     element(`jukebox-tab-${state.tab}`).focus();
   };
   return html`<div class="jukebox-tabs" role="tablist" aria-label="Jukebox" @keydown=${stepTabs}>
-    ${offered.map(([tab, label]) => html`<button id="jukebox-tab-${tab}" type="button" role="tab" aria-controls="jukebox-panel"
-      aria-selected=${tab === state.tab} @click=${() => open(tab)}>${label}</button>`)}
+    ${offered.map(
+      ([
+        tab,
+        label,
+      ]) => html`<button id="jukebox-tab-${tab}" type="button" role="tab" aria-controls="jukebox-panel"
+      aria-selected=${tab === state.tab} @click=${() => open(tab)}>${label}</button>`,
+    )}
   </div>`;
 }
 

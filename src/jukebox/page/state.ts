@@ -20,7 +20,16 @@ type State = Standing & {
 
 const OF_NO_DISC = { tracks: null, failure: "", playlists: [], soundtrack: null, tab: "music" } as const;
 
-export const state: State = { ...OF_NO_DISC, selected: null, queue: null, loop: false, notice: "", volume: 100, busy: false, popped: false };
+export const state: State = {
+  ...OF_NO_DISC,
+  selected: null,
+  queue: null,
+  loop: false,
+  notice: "",
+  volume: 100,
+  busy: false,
+  popped: false,
+};
 
 let drawing = (): void => {};
 export function drawWith(given: () => void): void {
@@ -44,7 +53,11 @@ let loading: Promise<void> | null = null;
 /** Reads the chosen game's list once; after a failure the next caller tries again. */
 export function load(): Promise<void> {
   if (loading) return loading;
-  const asked = Promise.all([teko.jukeboxTracks(), teko.jukeboxPlaylists().catch(() => []), teko.soundtrackState().catch(() => null)]);
+  const asked = Promise.all([
+    teko.jukeboxTracks(),
+    teko.jukeboxPlaylists().catch(() => []),
+    teko.soundtrackState().catch(() => null),
+  ]);
   const own: Promise<void> = asked.then(
     ([tracks, playlists, soundtrack]) => {
       if (loading === own) update({ tracks, playlists, soundtrack });

@@ -48,7 +48,10 @@ function keepingFocus({ currentTarget: tool }: Event, act: () => void): void {
   const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
   act();
   const instead = (row?.isConnected ? row : neighbour)?.querySelector<HTMLElement>(".icon-button:enabled");
-  (tool.isConnected && !tool.disabled ? tool : (instead ?? document.getElementById("jukebox-tab-favorites")))?.focus();
+  (tool.isConnected && !tool.disabled
+    ? tool
+    : (instead ?? document.getElementById("jukebox-tab-favorites"))
+  )?.focus();
 }
 
 function row(id: string, at: number, count: number): TemplateResult {
@@ -65,8 +68,12 @@ function row(id: string, at: number, count: number): TemplateResult {
     @dragstart=${(event: DragEvent) => event.dataTransfer?.setData("text/plain", String(at))}
     @dragover=${(event: DragEvent) => event.preventDefault()} @drop=${dropped}>
     <span class="song-number figures">${marks.playing ? html`<i class="icon small icon-jukebox"></i>` : at + 1}</span>
-    ${track ? songButton(track, () => playFavorites(false, id)) : html`<button type="button" class="song-button" disabled>
-      <span class="cover"></span><span class="song-name">A song this disc does not have</span></button>`}
+    ${
+      track
+        ? songButton(track, () => playFavorites(false, id))
+        : html`<button type="button" class="song-button" disabled>
+      <span class="cover"></span><span class="song-name">A song this disc does not have</span></button>`
+    }
     ${tool("↑", "Move up", at === 0, () => moveSong(at, at - 1))}
     ${tool("↓", "Move down", at === count - 1, () => moveSong(at, at + 1))}
     ${tool("×", "Remove from Favorites", false, () => change(drop(state.playlists, FAVORITES, id)))}
@@ -83,8 +90,16 @@ export function favoritesTab(): TemplateResult {
       <button type="button" ?disabled=${!onDisc} @click=${() => playFavorites(true)}><i class="icon small icon-shuffle"></i>Shuffle</button>
     </div>
     <div class="scrolls songs" data-view="list">
-      <ol>${repeat(songs, (id) => id, (id, at) => row(id, at, songs.length))}</ol>
-      ${songs.length ? nothing : html`<div class="empty"><i class="icon icon-star"></i>
-        <p>No favorites yet. Press the star beside a song, in Music or Sound effects or in the player, to add it here.</p></div>`}
+      <ol>${repeat(
+        songs,
+        (id) => id,
+        (id, at) => row(id, at, songs.length),
+      )}</ol>
+      ${
+        songs.length
+          ? nothing
+          : html`<div class="empty"><i class="icon icon-star"></i>
+        <p>No favorites yet. Press the star beside a song, in Music or Sound effects or in the player, to add it here.</p></div>`
+      }
     </div>`;
 }

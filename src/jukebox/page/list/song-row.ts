@@ -7,7 +7,10 @@ import { isPlaying, sounding } from "../player/player.ts";
 import { ownFileOf, state } from "../state.ts";
 import { cover } from "./cover.ts";
 
-export const marksOf = (id: string) => ({ selected: state.selected === id, playing: isPlaying() && sounding?.id === id });
+export const marksOf = (id: string) => ({
+  selected: state.selected === id,
+  playing: isPlaying() && sounding?.id === id,
+});
 
 /** The page's security policy refuses style attributes, so the sleeve takes its colours as a picture. */
 function sleeve(track: Track) {

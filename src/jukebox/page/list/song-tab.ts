@@ -6,7 +6,19 @@ import { keyed } from "lit-html/directives/keyed.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import { oneOf } from "../../../rules/values.ts";
 import { isFavorite } from "../../playlists.ts";
-import { type Choice, type Column, filtersOf, type Listing, type ListTab, listing, SORTS, type Sort, sortBy, VIEWS, type View } from "../../song-list.ts";
+import {
+  type Choice,
+  type Column,
+  filtersOf,
+  type Listing,
+  type ListTab,
+  listing,
+  SORTS,
+  type Sort,
+  sortBy,
+  VIEWS,
+  type View,
+} from "../../song-list.ts";
 import type { Track } from "../../tracks.ts";
 import { openOwnMusic } from "../player/own-music.ts";
 import { play } from "../player/player.ts";
@@ -15,11 +27,21 @@ import { remember, remembered } from "../storage.ts";
 import { star } from "./favorites.ts";
 import { marksOf, songButton } from "./song-row.ts";
 
-const SORT_LABELS: Record<Sort, string> = { game: "Game order", name: "Name, A to Z", "name-desc": "Name, Z to A", type: "Type", length: "Shortest first", "length-desc": "Longest first" };
+const SORT_LABELS: Record<Sort, string> = {
+  game: "Game order",
+  name: "Name, A to Z",
+  "name-desc": "Name, Z to A",
+  type: "Type",
+  length: "Shortest first",
+  "length-desc": "Longest first",
+};
 const VIEW_LABELS: Record<View, string> = { grid: "Grid", list: "List", compact: "Compact list" };
 
 const chosen = { typed: "", filter: "all", sort: remembered("jukebox-sort", SORTS) };
-const views: Record<ListTab, View> = { music: remembered("jukebox-view-music", VIEWS), sfx: remembered("jukebox-view-sfx", VIEWS) };
+const views: Record<ListTab, View> = {
+  music: remembered("jukebox-view-music", VIEWS),
+  sfx: remembered("jukebox-view-sfx", VIEWS),
+};
 
 export function choose(change: Partial<typeof chosen>): void {
   Object.assign(chosen, change);
@@ -42,7 +64,8 @@ function listingOf(tracks: readonly Track[], choice: Choice): Listing {
   return last.listing;
 }
 
-const valueIn = ({ target }: Event): string => (target instanceof HTMLInputElement || target instanceof HTMLSelectElement ? target.value : "");
+const valueIn = ({ target }: Event): string =>
+  target instanceof HTMLInputElement || target instanceof HTMLSelectElement ? target.value : "";
 
 function tools(tracks: readonly Track[], tab: ListTab, count: string): TemplateResult {
   const filters = filtersOf(tracks, tab);
@@ -62,8 +85,12 @@ function tools(tracks: readonly Track[], tab: ListTab, count: string): TemplateR
       ${SORTS.map((sort) => html`<option value=${sort} .selected=${sort === chosen.sort}>${SORT_LABELS[sort]}</option>`)}
     </select>
     <div class="segments" role="group" aria-label="View">
-      ${VIEWS.map((view) => html`<button type="button" class="icon-button" aria-label=${VIEW_LABELS[view]} title=${VIEW_LABELS[view]}
-        aria-pressed=${view === views[tab]} @click=${() => chooseView(tab, view)}><i class="icon small icon-view-${view}"></i></button>`)}
+      ${VIEWS.map(
+        (
+          view,
+        ) => html`<button type="button" class="icon-button" aria-label=${VIEW_LABELS[view]} title=${VIEW_LABELS[view]}
+        aria-pressed=${view === views[tab]} @click=${() => chooseView(tab, view)}><i class="icon small icon-view-${view}"></i></button>`,
+      )}
     </div>
   </div>`;
 }
@@ -81,20 +108,34 @@ function columnHeadings(): TemplateResult {
 
 function row(track: Track) {
   const marks = marksOf(track.id);
-  const shows = [track, marks.selected, marks.playing, isFavorite(state.playlists, track.id), ownFileOf(track)];
-  return guard(shows, () => html`<li class="song ${classMap(marks)}">
-    ${songButton(track, () => void play({ id: track.id, queue: null }))}${star(track)}</li>`);
+  const shows = [
+    track,
+    marks.selected,
+    marks.playing,
+    isFavorite(state.playlists, track.id),
+    ownFileOf(track),
+  ];
+  return guard(
+    shows,
+    () => html`<li class="song ${classMap(marks)}">
+    ${songButton(track, () => void play({ id: track.id, queue: null }))}${star(track)}</li>`,
+  );
 }
 
-const saying = (sentence: string): TemplateResult => html`<div class="empty"><i class="icon icon-search"></i><p>${sentence}</p></div>`;
+const saying = (sentence: string): TemplateResult =>
+  html`<div class="empty"><i class="icon icon-search"></i><p>${sentence}</p></div>`;
 
 export function songTab(tracks: readonly Track[], tab: ListTab): TemplateResult {
   const { typed, filter, sort } = chosen;
   const { sections, count } = listingOf(tracks, { tab, filter, sort, search: typed.trim() });
   const songs = html`<div class="scrolls songs" data-view=${views[tab]}>
     ${views[tab] === "grid" ? nothing : columnHeadings()}
-    ${repeat(sections, ({ heading }) => heading, (section) => html`${section.heading ? html`<h2>${section.heading}</h2>` : nothing}
-      <ul>${repeat(section.tracks, ({ id }) => id, row)}</ul>`)}
+    ${repeat(
+      sections,
+      ({ heading }) => heading,
+      (section) => html`${section.heading ? html`<h2>${section.heading}</h2>` : nothing}
+      <ul>${repeat(section.tracks, ({ id }) => id, row)}</ul>`,
+    )}
     ${sections.length ? nothing : saying(tracks.length ? "Nothing matches that search." : "The list of songs isn't available yet.")}
   </div>`;
   // Each tab begins at its top.

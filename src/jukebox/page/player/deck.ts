@@ -15,7 +15,14 @@ export type Start = {
 };
 
 type Fade = { at: number; seconds: number; from: number; to: 0 | 1; straight: boolean };
-type Voice = { sound: Playable; source: AudioBufferSourceNode; fader: GainNode; fade: Fade; offset: number; startedAt: number };
+type Voice = {
+  sound: Playable;
+  source: AudioBufferSourceNode;
+  fader: GainNode;
+  fade: Fade;
+  offset: number;
+  startedAt: number;
+};
 
 const FADE_POINTS = 48;
 const PAUSE = { out: 0.08, suspendMs: 100, in: 0.1 };
@@ -41,7 +48,9 @@ export function playableOf({ left, right, rate, loop }: RenderedSong): Playable 
   buffer.copyToChannel(left, 0);
   buffer.copyToChannel(right, 1);
   const reach = Math.round(SEAM * rate);
-  const [start, end] = loop ? [Math.round(loop.start * rate), Math.min(left.length, Math.round(loop.end * rate))] : [0, 0];
+  const [start, end] = loop
+    ? [Math.round(loop.start * rate), Math.min(left.length, Math.round(loop.end * rate))]
+    : [0, 0];
   if (end - start < 2 * reach) return { buffer, loop: null };
   for (const channel of [0, 1]) joinLoop(buffer.getChannelData(channel), start, end, reach);
   return { buffer, loop: { start: start / rate, end: end / rate } };
@@ -54,7 +63,11 @@ function gainOf({ from, to, straight }: Fade, part: number): number {
 }
 
 /** From the gain that it has by then. Ramps, because the browser refuses a curve that overlaps another. */
-function fadeTo(voice: Voice, to: 0 | 1, { at, seconds, straight = false }: { at: number; seconds: number; straight?: boolean }): void {
+function fadeTo(
+  voice: Voice,
+  to: 0 | 1,
+  { at, seconds, straight = false }: { at: number; seconds: number; straight?: boolean },
+): void {
   const old = voice.fade;
   const from = gainOf(old, Math.max(0, Math.min(1, (at - old.at) / old.seconds)));
   voice.fade = { at, seconds, from, to, straight };
@@ -108,11 +121,23 @@ export class Deck {
     const { buffer, loop } = sound;
     const at = context.currentTime + LEAD;
     const offset = Math.max(0, Math.min(takesOver ? this.place(at) : place, buffer.duration - LAST_START));
-    const source = new AudioBufferSourceNode(context, { buffer, loop: repeats && loop !== null, loopStart: loop?.start ?? 0, loopEnd: loop?.end ?? 0 });
+    const source = new AudioBufferSourceNode(context, {
+      buffer,
+      loop: repeats && loop !== null,
+      loopStart: loop?.start ?? 0,
+      loopEnd: loop?.end ?? 0,
+    });
     const fader = new GainNode(context, { gain: 0 });
     source.connect(fader).connect(this.master);
     fader.connect(this.analyser);
-    const voice: Voice = { sound, source, fader, offset, startedAt: at, fade: { at, seconds: fade, from: 0, to: 0, straight: false } };
+    const voice: Voice = {
+      sound,
+      source,
+      fader,
+      offset,
+      startedAt: at,
+      fade: { at, seconds: fade, from: 0, to: 0, straight: false },
+    };
     source.addEventListener("ended", () => {
       source.disconnect();
       fader.disconnect();
@@ -140,7 +165,8 @@ export class Deck {
 
   silence(seconds: number): void {
     const timing = { at: this.context.currentTime, seconds };
-    for (const voice of this.leaving) if (voice.fade.at + voice.fade.seconds > timing.at + seconds) fadeTo(voice, 0, timing);
+    for (const voice of this.leaving)
+      if (voice.fade.at + voice.fade.seconds > timing.at + seconds) fadeTo(voice, 0, timing);
     this.letGo(timing);
   }
 
@@ -154,7 +180,8 @@ export class Deck {
 
   pause(): void {
     this.paused = true;
-    for (const voice of [this.voice, ...this.leaving]) if (voice) fadeTo(voice, 0, { at: this.context.currentTime, seconds: PAUSE.out });
+    for (const voice of [this.voice, ...this.leaving])
+      if (voice) fadeTo(voice, 0, { at: this.context.currentTime, seconds: PAUSE.out });
     clearTimeout(this.suspending);
     this.suspending = setTimeout(() => void this.context.suspend().catch(() => {}), PAUSE.suspendMs);
   }

@@ -45,7 +45,13 @@ function make(id: string, lane: Lane): Promise<HeldSong> {
   const own: Promise<HeldSong> = teko
     .jukeboxRender(id, lane)
     .then((rendered) => {
-      const song: HeldSong = { ...playableOf(rendered), beats: rendered.beats, study: null, studied: "no", studying: false };
+      const song: HeldSong = {
+        ...playableOf(rendered),
+        beats: rendered.beats,
+        study: null,
+        studied: "no",
+        studying: false,
+      };
       if (stillWanted()) {
         hold(id, song);
         // Once it sounds: copying it for the study takes a moment.

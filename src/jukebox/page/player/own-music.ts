@@ -9,7 +9,11 @@ async function change(request: (id: string) => Promise<SoundtrackState>): Promis
   try {
     const soundtrack = await request(state.selected);
     const differs = JSON.stringify(soundtrack.files) !== JSON.stringify(state.soundtrack?.files);
-    update({ soundtrack, notice: differs && soundtrack.playing ? "The game plays your change from the next time you start it." : "" });
+    update({
+      soundtrack,
+      notice:
+        differs && soundtrack.playing ? "The game plays your change from the next time you start it." : "",
+    });
   } catch (error) {
     update({ notice: `Your music could not be changed: ${errorText(error)}` });
   }

@@ -1,6 +1,14 @@
 /** The bar under every page while a song is selected. */
 import { nothing, render } from "lit-html";
-import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../../page/dom.ts";
+import {
+  button,
+  element,
+  onClick,
+  setAttribute,
+  setDisabled,
+  setText,
+  setVisible,
+} from "../../../page/dom.ts";
 import { isFavorite } from "../../playlists.ts";
 import { clock } from "../../song-list.ts";
 import { poolOf, trackOf } from "../../what-next.ts";
@@ -8,10 +16,27 @@ import { cover } from "../list/cover.ts";
 import { toggleStar } from "../list/favorites.ts";
 import { ownFileOf, state } from "../state.ts";
 import { replaceSong, restoreSong } from "./own-music.ts";
-import { close, isPaused, isPlaying, playOrPause, position, seek, setLoop, setVolume, sounding, step, stop } from "./player.ts";
+import {
+  close,
+  isPaused,
+  isPlaying,
+  playOrPause,
+  position,
+  seek,
+  setLoop,
+  setVolume,
+  sounding,
+  step,
+  stop,
+} from "./player.ts";
 
 const SEEK_STEPS = 1000;
-const SEEK_KEYS: Partial<Record<string, number>> = { ArrowLeft: -5, ArrowDown: -5, ArrowRight: 5, ArrowUp: 5 };
+const SEEK_KEYS: Partial<Record<string, number>> = {
+  ArrowLeft: -5,
+  ArrowDown: -5,
+  ArrowRight: 5,
+  ArrowUp: 5,
+};
 
 const slider = (id: string) => element<HTMLInputElement>(id);
 let dragging = false;
@@ -25,7 +50,8 @@ function setWords(id: string, words: string): void {
   for (const name of ["aria-label", "title"]) setAttribute(element(id), name, words);
 }
 
-const setPressed = (id: string, pressed: boolean) => setAttribute(element(id), "aria-pressed", String(pressed));
+const setPressed = (id: string, pressed: boolean) =>
+  setAttribute(element(id), "aria-pressed", String(pressed));
 const draggedTo = (): number => (slider("jukebox-seek").valueAsNumber / SEEK_STEPS) * (sounding?.shown ?? 0);
 
 export function drawPlace(): void {
@@ -44,7 +70,8 @@ function statusLine(yours: boolean): string {
   const { notice, busy, queue } = state;
   if (notice) return notice;
   const doing = busy ? "Preparing the song…" : isPaused() ? "Paused" : sounding ? "Playing" : "Ready";
-  const from = queue && `${queue.name}, ${queue.at + 1} of ${queue.order.length}${queue.shuffled ? ", shuffled" : ""}`;
+  const from =
+    queue && `${queue.name}, ${queue.at + 1} of ${queue.order.length}${queue.shuffled ? ", shuffled" : ""}`;
   return [doing, from, yours && "Yours in the game"].filter(Boolean).join(" · ");
 }
 
@@ -64,13 +91,19 @@ export function drawBar(): void {
 
   // Not `disabled`, which would take the keyboard's focus away from Next at every press.
   const waiting = String(busy || !poolOf(state).length);
-  for (const id of ["jukebox-previous", "jukebox-play", "jukebox-next"]) setAttribute(element(id), "aria-disabled", waiting);
+  for (const id of ["jukebox-previous", "jukebox-play", "jukebox-next"])
+    setAttribute(element(id), "aria-disabled", waiting);
   setWords("jukebox-play", isPlaying() ? "Pause" : sounding ? "Resume" : "Play");
   setDisabled(button("jukebox-stop"), !sounding);
   setPressed("jukebox-loop", state.loop);
 
   setVisible(element("jukebox-replace"), Boolean(soundtrack && track?.file));
-  setWords("jukebox-replace", ownFile ? `In the game, your ${ownFile} plays for this song. Choose another file` : "Play your own music in the game for this song");
+  setWords(
+    "jukebox-replace",
+    ownFile
+      ? `In the game, your ${ownFile} plays for this song. Choose another file`
+      : "Play your own music in the game for this song",
+  );
   setPressed("jukebox-replace", ownFile !== null);
   setVisible(element("jukebox-restore"), ownFile !== null);
   setDisabled(button("jukebox-star"), selected === null);
@@ -100,7 +133,8 @@ function wireSeeking(bar: HTMLInputElement): void {
 }
 
 export function wireBar(): void {
-  const unlessWaiting = (id: string, act: () => void) => onClick(id, () => element(id).ariaDisabled !== "true" && act());
+  const unlessWaiting = (id: string, act: () => void) =>
+    onClick(id, () => element(id).ariaDisabled !== "true" && act());
   unlessWaiting("jukebox-previous", () => step(-1));
   unlessWaiting("jukebox-play", playOrPause);
   unlessWaiting("jukebox-next", () => step(1));

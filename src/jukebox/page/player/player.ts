@@ -90,7 +90,10 @@ async function pick({ id, queue }: Choice, begin: (current: () => boolean) => Pr
 
 /** Null when it can't be made: the whole song plays when it comes. */
 const headOf = (id: string): Promise<Playable | null> =>
-  teko.jukeboxRender(id, "head", HEAD).then((head) => playableOf({ ...head, loop: null })).catch(() => null);
+  teko
+    .jukeboxRender(id, "head", HEAD)
+    .then((head) => playableOf({ ...head, loop: null }))
+    .catch(() => null);
 
 export function play(choice: Choice): Promise<void> {
   const { id } = choice;
@@ -130,7 +133,14 @@ export async function carryOn(snapshot: Snapshot | null): Promise<void> {
 }
 
 export const snapshot = (): Snapshot | null =>
-  sounding && { id: sounding.id, position: position(), paused: isPaused(), volume: state.volume, loop: state.loop, queue: state.queue };
+  sounding && {
+    id: sounding.id,
+    position: position(),
+    paused: isPaused(),
+    volume: state.volume,
+    loop: state.loop,
+    queue: state.queue,
+  };
 
 /** Crosses into the next song shortly before this one is last heard; one that isn't ready waits for the very end. */
 export function watchEnd(): void {

@@ -24,7 +24,11 @@ function startWorker(): Worker {
   return started;
 }
 
-export function studyOf(buffer: AudioBuffer, visual: boolean, beats: SongBeats | null): Promise<Study | null> {
+export function studyOf(
+  buffer: AudioBuffer,
+  visual: boolean,
+  beats: SongBeats | null,
+): Promise<Study | null> {
   return new Promise<Study | null>((answer) => {
     worker ??= startWorker();
     // Copies: their memory goes to the worker.

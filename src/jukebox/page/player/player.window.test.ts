@@ -1,0 +1,133 @@
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { pageWindows } from "../../../../world/page/page-window.ts";
+import type { Track } from "../../tracks.ts";
+
+const PATIENCE = { timeout: 20_000 };
+
+let windows: Awaited<ReturnType<typeof pageWindows>>;
+beforeAll(async () => {
+  windows = await pageWindows();
+});
+afterAll(() => windows.close());
+
+const TRACKS: Track[] = [
+  { id: "1", sound: 1, name: "Long", seconds: 45 },
+  { id: "2", sound: 2, name: "Second", seconds: 44 },
+  { id: "3", sound: 3, name: "<img src=x onerror=alert(1)>", seconds: 30 },
+];
+const RATE = 3000;
+
+function rendered(id: unknown, most: unknown) {
+  const left = new Float32Array((Number(most) || TRACKS[Number(id) - 1]!.seconds) * RATE).map(
+    (_, i) => 0.1 * Math.sin(i),
+  );
+  return { left, right: left, rate: RATE, loop: { start: 10, end: 20 }, beats: null };
+}
+
+/** A request that is answered when the test says so. */
+function held<Answer>() {
+  const waiting: { resolve(answer: Answer): void; reject(error: Error): void }[] = [];
+  return { waiting, ask: () => new Promise<Answer>((resolve, reject) => waiting.push({ resolve, reject })) };
+}
+
+async function open(answers: NonNullable<Parameters<typeof windows.open>[0]>["answers"] = {}) {
+  const window = await windows.open({
+    answers: {
+      "jukebox-tracks": () => TRACKS,
+      "jukebox-playlists": () => [{ id: "favorites", name: "Favorites", songs: ["99"] }],
+      "jukebox-render": (id, _lane, most) => rendered(id, most),
+      ...answers,
+    },
+  });
+  onTestFinished(() => {
+    expect(window.faults).toEqual([]);
+    window.release();
+  });
+  const { page } = window;
+  await page.locator("#nav-jukebox").click();
+  return {
+    ...window,
+    pick: (name: string) => page.getByTitle(name, { exact: true }).click(),
+    press: (name: string) => page.getByRole("button", { name, exact: true }).last().click(),
+    reads: (id: string, text: RegExp) =>
+      expect.poll(() => page.locator(`#jukebox-${id}`).textContent(), PATIENCE).toMatch(text),
+    renders: () =>
+      window.requests.filter(({ channel }) => channel === "jukebox-render").map(({ args }) => args.join(" ")),
+  };
+}
+
+test("a long song starts from its head, the whole takes over, and the next is made ahead and crossed into", async () => {
+  const whole = held<unknown>();
+  const { page, pick, reads, renders } = await open({
+    "jukebox-render": (id, lane, most) => (lane === "now" ? whole.ask() : rendered(id, most)),
+  });
+  await pick("Long");
+  await reads("status", /^Playing$/);
+  await reads("length", /0:45/);
+  whole.waiting[0]!.resolve(rendered("1", 0));
+  await expect.poll(renders, PATIENCE).toEqual(["1 head 15", "1 now 0", "2 ahead 0"]);
+  await page.locator("#jukebox-seek").fill("930");
+  await reads("name", /Second/);
+  await reads("status", /^Playing$/);
+  expect(renders().filter((one) => one.startsWith("2"))).toHaveLength(1);
+});
+
+test("with Loop on a seek past the repeating part lands on its start, and the last song ends the music", async () => {
+  const { page, pick, press, reads } = await open();
+  await pick(TRACKS[2]!.name);
+  await press("Pause");
+  await press("Loop");
+  await page.locator("#jukebox-seek").fill("900");
+  await reads("place", /0:10/);
+  await press("Loop");
+  await page.locator("#jukebox-seek").fill("990");
+  await reads("status", /Paused/);
+  await press("Resume");
+  await reads("status", /Ready/);
+  await press("Next song");
+  await reads("name", /Long/);
+});
+
+test("a song that comes after another was picked is dropped, and one that fails leaves the music playing", async () => {
+  const slow = held<unknown>();
+  const { page, pick, reads } = await open({
+    "jukebox-render": (id, _lane, most) => (id === "2" ? rendered(id, most) : slow.ask()),
+  });
+  await pick(TRACKS[2]!.name);
+  await reads("status", /Preparing the song…/);
+  await pick("Second");
+  await reads("status", /Playing/);
+  slow.waiting.shift()!.resolve(rendered("3", 0));
+  await pick("Long");
+  await expect.poll(() => slow.waiting.length).toBe(2);
+  for (const { reject } of slow.waiting) reject(new Error("That song is not on the disc."));
+  await reads("status", /^That song is not on the disc.$/);
+  await reads("length", /0:44/);
+  await page.getByRole("button", { name: "Pause" }).waitFor();
+});
+
+test("an older answer to a save doesn't undo a newer star, and a failure is told", async () => {
+  const saves = held<unknown>();
+  const { page, press, reads } = await open({ "jukebox-playlists-save": saves.ask });
+  await press("Favorite: Long");
+  await press("Favorite: Second");
+  await expect.poll(() => saves.waiting.length).toBe(2);
+  saves.waiting[0]!.resolve([{ id: "favorites", name: "Favorites", songs: ["99", "1"] }]);
+  saves.waiting[1]!.reject(new Error("The drive is full."));
+  await page.getByText("The playlists could not be saved: The drive is full.").waitFor();
+  await page.getByRole("tab", { name: "Favorites" }).click();
+  await reads("favorites-count", /2 of 3 on this disc/);
+  expect(await page.getByRole("button", { name: "A song this disc does not have" }).isDisabled()).toBe(true);
+});
+
+test("a list that can't be read says why, and is asked for again", async () => {
+  let fails = true;
+  const { page } = await open({
+    "jukebox-tracks": () => (fails ? Promise.reject(new Error("The game disc has no song list.")) : TRACKS),
+  });
+  await page.getByText("The game disc has no song list.").waitFor();
+  fails = false;
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByTitle("Long").waitFor();
+  expect(await page.getByRole("tab").allTextContents()).toEqual(["Music", "Favorites"]);
+});

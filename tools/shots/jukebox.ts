@@ -1,0 +1,32 @@
+import { openLauncher } from "../../shell/drive.ts";
+import { livedInWorld } from "../../world/index.ts";
+import { take } from "../taking.ts";
+
+export async function scene(folder: string): Promise<void> {
+  const world = await livedInWorld(folder);
+  const { page, close } = await openLauncher(world);
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  try {
+    await page.locator("#nav-jukebox").click();
+    await page.getByTitle("Phenac City").click();
+    await page.locator("#jukebox-bar").getByText("Playing").waitFor();
+    await take(page, "jukebox");
+    await press("List");
+    await take(page, "jukebox-list");
+    await page.getByRole("tab", { name: "Sound effects" }).click();
+    await press("Compact list");
+    await take(page, "jukebox-effects");
+    await page.getByRole("tab", { name: "Favorites" }).click();
+    await page.locator("#jukebox-panel").getByRole("button", { name: "Play", exact: true }).click();
+    await take(page, "jukebox-favorites");
+    const opened = page.context().waitForEvent("page");
+    await press("Pop out");
+    const own = await opened;
+    await own.locator("#jukebox-bar").getByText("Playing").waitFor();
+    await take(page, "jukebox-popped");
+    await take(own, "jukebox-window");
+  } finally {
+    await close();
+    await world.close();
+  }
+}

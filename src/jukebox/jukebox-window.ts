@@ -63,6 +63,7 @@ export function closeJukeboxWindow(): true {
 
 /** A game starts, and would share the sound device with the music. */
 export function stopWindowMusic(): void {
+  handOver = null;
   report = null;
   jukeboxWindow()?.webContents.send("jukebox-stop");
 }

@@ -1,5 +1,5 @@
 import type { StateRecord } from "../main/state-record.ts";
-import { teko } from "./bridge.ts";
+import { inJukeboxWindow, teko } from "./bridge.ts";
 import { setCurrent } from "./record.ts";
 
 /**
@@ -40,6 +40,9 @@ const STEPS = [
 ] as const;
 type DrawStep = (typeof STEPS)[number];
 
+/** The other steps draw what that window never shows, and some ask for what it may not. */
+const JUKEBOX_WINDOW_STEPS: readonly DrawStep[] = ["chosen-game", "platform", "theme"];
+
 type Draw = (record: StateRecord) => void;
 const drawings = new Map<DrawStep, Draw[]>(STEPS.map((step) => [step, []]));
 
@@ -53,7 +56,9 @@ export function refresh(record: StateRecord): void {
   // Hidden until now: laying the page out before it has anything to show would cost a tenth of a second.
   document.body.hidden = false;
   setCurrent(record);
-  for (const step of drawings.values()) for (const draw of step) draw(record);
+  for (const step of inJukeboxWindow() ? JUKEBOX_WINDOW_STEPS : STEPS) {
+    for (const draw of drawings.get(step) ?? []) draw(record);
+  }
 }
 
 let changesSent = 0;

@@ -1,6 +1,7 @@
+import { join } from "node:path";
 import { openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
-import { take } from "../taking.ts";
+import { SHOTS, take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
   const world = await livedInWorld(folder);
@@ -19,12 +20,17 @@ export async function scene(folder: string): Promise<void> {
     await page.getByRole("tab", { name: "Favorites" }).click();
     await page.locator("#jukebox-panel").getByRole("button", { name: "Play", exact: true }).click();
     await take(page, "jukebox-favorites");
+    await page.locator("#nav-play").click();
+    await take(page, "jukebox-bar");
+    await page.locator("#nav-jukebox").click();
     const opened = page.context().waitForEvent("page");
     await press("Pop out");
     const own = await opened;
     await own.locator("#jukebox-bar").getByText("Playing").waitFor();
     await take(page, "jukebox-popped");
     await take(own, "jukebox-window");
+    await own.setViewportSize({ width: 640, height: 480 });
+    await own.screenshot({ path: join(SHOTS, "jukebox-window-640.png") });
   } finally {
     await close();
     await world.close();

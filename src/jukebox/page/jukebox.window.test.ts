@@ -77,7 +77,9 @@ test.each([
     expect(await page.locator("#jukebox-bar").isVisible()).toBe(true);
     await page.locator("main").getByRole("button", { name: "Play", exact: true }).click();
     await page.locator("#jukebox-bar").waitFor({ state: "hidden" });
-    await page.getByText(`soundtrack: ${file}.wav`).waitFor({ state: "attached" });
+    await expect
+      .poll(() => page.evaluate("teko.state().then(({ logs }) => JSON.stringify(logs))"), PATIENCE)
+      .toContain(`soundtrack: ${file}.wav`);
     world.tell("exit 0");
     await page.getByText("Ready to play", { exact: true }).first().waitFor();
   },
@@ -128,7 +130,7 @@ test("its window closes when another game is chosen, and with the launcher's", a
   const own = await popOut(page);
   await reads(own, "place", /0:0[2-9]|0:[1-5]\d/);
   await page.locator("#nav-play").click();
-  await closeBy(own, () => page.getByRole("radio", { name: /XD/ }).click());
+  await closeBy(own, () => page.locator("#choose-xd").click());
   await page.locator("#nav-jukebox").click();
   await page.getByTitle("Gateon Port").waitFor();
   expect(await page.locator("#jukebox-bar").isVisible()).toBe(false);

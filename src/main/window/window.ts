@@ -91,7 +91,6 @@ export function openSideWindow({ name, title, size, mayAsk }: SideWindow): Brows
   const window = pageWindow(size, { title, frame: true });
   sideRights.set(window.webContents, mayAsk);
   window.on("page-title-updated", (event) => event.preventDefault());
-  window.setMenuBarVisibility(false);
   loadPage(window, `${PAGE}?window=${name}`);
   return window;
 }

@@ -67,8 +67,10 @@ export function cycle(list: HTMLSelectElement, step: 1 | -1): void {
 
 export function slide(range: HTMLInputElement, step: 1 | -1): void {
   const before = range.value;
-  if (step > 0) range.stepUp();
-  else range.stepDown();
+  // A slider of very fine steps says how many of them a press takes.
+  const steps = Number(range.dataset.gamepadSteps) || 1;
+  if (step > 0) range.stepUp(steps);
+  else range.stepDown(steps);
   if (range.value === before) return;
   range.dispatchEvent(new Event("input", { bubbles: true }));
   range.dispatchEvent(new Event("change", { bubbles: true }));

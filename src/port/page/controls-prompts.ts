@@ -1,5 +1,5 @@
 import { html, render } from "lit-html";
-import { inJukeboxWindow, teko } from "../../page/bridge.ts";
+import { teko } from "../../page/bridge.ts";
 import { find } from "../../page/dom.ts";
 import { showError } from "../../page/message-bar.ts";
 import { valueIn } from "../../page/settings/settings-controls.ts";
@@ -71,7 +71,6 @@ function sendStrips({ keyBindings, padBindings }: Bound): void {
 let waiting = 0;
 
 export function renderPrompts(bound: Bound): void {
-  if (inJukeboxWindow()) return;
   renderPreview(bound);
   // The game reads its pictures when it starts; the page has more urgent things to draw.
   cancelIdleCallback(waiting);

@@ -9,8 +9,8 @@ import type { Track } from "../../tracks.ts";
 const COVERS: ReadonlyMap<string, SVGTemplateResult> = new Map();
 
 const EMBLEMS: Record<SongKind, SVGTemplateResult | typeof nothing> = {
-  tune: svg`<path d="M-3.4 6V-6.5L8-9V3.6" fill="none" stroke="#fff" stroke-width="2.4"/>
-    <circle cx="-5.5" cy="6" r="3.3"/><circle cx="5.9" cy="3.6" r="3.3"/>`,
+  tune: svg`<path d="M-3.4 4V-8.5L8-11V1.6" fill="none" stroke="#fff" stroke-width="2.4"/>
+    <circle cx="-5.5" cy="4" r="3.3"/><circle cx="5.9" cy="1.6" r="3.3"/>`,
   battle: svg`<path d="M3-11-7.5 2H-1.5L-3 11 7.5-2H1.5Z"/>`,
   jingle: svg`<path d="M0-10 2.7-3.7 9.5-3.1 4.4 1.4 5.9 8.1 0 4.6-5.9 8.1-4.4 1.4-9.5-3.1-2.7-3.7Z"/>`,
   effect: svg`<path d="M-10-3.5H-6L0-8.5V8.5L-6 3.5H-10Z"/>

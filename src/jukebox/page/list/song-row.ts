@@ -14,10 +14,10 @@ export const marksOf = (id: string) => ({
 
 /** The page's security policy refuses style attributes, so the sleeve takes its colours as a picture. */
 function sleeve(track: Track) {
-  const { mid, dark } = palette(track);
+  const { mid } = palette(track);
   return html`<svg class="sleeve" viewBox="0 0 100 100" preserveAspectRatio="none" aria-hidden="true">
-    <rect width="100" height="100" fill=${dark}></rect>
-    <path d="M0 0H62L42 100H0Z" fill=${mid} opacity="0.4"></path>
+    <rect width="100" height="100" fill=${mid} opacity="0.42"></rect>
+    <path d="M0 0H58L42 100H0Z" fill=${mid} opacity="0.42"></path>
   </svg>`;
 }
 

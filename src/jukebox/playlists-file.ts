@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { dataFolder } from "../main/folders.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { storedRecord } from "../main/stored-record.ts";
+import { listOf, recordOf } from "../rules/values.ts";
 import { ids } from "../settings/games.ts";
 import { FAVORITES, find, normalize, normalizeAll, type Playlists } from "./playlists.ts";
 
@@ -31,8 +32,9 @@ function joined(saved: Playlists, fresh: Playlists): Playlists {
 
 export function saveJukeboxPlaylists(given: unknown): Playlists {
   requireFeature("jukebox", "The Jukebox");
-  // What is no list at all would take every favourite away.
-  if (!Array.isArray(given)) throw new Error("That is not a list of playlists.");
+  // The page's list always has Favorites. Anything else would take every favourite away.
+  if (!listOf(given).some((one) => recordOf(one).id === FAVORITES))
+    throw new Error("That is not a list of playlists.");
   const { id } = activeGame();
   const all = normalizeAll(stored.read(), ids());
   const list = toldFresh.has(id) ? joined(all[id]!, normalize(given)) : normalize(given);

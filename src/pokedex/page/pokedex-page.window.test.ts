@@ -1,0 +1,115 @@
+import { join } from "node:path";
+import { build } from "esbuild";
+import { afterAll, expect, test } from "vitest";
+import { discEntry, packEntry } from "../../../world/creatures/entries.ts";
+import { largeModel } from "../../../world/models/bodies.ts";
+import { stateRecord } from "../../../world/page/page-state.ts";
+import { pageWindows } from "../../../world/page/page-window.ts";
+import { parseClip, parseModel } from "../../formats/models/hsd-model.ts";
+import type { PokedexList } from "../entries.ts";
+
+const windows = await pageWindows();
+afterAll(windows.close);
+
+const pkx = largeModel({ joints: 2, vertices: 30, clips: 1 });
+const record = stateRecord({ config: { rom: "/discs/colosseum.iso" } });
+const LIST: PokedexList = {
+  species: [discEntry(1, "Bulbasaur"), discEntry(2, "Ivysaur", { forms: [] })],
+  packs: [packEntry(1, "<img src=x onerror=alert(1)>", { kind: "pack" })],
+  problems: ["mine/broken: No such base."],
+  canMakePacks: true,
+};
+
+/** Requests that wait until the test answers them. */
+function held() {
+  const waiting: ((answer: unknown) => void)[] = [];
+  return {
+    ask: () => new Promise((resolve) => waiting.push(resolve)),
+    async answer(value: unknown) {
+      await expect.poll(() => waiting.length).toBeGreaterThan(0);
+      waiting.shift()?.(value);
+    },
+  };
+}
+
+test("a model that arrives after Reload isn't shown, and a filter that is gone falls back", async () => {
+  const [lists, models] = [held(), held()];
+  const { page, requests, faults, release } = await windows.open({
+    record,
+    answers: { pokedex: lists.ask, "pokedex-model": models.ask, "pokedex-clip": () => parseClip(pkx, 0) },
+  });
+  await page.locator("#nav-pokedex").click();
+  await lists.answer(LIST);
+  await page.getByText("mine/broken: No such base.").waitFor();
+  await page.getByRole("button", { name: "Packs 1" }).click();
+  await page.getByText("<img src=x onerror=alert(1)>").waitFor();
+  await page.getByRole("button", { name: "Reload" }).click();
+  await models.answer(parseModel(pkx));
+  await page.evaluate("teko.state()");
+  expect(requests.map(({ channel }) => channel)).not.toContain("pokedex-clip");
+  await page.getByText("Reading your disc…").waitFor();
+
+  await lists.answer({ ...LIST, packs: [], problems: [] });
+  await page.getByRole("button", { name: "All 2", pressed: true }).waitFor();
+  await models.answer(parseModel(pkx));
+  await page.locator("#pokedex-stage.ready").waitFor();
+  await page.getByRole("button", { name: "#002 Ivysaur" }).click();
+  await page.getByText("Ivysaur has no model on this disc.").waitFor();
+  expect(faults).toEqual([]);
+  release();
+});
+
+test("a list read while away is there on return, and without a 3D view the page still tells", async () => {
+  const lists = held();
+  const { page } = await windows.open({
+    record,
+    answers: {
+      pokedex: lists.ask,
+      "pokedex-model": () => parseModel(pkx),
+      "pokedex-clip": () => parseClip(pkx, 0),
+    },
+  });
+  await page.evaluate("HTMLCanvasElement.prototype.getContext = () => null");
+  await page.locator("#nav-pokedex").click();
+  await page.locator("#nav-play").click();
+  await lists.answer(LIST);
+  await page.locator("#pokedex-list button").first().waitFor({ state: "attached" });
+  await page.locator("#nav-pokedex").click();
+  await page.getByText(/^The 3D view couldn't start/).waitFor();
+  await page.getByText("Bulbasaur doesn't evolve.").waitFor();
+  await page.getByRole("button", { name: "Try again" }).waitFor();
+});
+
+test("a trainer's model is drawn once for all its cards, and one that fails is left empty", async () => {
+  const contents = `
+    import { html, render } from "lit-html";
+    import { fillPortraits, portraitHtml } from "./trainer-portraits.ts";
+    const cards = document.body.appendChild(document.createElement("div"));
+    window.drawCards = (game, models) => {
+      render(models.map((model) => html\`\${portraitHtml(game, model)}\`), cards);
+      fillPortraits(cards, game);
+    };`;
+  const stdin = { contents, resolveDir: join(import.meta.dirname) };
+  const [script] = (await build({ stdin, bundle: true, write: false })).outputFiles;
+  const { page, requests } = await windows.open({
+    answers: {
+      "story-trainer-model": (model) => {
+        if (model === 9) throw new Error("Damaged.");
+        return { model: parseModel(pkx), clip: null };
+      },
+    },
+  });
+  const asked = () =>
+    requests.flatMap(({ channel, args }) => (channel === "story-trainer-model" ? args : []));
+  const ready = (within = "") => page.locator(`.se-portrait.ready ${within}`).count();
+  await page.evaluate(script!.text);
+  await page.evaluate(`drawCards("colosseum", [5, 9, 0, 5])`);
+  await expect.poll(ready, { timeout: 15_000 }).toBe(3);
+  await page.evaluate(`drawCards("colosseum", [9, 5, 5, 5])`);
+  expect([await ready(), await ready("img"), asked()]).toEqual([4, 3, [5, 9]]);
+
+  await page.evaluate(`drawCards("colosseum", [6, 7]), drawCards("xd", [6])`);
+  await expect.poll(() => ready("img"), { timeout: 15_000 }).toBe(1);
+  expect(asked()).toEqual([5, 9, 6, 6]);
+  await page.locator("body > div > canvas").waitFor({ state: "detached" });
+});

@@ -1,0 +1,69 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { closeBy, openLauncher } from "../../shell/drive.ts";
+import { livedInWorld } from "../../world/index.ts";
+import { plugInController } from "../../world/page/controller.ts";
+import { barriers } from "../../world/page/page-checks.ts";
+import { withDisc } from "../formats/disc/disc.ts";
+
+async function openPokedex(options: Parameters<typeof livedInWorld>[1]) {
+  const folder = mkdtempSync(join(tmpdir(), "A Pokédex's "));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const world = await livedInWorld(folder, options);
+  onTestFinished(world.close);
+  const launcher = await openLauncher(world);
+  onTestFinished(launcher.close);
+  const { page } = launcher;
+  await page.locator("#nav-pokedex").click();
+  const dex = page.locator("#page-pokedex");
+  const button = (name: string) => dex.getByRole("button", { name, exact: true });
+  async function shows(name: string): Promise<void> {
+    await dex.getByRole("heading", { name, exact: true }).waitFor();
+    await dex.locator("#pokedex-stage.ready").waitFor();
+  }
+  await shows("Bulbasaur");
+  return { world, launcher, page, dex, button, shows };
+}
+
+test.each(["colosseum", "xd"] as const)("%s's Pokémon are found, shown, heard and saved", async (game) => {
+  const { world, launcher, page, dex, button, shows } = await openPokedex({ game });
+  const sprite = dex.locator("#pokedex-list img").first();
+  await expect
+    .poll(() => sprite.evaluate((image: HTMLImageElement) => image.naturalWidth))
+    .toBeGreaterThan(0);
+  await button("Pause").click();
+  expect(await barriers(page, "#page-pokedex")).toEqual([]);
+
+  await dex.getByRole("searchbox").fill("castf");
+  await button("#351 Castform").click();
+  await button("Shiny").click();
+  await dex.getByLabel("Look", { exact: true }).selectOption("Sunny");
+  await dex.getByRole("button", { name: "Shiny", pressed: true, disabled: true }).waitFor();
+  await dex.getByRole("searchbox").fill("nobody");
+  await dex.getByText("No Pokémon match that search.").waitFor();
+
+  await dex.getByRole("searchbox").fill("#00");
+  await button("#004 Charmander").press("ArrowDown");
+  await shows("Charmeleon");
+  await dex.getByTitle("Show Charizard").focus();
+  await (await plugInController(page))("confirm");
+  await shows("Charizard");
+  await dex.getByRole("slider").fill("9");
+  await dex.getByText(/^10 \/ \d+$/).waitFor();
+  await dex.getByLabel("Motion", { exact: true }).selectOption("Faint");
+  await dex.getByText(/^1 \/ \d+$/).waitFor();
+  await Promise.all([dex.locator(".dex-cry.playing").waitFor(), button("Cry").click()]);
+
+  await button("Save model…").click();
+  const dialog = await launcher.dialog();
+  const file = join(world.downloads, "Mine.fsys");
+  await dialog.getByLabel("File", { exact: true }).fill(file);
+  await closeBy(dialog, () => dialog.getByRole("button", { name: "Save" }).click());
+  await dex.getByText("Saved Charizard (Shiny)'s model as Mine.fsys, with all its motions.").waitFor();
+  const archives = withDisc(world.discs[game], (disc) =>
+    [...disc.files.keys()].filter((name) => name.includes("charizard")).map(disc.file),
+  );
+  expect(archives.some((archive) => readFileSync(file).equals(archive))).toBe(true);
+});

@@ -4,8 +4,7 @@ import { DOLL_ARCHIVE } from "../formats/disc/model-archives.ts";
 import { parseClip, parseModel } from "../formats/models/hsd-model.ts";
 import { isWholePng, pngUrlBytes } from "../formats/textures/png.ts";
 import { writeWhole } from "../main/atomic-file.ts";
-import { dataFolder } from "../main/folders.ts";
-import { config } from "../main/preferences.ts";
+import { dollIconsFolder } from "../packs/models/sources.ts";
 import { recordOf } from "../rules/values.ts";
 import { chosenDisc } from "./chosen-disc.ts";
 import { pkxIn } from "./disc/reader.ts";
@@ -35,7 +34,7 @@ function pictureBytes(url: unknown): Buffer {
 
 export function saveDollIcons(icons: unknown): void {
   const [face, body] = [pictureBytes(recordOf(icons).face), pictureBytes(recordOf(icons).body)];
-  const folder = join(dataFolder(), "substitute-doll", config.game);
+  const folder = dollIconsFolder();
   writeWhole(join(folder, "face.png"), face);
   writeWhole(join(folder, "body.png"), body);
 }

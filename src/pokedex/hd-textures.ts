@@ -1,12 +1,16 @@
 /** The Pokédex draws with the HD textures that the game would load. */
+
 import { readFile } from "node:fs/promises";
 import type { ModelData } from "../formats/models/model-data.ts";
 import { dataFolder } from "../main/folders.ts";
 import { givingWay } from "../main/give-way.ts";
 import { config } from "../main/preferences.ts";
+import { pbrTextureFolder, pbrTexturesWanted, usumTextureFolder } from "../packs/models/model-textures.ts";
+import { pbrWork } from "../packs/models/sources.ts";
 import { findReplacement, indexFolders } from "../port/textures/texture-names.ts";
 import {
   customTextureDirectory,
+  dropLeftOutPbrTextures,
   texturePackFolders,
   texturePackInstalled,
 } from "../port/textures/texture-packs.ts";
@@ -20,7 +24,15 @@ let kept: { key: string; index: Map<string, string> } = { key: "", index: new Ma
 function textureFolders(): string[] {
   const { settings, repo, game } = config;
   const textures = settings.textures && Boolean(repo) && texturePackInstalled(repo, game);
-  return texturePackFolders({ textures }, repo, customTextureDirectory(dataFolder()));
+  if (pbrTexturesWanted(settings)) dropLeftOutPbrTextures(pbrWork());
+  const custom = customTextureDirectory(dataFolder());
+  return texturePackFolders(
+    { textures },
+    repo,
+    custom,
+    pbrTextureFolder(settings),
+    usumTextureFolder(settings),
+  );
 }
 
 /** The folders are read again when they are others, or when `fresh` is asked. */

@@ -1,4 +1,5 @@
 /** The model of one look of one Pokémon: where it is, its motions, and its files. */
+
 import { readFileSync } from "node:fs";
 import { copy } from "../formats/bytes.ts";
 import { withDisc } from "../formats/disc/disc.ts";
@@ -6,11 +7,13 @@ import { DOLL_ARCHIVE } from "../formats/disc/model-archives.ts";
 import { parseClip, parseModel } from "../formats/models/hsd-model.ts";
 import type { BakedClip } from "../formats/models/model-data.ts";
 import { discModelFiles, madeModelName } from "../formats/models/model-file.ts";
+import { FORM_LOOK } from "../packs/models/form-looks.ts";
 import { chosenDisc } from "./chosen-disc.ts";
 import { SHINY_FILTER } from "./disc/disc-forms.ts";
 import { lookArchive, pkxIn } from "./disc/reader.ts";
 import type { LookModel } from "./entries.ts";
 import { withHdTextures } from "./hd-textures.ts";
+import { ownLookFile } from "./own-looks.ts";
 import { isPackKey, PACK_MODELS, registered } from "./pack-registry.ts";
 
 export const DOLL_LOOK = "doll";
@@ -19,6 +22,8 @@ export const DOLL_LOOK = "doll";
 type Place = { pkx: Uint8Array } | { rom: string; archive: string };
 
 async function ownPlace(national: number, look: string): Promise<Place> {
+  const file = ownLookFile(national, look);
+  if (file) return { pkx: readFileSync(file) };
   const rom = chosenDisc();
   return { rom, archive: await lookArchive(rom, national, look) };
 }
@@ -27,6 +32,7 @@ async function pokedexLook(key: string, look: string): Promise<Place> {
   if (!isPackKey(key)) return ownPlace(Number(key), look);
   const pokemon = registered(key);
   if (!pokemon) throw new Error("That Pokémon isn't in your packs any more.");
+  if (pokemon.national && look.startsWith(FORM_LOOK)) return ownPlace(pokemon.national, look);
   if (look === DOLL_LOOK) return { rom: chosenDisc(), archive: DOLL_ARCHIVE };
   const model = PACK_MODELS.find((id) => id === look);
   if (!model) return ownPlace(pokemon.base, look);

@@ -1,20 +1,19 @@
 /** What models and cries need of the pack Pokémon of the list that was read last. */
+import type { Asset } from "../packs/pack-pokemon.ts";
 import { PACK_KEY } from "./entries.ts";
 
 export const PACK_MODELS = ["model", "modelShiny", "modelFemale", "modelFemaleShiny"] as const;
-
-/** A file's path, or its bytes. */
-export type PackFile = string | Uint8Array;
+export type PackModel = (typeof PACK_MODELS)[number];
 
 export type Registered = {
   /** The National number of the Pokémon it is based on. */
   base: number;
   /** Only a later generation's Pokémon has one of its own. */
   national: number | null;
-  files: Partial<Record<(typeof PACK_MODELS)[number], PackFile | null>>;
+  files: Partial<Record<PackModel, Asset>>;
   /** The sound id of the cry the game gives it, and the WAV file that it plays instead. */
   cry: number | null;
-  ownCry: PackFile | null;
+  ownCry: Asset | null;
 };
 
 let pokedexPacks: ReadonlyMap<string, Registered> = new Map();

@@ -1,6 +1,7 @@
 import type { Handlers } from "../main/bridge.ts";
 import { requireFeature, supports } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
+import { teamDisc } from "../port/team-disc.ts";
 import { chosenDisc } from "./chosen-disc.ts";
 import { pokedexCry } from "./cries.ts";
 import { dollModel, saveDollIcons } from "./doll-pictures.ts";
@@ -14,7 +15,7 @@ const text = (value: unknown): string =>
 export const pokedexRequests = ({ state }: { state: () => StateRecord }): Handlers => ({
   pokedex: () => {
     if (!supports("teamBuilder")) requireFeature("pokedex", "The Pokédex");
-    return pokedexList(chosenDisc());
+    return pokedexList(supports("pokedex") ? chosenDisc() : teamDisc());
   },
   "pokedex-model": (_, key, look) => lookModel(text(key), text(look)),
   "pokedex-clip": (_, key, look, index) => lookClip(text(key), text(look), Number.parseFloat(text(index))),

@@ -2,7 +2,8 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { protocol } from "electron";
-import { dataFolder } from "../main/folders.ts";
+import { FORM_FOLDER, formFolder } from "../packs/models/form-looks.ts";
+import { usumModels } from "../packs/models/sources.ts";
 import { findReplacement } from "../port/textures/texture-names.ts";
 import { chosenDisc } from "./chosen-disc.ts";
 import { discPokedex } from "./disc/reader.ts";
@@ -11,7 +12,7 @@ import { listImageBytes, TEXTURE_SCHEME } from "./list-images.ts";
 
 const IMAGE = /^image\/[0-9a-f]{40}$/;
 const SPRITE = /^sprite\/(\d+)(\/shiny)?$/;
-const FORM = /^form\/([1-9]\d*)\/([a-z0-9][a-z0-9-]{0,47})\/([^/]*)$/;
+const FORM = /^form\/([1-9]\d*)\/([^/]+)\/([^/]*)$/;
 const FORM_PICTURES = ["body.png", "face.png"];
 const SHINY_FORM_PICTURES = ["body-shiny.png", "body.png", "face-shiny.png", "face.png"];
 
@@ -27,7 +28,7 @@ async function spriteBytes(national: number, shiny: boolean): Promise<Uint8Array
 
 async function formBytes(national: string, form: string, shiny: boolean): Promise<Uint8Array | null> {
   for (const name of shiny ? SHINY_FORM_PICTURES : FORM_PICTURES) {
-    const bytes = await fileBytes(join(dataFolder(), "usum-models", "models", national, "forms", form, name));
+    const bytes = await fileBytes(join(formFolder(join(usumModels(), national), form), name));
     if (bytes) return bytes;
   }
   return null;
@@ -40,7 +41,7 @@ async function pictureAt(url: string): Promise<Uint8Array | null> {
   const sprite = SPRITE.exec(path);
   if (sprite) return spriteBytes(Number(sprite[1]), Boolean(sprite[2]));
   const form = FORM.exec(path);
-  return form && formBytes(form[1]!, form[2]!, form[3] === "shiny");
+  return form && FORM_FOLDER.test(form[2]!) ? formBytes(form[1]!, form[2]!, form[3] === "shiny") : null;
 }
 
 /** Never fails: whatever can't be answered is not found. */

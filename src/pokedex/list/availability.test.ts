@@ -21,9 +21,7 @@ test("what the story's Pokémon evolve into is the story's too, and says so once
   ];
   addPackEvolutions({ species: [yanma], packs }, own, () => undefined);
   expect(yanma.evolutions).toEqual(["pack:generation:469"]);
-  expect(yanma.evolutionWays).toMatchObject([
-    { text: "Level 33", note: expect.stringMatching(/Platinum.* Also: Sun Stone\.$/) },
-  ]);
+  expect(yanma.evolutionWays).toMatchObject([{ text: "Level 33", note: "Also: Sun Stone." }]);
   expect(availability([yanma], packs, NONE).packs.map(({ status }) => status)).toMatchObject([
     { story: true, locked: false, note: "Evolve Yanma to get it." },
     { story: true, locked: false, note: "Evolve Yanmega to get it." },

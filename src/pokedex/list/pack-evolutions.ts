@@ -14,7 +14,7 @@ import { withSentence } from "./availability.ts";
 type Entries = { species: readonly DiscEntry[]; packs: readonly PackEntry[] };
 
 /** All evolution entries of one of the game's own Pokémon, in Colosseum's numbering. */
-export type OwnEvolutions = { national: number | undefined; evolutions: readonly RowEvolution[] };
+export type OwnEvolutions = { national: number; evolutions: readonly RowEvolution[] };
 
 const isLater = ({ status }: PackEntry): boolean => status.kind === "generation";
 

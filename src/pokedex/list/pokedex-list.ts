@@ -1,28 +1,51 @@
 /** The list that the Pokédex page shows, and that every other page takes its names and pictures from. */
-
+import { attempt } from "../../main/files.ts";
 import { givingWay } from "../../main/give-way.ts";
+import { config, supports } from "../../main/preferences.ts";
+import { teamDisc } from "../../port/team-disc.ts";
 import { hasCry } from "../cries.ts";
 import { discList } from "../disc/reader.ts";
 import type { DiscEntry, PackEntry, PokedexList } from "../entries.ts";
 import { withHdSprites } from "../hd-textures.ts";
 import { asListImage } from "../list-images.ts";
+import { ownModelLooks, usumFormLooks } from "../own-looks.ts";
+import { registerPacks } from "../pack-registry.ts";
 import { availability } from "./availability.ts";
+import { type Merged, mergePacks } from "./pack-entries.ts";
 import { pokedexWays } from "./settings-ways.ts";
 
-async function finish(rom: string, entries: readonly (DiscEntry | PackEntry)[]): Promise<void> {
+async function eachInTurn<Entry>(entries: readonly Entry[], change: (entry: Entry) => void): Promise<void> {
   const giveWay = givingWay();
   for (const entry of entries) {
     await giveWay();
-    entry.sprite = asListImage(entry.sprite);
-    entry.spriteShiny = asListImage(entry.spriteShiny);
-    entry.hasCry = hasCry(rom, "key" in entry ? entry.key : String(entry.national));
+    change(entry);
   }
 }
 
 /** `rom` has passed the disc check. Packs never fail the list: what is wrong with them is in its `problems`. */
 export async function pokedexList(rom: string): Promise<PokedexList> {
-  const disc = await withHdSprites(rom, await discList(rom));
-  const { species, packs } = availability(disc, [], pokedexWays(false));
-  await finish(rom, [...species, ...packs]);
-  return { species, packs, problems: [], canMakePacks: false };
+  const own = (await withHdSprites(rom, await discList(rom))).map((entry) => ({ ...entry }));
+  const [withOwnModels, withUsumForms] = [ownModelLooks(), usumFormLooks()];
+  await eachInTurn(own, (entry) => {
+    entry.forms = withOwnModels(entry);
+  });
+
+  // Any game's packs are made from Colosseum's disc.
+  const hasPacks = config.game === "colosseum" || attempt(() => teamDisc()) !== null;
+  const merged: Merged = { packs: [], problems: [], registry: new Map() };
+  try {
+    if (hasPacks) await mergePacks(merged, rom, own);
+  } catch (error) {
+    merged.problems = [error instanceof Error ? error.message : String(error)];
+  }
+  registerPacks(merged.registry);
+
+  const { species, packs } = availability(own, merged.packs, pokedexWays());
+  await eachInTurn<DiscEntry | PackEntry>([...species, ...packs], (entry) => {
+    if (!("key" in entry)) entry.forms = withUsumForms(entry.forms, entry.national);
+    entry.sprite = asListImage(entry.sprite);
+    entry.spriteShiny = asListImage(entry.spriteShiny);
+    entry.hasCry = hasCry(rom, "key" in entry ? entry.key : String(entry.national));
+  });
+  return { species, packs, problems: merged.problems, canMakePacks: hasPacks && supports("pokemonPacks") };
 }

@@ -1,5 +1,7 @@
 import { attempt } from "../../main/files.ts";
 import { config, supports } from "../../main/preferences.ts";
+import { hasPackEntries } from "../../packs/folder/read-packs.ts";
+import { pokemonPacksDirectory } from "../../packs/pack-pokemon.ts";
 import { randomizerCapabilities } from "../../port/capabilities.ts";
 import { isPort } from "../../port/checkout.ts";
 import { OPTIONS, PACKS, plannedRun, type Run } from "../../settings/randomizer.ts";
@@ -8,10 +10,13 @@ import type { SettingsWays } from "./availability.ts";
 const runHas = (run: Run, key: (typeof OPTIONS)[number]["key"]): boolean =>
   OPTIONS.some((option) => option.key === key && run.options & option.bit);
 
+export const hasOwnPackPokemon = (): boolean =>
+  config.game === "colosseum" && hasPackEntries(pokemonPacksDirectory());
+
 /** How the player's settings give Pokémon in a new game. */
-export function pokedexWays(hasOwnPackPokemon: boolean): SettingsWays {
+export function pokedexWays(): SettingsWays {
   const { settings, repo, game } = config;
-  const abilities = () => (isPort(repo, game) ? randomizerCapabilities(repo, hasOwnPackPokemon) : {});
+  const abilities = () => (isPort(repo, game) ? randomizerCapabilities(repo, hasOwnPackPokemon()) : {});
   const run = supports("randomizer") ? attempt(() => plannedRun(settings, abilities())) : null;
   const choosesStarters = run !== null && runHas(run, "randomizerStarters");
   const gives = run && (choosesStarters || runHas(run, "randomizerShadow") || runHas(run, "randomizerGifts"));

@@ -11,7 +11,7 @@ import type { PokedexList } from "../entries.ts";
 const windows = await pageWindows();
 afterAll(windows.close);
 
-const pkx = largeModel({ joints: 2, vertices: 30, clips: 1 });
+const pkx = largeModel({ joints: 2, vertices: 1000, clips: 1 });
 const record = stateRecord({ config: { rom: "/discs/colosseum.iso" } });
 const LIST: PokedexList = {
   species: [discEntry(1, "Bulbasaur"), discEntry(2, "Ivysaur", { forms: [] })],

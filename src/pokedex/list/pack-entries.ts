@@ -1,0 +1,87 @@
+/** The packs' and later generations' Pokémon in the list. */
+import { u16 } from "../../formats/bytes.ts";
+import { SPECIES } from "../../formats/disc/game-tables.ts";
+import { evolutionsIn } from "../../formats/disc/species-table.ts";
+import { speciesFromColosseum } from "../../generations/numbering.ts";
+import { givingWay } from "../../main/give-way.ts";
+import { config } from "../../main/preferences.ts";
+import { FORM_FEMALE, type PackPokemon, problemText } from "../../packs/pack-pokemon.ts";
+import { applyBuiltToPokedex, pokedexEntries } from "../../packs/pokedex-entries.ts";
+import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
+import { packsDisc } from "../../packs/tables.ts";
+import { gamePlaysPackCries, voiceOf } from "../cries.ts";
+import { type DiscEntry, type Look, PACK_KEY, type PackEntry } from "../entries.ts";
+import { listImageUrl } from "../list-images.ts";
+import { DOLL_LOOK } from "../look-models.ts";
+import { looksOfFiles, usumFormLooks } from "../own-looks.ts";
+import type { Registered } from "../pack-registry.ts";
+import { addPackEvolutions } from "./pack-evolutions.ts";
+
+export type Merged = { packs: PackEntry[]; problems: string[]; registry: Map<string, Registered> };
+
+function recordOf(pokemon: PackPokemon, rom: string, playsCries: boolean): Registered {
+  const { base, generation, national, assets, forms, row, cry } = pokemon;
+  const female = forms.find(({ form }) => form === FORM_FEMALE);
+  return {
+    base: base.national,
+    national: generation ? national : null,
+    files: { ...assets, modelFemale: female?.model, modelFemaleShiny: female?.modelShiny },
+    // Its row is Colosseum's, whose sound ids mean nothing to XD.
+    cry: config.game === "colosseum" ? u16(row, SPECIES.voice) : voiceOf(rom, base.national),
+    ownCry: playsCries ? (cry?.wav ?? cry?.file ?? null) : null,
+  };
+}
+
+function looksOf({ doll }: PackPokemon, { files }: Registered, base: DiscEntry | undefined): Look[] {
+  if (files.model) return looksOfFiles(files);
+  return doll ? [{ id: DOLL_LOOK, label: "Substitute doll" }] : (base?.forms ?? []);
+}
+
+function spritesOf({ images: { body, bodyShiny } }: PackPokemon, base: DiscEntry | undefined) {
+  return {
+    sprite: listImageUrl(body) ?? base?.sprite ?? null,
+    spriteShiny: listImageUrl(bodyShiny) ?? (body ? null : (base?.spriteShiny ?? null)),
+  };
+}
+
+/** Fills `merged` as far as it gets, and lays the battle rules and the new evolutions over the disc's entries. */
+export async function mergePacks(merged: Merged, rom: string, species: readonly DiscEntry[]): Promise<void> {
+  const loaded = await readPokemonPacks(packsDisc(rom), config.settings, {
+    respectBinary: false,
+    listing: true,
+  });
+  const giveWay = givingWay();
+  const pokemon = [...loaded.pokemon, ...loaded.generationPokemon];
+  const byNational = new Map(species.map((entry) => [entry.national, entry]));
+  const [playsCries, withUsumForms] = [gamePlaysPackCries(), usumFormLooks()];
+  merged.problems = loaded.problems.map(problemText);
+  for (const [at, entry] of pokedexEntries(pokemon, loaded.tables).entries()) {
+    await giveWay();
+    const one = pokemon[at]!;
+    const [key, base, record] = [
+      PACK_KEY + one.key,
+      byNational.get(one.base.national),
+      recordOf(one, rom, playsCries),
+    ];
+    const looks = looksOf(one, record, base);
+    merged.registry.set(key, record);
+    merged.packs.push({
+      ...entry,
+      ...spritesOf(one, base),
+      key,
+      forms: one.generation ? withUsumForms(looks, one.national) : looks,
+      speciesId: speciesFromColosseum(config.game, one.id),
+    });
+  }
+  const { packs } = merged;
+  applyBuiltToPokedex(species, packs, loaded);
+  addPackEvolutions(
+    { species, packs },
+    loaded.ownRows.map(({ national, evolutions }) => ({
+      national,
+      evolutions: evolutions.flatMap(evolutionsIn),
+    })),
+    (id) =>
+      (loaded.tables.species.find((one) => one.id === id) ?? packs.find(({ packId }) => packId === id))?.name,
+  );
+}

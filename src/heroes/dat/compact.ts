@@ -31,15 +31,15 @@ export function objectsOf(dat: EditableDat, cuts: Iterable<number> = []): Object
     }
     return low;
   };
+  const pointedAt = starts.map((): number[] => []);
+  for (const at of dat.pointers) pointedAt[of(at)]?.push(of(dat.u32(at)));
   const reach: Objects["reach"] = (offsets, from) => {
     const reached = new Set(from);
     const open = Array.from(offsets, of);
     for (let object = open.pop(); object !== undefined; object = open.pop()) {
       if (reached.has(object)) continue;
       reached.add(object);
-      for (let at = starts[object]!, last = end(object); at < last; at += 4) {
-        if (dat.pointers.has(at)) open.push(of(dat.u32(at)));
-      }
+      for (const target of pointedAt[object] ?? []) open.push(target);
     }
     return reached;
   };
@@ -65,7 +65,8 @@ export function compactDat(
   const kept = reach([...rootOffsets, ...starts.filter((start) => !mayGo.has(start))]);
 
   const places = new Map<number, number>();
-  let size = 0;
+  // Nothing moves to offset 0, where a pointer to it would read as none.
+  let size = kept.has(0) ? 0 : 1;
   for (const [object, start] of starts.entries()) {
     if (!kept.has(object)) continue;
     // Textures and display lists must stay on their multiples of 32.

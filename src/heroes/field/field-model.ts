@@ -11,8 +11,8 @@ import { fieldDat, rigEdits } from "../dat/field-dat.ts";
 import { asPkx, bareDat } from "../dat/pkx.ts";
 import { withLimbsSet } from "../pose/as-drawn.ts";
 import { movedChannels, steadyTurns } from "../pose/steady.ts";
+import { fieldClip } from "./field-clip.ts";
 import { type FieldRig, type Figure, figureOf, rigFor } from "./field-rig.ts";
-import { moveClip } from "./move-clip.ts";
 
 /** Raise it whenever what `buildFieldModel` makes changes. */
 export const FIELD_VERSION = 3;
@@ -80,7 +80,7 @@ export function buildFieldModel(
     const from = sources.findIndex(({ slots }) => slots[slot]);
     const timing = sources[from]?.slots[slot];
     if (!timing) return null;
-    const clip = inSlot(replace?.get(slot) ?? moveClip(rigs[from]!(), sources[from]!.clip(slot)), timing);
+    const clip = inSlot(replace?.get(slot) ?? fieldClip(rigs[from]!(), sources[from]!.clip(slot)), timing);
     steadyTurns(clip, rest);
     return clip;
   });

@@ -14,6 +14,7 @@ import {
   bothSides,
   type Limbs,
   limbs,
+  type RestVertex,
   type Sides,
   type SkinnedModel,
   skeletonOf,
@@ -32,8 +33,8 @@ export type Leg = {
   stands: Vector;
   /** The way the model faces, in the thigh's own frame. */
   front: Vector;
-  /** The foot's vertices in the ankle's own frame. */
-  sole: Vector[];
+  /** The foot's vertices, each in the frame of its own joint: toes bend. */
+  sole: RestVertex[];
 };
 
 /** One of the two, at rest in its own space and units. */
@@ -85,8 +86,12 @@ function legGroups(body: Body, { hips, legs }: Limbs, side: 0 | 1): number[][] {
 
 function legOf(body: Body, groups: number[][]): Leg {
   const [thigh = 0, knee = 0, ankle = 0] = groups.map((group) => group.at(-1));
-  const foot = new Set(groups.slice(2).flat());
-  const intoAnkle = invertAffine(body.world[ankle]!);
+  const foot = new Map(
+    groups
+      .slice(2)
+      .flat()
+      .map((joint) => [joint, invertAffine(body.world[joint]!)]),
+  );
   return {
     thigh,
     knee,
@@ -95,7 +100,9 @@ function legOf(body: Body, groups: number[][]): Leg {
     lower: distance(restPlace(body, knee), restPlace(body, ankle)),
     stands: restPlace(body, ankle),
     front: applyVector(transposed(rotationOf(body.world[thigh]!)), [0, 0, 1]),
-    sole: body.vertices.filter(({ joint }) => foot.has(joint)).map(({ place }) => apply(intoAnkle, place)),
+    sole: body.vertices
+      .filter(({ joint }) => foot.has(joint))
+      .map(({ place, joint }) => ({ place: apply(foot.get(joint)!, place), joint })),
   };
 }
 

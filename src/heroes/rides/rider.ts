@@ -4,8 +4,8 @@ import { invertAffine, type Matrix, multiply, placeOf } from "../../turntable/ma
 import { restValues } from "../../turntable/skeleton.ts";
 import type { Clip } from "../dat/clip-writer.ts";
 import { CHANNELS } from "../dat/layout.ts";
+import { fieldClip } from "../field/field-clip.ts";
 import { type FieldRig, type Figure, placeGroups, rigFor } from "../field/field-rig.ts";
-import { moveClip } from "../field/move-clip.ts";
 import { withLimbsSet } from "../pose/as-drawn.ts";
 import { bothSides, type SkinnedModel } from "../pose/body.ts";
 import { localAt, Poser, under, worlds } from "../pose/poser.ts";
@@ -80,7 +80,7 @@ export function rideRig(rider: Figure, hero: Figure): RideRig {
 
 /** The rider's pose on the hero, with the hands where the rider has his. */
 export function heroPose(rig: RideRig, pose: Clip): Clip {
-  const moved = moveClip(rig, pose);
+  const moved = fieldClip(rig, pose);
   const his = new Poser(rig.source.model, pose.values);
   const mine = new Poser(rig.hero.model, moved.values);
   for (let frame = 0; frame < moved.frames; frame++) {

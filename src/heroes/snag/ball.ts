@@ -84,7 +84,8 @@ export function withBallJoint(hero: Jointed, clip: Clip, { held, path, flies }: 
   const widened = { frames: clip.frames, values: new Float32Array(clip.frames * (own + CHANNELS)) };
   const skeleton = builderSkeleton(hero);
   for (let frame = 0; frame < clip.frames; frame++) {
-    const pose = skeleton.plainPose(clip.values, frame);
+    // As drawn: hips that only a pin moves would leave the ball beside the hand.
+    const pose = skeleton.pose(clip.values, frame);
     const ball = copyMatrix(path[frame] ?? path.at(-1)!);
     if (frame < release) setPlace(ball, held(pose));
     const local = under(pose[0], ball);

@@ -10,8 +10,8 @@ import type { Keyed, TimedClip } from "../dat/clip-writer.ts";
 import { readDat } from "../dat/editable-dat.ts";
 import { ROTATION, TRANSLATION } from "../dat/layout.ts";
 import { bareDat, slotClip, slotJoints, xdLayout, xdSlot } from "../dat/pkx.ts";
+import { fieldClip } from "../field/field-clip.ts";
 import { type FieldRig, type Figure, figureOf, rigFor } from "../field/field-rig.ts";
-import { moveClip } from "../field/move-clip.ts";
 import { pinsOf, withLimbsSet, withTargets } from "../pose/as-drawn.ts";
 import { ancestry } from "../pose/body.ts";
 import { builderSkeleton, worlds } from "../pose/poser.ts";
@@ -74,7 +74,7 @@ export function snagClip(motion: SnagMotion, { sourcePins }: { sourcePins: boole
 
   const raw = parseClip(source.pkx, index);
   const drawn = withLimbsSet(source.model, raw, { pins: sourcePins });
-  let moved = moveClip(source.rig, drawn);
+  let moved = fieldClip(source.rig, drawn);
 
   const [reach = motion.ball] = pinsOf(hero.model.joints[motion.ball]);
   const held: HoldPoint = thrown

@@ -21,8 +21,8 @@ import {
   xdOf,
   xdSlot,
 } from "../dat/pkx.ts";
+import { ease } from "../field/field-clip.ts";
 import { figureOf } from "../field/field-rig.ts";
-import { ease } from "../field/move-clip.ts";
 import { fingersOf } from "./ball.ts";
 import { type SnagMotion, snagClip, sourceFor, type Trainer, trainerOf } from "./snag-clips.ts";
 import { withBall, withClips } from "./snag-dat.ts";

@@ -1,11 +1,11 @@
 /** Carries a clip to another person: arms as retargeted, trunk and feet upright, legs bent to where the feet belong. */
-import { applyVector, multiply, type ReadMatrix } from "../../turntable/matrices.ts";
+import { apply, applyVector, multiply } from "../../turntable/matrices.ts";
 import { addScaled, dot, length, scaled, sub, unit, type Vector } from "../../turntable/vectors.ts";
 import type { Clip } from "../dat/clip-writer.ts";
 import { Poser } from "../pose/poser.ts";
 import { retarget } from "../pose/retarget.ts";
 import { turnBetween } from "../pose/turns.ts";
-import { type FieldRig, halfway } from "./field-rig.ts";
+import { type FieldRig, halfway, type Leg } from "./field-rig.ts";
 
 /** The share of a leg's length up to which it reaches exactly. */
 const SOFT_REACH = 0.97;
@@ -29,11 +29,10 @@ export function ease(t: number): number {
   return within * within * (3 - 2 * within);
 }
 
-/** How far a sole reaches below its ankle. */
-function soleDepth(ankle: ReadMatrix, sole: readonly Vector[]): number {
-  let lowest = Infinity;
-  for (const [x, y, z] of sole) lowest = Math.min(lowest, ankle[1]! * x + ankle[5]! * y + ankle[9]! * z);
-  return -lowest;
+function lowest({ world }: Poser, { sole }: Leg): number {
+  let least = Infinity;
+  for (const { place, joint } of sole) least = Math.min(least, apply(world[joint]!, place)[1]);
+  return least;
 }
 
 /** Both on the same frame. */
@@ -61,11 +60,10 @@ function placeHips({ rig: { source, hero, legScale, centreLocal }, his, mine }: 
 /** The sole stays down for as long as the source's does, whatever the shape of the foot. */
 function ankleGoal({ rig: { source, hero, legScale }, his, mine }: Pair, side: 0 | 1): Vector {
   const [from, leg] = [source.legs[side], hero.legs[side]];
-  const ankle = his.place(from.ankle);
-  const goal = addScaled(leg.stands, sub(ankle, from.stands), legScale);
+  const goal = addScaled(leg.stands, sub(his.place(from.ankle), from.stands), legScale);
   if (!from.sole.length || !leg.sole.length) return goal;
-  const lift = Math.max(0, ankle[1] - soleDepth(his.world[from.ankle]!, from.sole) - source.body.ground);
-  const planted = hero.body.ground + lift * legScale + soleDepth(mine.world[leg.ankle]!, leg.sole);
+  const lift = Math.max(0, lowest(his, from) - source.body.ground);
+  const planted = hero.body.ground + lift * legScale + mine.place(leg.ankle)[1] - lowest(mine, leg);
   goal[1] += (planted - goal[1]) * ease(1 - (lift / source.body.height - PLANTED) / LEAVING);
   return goal;
 }
@@ -102,7 +100,7 @@ function bendLeg(pair: Pair, side: 0 | 1): void {
 }
 
 /** The source's clip, with its limbs set as drawn, on the hero's skeleton. */
-export function moveClip(rig: FieldRig, clip: Clip): Clip {
+export function fieldClip(rig: FieldRig, clip: Clip): Clip {
   const moved = retarget(rig.source.model, clip, rig.hero.model, rig.match);
   const pair = {
     rig,

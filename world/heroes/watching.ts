@@ -1,0 +1,112 @@
+/** Looks at a model as the turntable shows it, for tests of what is made from it. */
+import { parseClip, parseModel } from "../../src/formats/models/hsd-model.ts";
+import type { ModelData, Triple } from "../../src/formats/models/model-data.ts";
+import { placeOf } from "../../src/turntable/matrices.ts";
+import { createRig } from "../../src/turntable/model-rig.ts";
+import { length, sub } from "../../src/turntable/vectors.ts";
+import { bonesOf, type RigOptions } from "./people/skeleton.ts";
+
+export const apart = (a: Triple, b: Triple): number => length(sub(a, b));
+
+/** The joints of a person's body have the same numbers in every rig. */
+export const jointOf = (name: string, rig: RigOptions = {}): number =>
+  bonesOf(rig).findIndex((bone) => bone.name === name);
+
+export type Watched = {
+  model: ModelData;
+  /** Poses a frame of a clip, or the rest pose for clip -1. */
+  at(clip: number, frame?: number): Watched;
+  /** Where a joint is, by its number or by its name in a person whose root is joint `first`. */
+  place(joint: string | number, first?: number): Triple;
+  /** The height of the lowest vertex. */
+  lowest(): number;
+  /** The most that any triangle's edge is longer than at rest. */
+  stretch(): number;
+};
+
+export function watch(pkx: Uint8Array): Watched {
+  const model = parseModel(pkx);
+  const rig = createRig(model, (shape) => ({
+    shape,
+    geometry: {
+      attributes: { position: { array: new Float32Array(shape.position.length), needsUpdate: false } },
+    },
+  }));
+  const edges = () =>
+    rig.meshes.flatMap(({ shape: { index }, geometry }) => {
+      const { array } = geometry.attributes.position;
+      const corner = (i: number): Triple => [
+        array[index[i]! * 3]!,
+        array[index[i]! * 3 + 1]!,
+        array[index[i]! * 3 + 2]!,
+      ];
+      return Array.from({ length: index.length / 3 }, (_, i) => apart(corner(i * 3), corner(i * 3 + 1)));
+    });
+  rig.pose();
+  const atRest = edges();
+  const watched: Watched = {
+    model,
+    at(clip, frame = 0) {
+      rig.pose(clip < 0 ? null : parseClip(pkx, clip).values.subarray(frame * model.joints.length * 9));
+      return watched;
+    },
+    place: (joint, first = 0) =>
+      placeOf(rig.world[typeof joint === "number" ? joint : first + jointOf(joint)]!),
+    lowest: () =>
+      Math.min(
+        ...rig.meshes.map(({ geometry }) =>
+          geometry.attributes.position.array.reduce(
+            (low, value, i) => (i % 3 === 1 ? Math.min(low, value) : low),
+            Infinity,
+          ),
+        ),
+      ),
+    stretch: () => edges().reduce((most, edge, i) => Math.max(most, edge - atRest[i]!), 0),
+  };
+  return watched;
+}
+
+/** A joint's name, its parent's and its place; one whose name ends in "*" has no skin. */
+export type Stick = readonly [name: string, parent: string, ...place: Triple];
+
+/** A figure of any proportions, with a vertex just off each joint. List its joints in the order of their tree. */
+export function stickFigure(sticks: readonly Stick[]) {
+  const number = (name: string) => sticks.findIndex((stick) => stick[0] === name);
+  const placeAt = (joint: number): Triple => (sticks[joint]?.slice(2) as Triple | undefined) ?? [0, 0, 0];
+  const skinned = [...sticks.keys()].filter((joint) => !sticks[joint]![0].endsWith("*"));
+  return {
+    number,
+    name: (joint: number) => sticks[joint]?.[0] ?? null,
+    joints: sticks.map(([, parent], joint): ModelData["joints"][number] => ({
+      parent: number(parent),
+      scale: [1, 1, 1],
+      rotation: [0, 0, 0],
+      translation: sub(placeAt(joint), placeAt(number(parent))),
+      classicalScale: false,
+      billboard: 0,
+      perspective: false,
+    })),
+    inverseBind: sticks.map(() => null),
+    draw: sticks.map((_, joint) => ({ parts: [{ joint, weight: 1, inverse: false }], node: null })),
+    shapes: [
+      {
+        position: Float32Array.from(skinned.flatMap(() => [0, -0.2, 0])),
+        drawIndex: Uint16Array.from(skinned),
+      },
+    ],
+  };
+}
+
+/** A chain on each side: names get an R or an L, and x counts outwards. */
+export const onBothSides = (parent: string, chain: readonly (readonly [string, ...Triple])[]): Stick[] =>
+  (["R", "L"] as const).flatMap((side) =>
+    chain.map(
+      ([name, x, y, z], i): Stick => [
+        side + name,
+        i ? side + chain[i - 1]![0] : parent,
+        side === "R" ? -x : x,
+        y,
+        z,
+      ],
+    ),
+  );

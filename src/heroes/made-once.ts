@@ -1,6 +1,6 @@
 /**
  * Folders that a builder makes once for a set of inputs, named by a digest of them. Only a folder under its final
- * name that holds its marker is whole. Runs in the builders' worker threads.
+ * name that holds its marker is whole. They are made in worker threads.
  */
 import { createHash, randomBytes } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
@@ -26,13 +26,13 @@ export type MadeOnce = {
 /** Writes a file at a path inside the folder being made, with the folders on the way. */
 export type WriteFile = (path: string, bytes: Uint8Array | string) => void;
 
-export function keyOf({ inputs, digits }: Pick<MadeOnce, "inputs" | "digits">): string {
+function keyOf({ inputs, digits }: Pick<MadeOnce, "inputs" | "digits">): string {
   const hash = createHash("sha256");
   for (const input of inputs) hash.update(input);
   return hash.digest("hex").slice(0, digits);
 }
 
-const isMade = (folder: string): boolean => existsSync(join(folder, MARKER));
+export const isMade = (folder: string): boolean => existsSync(join(folder, MARKER));
 
 /** What the builder noted of a made folder. */
 export const markerOf = (folder: string): AnyRecord => readRecord(join(folder, MARKER)) ?? {};

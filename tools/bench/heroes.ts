@@ -29,7 +29,7 @@ async function filesAlreadyMade(game: GameId): Promise<Row> {
   }
   const [made, found] = [median(first), median(again)];
   return {
-    name: `${game}: the heroes' files already made (${found.toFixed(0)} ms), against making them (${made.toFixed(0)} ms)`,
+    name: `${game}: the heroes' files already made (${found.toFixed(1)} ms), against making them (${made.toFixed(0)} ms)`,
     value: found / made,
     goal: 0.05,
   };

@@ -62,7 +62,7 @@ export function compressedImage(width: number, height: number, paint: Painter): 
   return { format: 14, width, height, texels };
 }
 
-export const ATLAS = 256;
+const ATLAS = 256;
 /** Left, top, width and height in texels. */
 export type Patch = readonly [number, number, number, number];
 /** Surfaces keep this far from a patch's edge, or its neighbour would show when the texture is filtered. */

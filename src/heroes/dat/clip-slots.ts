@@ -29,7 +29,7 @@ export function clipTiming(dat: EditableDat, index: number): Timing {
 }
 
 /** A copy, wrapped for the model reader, whose clips bake with the frame that a loop returns to. */
-export function longerClips(file: Uint8Array, slots: ClipSlot[]): Uint8Array {
+function longerClips(file: Uint8Array, slots: ClipSlot[]): Uint8Array {
   const dat = readDat(file);
   for (const slot of slots) for (const aobj of slot?.aobjs ?? []) dat.setF32(aobj + AOBJ.end, slot!.end + 1);
   return asPkx(writeDat(dat));

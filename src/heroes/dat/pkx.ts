@@ -17,8 +17,8 @@ import { joined } from "./editable-dat.ts";
 
 export const SLOT_MOTION_COUNT = 0x04;
 /** The joints that the battle's effects attach to, -1 for none. */
-export const SLOT_JOINTS = 0x4c;
-export const EFFECT_JOINTS = 16;
+const SLOT_JOINTS = 0x4c;
+const EFFECT_JOINTS = 16;
 
 function damaged(): never {
   throw new Error("A battle model file is damaged.");
@@ -89,7 +89,7 @@ function otherLayout(slot: Uint8Array, retime: (view: DataView, at: number) => v
   return out;
 }
 
-export const slotAsXd = (slot: Uint8Array): Uint8Array =>
+const slotAsXd = (slot: Uint8Array): Uint8Array =>
   otherLayout(slot, (view, at) => view.setFloat32(at, view.getUint32(at) / TIMING_RATE));
 
 export const slotAsColosseum = (slot: Uint8Array): Uint8Array =>

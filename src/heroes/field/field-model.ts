@@ -14,8 +14,6 @@ import { movedChannels, steadyTurns } from "../pose/steady.ts";
 import { fieldClip } from "./field-clip.ts";
 import { type FieldRig, type Figure, figureOf, rigFor } from "./field-rig.ts";
 
-/** Raise it whenever what `buildFieldModel` makes changes. */
-export const FIELD_VERSION = 3;
 const CLIP_SLOTS = 155;
 
 function unexpected(): never {

@@ -2,21 +2,20 @@
 import { type Disc, withDisc } from "../../formats/disc/disc.ts";
 import { colosseumPkx } from "../../formats/models/xd-model.ts";
 import { asError } from "../../main/task-error.ts";
-import { type AnyRecord, recordOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { discHeroesFor, fieldHero } from "../catalogue/catalogue.ts";
 import { WES_BATTLE } from "../catalogue/hero-table.ts";
 import { archivesOf, battleFile, michaelFiles } from "../disc-models.ts";
-import { buildFieldModel, FIELD_VERSION, type FieldSources, fieldSources } from "../field/field-model.ts";
-import { madeOnce, markerOf } from "../made-once.ts";
-import { buildVehicles, type RideFailures, VEHICLES_VERSION, vehiclesOn } from "../rides/rides.ts";
+import { buildFieldModel, type FieldSources, fieldSources } from "../field/field-model.ts";
+import { madeOnce } from "../made-once.ts";
+import { buildVehicles, type RideFailures, vehiclesOn } from "../rides/rides.ts";
 import {
   buildColosseumSnagModel,
   buildSnagModel,
   CAMERA_SCALE,
   COLOSSEUM_SCALE,
-  SNAG_VERSION,
 } from "../snag/snag-model.ts";
+import { FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION } from "../versions.ts";
 
 export type HeroJob = { rom: string; game: GameId; root: string };
 
@@ -80,8 +79,8 @@ export function fieldModels({ rom, game, root }: HeroJob): Promise<string> {
   });
 }
 
-/** The folder that holds a folder of rides for each hero, and by hero what couldn't be made. */
-export async function rides({ rom, game, root }: HeroJob): Promise<{ folder: string; failed: AnyRecord }> {
+/** The folder that holds a folder of rides for each hero; its marker says by hero what couldn't be made. */
+export function rides({ rom, game, root }: HeroJob): Promise<string> {
   const { heroes, vehicles } = withDisc(rom, (disc) => ({
     heroes: otherHeroes(game)
       .filter(({ battle }) => battle.entry === undefined && disc.files.has(battle.file))
@@ -96,7 +95,7 @@ export async function rides({ rom, game, root }: HeroJob): Promise<{ folder: str
     ...vehicles.map(({ file }) => file),
     ...heroes.flatMap(({ id, pkx }) => [id, pkx]),
   ];
-  const folder = await madeOnce({ root, inputs, ...ONE_DISC }, (write) => {
+  return madeOnce({ root, inputs, ...ONE_DISC }, (write) => {
     const failed: Record<string, RideFailures> = {};
     for (const { id, pkx } of heroes) {
       const made = buildVehicles(vehicles, pkx);
@@ -105,5 +104,4 @@ export async function rides({ rom, game, root }: HeroJob): Promise<{ folder: str
     }
     return { heroes: heroes.map(({ id }) => id), failed };
   });
-  return { folder, failed: recordOf(markerOf(folder).failed) };
 }

@@ -62,6 +62,9 @@ test("one hero's broken model costs only their own files, is said at every play,
   const written = statSync(join(snags, "may.pkx")).mtimeMs;
   expect(await play("colosseum", rom)).toEqual(first);
   expect(statSync(join(snags, "may.pkx")).mtimeMs).toBe(written);
+  rmSync(join(snags, "made.json"));
+  expect(await play("colosseum", rom)).toEqual(first);
+  expect(markerOf(snags).snags).toHaveLength(3);
 
   writeHeroDisc(rom, "colosseum", { ...ARCHIVES, "pkx_akami_f_a1.fsys": may });
   const mended = await play("colosseum", rom);

@@ -7,7 +7,9 @@ import { jobWorker } from "../../main/workers/workers.ts";
 import type { Run } from "../../play/run.ts";
 import { recordOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
+import { markerOf } from "../made-once.ts";
 import type { HeroFileOperations } from "./hero-files.worker.ts";
+import { knownFolder } from "./known-folders.ts";
 
 const builder = jobWorker<HeroFileOperations>({
   name: "hero-files",
@@ -24,11 +26,19 @@ function withoutThem(what: string, error: unknown): null {
   return null;
 }
 
+function madeFolder(
+  operation: keyof HeroFileOperations,
+  rom: string,
+  game: GameId,
+  root: string,
+): Promise<string> {
+  const job = { rom, game, root: join(dataFolder(), root) };
+  return knownFolder(job, () => builder.ask(operation, job));
+}
+
 function makeFieldModels(rom: string, game: GameId): Promise<string | null> {
   const { root, what } = FIELD_MODELS[game];
-  return builder
-    .ask("fieldModels", { rom, game, root: join(dataFolder(), root) })
-    .catch((error) => withoutThem(what, error));
+  return madeFolder("fieldModels", rom, game, root).catch((error) => withoutThem(what, error));
 }
 
 /** Says which of someone's rides are missing, from the failures that their folder's marker keeps. */
@@ -39,9 +49,9 @@ export function logRideFailures(who: string, failures: unknown): void {
 
 async function makeVehicles(rom: string, game: GameId): Promise<string | null> {
   try {
-    const root = join(dataFolder(), `hero-vehicles-${game}`);
-    const { folder, failed } = await builder.ask("rides", { rom, game, root });
-    for (const [hero, failures] of Object.entries(failed)) logRideFailures(hero, failures);
+    const folder = await madeFolder("rides", rom, game, `hero-vehicles-${game}`);
+    for (const [hero, failures] of Object.entries(recordOf(markerOf(folder).failed)))
+      logRideFailures(hero, failures);
     return folder;
   } catch (error) {
     return withoutThem("rides between places", error);

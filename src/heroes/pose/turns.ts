@@ -43,7 +43,7 @@ const AXES: readonly Vector[] = [
 ];
 
 /** By the right-hand rule about a unit axis. */
-export function axisTurn(axis: Vector, angle: number): Matrix {
+function axisTurn(axis: Vector, angle: number): Matrix {
   const [sin, cos] = [Math.sin(angle), Math.cos(angle)];
   return withAxes((i) =>
     addScaled(addScaled(scaled(AXES[i]!, cos), cross(axis, AXES[i]!), sin), axis, axis[i]! * (1 - cos)),

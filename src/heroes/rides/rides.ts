@@ -18,9 +18,6 @@ import { rideDat, seatedDat } from "./ride-dat.ts";
 import { heroPose, rideRig, riderModel, riderPose } from "./rider.ts";
 import { unexpectedVehicle, VEHICLES, type Vehicle, vehicleFile } from "./vehicles.ts";
 
-/** Raise it whenever what `buildVehicle` makes changes. */
-export const VEHICLES_VERSION = 1;
-
 /** A bare vehicle model with the hero of a battle model file, in Colosseum's layout, on it. */
 export function buildVehicle(file: Uint8Array, heroPkx: Uint8Array, spec: Vehicle): Uint8Array {
   const vehicle = parseModel(asPkx(file));

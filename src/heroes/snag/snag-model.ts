@@ -27,9 +27,6 @@ import { fingersOf } from "./ball.ts";
 import { type SnagMotion, snagClip, sourceFor, type Trainer, trainerOf } from "./snag-clips.ts";
 import { withBall, withClips } from "./snag-dat.ts";
 
-/** Raise it whenever what `buildSnagModel` makes changes. */
-export const SNAG_VERSION = 4;
-
 const SLOT = { idle: 0, throw: 1, ready: 6, snag: 7 };
 /** Which of a slot's joints holds a Snag Ball, and which the ball of a Poké Ball throw. */
 const BALL = 6;

@@ -76,10 +76,8 @@ function trunkRings({ build }: Look, ease = 0): Ring[] {
 
 /** Cloth that hangs from the hips and goes with each thigh, the more the lower it is. */
 function onThighs({ x, y }: Vector3): Weights {
-  const carried = 0.8 * smooth((0.62 - y) / 0.16) * within(0.3 + Math.abs(x) / 0.07);
-  return Math.abs(x) < 0.005
-    ? { thighL: carried, thighR: carried, hips: 0.2 - carried / 3 }
-    : { hips: 1 - carried, [x > 0 ? "thighL" : "thighR"]: carried };
+  const carried = 0.8 * smooth((0.62 - y) / 0.16) * within(Math.abs(x) / 0.055);
+  return { hips: 1 - carried, [x > 0 ? "thighL" : "thighR"]: carried };
 }
 
 function hanging(from: Ring, to: number, flare: readonly [number, number], open = 0): Surface {

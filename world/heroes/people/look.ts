@@ -2,9 +2,6 @@
 import { dice } from "../../bytes.ts";
 import { type Colour, colour, type Ramp, ramp } from "../paint.ts";
 
-export const HAIR_STYLES = ["swept", "mop", "bob", "long", "ponytail", "bun", "cropped"] as const;
-export const HATS = ["bucket", "flat", "beret", "band"] as const;
-
 export type Face = {
   iris: Ramp;
   /** The lashes' and the mouth's line. */
@@ -27,8 +24,8 @@ export type Look = {
   build: "child" | "slender" | "sturdy";
   skin: Ramp;
   face: Face;
-  hair: { style: (typeof HAIR_STYLES)[number]; colour: Ramp };
-  hat?: { style: (typeof HATS)[number]; colour: Ramp; band: Ramp };
+  hair: { style: "swept" | "mop" | "bob" | "long" | "ponytail" | "bun" | "cropped"; colour: Ramp };
+  hat?: { style: "bucket" | "flat" | "beret" | "band"; colour: Ramp; band: Ramp };
   /** Lengths are shares of the arm or the leg. */
   shirt: { colour: Ramp; stripe?: Ramp; sleeves: number };
   jacket?: { colour: Ramp; trim: Ramp; sleeves: number; long?: boolean };
@@ -79,7 +76,10 @@ export function anyLook(seed: number): Look {
       style: pick(skirted ? ["bob", "long", "ponytail", "bun"] : ["swept", "mop", "cropped", "ponytail"]),
       colour: hair,
     },
-    hat: roll(5) < 2 ? { style: pick(HATS), colour: main, band: plain } : undefined,
+    hat:
+      roll(5) < 2
+        ? { style: pick(["bucket", "flat", "beret", "band"]), colour: main, band: plain }
+        : undefined,
     shirt: { colour: accent, stripe: roll(2) ? plain : undefined, sleeves: pick([0.35, 0.35, 1]) },
     jacket: roll(3)
       ? { colour: main, trim: ramp("e8e4da"), sleeves: pick([0, 0.7, 1]), long: !skirted && !roll(3) }

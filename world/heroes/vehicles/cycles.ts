@@ -68,7 +68,7 @@ export const RIDING: Pose = {
   wristL: [0.5, 0, 1.5],
 };
 
-export const SIDECAR = -0.46;
+const SIDECAR = -0.46;
 const HANDS_DOWN: Partial<Pose> = { handR: [0.02, -0.22, 0.16], handL: [0.02, -0.22, 0.16] };
 export const IN_SIDECAR: Pose = {
   ...AT_EASE,
@@ -85,7 +85,7 @@ export const ON_PILLION: Pose = {
   footL: [0.14, 0.24, -0.25],
 };
 
-export type Wheel = { at: Place; surfaces: Surface[] };
+type Wheel = { at: Place; surfaces: Surface[] };
 export type Cycle = { painted: Surface[]; polished: Surface[]; wheels: Wheel[] };
 
 const on = (patch: keyof typeof PATCHES, more: { round?: number; sides?: number } = {}) => ({

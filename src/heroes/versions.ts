@@ -1,0 +1,4 @@
+/** Raise a builder's version whenever what it makes changes: every disc's files are then made again. */
+export const FIELD_VERSION = 3;
+export const SNAG_VERSION = 4;
+export const VEHICLES_VERSION = 1;

@@ -14,6 +14,7 @@ import { setupRequests } from "../play/setup-requests.ts";
 import { pokedexRequests } from "../pokedex/pokedex-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
+import { teamsRequests } from "../teams/teams-requests.ts";
 import { coreRequests } from "./core-requests.ts";
 import { preferenceRequests } from "./preference-requests.ts";
 import { state } from "./state.ts";
@@ -31,6 +32,7 @@ export const handlers: Handlers = {
   ...coreRequests({ state }),
   ...setupRequests({ state }),
   ...playRequests,
+  ...teamsRequests,
   ...onlineRequests,
   ...savesRequests,
   ...pokedexRequests({ state }),

@@ -24,6 +24,7 @@ import type { LookModel, PokedexList, PosedModel } from "../pokedex/entries.ts";
 import type { GameId } from "../settings/games.ts";
 import type { OnlineSetup } from "../settings/online-setup.ts";
 import type { CoopRequest } from "../settings/together.ts";
+import type { BuilderData } from "../teams/battle-data/shapes.ts";
 import type { LocalTradeAction, LocalTradesView } from "../trades/local/view.ts";
 import type { OnlineTradeAction, OnlineTradesView } from "../trades/online/view.ts";
 import type { ShadowtradeView } from "../trades/shadowtrade/view.ts";
@@ -169,7 +170,7 @@ export const REQUESTS = {
   "together-listed": request<[listed: boolean], TogetherSnapshot>(),
   "together-copy": request<[code: string], boolean>(),
   "together-stop": request<[], boolean>(),
-  "battle-data": request<[]>(),
+  "battle-data": request<[], BuilderData>(),
 
   // The Jukebox
   "jukebox-tracks": request<[], Track[]>(),

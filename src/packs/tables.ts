@@ -16,7 +16,7 @@ import { activeGame } from "../main/preferences.ts";
 import { teamDisc } from "../port/team-disc.ts";
 import type { GameTables, TableSpecies } from "../rules/later/game-tables.ts";
 
-const MOVES = { offset: 0x11c7c4, size: 0x38, last: 357, name: 0x20 };
+export const MOVES = { offset: 0x11c7c4, size: 0x38, last: 357, name: 0x20 };
 const LAST_ABILITY = 77;
 /** In the running game: the TMs and then the HMs. */
 const MACHINES = { address: 0x80368018, size: 8, move: 6 };
@@ -60,11 +60,10 @@ function spriteHeader(disc: Disc, file: string): Uint8Array {
   return header;
 }
 
-function machinesOf(dol: Uint8Array): Map<number, number> {
+/** The move that each TM and HM teaches. */
+export function machineMoves(dol: Uint8Array): number[] {
   const start = dolOffset(dol, MACHINES.address) + MACHINES.move;
-  return new Map(
-    numbersIn([0, MACHINE_COUNT - 1]).map((index) => [u16(dol, start + index * MACHINES.size), index]),
-  );
+  return numbersIn([0, MACHINE_COUNT - 1]).map((index) => u16(dol, start + index * MACHINES.size));
 }
 
 export const readGameTables = (rom: string): PackTables =>
@@ -94,7 +93,7 @@ export const readGameTables = (rom: string): PackTables =>
       moveNames,
       abilities: byName([...abilityNames, ...laterAbilityNames()]),
       abilityNames,
-      tmMoves: machinesOf(disc.dol()),
+      tmMoves: new Map(machineMoves(disc.dol()).map((move, index) => [move, index])),
       types: TYPE_NAMES.slice(0, FAIRY_TYPE).map(nameKey),
       headers: { body: spriteHeader(disc, "poke_body.fsys"), face: spriteHeader(disc, "poke_face.fsys") },
     };

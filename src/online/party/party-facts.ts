@@ -2,18 +2,26 @@ import { log } from "../../main/log.ts";
 import { config } from "../../main/preferences.ts";
 import { asError } from "../../main/task-error.ts";
 import { discList } from "../../pokedex/disc/reader.ts";
+import { teamDisc } from "../../port/team-disc.ts";
 import { chosenMechanics, type RoomRules } from "../../rules/formats.ts";
 import type { CrossOptions } from "../../rules/rooms/crossplay.ts";
 import type { Names } from "../../rules/rooms/members.ts";
 import { GENDER, HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import { allFields } from "../../settings/game-fields.ts";
-import { additions, type BattleFacts, type GenerationFacts } from "../online-additions.ts";
+import { battleData } from "../../teams/battle-data/battle-data.ts";
+import {
+  type BattleData,
+  laterOffers,
+  type Named,
+  type Offer,
+  type SpeciesFacts,
+} from "../../teams/battle-data/shapes.ts";
 
 /** What the checks of a party need from Colosseum's disc. They go on without what can't be read. */
 
 type Facts = {
   disc: string;
-  data?: BattleFacts;
+  data?: BattleData;
   /** Why there is no data. */
   failure?: string;
   /** As the Pokédex names them. */
@@ -30,7 +38,7 @@ export const partyFactsAreRead = (): boolean => facts?.disc === colosseumDisc();
 export async function readPartyFacts(): Promise<void> {
   const read: Facts = { disc: colosseumDisc(), species: [] };
   try {
-    read.data = await additions.battleData?.();
+    read.data = battleData(teamDisc());
     read.species = await discList(read.disc);
   } catch (error) {
     if (!read.data) read.failure = asError(error).message;
@@ -38,7 +46,7 @@ export async function readPartyFacts(): Promise<void> {
   facts = read;
 }
 
-function speciesOf(generation: number, wanted: "genders" | "abilities"): GenerationFacts["species"] {
+function speciesOf(generation: number, wanted: "genders" | "abilities"): Offer["species"] {
   const { data, failure } = facts ?? {};
   if (failure) log(`Team builder: couldn't read ${wanted} from the disc (${failure}).`);
   return (generation >= 4 ? data?.generations[generation] : data)?.species ?? {};
@@ -51,20 +59,13 @@ export function genderRatios(generation: number): (species: number) => number {
 
 /** The disc's own names win. Each is looked for only once a sentence needs it: most parties have no problem. */
 export function partyNames(): Names {
-  const sources = (): GenerationFacts[] => {
+  const sources = (): Offer<SpeciesFacts & { name?: string }>[] => {
     const data = facts?.data;
-    return data
-      ? [
-          data,
-          ...Object.values(data.generations)
-            .flatMap((later) => later ?? [])
-            .reverse(),
-        ]
-      : [];
+    return data ? [data, ...laterOffers(data).reverse()] : [];
   };
   const named = (list: "moves" | "items") => (id: number) =>
     sources()
-      .flatMap((source) => source[list])
+      .flatMap((source): Named[] => source[list])
       .find((one) => one.id === id)?.name;
   return {
     species: (id) =>
@@ -81,7 +82,7 @@ export function partyNames(): Names {
 export function crossLater(rules: RoomRules): CrossOptions {
   const { battleRules, fairy } = rules;
   const mechanics = chosenMechanics(rules);
-  let species: GenerationFacts["species"] | undefined;
+  let species: Offer["species"] | undefined;
   const hasSlot = (wanted: number) => (id: number) => {
     species ??= speciesOf(Math.max(battleRules, 4), "abilities");
     return species[id]?.abilities.some(({ slot }) => slot === wanted) ?? false;

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
+import { fullDisc } from "../../../world/index.ts";
 import { writeFiles } from "../../../world/port/checkout.ts";
 import { cardsHome } from "../../../world/saves/cards.ts";
 import { useFolders } from "../../main/folders.ts";
@@ -8,7 +9,6 @@ import { readPreferences, useConfig } from "../../main/preferences.ts";
 import { normalize } from "../../rules/formats.ts";
 import { defaultSet, genderOf } from "../../rules/team-sets.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
-import { useOnlineAdditions } from "../online-additions.ts";
 import { partyFor } from "./battle-party.ts";
 import { readPartyFacts } from "./party-facts.ts";
 import { onlineReadiness } from "./readiness.ts";
@@ -29,7 +29,7 @@ beforeEach(() => {
 });
 
 /** A built game that holds these texts, and the player's setup. */
-function setUp(program: string, online: object): void {
+function setUp(program: string, online: object, rom?: string): void {
   const repo = join(place.home, `game-${program.length}`);
   writeFiles(repo, {
     "build.sh": "",
@@ -40,7 +40,7 @@ function setUp(program: string, online: object): void {
   const binary = binaryPath(repo, process.platform, "colosseum");
   mkdirSync(dirname(binary), { recursive: true });
   writeFileSync(binary, program);
-  useConfig(readPreferences({ repo, online }));
+  useConfig(readPreferences({ repo, online, rom }));
 }
 
 const built = (party: object = {}) => ({ parties: [{ name: "Mine", members: SIX, ...party }] });
@@ -124,11 +124,7 @@ test.each([
 });
 
 test("a built party goes with its genders, by species alone to an old game, and its problems have names", async () => {
-  const species = { 1: { name: "Bulbasaur", gender: 31, abilities: [] } };
-  useOnlineAdditions({
-    battleData: () => ({ moves: [], items: [], species, generations: {} }),
-  });
-  setUp(GAME, built({ sets: [{ ...defaultSet(1), gender: "F" }] }));
+  setUp(GAME, built({ sets: [{ ...defaultSet(1), gender: "F" }] }), await fullDisc("colosseum"));
   await readPartyFacts();
   expect(genderOf(Number(partyFor(normalize({}), { cross: true }).members![0]![1]), 31)).toBe("F");
   setUp(GAME, built({ members: SIX.with(1, 1) }));
@@ -137,7 +133,7 @@ test("a built party goes with its genders, by species alone to an old game, and 
   );
   setUp(OLD_GAME, built());
   expect(partyFor(normalize({}), { cross: false })).toEqual({ party: SIX });
-});
+}, 120_000);
 
 test("a room for both games takes the Story party without those it can't", () => {
   setUp(GAME, { selected: "story" });

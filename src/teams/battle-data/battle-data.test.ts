@@ -1,0 +1,123 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeAll, expect, test } from "vitest";
+import { fullDisc } from "../../../world/index.ts";
+import { gameSpecies } from "../../generations/numbering.ts";
+import { useFolders } from "../../main/folders.ts";
+import { readPreferences, useConfig } from "../../main/preferences.ts";
+import { battleData } from "./battle-data.ts";
+import { prose } from "./disc-offer.ts";
+import { fairyBattleData, fairyData } from "./fairy-data.ts";
+import { generationDex } from "./generation-dex.ts";
+import { rulesSpecies } from "./rules-species.ts";
+import type { BattleData, Offer } from "./shapes.ts";
+
+let rom: string;
+let data: BattleData;
+beforeAll(async () => {
+  const folder = mkdtempSync(join(tmpdir(), "battle-data-"));
+  useFolders({ data: folder, resources: folder, downloads: folder });
+  rom = await fullDisc("colosseum");
+  useConfig(readPreferences({ rom }));
+  data = battleData(rom);
+  return () => rmSync(folder, { recursive: true, force: true });
+}, 120_000);
+
+const offer = (generation: number): Offer => data.generations[generation] ?? data;
+const move = (generation: number, name: string) => offer(generation).moves.find((one) => one.name === name);
+const facts = (generation: number, national: number) => offer(generation).species[gameSpecies(national)]!;
+const way = (generation: number, national: number, name: string) =>
+  new Map(facts(generation, national).learnset).get(move(generation, name)!.id);
+const abilities = (generation: number, national: number) =>
+  facts(generation, national).abilities.map(({ slot, name }) => `${slot} ${name}`);
+
+test("the disc's moves, items and balls, read once", () => {
+  expect(battleData(rom)).toBe(data);
+  expect(data.moves).toHaveLength(354);
+  expect(move(3, "Bite")).toMatchObject({ type: "Dark", power: 60, category: "Special", contact: true });
+  expect(move(3, "Roar")).toMatchObject({ category: "Status", priority: -6 });
+  expect(data.balls.map(({ id }) => id)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]);
+  const item = (name: string) => data.items.find((one) => one.name === name);
+  expect(item("Leftovers")).toMatchObject({ id: 200, berry: false, doc: expect.stringMatching(/\w/) });
+  expect([item("Lum Berry")?.berry, item("Potion")]).toEqual([true, undefined]);
+  expect(prose("Ups SP. ATK of a FIRE-type POKéMON's HP, as FARFETCH'D knows.")).toBe(
+    "Ups Sp. Atk of a Fire-type Pokémon's HP, as Farfetch'd knows.",
+  );
+});
+
+test("another game's disc is refused and not kept", async () => {
+  const xd = await fullDisc("xd");
+  expect(() => battleData(xd)).toThrow();
+  expect(battleData(rom)).toBe(data);
+});
+
+test.each([
+  [3, 2, "Razor Leaf", "Lv 22"],
+  [3, 2, "Toxic", "TM06"],
+  [3, 2, "Cut", "HM01"],
+  [3, 2, "Body Slam", "Tutor"],
+  [3, 1, "Curse", "Egg"],
+  [3, 2, "Curse", "Earlier form"],
+  [3, 3, "Curse", "Earlier form"],
+  [3, 2, "Surf", undefined],
+  [4, 2, "Body Slam", "Tutor (Gen 3)"],
+  [6, 2, "Body Slam", "Tutor (Gen 3)"],
+  [4, 445, "Earthquake", "TM"],
+  [6, 10753, "Thunderbolt", "TM"],
+])("in generation %i #%i learns %s by %s", (generation, national, name, how) => {
+  expect(way(generation, national, name)).toBe(how);
+});
+
+test("the disc's learnsets go from levels over machines to earlier forms", () => {
+  const kinds = facts(3, 2).learnset.map(([, how]) => how.replace(/ ?\d+$/, ""));
+  expect([...new Set(kinds)].filter((kind) => kind !== "Event")).toEqual([
+    "Lv",
+    "TM",
+    "HM",
+    "Tutor",
+    "Earlier form",
+  ]);
+});
+
+test("later generations have their own moves, abilities and items", () => {
+  expect(move(4, "Bite")?.category).toBe("Physical");
+  expect([move(3, "Roost"), move(4, "Roost")?.id]).toEqual([undefined, 358]);
+  expect(abilities(3, 68)).toEqual(["0 Guts"]);
+  expect(abilities(4, 68)).toEqual(["0 Guts", "1 No Guard"]);
+  expect(abilities(6, 68)).toEqual(["0 Guts", "1 No Guard", "2 Steadfast"]);
+  expect(abilities(4, 16)).toEqual(["0 Keen Eye", "1 Tangled Feet"]);
+  expect(facts(6, 384).abilities).toMatchObject([
+    { name: "Air Lock", doc: expect.stringMatching(/weather/i) },
+  ]);
+  const from = (generation: number, name: string) =>
+    offer(generation).items.find((item) => item.name === name)?.generation;
+  expect([from(4, "Assault Vest"), from(7, "Assault Vest"), from(7, "Life Orb")]).toEqual([undefined, 6, 4]);
+});
+
+test.each([
+  [25, 3, null, 3],
+  [25, 4, null, 4],
+  [25, 3, { hiddenAbilities: true }, 6],
+  [25, 3, { gen7Moves: true }, 7],
+  [420, 3, null, 4],
+  [600, 3, null, 6],
+  [600, 7, null, 7],
+  [800, 3, null, 7],
+])("species %i under rules %i, taking %o, has generation %i's entry", (id, rules, receiver, generation) => {
+  expect(rulesSpecies(data, rules, receiver, id)).toBe(offer(generation).species[id]);
+});
+
+test("a generation's list is made once, and the Fairy type comes only with its setting", async () => {
+  const list = await generationDex(rom, 4);
+  expect(list).toHaveLength(107);
+  expect(list[0]).toMatchObject({ id: 413, name: "Turtwig", national: 387, types: ["Grass"], generation: 4 });
+  expect(await generationDex(rom, 4)).toBe(list);
+  expect((await generationDex(rom, 6)).find(({ name }) => name === "Sylveon")?.types).toEqual(["Fairy"]);
+  expect(fairyBattleData()).toBeNull();
+  const { moves, retyped, learnsets } = fairyData();
+  expect(moves.map(({ id }) => id)).toEqual([577, 580, 586, 587, 588, 608, 611]);
+  expect(retyped).toContain(move(3, "Charm")?.id);
+  expect(new Map(learnsets[35]).get(588)).toMatch(/^Lv \d+ \(Gen 6\)$/);
+  expect(new Map(learnsets[36]).get(588)).toBe("Earlier form");
+});

@@ -1,0 +1,38 @@
+import { moveCategories } from "../generations/lookups.ts";
+import type { Handlers } from "../main/bridge.ts";
+import { log } from "../main/log.ts";
+import { config, requireFeature } from "../main/preferences.ts";
+import { asError } from "../main/task-error.ts";
+import { onlineFeatures } from "../port/capabilities.ts";
+import { binaryReady } from "../port/checkout.ts";
+import { teamDisc } from "../port/team-disc.ts";
+import { battleData } from "./battle-data/battle-data.ts";
+import { fairyBattleData } from "./battle-data/fairy-data.ts";
+import { generationDex } from "./battle-data/generation-dex.ts";
+import { type BuilderData, type LaterOffer, laterOffers } from "./battle-data/shapes.ts";
+
+async function withDex(rom: string, offer: LaterOffer) {
+  const dex = await generationDex(rom, offer.generation).catch((error) => {
+    log(
+      `Team builder: couldn't list the Generation ${offer.generation} Pokémon (${asError(error).message}).`,
+    );
+    return [];
+  });
+  return [offer.generation, { ...offer, dex }] as const;
+}
+
+async function builderData(): Promise<BuilderData> {
+  requireFeature("teamBuilder", "The team builder");
+  const rom = teamDisc();
+  const data = battleData(rom);
+  const later = laterOffers(data);
+  return {
+    ...data,
+    generations: Object.fromEntries(await Promise.all(later.map((offer) => withDex(rom, offer)))),
+    fairy: fairyBattleData(),
+    gameTakesSets: !binaryReady(config.repo, config.game) || onlineFeatures(config.repo).members,
+    categories: Object.fromEntries(later.map(({ generation }) => [generation, moveCategories(generation)])),
+  };
+}
+
+export const teamsRequests: Handlers = { "battle-data": builderData };

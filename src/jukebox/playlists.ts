@@ -8,9 +8,9 @@ export type Playlist = { readonly id: string; readonly name: string; readonly so
 export type Playlists = readonly Playlist[];
 
 export const FAVORITES = "favorites";
-export const MOST_PLAYLISTS = 200;
+const MOST_PLAYLISTS = 200;
 export const MOST_SONGS = 2000;
-export const LONGEST_NAME = 60;
+const LONGEST_NAME = 60;
 const PLAYLIST_ID = /^[\w-]{1,40}$/;
 
 export const isSongId = (id: unknown): id is string => typeof id === "string" && /^\d{1,6}$/.test(id);

@@ -49,7 +49,7 @@ function drawPage(): void {
     setAttribute(element(button), "aria-current", key === page ? "page" : null);
   }
   document.documentElement.dataset.page = page;
-  for (const id of ["top-bar", "navigation", "status"]) {
+  for (const id of ["top-bar", "navigation", "jukebox-bar", "status"]) {
     element(id).classList.toggle("over-art", page === "play");
   }
 }

@@ -54,10 +54,12 @@ function drums(section: Section, bar: number): Hit[] {
 }
 
 function barOf(plan: Plan, section: Section, bar: number): Hit[][] {
-  const root = Number(plan.chords[bar]);
+  // The rise stands still on the first chord and bar, and the drop lets go of it.
+  const from = section === "rise" ? 0 : bar;
+  const root = Number(plan.chords[from]);
   const chord = [root, root + 2, root + 4].map((step) => keyOf(plan, ((step - 1) % 7) + 1));
   const tune = (shift: number, velocity: number) =>
-    [...plan.tune.split(" ")[bar]!.matchAll(/(\w)-*/g)].map(
+    [...plan.tune.split(" ")[from]!.matchAll(/(\w)-*/g)].map(
       ({ 0: held, 1: step, index }): Hit => [
         index / 2,
         held.length / 2 - 0.06,
@@ -71,7 +73,7 @@ function barOf(plan: Plan, section: Section, bar: number): Hit[][] {
   return [
     calm || section === "opening" ? [] : tune(0, full ? 122 : 104),
     calm || full ? tune(12, full ? 96 : 84) : [],
-    chord.map((key): Hit => [0, 3.85, key - 12, full ? 112 : 92]),
+    chord.map((key): Hit => [0, 3.85, key - 12, calm ? 92 : 84]),
     calm ? [] : QUAVERS.map((beat, i): Hit => [beat, 0.4, chord[i % 3]!, (full ? 100 : 78) - (i % 2) * 22]),
     bassBeats.map(
       (beat): Hit => [

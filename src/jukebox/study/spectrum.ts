@@ -35,7 +35,7 @@ function twiddlesOf(size: number) {
 }
 
 /** The forward transform in place, not normalised; the length is a power of two. */
-export function fft(re: Float64Array, im: Float64Array): void {
+function fft(re: Float64Array, im: Float64Array): void {
   const n = re.length;
   for (let i = 1, j = 0; i < n; i++) {
     let bit = n >> 1;

@@ -41,6 +41,7 @@ describe.each(["colosseum", "xd"] as const)("the songs of %s", (game) => {
     expect(
       intensityAt(intensity, timeAt(DROP_BEAT + 8)) - intensityAt(intensity, timeAt(DROP_BEAT - 8)),
     ).toBeGreaterThan(0.4);
+    expect(events).toContainEqual(expect.objectContaining({ kind: "drop", beat: DROP_BEAT }));
     expect(events.map(({ beat }) => timeAt(beat!))).toEqual(events.map(({ time }) => time));
   });
 });

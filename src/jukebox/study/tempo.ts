@@ -9,7 +9,7 @@ const WINDOW = 256;
 const HIGHEST_HERTZ = 2400;
 const FEWEST_STEPS = 200;
 
-export function onsets(sound: Sound, seconds: number): Onsets | null {
+function onsets(sound: Sound, seconds: number): Onsets | null {
   const mono = monoOf(sound);
   const length = Math.floor(Math.min(sound.left.length, Math.floor(sound.rate * seconds)) / mono.factor);
   const hop = Math.max(1, Math.round(0.01 * mono.rate));

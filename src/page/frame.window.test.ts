@@ -53,7 +53,9 @@ describe("pages", () => {
       await button.click();
       const shown = page.locator(".page:visible");
       expect(await shown.count()).toBe(1);
-      expect(await shown.locator("*").count(), (await button.innerText()) ?? "").toBeGreaterThan(0);
+      await expect
+        .poll(() => shown.locator("*").count(), { message: await button.innerText() })
+        .toBeGreaterThan(0);
     }
   });
 
@@ -263,6 +265,7 @@ describe("sending logs", () => {
     await expect.poll(channels).toContain("window-minimize");
     await page.keyboard.press("Escape");
     await page.locator("#top-bar > #window-buttons").waitFor();
+    await expect.poll(channels).toContain("dismiss-report");
     expect(await visible("report-dialog")).toBe(false);
   });
 

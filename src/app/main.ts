@@ -33,6 +33,7 @@ import { endWorkers } from "../main/workers/workers.ts";
 import { current } from "../online/battle/battle-record.ts";
 import { coopAdditions } from "../online/coop/story-coop.ts";
 import { broadcastOnline } from "../online/online-state.ts";
+import { packAdditions } from "../packs/play-additions.ts";
 import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
 import { usePlayAdditions } from "../play/play-additions.ts";
@@ -97,6 +98,7 @@ function joinUp(): void {
   sendEventsTo(sendToPage);
   usePlayAdditions({ stopMusic: stopWindowMusic, soundtrack: giveSoundtrack });
   useBattleRecord(() => current.battle);
+  usePlayAdditions(packAdditions);
   usePlayAdditions(coopAdditions);
   useTaskHooks({ broadcastOnline });
   usePlayAdditions({ startPresence, stopPresence });

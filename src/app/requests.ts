@@ -9,6 +9,7 @@ import { PAGE_ORIGIN } from "../main/window/page-origin.ts";
 import { mayAsk } from "../main/window/window.ts";
 import { windowRequests } from "../main/window/window-requests.ts";
 import { onlineRequests } from "../online/online-requests.ts";
+import { packsRequests } from "../packs/packs-requests.ts";
 import { playRequests } from "../play/play-requests.ts";
 import { setupRequests } from "../play/setup-requests.ts";
 import { pokedexRequests } from "../pokedex/pokedex-requests.ts";
@@ -32,6 +33,7 @@ export const handlers: Handlers = {
   ...coreRequests({ state }),
   ...setupRequests({ state }),
   ...playRequests,
+  ...packsRequests({ state }),
   ...teamsRequests,
   ...onlineRequests,
   ...savesRequests,

@@ -16,6 +16,7 @@ import { reportOffer } from "../main/reports/report-offer.ts";
 import type { GameVersions, StateRecord } from "../main/state-record.ts";
 import { activityState } from "../main/task-slots.ts";
 import { onlineState } from "../online/online-state.ts";
+import { pbrState, usumState } from "../packs/models/source-state.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady, isPort } from "../port/checkout.ts";
@@ -124,6 +125,8 @@ export function state(): StateRecord {
     logs: activityLog.snapshot(),
     logResetSequence: activityLog.resetSequence(),
     ...savesState(),
+    pbr: pbrState(),
+    usum: usumState(),
     crashReports: crashSummary(directory()),
     directPlayFailure: directPlayFailure(),
     reportOffer: reportOffer(),

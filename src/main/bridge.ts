@@ -110,11 +110,11 @@ export const REQUESTS = {
   "doll-model": request<[], PosedModel>(),
 
   // Later generations' Pokémon
-  "make-pbr-models": request<[]>(),
-  "make-usum-models": request<[]>(),
-  "install-model-textures": request<[]>(),
-  "choose-pbr-disc": request<[]>(),
-  "choose-usum-rom": request<[]>(),
+  "make-pbr-models": request<[], StateRecord>(),
+  "make-usum-models": request<[], StateRecord>(),
+  "install-model-textures": request<[], StateRecord>(),
+  "choose-pbr-disc": request<[], StateRecord>(),
+  "choose-usum-rom": request<[], StateRecord>(),
   "save-doll-icons": request<[icons: { face: string; body: string }], StateRecord>(),
   "pokedex-make-pack": request<[national: number], { key: string; name: string; folder: string }>(),
   "open-pokemon-packs": request<[]>(),

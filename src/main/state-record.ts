@@ -1,3 +1,4 @@
+import type { PbrState, UsumState } from "../packs/models/source-state.ts";
 import type { MacReport } from "../build/tools/mac-report.ts";
 import type { AppUpdate } from "../integrations/updates/app-update.ts";
 import type { OtherGame } from "../integrations/updates/other-game.ts";
@@ -132,8 +133,8 @@ export type StateRecord = {
   randomizerNoRepeats: boolean;
   randomizerBaseForms: boolean;
   dollIconsDue?: boolean;
-  pbr?: Record<string, unknown>;
-  usum?: Record<string, unknown>;
+  pbr?: PbrState;
+  usum?: UsumState;
   otherGame: OtherGame | null;
   appUpdate: AppUpdate;
   randomizerSave?: { exists: boolean; run: unknown };

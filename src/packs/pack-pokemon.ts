@@ -30,9 +30,8 @@ export const FORM_FEMALE = 0x8000;
 export const packsDirectory = (data: string): string => join(data, "mods", "pokemon");
 export const pokemonPacksDirectory = (): string => packsDirectory(dataFolder());
 
-/** A file's path, or its bytes. */
-export type Asset = string | Uint8Array;
-export type Models = { model?: Asset; modelShiny?: Asset };
+/** The files' paths. */
+export type Models = { model?: string; modelShiny?: string };
 export type Pictures<As = string> = Partial<Record<"body" | "bodyShiny" | "face" | "faceShiny", As>>;
 
 /** How a Pokémon looks and sounds. What is missing here is its base's. */
@@ -42,7 +41,7 @@ export type Looks = {
   forms: (Models & { form: number })[];
   /** Its PNG files. */
   pictures: Pictures;
-  cry: { wav?: Uint8Array; file?: string } | null;
+  cry: { file: string } | null;
   /** Without a model, it is the Substitute doll. */
   doll: boolean;
 };

@@ -1,4 +1,5 @@
 import type { StateRecord, TaskRecord } from "../main/state-record.ts";
+import type { SettingKey } from "./settings/settings-keys.ts";
 
 /** A page that shows and hides with something to do, such as a model viewer. */
 type PageModule = { show?(): void; hide?(): void };
@@ -57,6 +58,9 @@ export type Services = {
 
   // Later generations' models: their rows' and banners' progress
   renderModelTask(task: TaskRecord | null): void;
+  modelTexturesNote(record: StateRecord): string;
+  /** Offers what a setting that was just saved asks for. */
+  followSetting(key: SettingKey): void;
 
   // Updates and What's new
   advanceUpdate(): void;

@@ -6,6 +6,7 @@ import "../../page/settings/settings.ts";
 import "../../port/page/controls.ts";
 import "../../play/page/play-page.ts";
 import "../../saves/page/saves-page.ts";
+import "../../packs/page/entry.ts";
 import "../../pokedex/page/entry.ts";
 import "../../jukebox/page/entry.ts";
 import "../../integrations/page/entry.ts";

@@ -94,7 +94,7 @@ export function renderTextures(record: StateRecord): void {
   setText(badge, record.texturesInstalled ? "Installed" : "Not installed");
   badge.classList.toggle("good", record.texturesInstalled);
   badge.classList.toggle("warning", !record.texturesInstalled && on);
-  setText(noteOf("textures"), texturesNote(record, on));
+  setText(noteOf("textures"), texturesNote(record, on) + (services.modelTexturesNote?.(record) ?? ""));
 }
 
 export function renderVersions({ game, binaryReady, tools }: StateRecord): void {

@@ -55,7 +55,7 @@ function wireControls(): void {
     // A choice may come without an input event: a controller steps through a list.
     for (const event of ["input", "change"]) control?.addEventListener(event, () => renderDependents());
     if (key === "graphicsPreset") control?.addEventListener("change", applyPreset);
-    control?.addEventListener("change", () => void saveSettings());
+    control?.addEventListener("change", () => void saveSettings().then(() => services.followSetting?.(key)));
   }
   // After the save has read the controls.
   controlOf("battleRules")?.addEventListener("change", () => followRules(controlOf("battleRules")?.value));

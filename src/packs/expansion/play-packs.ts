@@ -1,0 +1,116 @@
+/** The expansion file of one play: a story's, a room's, or the player's own models alone. */
+import { join } from "node:path";
+import { COLOSSEUM_RULES } from "../../generations/numbering.ts";
+import { log } from "../../main/log.ts";
+import { activeGame, config, supports } from "../../main/preferences.ts";
+import { asError, refused } from "../../main/task-error.ts";
+import { packsFileLimit } from "../../port/probes.ts";
+import { type GenerationSettings, learnsetGeneration, normalize } from "../../rules/generations.ts";
+import { roomSettings } from "../../rules/rooms/room-settings.ts";
+import type { Settings } from "../../settings/settings.ts";
+import { keepRows } from "../folder/kept-rows.ts";
+import { hasPackEntries } from "../folder/read-packs.ts";
+import { modelLooks } from "../models/sources.ts";
+import { pokemonPacksDirectory, problemText } from "../pack-pokemon.ts";
+import { withFairyType } from "../playable-settings.ts";
+import { readPokemonPacks } from "../pokemon-packs.ts";
+import { packsDisc } from "../tables.ts";
+import { type Chunk, fileSize, writeChunks } from "./chunks.ts";
+import { type Compiled, compile } from "./compile.ts";
+import type { SpriteSet } from "./sprite-store.ts";
+
+const MB = 1024 * 1024;
+const RELEARNER: Chunk = { tag: "RELN", body: new Uint8Array() };
+
+export type PlayPacks = {
+  file: string | null;
+  /** How many Pokémon of the player's own packs it holds. */
+  own: number;
+  /** Whether it holds a later generation's. */
+  later: boolean;
+  sprites: SpriteSet[];
+};
+
+type Contents = Compiled & Pick<PlayPacks, "own" | "later">;
+
+type Play = {
+  disc: string;
+  folder: string;
+  battle?: { rules: unknown } | null;
+  settings: Settings;
+  /** The checkout that plays. */
+  root?: string;
+};
+
+/** One thing that the file may hold, and what the log calls it when it can't be read. */
+type Plan = { what: string; rules: GenerationSettings; packs?: true };
+
+const isPlain = (rules: GenerationSettings): boolean =>
+  rules.battleRules === COLOSSEUM_RULES &&
+  learnsetGeneration(rules) === COLOSSEUM_RULES &&
+  !rules.generationPokemon.length &&
+  !rules.mechanics.length;
+
+/** The fullest first. A save with later Pokémon should keep them when only its packs can't be read. */
+function plansFor({ battle, settings, root }: Play): Plan[] {
+  const plain = normalize({});
+  const asked = battle ? roomSettings(battle.rules) : withFairyType(settings, root);
+  const rules = supports("generations") ? asked : plain;
+  const plans: Plan[] = [];
+  if (!battle && supports("pokemonPacks") && hasPackEntries(pokemonPacksDirectory()))
+    plans.push({ what: "Pokémon packs", rules, packs: true });
+  if (!isPlain(rules)) plans.push({ what: "Later generations", rules });
+  else if ((modelLooks(root).sources?.own ?? "original") !== "original")
+    plans.push({ what: "Your models of the game's own Pokémon", rules });
+  return plans;
+}
+
+async function contentsOf({ rules, packs }: Plan, { disc, folder, root }: Play): Promise<Contents> {
+  const loaded = await readPokemonPacks(packsDisc(disc), rules, { respectBinary: false, packs: packs === true, root });
+  const compiled = await compile(loaded, { ...modelLooks(root), spriteFolder: join(folder, "sprites") });
+  if (loaded.pokemon.length) keepRows(activeGame().id, loaded.rows);
+  for (const problem of loaded.problems) log(`Not loaded: ${problemText(problem)}`);
+  for (const problem of compiled.problems) log(`Left out: ${problemText(problem)}`);
+  const counts = [
+    loaded.pokemon.length && `${loaded.pokemon.length} from your packs`,
+    loaded.generationPokemon.length && `${loaded.generationPokemon.length} from later generations`,
+  ].filter(Boolean);
+  if (counts.length) log(`Pokémon added to the game: ${counts.join(" and ")}.`);
+  return { ...compiled, own: loaded.pokemon.length, later: loaded.generationPokemon.length > 0 };
+}
+
+const stopsPlay = (message: string) => Object.assign(refused(message), { stopsPlay: true });
+
+async function write(file: string, chunks: readonly Chunk[], root: string): Promise<void> {
+  const [size, limit] = [fileSize(chunks), packsFileLimit(root)];
+  if (size > limit) {
+    throw stopsPlay(
+      `The Pokémon for this game come to ${Math.ceil(size / MB)} MB, more than the ${limit / MB} MB the game can read, so it wasn't started: choose fewer generations or models under Settings → Later generations, or take a pack out of the packs folder.`,
+    );
+  }
+  try {
+    await writeChunks(file, chunks);
+  } catch (error) {
+    throw stopsPlay(
+      `The file with this game's Pokémon couldn't be written (${asError(error).message}), so it wasn't started. Check that the drive has free space, then play again.`,
+    );
+  }
+}
+
+/** Fails only for a file that is too large or can't be written; what can't be read is logged. */
+export async function preparePlayPacks(play: Play): Promise<PlayPacks> {
+  const { folder, battle, settings, root = config.repo } = play;
+  let contents: Contents | null = null;
+  for (const plan of plansFor(play)) {
+    contents ??= await contentsOf(plan, play).catch((error) => {
+      log(`${plan.what} weren't loaded: ${asError(error).message}`);
+      return null;
+    });
+  }
+  const { chunks = [], sprites = [], own = 0, later = false } = contents ?? {};
+  const relearner = supports("moveRelearner") && settings.moveRelearner !== false;
+  if (!chunks.length && (battle || !relearner)) return { file: null, own, later, sprites };
+  const file = join(folder, `pokemon-${battle ? "battle" : "packs"}-${activeGame().id}.bin`);
+  await write(file, relearner ? [RELEARNER, ...chunks] : chunks, root);
+  return { file, own, later, sprites };
+}

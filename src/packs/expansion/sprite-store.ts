@@ -1,0 +1,55 @@
+/** Each Pokémon's pictures as the body of its SPRT chunk, kept from play to play: drawing them all takes seconds. */
+import { createHash } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { imageStamp } from "../../formats/disc/image-file.ts";
+import { GX, textureSize } from "../../formats/textures/gx-texture.ts";
+import { namesIn } from "../../main/files.ts";
+import type { Stored } from "./chunks.ts";
+import { drawSprite, rgba8, type Sprite } from "./sprite-art.ts";
+
+const HEAD = 32;
+
+export type SpriteSet = { sprites: (Sprite | null)[]; stored: Stored };
+
+const digest = (value: unknown): string => createHash("sha1").update(JSON.stringify(value)).digest("hex").slice(0, 16);
+
+const sizeOf = (sprite: Sprite | null): number =>
+  sprite ? sprite.header.length + textureSize(GX.RGBA8, sprite.width, sprite.height) : 0;
+
+function chunkBody(sprites: SpriteSet["sprites"]): Buffer {
+  const head = Buffer.alloc(HEAD);
+  for (const [index, sprite] of sprites.entries()) head.writeUInt32BE(sizeOf(sprite), index * 4);
+  return Buffer.concat([head, ...sprites.flatMap((sprite) => (sprite ? [sprite.header, rgba8(drawSprite(sprite))] : []))]);
+}
+
+/** A file is named by its pictures' paths and then by their state, so a changed picture replaces what was kept. */
+export function spriteStore(folder: string): (sprites: SpriteSet["sprites"]) => SpriteSet {
+  mkdirSync(folder, { recursive: true });
+  const kept = new Map(namesIn(folder).map((name) => [name.split("-")[0], name]));
+  return (sprites) => {
+    const paths = digest(sprites.map((sprite) => sprite?.files));
+    const state = sprites.map((sprite) => sprite && [Buffer.from(sprite.header).toString("hex"), sprite.files.map(imageStamp)]);
+    const name = `${paths}-${digest(state)}.bin`;
+    const stored = { file: join(folder, name), length: sprites.reduce((sum, sprite) => sum + sizeOf(sprite), HEAD) };
+    const old = kept.get(paths);
+    if (old !== name || statSync(stored.file).size !== stored.length) {
+      if (old) rmSync(join(folder, old), { force: true });
+      writeFileSync(`${stored.file}.tmp`, chunkBody(sprites));
+      renameSync(`${stored.file}.tmp`, stored.file);
+      kept.set(paths, name);
+    }
+    return { sprites, stored };
+  };
+}
+
+/** Each sprite of a set with the texels that the game was given. */
+export function texelsOf({ sprites, stored }: SpriteSet): [Sprite, Uint8Array][] {
+  const bytes = readFileSync(stored.file);
+  let end = HEAD;
+  return sprites.flatMap((sprite) => {
+    const start = end;
+    end += sizeOf(sprite);
+    return sprite ? [[sprite, bytes.subarray(start + sprite.header.length, end)]] : [];
+  });
+}

@@ -1,0 +1,38 @@
+/** The player picks the disc or the ROM. One that fails its check is not kept, only what was wrong with it. */
+import type { Sender } from "../../main/bridge.ts";
+import { choosePaths } from "../../main/dialogs.ts";
+import { log } from "../../main/log.ts";
+import { changeConfig } from "../../main/preferences.ts";
+import { slots } from "../../main/task-slots.ts";
+import { SOURCE_NAMES, type SourceId } from "../source-names.ts";
+import { CONVERTERS, judge } from "./converters.ts";
+import { lastChoices } from "./source-state.ts";
+
+const DIALOGS = {
+  pbr: {
+    title: "Choose a file from your own Pokémon Battle Revolution disc",
+    filter: { name: "Wii disc files", extensions: ["rvz", "iso", "wbfs", "ciso", "gcz", "wia"] },
+  },
+  usum: {
+    title: "Choose your decrypted Pokémon Ultra Sun, Ultra Moon, Sun or Moon (.3ds) ROM",
+    filter: { name: "Nintendo 3DS ROMs", extensions: ["3ds", "cci"] },
+  },
+};
+
+function refuseWhileMaking(label: string, what: string): void {
+  if (slots.active?.label === label) throw new Error(`Wait for the ${what} to be made, or stop it first.`);
+}
+
+export async function chooseSource(sender: Sender, id: SourceId): Promise<void> {
+  const { task, assets, file: what } = SOURCE_NAMES[id];
+  refuseWhileMaking(task, assets);
+  const { title, filter } = DIALOGS[id];
+  const filters = [filter, { name: "All files", extensions: ["*"] }];
+  const [file] = await choosePaths(sender, { title, filters, properties: ["openFile"] });
+  if (!file) return;
+  refuseWhileMaking(task, assets);
+  const { problem, description, warning } = judge(id, file);
+  if (!problem) changeConfig({ [CONVERTERS[id].preference]: file });
+  lastChoices[id] = { ok: !problem, file, message: problem || description, warning, at: Date.now() };
+  log(problem ? `${what} not used: ${file}: ${problem}` : `${what} chosen: ${file}: ${description}`);
+}

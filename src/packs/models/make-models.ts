@@ -1,0 +1,115 @@
+/** Runs the converters and the installer of their HD textures: asked for, or on the way to a play. */
+import { existsSync, mkdirSync } from "node:fs";
+import { ensureBuildTools, toolEnv } from "../../build/tools/prepare-tools.ts";
+import { imageStamp } from "../../formats/disc/image-file.ts";
+import { launch } from "../../main/child-runner.ts";
+import { log } from "../../main/log.ts";
+import { config, requireFeature, supports } from "../../main/preferences.ts";
+import { asError, refused } from "../../main/task-error.ts";
+import { wasStopped } from "../../main/task-slots.ts";
+import { itemIconsCommand, itemIconsScript, pbrTextureCommand } from "../../port/commands.ts";
+import { itemIconsReady } from "../../port/probes.ts";
+import { SOURCE_IDS, SOURCE_NAMES, type SourceId } from "../source-names.ts";
+import { CONVERTERS, isSupported, sourceFile, workOf } from "./converters.ts";
+import { TEXTURES, texturesInstalled, texturesWanted } from "./model-textures.ts";
+import { itemIconsFolder } from "./sources.ts";
+
+type Command = ReturnType<typeof itemIconsCommand>;
+
+/** The command is made once the tools are there: its environment names them. */
+async function run(label: string, commandOf: () => Command): Promise<void> {
+  await ensureBuildTools();
+  const { command, args, cwd, env } = commandOf();
+  await launch(command, args, { cwd, env }, label);
+}
+
+function requireSource(id: SourceId): void {
+  const names = SOURCE_NAMES[id];
+  requireFeature("pbrAssets", names.assets);
+  if (!isSupported(id)) throw refused(`Models from a ${names.file} are not available yet.`);
+  const { file, found, problem } = sourceFile(id);
+  if (!file) throw refused(`Choose your ${names.file} under Settings → Later generations first.`);
+  if (!found) throw refused(`Your ${names.file} is no longer at ${file}. Choose it again.`);
+  if (problem) throw refused(`Your ${names.file} can't be used. ${problem}`);
+}
+
+export async function makeModels(id: SourceId): Promise<void> {
+  const { task, assets, file } = SOURCE_NAMES[id];
+  requireSource(id);
+  const { due } = workOf(id);
+  if (!due.length) return log(`There are no ${assets} left to make.`);
+  mkdirSync(CONVERTERS[id].work(), { recursive: true });
+  await run(task, () => CONVERTERS[id].command(due));
+  const { wanted, made } = workOf(id);
+  if (!made.length) throw new Error(`The converter finished, but made no models from your ${file}.`);
+  log(`${assets} are ready for ${made.length} of ${wanted.length} Pokémon.`);
+}
+
+/** What failed would fail again before every play; it is tried anew when anything about it has changed. */
+const tried = new Set<string>();
+
+function isNew(...state: unknown[]): boolean {
+  const { size } = tried;
+  return tried.add(JSON.stringify(state)).size > size;
+}
+
+/** Does something for each source; a failure is logged, and Stop ends it for both. */
+async function forEachSource(work: (id: SourceId) => Promise<void>, failed: (id: SourceId, why: string) => string) {
+  const since = Date.now();
+  for (const id of supports("pbrAssets") ? SOURCE_IDS : []) {
+    try {
+      await work(id);
+    } catch (error) {
+      log(failed(id, asError(error).message));
+      if (wasStopped(since)) return;
+    }
+  }
+}
+
+export const ensureModelAssets = (): Promise<void> =>
+  forEachSource(
+    async (id) => {
+      const { file, usable } = sourceFile(id);
+      const isDue = () => {
+        const { due } = workOf(id);
+        return due.length > 0 && isNew(imageStamp(file), config.repo, due);
+      };
+      // What the converter leaves unmade is noted as tried too.
+      if (usable && isSupported(id) && isDue()) await makeModels(id).finally(isDue);
+    },
+    (id, why) => `${SOURCE_NAMES[id].assets} couldn't be made (${why}); the game plays with those it has.`,
+  );
+
+async function installTextures(id: SourceId): Promise<void> {
+  const { source } = CONVERTERS[id];
+  if (texturesInstalled(source) || !texturesWanted(source, config.settings)) return;
+  const { work, pack } = TEXTURES[source];
+  const name = `${SOURCE_NAMES[id].models} HD textures`;
+  await run(`Install ${name}`, () => pbrTextureCommand(work(), process.platform, toolEnv(), pack()));
+  if (!texturesInstalled(source)) throw new Error("Texture installer finished without a usable texture pack.");
+  log(`${name} are ready for the next game launch.`);
+}
+
+export async function installModelTextures(): Promise<void> {
+  for (const id of SOURCE_IDS) await installTextures(id);
+}
+
+export const ensureModelTextures = (): Promise<void> =>
+  forEachSource(
+    installTextures,
+    (id, why) => `${SOURCE_NAMES[id].models} HD textures couldn't be installed (${why}); the models draw their own.`,
+  );
+
+export async function ensureItemIcons(): Promise<void> {
+  const out = itemIconsFolder();
+  if (!supports("pbrAssets") || itemIconsReady(out) || !existsSync(itemIconsScript())) return;
+  const { file, usable } = sourceFile("usum");
+  if (!usable || !isNew(imageStamp(file), out)) return;
+  try {
+    await run("Make item pictures", () => itemIconsCommand(file, out, process.platform, toolEnv()));
+    if (!itemIconsReady(out)) throw new Error("the converter finished without them");
+    log("Item pictures are ready from your 3DS Pokémon ROM: the bag and shops show them in your next game.");
+  } catch (error) {
+    log(`Item pictures couldn't be made from your 3DS Pokémon ROM (${asError(error).message}); the bag shows none.`);
+  }
+}

@@ -1,0 +1,27 @@
+import { join } from "node:path";
+import type { Handlers } from "../main/bridge.ts";
+import { openFolder } from "../main/open-folder.ts";
+import type { StateRecord } from "../main/state-record.ts";
+import { exclusive } from "../main/tasks.ts";
+import { makePokemonPack } from "./make-pack.ts";
+import { chooseSource } from "./models/choose-source.ts";
+import { installModelTextures, makeModels } from "./models/make-models.ts";
+import { pokemonPacksDirectory } from "./pack-pokemon.ts";
+import { SOURCE_NAMES, type SourceId } from "./source-names.ts";
+
+export const packsRequests = ({ state }: { state: () => StateRecord }): Handlers => {
+  const make = (id: SourceId) => exclusive(SOURCE_NAMES[id].task, () => makeModels(id)).then(state);
+  return {
+    "make-pbr-models": () => make("pbr"),
+    "make-usum-models": () => make("usum"),
+    "install-model-textures": () => exclusive("Install HD textures", installModelTextures).then(state),
+    "choose-pbr-disc": (sender) => chooseSource(sender, "pbr").then(state),
+    "choose-usum-rom": (sender) => chooseSource(sender, "usum").then(state),
+    "open-pokemon-packs": () => openFolder(pokemonPacksDirectory()),
+    "pokedex-make-pack": async (_, national) => {
+      const made = makePokemonPack(national);
+      await openFolder(join(pokemonPacksDirectory(), made.folder));
+      return made;
+    },
+  };
+};

@@ -1,0 +1,55 @@
+/** What packs and later generations add to a play. */
+import { join } from "node:path";
+import { log } from "../main/log.ts";
+import { supports } from "../main/preferences.ts";
+import { playFolder, type Run } from "../play/run.ts";
+import { onlineFeatures } from "../port/capabilities.ts";
+import { itemIconsReady, megaEffectFile } from "../port/probes.ts";
+import { dropLeftOutPbrTextures } from "../port/textures/texture-packs.ts";
+import { makeHdSprites } from "./expansion/hd-sprites.ts";
+import { preparePlayPacks } from "./expansion/play-packs.ts";
+import type { SpriteSet } from "./expansion/sprite-store.ts";
+import { ensureItemIcons, ensureModelAssets, ensureModelTextures } from "./models/make-models.ts";
+import { pbrTextureFolder, pbrTexturesWanted, usumTextureFolder } from "./models/model-textures.ts";
+import { itemIconsFolder, pbrWork, usumModels } from "./models/sources.ts";
+
+const spritesOfRun = new WeakMap<Run, SpriteSet[]>();
+
+function modelTextures({ settings, options }: Run): void {
+  for (const name of pbrTexturesWanted(settings) ? dropLeftOutPbrTextures(pbrWork()) : [])
+    log(`Removed ${name} from the Battle Revolution HD textures: the model draws its own.`);
+  options.pbrTextures = pbrTextureFolder(settings);
+  options.usumTextures = usumTextureFolder(settings);
+}
+
+async function expansion(run: Run): Promise<void> {
+  const { file, own, later, sprites } = await preparePlayPacks({ ...run, folder: playFolder() });
+  if (file) run.variables.TEKO_POKEMON_PACKS = file;
+  run.options.packPokemon = own > 0 && onlineFeatures(run.root, run.game.id).randomizerPacks;
+  // The randomizer must not choose Pokémon that the game wasn't given.
+  if (!later) run.options.laterGenerations = false;
+  spritesOfRun.set(run, sprites);
+}
+
+async function hdSprites(run: Run): Promise<void> {
+  if (!run.settings.textures || !supports("hdTextures")) return;
+  const folder = await makeHdSprites(spritesOfRun.get(run) ?? [], join(playFolder(), `hd-sprites-${run.game.id}`));
+  if (folder) run.texturesLast.push(folder);
+}
+
+function pictures({ variables }: Run): void {
+  if (!supports("pbrAssets")) return;
+  const megaEffect = megaEffectFile(usumModels());
+  if (megaEffect) variables.TEKO_MEGA_EFFECT = megaEffect;
+  if (itemIconsReady(itemIconsFolder())) variables.TEKO_ITEM_SPRITES = itemIconsFolder();
+}
+
+export const packAdditions = {
+  modelTextures,
+  expansion,
+  hdSprites,
+  pictures,
+  ensureModelAssets,
+  ensureModelTextures,
+  itemPictures: ensureItemIcons,
+};

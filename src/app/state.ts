@@ -16,6 +16,7 @@ import { reportOffer } from "../main/reports/report-offer.ts";
 import type { GameVersions, StateRecord } from "../main/state-record.ts";
 import { activityState } from "../main/task-slots.ts";
 import { onlineState } from "../online/online-state.ts";
+import { dollIconsReady } from "../packs/models/made-looks.ts";
 import { pbrState, usumState } from "../packs/models/source-state.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
@@ -108,13 +109,15 @@ export function state(): StateRecord {
   // The page is shown no login that a repository's address holds.
   const shown = withoutLogins(config);
   const { gameSource } = shown;
+  const disc = discState();
   return {
     config: shown,
     platform: platformInfo(),
     setupGuideDue: setupGuideDue(),
     currentGame: gameState(),
     portable: portableRoot() !== null,
-    ...discState(),
+    ...disc,
+    dollIconsDue: supports("generations") && disc.romReady && !dollIconsReady(),
     ...checkout,
     pathProblem: shownPathProblem(),
     toolsFolder: buildToolsFolder(),

@@ -129,9 +129,16 @@ export function createActivityReader(): (line: string) => Progress | null {
   let stage = 0;
   let last = 0;
   let bar = 0;
+  let from3ds = false;
   return (line) => {
     const match = STEP.exec(cleanOutputLine(line).trim());
-    if (!match) return activityFromLine(line);
+    if (!match) {
+      const progress = activityFromLine(line);
+      // Both converters count their Pokémon in the same words.
+      from3ds ||= progress?.detail === "Reading your 3DS Pokémon ROM";
+      if (!progress || !from3ds) return progress;
+      return { ...progress, detail: progress.detail.replace("Battle Revolution", "3DS Pokémon") };
+    }
     const { detail, completed, percent } = buildStep(match);
     if (percent === null) return null;
     if (completed < last && stage < BUILD_STAGES.length - 1) stage++;

@@ -1,8 +1,8 @@
-import type { PbrState, UsumState } from "../packs/models/source-state.ts";
 import type { MacReport } from "../build/tools/mac-report.ts";
 import type { AppUpdate } from "../integrations/updates/app-update.ts";
 import type { OtherGame } from "../integrations/updates/other-game.ts";
 import type { OnlineState } from "../online/online-state.ts";
+import type { PbrState, UsumState } from "../packs/models/source-state.ts";
 import type { PathProblem } from "../port/path-problems.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Platform } from "../settings/platform.ts";

@@ -1,4 +1,3 @@
-import type { Settings } from "../settings/settings.ts";
 import type { Dress } from "./battle/dressing.ts";
 
 /** What battles and co-op take from other features. Without one they go on as they do when it fails. */
@@ -7,8 +6,6 @@ type OnlineAdditions = {
   /** The hero and colours that this player battles as. */
   playerLook(): object | null;
   dressPlayers: Dress;
-  /** The settings as the installed game can play them. */
-  withFairyType(settings: Settings): Settings;
 };
 
 export const additions: Partial<OnlineAdditions> = {};

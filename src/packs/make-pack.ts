@@ -2,6 +2,7 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { discLooks } from "../formats/disc/sprites.ts";
+import { create } from "../formats/sound/pokemon-cries.ts";
 import { attempt, isThere } from "../main/files.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config, requireFeature } from "../main/preferences.ts";
@@ -42,11 +43,14 @@ const asJson = (value: object): string =>
   `${JSON.stringify(value, null, 2).replace(/\[\s+(\d+),\s+(.+)\s+\]/g, "[$1, $2]")}\n`;
 
 function originalsOf(rom: string, national: number): [name: string, bytes: Uint8Array][] {
+  const cries = create();
   const files: Partial<Record<keyof typeof FILES, Uint8Array | null>> = {
     ...discLooks(rom, national),
-    cry: attempt(() => CRY),
+    cry: attempt(() => cries.wav(rom, cries.soundOf(rom, national) ?? 0)),
   };
-  return (Object.keys(FILES) as (keyof typeof FILES)[]).flatMap((key) => (files[key] ? [[FILES[key], files[key]]] : []));
+  return (Object.keys(FILES) as (keyof typeof FILES)[]).flatMap((key) =>
+    files[key] ? [[FILES[key], files[key]]] : [],
+  );
 }
 
 export function makePokemonPack(given: unknown): MadePack {
@@ -80,6 +84,8 @@ export function makePokemonPack(given: unknown): MadePack {
     rmSync(staging, { recursive: true, force: true });
   }
   const folder = `${pack}/${stem}`;
-  log(`Made a pack of ${name} in the packs folder: ${folder}. Change its pokemon.json, then press Reload in the Pokédex.`);
+  log(
+    `Made a pack of ${name} in the packs folder: ${folder}. Change its pokemon.json, then press Reload in the Pokédex.`,
+  );
   return { key: `pack:${folder}`, name, folder };
 }

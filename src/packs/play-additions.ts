@@ -27,13 +27,17 @@ async function expansion(run: Run): Promise<void> {
   if (file) run.variables.TEKO_POKEMON_PACKS = file;
   run.options.packPokemon = own > 0 && onlineFeatures(run.root, run.game.id).randomizerPacks;
   // The randomizer must not choose Pokémon that the game wasn't given.
-  if (!later) run.options.laterGenerations = false;
+  if (!later)
+    Object.assign(run.options, { laterGenerations: false, gen6Randomizer: false, gen7Randomizer: false });
   spritesOfRun.set(run, sprites);
 }
 
 async function hdSprites(run: Run): Promise<void> {
   if (!run.settings.textures || !supports("hdTextures")) return;
-  const folder = await makeHdSprites(spritesOfRun.get(run) ?? [], join(playFolder(), `hd-sprites-${run.game.id}`));
+  const folder = await makeHdSprites(
+    spritesOfRun.get(run) ?? [],
+    join(playFolder(), `hd-sprites-${run.game.id}`),
+  );
   if (folder) run.texturesLast.push(folder);
 }
 

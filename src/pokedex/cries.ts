@@ -35,8 +35,8 @@ export function hasCry(rom: string, key: string): boolean {
 
 /** A cry file that the game couldn't play counts as none. */
 function ownCry(key: string): Uint8Array | null {
-  const cry = registered(key)?.ownCry ?? null;
-  if (typeof cry !== "string") return cry;
+  const cry = registered(key)?.ownCry;
+  if (!cry) return null;
   return attempt(() => {
     const wav = readFileSync(cry);
     readCry(wav);

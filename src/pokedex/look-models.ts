@@ -38,7 +38,7 @@ async function pokedexLook(key: string, look: string): Promise<Place> {
   if (!model) return ownPlace(pokemon.base, look);
   const file = pokemon.files[model];
   if (!file) throw new Error("That Pokémon has no such model.");
-  return { pkx: typeof file === "string" ? readFileSync(file) : file };
+  return { pkx: readFileSync(file) };
 }
 
 async function pkxOf(key: string, look: string): Promise<Uint8Array> {

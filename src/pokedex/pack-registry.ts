@@ -1,5 +1,4 @@
 /** What models and cries need of the pack Pokémon of the list that was read last. */
-import type { Asset } from "../packs/pack-pokemon.ts";
 import { PACK_KEY } from "./entries.ts";
 
 export const PACK_MODELS = ["model", "modelShiny", "modelFemale", "modelFemaleShiny"] as const;
@@ -10,10 +9,10 @@ export type Registered = {
   base: number;
   /** Only a later generation's Pokémon has one of its own. */
   national: number | null;
-  files: Partial<Record<PackModel, Asset>>;
+  files: Partial<Record<PackModel, string>>;
   /** The sound id of the cry the game gives it, and the WAV file that it plays instead. */
   cry: number | null;
-  ownCry: Asset | null;
+  ownCry: string | null;
 };
 
 let pokedexPacks: ReadonlyMap<string, Registered> = new Map();

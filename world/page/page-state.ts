@@ -118,3 +118,35 @@ export function stateRecord({
     ...rest,
   };
 }
+
+const NO_MODELS = {
+  supported: true,
+  choice: null,
+  wanted: 0,
+  made: 0,
+  outdated: 0,
+  noCry: 0,
+  cries: true,
+  textures: { installed: false, size: 0, wanted: false },
+};
+
+/** The record's two sources of models, with no file chosen. */
+export const NO_DISC: NonNullable<StateRecord["pbr"]> = {
+  ...NO_MODELS,
+  disc: "",
+  discFound: false,
+  discProblem: "",
+  replaceAll: false,
+  ownModels: true,
+  ownCount: 386,
+  generationCount: 0,
+  generation4Count: 107,
+};
+export const NO_ROM: NonNullable<StateRecord["usum"]> = {
+  ...NO_MODELS,
+  rom: "",
+  romFound: false,
+  romProblem: "",
+  outdatedForms: 0,
+  megaEffect: false,
+};

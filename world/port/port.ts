@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { GameRelease } from "../../src/settings/game-source.ts";
 import type { GameId } from "../../src/settings/games.ts";
+import { pbrConverter } from "../packs/converters.ts";
 import { writeFiles } from "./checkout.ts";
 
 /**
@@ -42,6 +43,7 @@ const PORT: Files = {
   "host/language.c": "int teko_language_open(const char *name);\n",
   "host/packlooks.c": "",
   "host/packcries.c": "",
+  "host/xd/cries.c": "",
   "host/saveslots.c": "",
   "host/teko.h": "#define TEKO_PACKS_FILE_MIB 512\n",
   "game/version.h": '#define PORT_VERSION "1"\n',
@@ -113,6 +115,7 @@ export function makePort(folder: string, files: Files = {}): WorldPort {
   makeRepository(join(folder, "port"), {
     ...PORT,
     ...gameFiles(),
+    ...pbrConverter(),
     "tools/ci/linux-build.sh": `#!/bin/sh\nDECOMP_REF=${newest("colosseum")}\nXD_DECOMP_REF=${newest("xd")}\n`,
     ...files,
   });

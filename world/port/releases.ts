@@ -1,6 +1,8 @@
 import { cpSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { usumConverter } from "../packs/converters.ts";
 import type { WorldServer } from "../servers/server.ts";
+import { writeFiles } from "./checkout.ts";
 import { makeLanguagePack, makeTexturePack } from "./downloads.ts";
 import { makePort, type WorldPort } from "./port.ts";
 
@@ -38,6 +40,7 @@ new file mode 100644
 export function makeResources(folder: string, data: Record<string, unknown> = {}): string {
   cpSync(join(import.meta.dirname, "../../scripts"), join(folder, "scripts"), { recursive: true });
   for (const [name, patch] of Object.entries(PATCHES)) writeFileSync(join(folder, "scripts", name), patch);
+  writeFiles(join(folder, "scripts"), usumConverter());
   mkdirSync(join(folder, "data"), { recursive: true });
   for (const [name, content] of Object.entries(data)) {
     writeFileSync(join(folder, "data", name), JSON.stringify(content));

@@ -5,6 +5,7 @@ import { log } from "../../main/log.ts";
 import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
 import { asError, refused } from "../../main/task-error.ts";
 import { exclusive, playLabel } from "../../main/tasks.ts";
+import { withFairyType } from "../../packs/playable-settings.ts";
 import { playInstalled } from "../../play/play.ts";
 import type { Run } from "../../play/run.ts";
 import type { GameLink } from "../../port/running/link.ts";
@@ -26,7 +27,6 @@ import {
   request,
   withHostPokemon,
 } from "../../settings/together.ts";
-import { additions } from "../online-additions.ts";
 import { HOSTS_LIVE, type Hosted, type LiveHost, wireLiveHost } from "./live-host.ts";
 import { type CoopHello, CoopRelay } from "./relay.ts";
 import { followPeer, joinsWith, onRoomGone, type RoomState, withPeer } from "./room-state.ts";
@@ -85,8 +85,7 @@ function helloFor(name: string, game: GameId): CoopHello {
   return { name, game, build: coopBuild(game, built), version, launcher: app.getVersion() };
 }
 
-const playablePokemon = (settings = config.settings): PokemonRules =>
-  pokemonRules(additions.withFairyType?.(settings) ?? settings);
+const playablePokemon = (settings = config.settings): PokemonRules => pokemonRules(withFairyType(settings));
 
 function closeRoom(): void {
   room?.relay.close();

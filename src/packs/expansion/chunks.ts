@@ -12,7 +12,13 @@ const PIECE = 2 * 1024 * 1024;
 
 /** Models come to hundreds of megabytes, so they go from file to file. */
 export type Stored = { file: string; length: number };
-export type Chunk = { tag: string; body: Uint8Array | Stored; species?: number; form?: number; shiny?: boolean };
+export type Chunk = {
+  tag: string;
+  body: Uint8Array | Stored;
+  species?: number;
+  form?: number;
+  shiny?: boolean;
+};
 
 export const aligned = (size: number): number => Math.ceil(size / ALIGN) * ALIGN;
 

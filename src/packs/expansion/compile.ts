@@ -75,7 +75,8 @@ export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Op
     compiled.chunks.push(...speciesChunks(one));
     addLooks(one.id, one, { pack: one.pack.id, entry: one.folder });
   }
-  if (added.some(({ doll }) => doll)) addLooks(DOLL, { ...NO_LOOKS, pictures: dollPictures() }, { pack: "Substitute doll" });
+  if (added.some(({ doll }) => doll))
+    addLooks(DOLL, { ...NO_LOOKS, pictures: dollPictures() }, { pack: "Substitute doll" });
   for (const { id, national, name } of loaded.tables.species) {
     await giveWay();
     const looks = sources && madeLooks(sources, national);

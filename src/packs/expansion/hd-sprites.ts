@@ -32,7 +32,12 @@ async function makeAll(sets: readonly SpriteSet[], folder: string): Promise<bool
       await giveWay();
       const scale = scaleOf(sprite);
       if (scale < 2) continue;
-      const [texture] = await textureNames({ data, format: GX.RGBA8, width: sprite.width, height: sprite.height });
+      const [texture] = await textureNames({
+        data,
+        format: GX.RGBA8,
+        width: sprite.width,
+        height: sprite.height,
+      });
       const name = `${texture}.png`;
       if (!had.has(name) && !wanted.has(name)) {
         const { width, height, rgba } = drawSprite(sprite, scale);

@@ -66,7 +66,11 @@ function plansFor({ battle, settings, root }: Play): Plan[] {
 }
 
 async function contentsOf({ rules, packs }: Plan, { disc, folder, root }: Play): Promise<Contents> {
-  const loaded = await readPokemonPacks(packsDisc(disc), rules, { respectBinary: false, packs: packs === true, root });
+  const loaded = await readPokemonPacks(packsDisc(disc), rules, {
+    respectBinary: false,
+    packs: packs === true,
+    root,
+  });
   const compiled = await compile(loaded, { ...modelLooks(root), spriteFolder: join(folder, "sprites") });
   if (loaded.pokemon.length) keepRows(activeGame().id, loaded.rows);
   for (const problem of loaded.problems) log(`Not loaded: ${problemText(problem)}`);

@@ -22,7 +22,7 @@ export function spritesOf(pictures: Pictures, headers: PackTables["headers"]): (
 }
 
 /** Centred in its own proportions. Colours count by their alpha, or edges would darken. */
-function fit(source: Picture, width: number, height: number, into: Uint8Array): void {
+function drawInto(source: Picture, width: number, height: number, into: Uint8Array): void {
   const { rgba, width: across, height: down } = source;
   const step = Math.max(across / width, down / height);
   const [left, top] = [(across - width * step) / 2, (down - height * step) / 2];
@@ -62,7 +62,7 @@ export function drawSprite(sprite: Sprite, scale = 1): Picture {
   const each = height / sprite.files.length;
   for (const [index, file] of sprite.files.entries()) {
     const source = withFile(file, () => decodePng(readFileSync(file)));
-    fit(source, width, each, rgba.subarray(index * each * width * 4));
+    drawInto(source, width, each, rgba.subarray(index * each * width * 4));
   }
   return { width, height, rgba };
 }

@@ -12,7 +12,8 @@ const HEAD = 32;
 
 export type SpriteSet = { sprites: (Sprite | null)[]; stored: Stored };
 
-const digest = (value: unknown): string => createHash("sha1").update(JSON.stringify(value)).digest("hex").slice(0, 16);
+const digest = (value: unknown): string =>
+  createHash("sha1").update(JSON.stringify(value)).digest("hex").slice(0, 16);
 
 const sizeOf = (sprite: Sprite | null): number =>
   sprite ? sprite.header.length + textureSize(GX.RGBA8, sprite.width, sprite.height) : 0;
@@ -20,7 +21,10 @@ const sizeOf = (sprite: Sprite | null): number =>
 function chunkBody(sprites: SpriteSet["sprites"]): Buffer {
   const head = Buffer.alloc(HEAD);
   for (const [index, sprite] of sprites.entries()) head.writeUInt32BE(sizeOf(sprite), index * 4);
-  return Buffer.concat([head, ...sprites.flatMap((sprite) => (sprite ? [sprite.header, rgba8(drawSprite(sprite))] : []))]);
+  return Buffer.concat([
+    head,
+    ...sprites.flatMap((sprite) => (sprite ? [sprite.header, rgba8(drawSprite(sprite))] : [])),
+  ]);
 }
 
 /** A file is named by its pictures' paths and then by their state, so a changed picture replaces what was kept. */
@@ -29,9 +33,14 @@ export function spriteStore(folder: string): (sprites: SpriteSet["sprites"]) => 
   const kept = new Map(namesIn(folder).map((name) => [name.split("-")[0], name]));
   return (sprites) => {
     const paths = digest(sprites.map((sprite) => sprite?.files));
-    const state = sprites.map((sprite) => sprite && [Buffer.from(sprite.header).toString("hex"), sprite.files.map(imageStamp)]);
+    const state = sprites.map(
+      (sprite) => sprite && [Buffer.from(sprite.header).toString("hex"), sprite.files.map(imageStamp)],
+    );
     const name = `${paths}-${digest(state)}.bin`;
-    const stored = { file: join(folder, name), length: sprites.reduce((sum, sprite) => sum + sizeOf(sprite), HEAD) };
+    const stored = {
+      file: join(folder, name),
+      length: sprites.reduce((sum, sprite) => sum + sizeOf(sprite), HEAD),
+    };
     const old = kept.get(paths);
     if (old !== name || statSync(stored.file).size !== stored.length) {
       if (old) rmSync(join(folder, old), { force: true });

@@ -16,7 +16,10 @@ type Fields = readonly (number | Uint8Array | Fields)[];
 const word = (value: number): Fields => [value >> 8, value];
 const long = (value: number): Fields => [word(value >>> 16), word(value & 0xffff)];
 const text = (value: string): Fields => [word(value.length), Buffer.from(value, "utf16le").swap16()];
-const counted = <One>(all: readonly One[], fields: (one: One) => Fields): Fields => [long(all.length), all.map(fields)];
+const counted = <One>(all: readonly One[], fields: (one: One) => Fields): Fields => [
+  long(all.length),
+  all.map(fields),
+];
 
 function bytesOf(fields: Fields, into: number[] = []): number[] {
   for (const field of fields) {
@@ -27,7 +30,11 @@ function bytesOf(fields: Fields, into: number[] = []): number[] {
   return into;
 }
 
-const chunk = (tag: string, fields: Fields, species?: number): Chunk => ({ tag, species, body: Uint8Array.from(bytesOf(fields)) });
+const chunk = (tag: string, fields: Fields, species?: number): Chunk => ({
+  tag,
+  species,
+  body: Uint8Array.from(bytesOf(fields)),
+});
 
 /** A list with nothing in it has no chunk. */
 const listChunk = <One>(tag: string, all: readonly One[], fields: (one: One) => Fields): Chunk[] =>
@@ -72,7 +79,11 @@ export function tableChunks({ built, ownRows, generationPokemon }: LoadedPacks):
     ]),
     ...listChunk("ROWS", ownRows, ({ id, row }) => [word(id), 0, 0, row]),
     ...ownRows.flatMap(moreChunk),
-    ...listChunk("SPCH", restated, ({ id, stats, hidden }) => [word(id), stats ?? [0, 0, 0, 0, 0, 0], word(hidden)]),
+    ...listChunk("SPCH", restated, ({ id, stats, hidden }) => [
+      word(id),
+      stats ?? [0, 0, 0, 0, 0, 0],
+      word(hidden),
+    ]),
     ...listChunk("SPEX", experience, ({ id, exp = 0 }) => [word(id), word(exp)]),
     ...listChunk("FROW", forms, ({ row, base, form }) => [word(row), word(base), form, 0, 0, 0]),
   ];

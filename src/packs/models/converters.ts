@@ -6,7 +6,12 @@ import { imageStamp } from "../../formats/disc/image-file.ts";
 import { attempt, leadsSomewhere } from "../../main/files.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
 import { asError, type TaskError } from "../../main/task-error.ts";
-import { pbrModelsCommand, pbrModelsScript, usumModelsCommand, usumModelsScript } from "../../port/commands.ts";
+import {
+  pbrModelsCommand,
+  pbrModelsScript,
+  usumModelsCommand,
+  usumModelsScript,
+} from "../../port/commands.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { launcherScript } from "../../port/launcher-scripts.ts";
 import { pbrMakesCries, pbrOutdated, usumOutdated } from "../../port/probes.ts";
@@ -30,7 +35,15 @@ export const CONVERTERS = {
     outdated: (numbers: number[]) => pbrOutdated(config.repo, pbrModels(), numbers),
     command(numbers: number[]) {
       const gamecube = attempt(() => validateRom(config.rom, activeGame().id));
-      return pbrModelsCommand(config.repo, config.pbrDisc, pbrWork(), numbers, process.platform, toolEnv(), gamecube);
+      return pbrModelsCommand(
+        config.repo,
+        config.pbrDisc,
+        pbrWork(),
+        numbers,
+        process.platform,
+        toolEnv(),
+        gamecube,
+      );
     },
   },
   usum: {
@@ -42,11 +55,13 @@ export const CONVERTERS = {
     script: usumModelsScript,
     makesCries: () => existsSync(launcherScript("3ds2pkx/cries.py")),
     outdated: (numbers: number[]) => usumOutdated(usumModels(), numbers),
-    command: (numbers: number[]) => usumModelsCommand(config.usumRom, usumWork(), numbers, process.platform, toolEnv()),
+    command: (numbers: number[]) =>
+      usumModelsCommand(config.usumRom, usumWork(), numbers, process.platform, toolEnv()),
   },
 } as const;
 
-export const isSupported = (id: SourceId): boolean => supports("pbrAssets") && existsSync(CONVERTERS[id].script());
+export const isSupported = (id: SourceId): boolean =>
+  supports("pbrAssets") && existsSync(CONVERTERS[id].script());
 
 /** Either a verdict or a problem. */
 export function judge(id: SourceId, file: string): Verdict & { problem: string } {

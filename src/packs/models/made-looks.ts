@@ -81,6 +81,11 @@ export function madeLooks(sources: ModelSources, number: number): Looks | null {
 
 export const dollPictures = (): Pictures => looksOf(filesIn(dollIconsFolder())).pictures;
 
+export function dollIconsReady(): boolean {
+  const { face, body } = dollPictures();
+  return Boolean(face && body);
+}
+
 /** A later Pokémon without a model is the doll, but a form of one of the game's own looks like that one. */
 export function laterLooks({ sources }: LooksOptions, number: number, national: number): Looks {
   if (!sources) return NO_LOOKS;

@@ -54,7 +54,10 @@ function isNew(...state: unknown[]): boolean {
 }
 
 /** Does something for each source; a failure is logged, and Stop ends it for both. */
-async function forEachSource(work: (id: SourceId) => Promise<void>, failed: (id: SourceId, why: string) => string) {
+async function forEachSource(
+  work: (id: SourceId) => Promise<void>,
+  failed: (id: SourceId, why: string) => string,
+) {
   const since = Date.now();
   for (const id of supports("pbrAssets") ? SOURCE_IDS : []) {
     try {
@@ -86,7 +89,8 @@ async function installTextures(id: SourceId): Promise<void> {
   const { work, pack } = TEXTURES[source];
   const name = `${SOURCE_NAMES[id].models} HD textures`;
   await run(`Install ${name}`, () => pbrTextureCommand(work(), process.platform, toolEnv(), pack()));
-  if (!texturesInstalled(source)) throw new Error("Texture installer finished without a usable texture pack.");
+  if (!texturesInstalled(source))
+    throw new Error("Texture installer finished without a usable texture pack.");
   log(`${name} are ready for the next game launch.`);
 }
 
@@ -97,7 +101,8 @@ export async function installModelTextures(): Promise<void> {
 export const ensureModelTextures = (): Promise<void> =>
   forEachSource(
     installTextures,
-    (id, why) => `${SOURCE_NAMES[id].models} HD textures couldn't be installed (${why}); the models draw their own.`,
+    (id, why) =>
+      `${SOURCE_NAMES[id].models} HD textures couldn't be installed (${why}); the models draw their own.`,
   );
 
 export async function ensureItemIcons(): Promise<void> {
@@ -110,6 +115,8 @@ export async function ensureItemIcons(): Promise<void> {
     if (!itemIconsReady(out)) throw new Error("the converter finished without them");
     log("Item pictures are ready from your 3DS Pokémon ROM: the bag and shops show them in your next game.");
   } catch (error) {
-    log(`Item pictures couldn't be made from your 3DS Pokémon ROM (${asError(error).message}); the bag shows none.`);
+    log(
+      `Item pictures couldn't be made from your 3DS Pokémon ROM (${asError(error).message}); the bag shows none.`,
+    );
   }
 }

@@ -10,8 +10,13 @@ const HEADER = 0x80;
 const WII = 0x5d1c9ea3;
 const GAMECUBE = 0xc2339f3d;
 const WHOLE_DISC = 4_699_979_776;
-const REGIONS: Readonly<Record<string, string>> = { RPBE01: "North America", RPBP01: "Europe", RPBJ01: "Japan" };
-const NEEDED = "Choose a file of your own Pokémon Battle Revolution disc: .rvz, .iso, .wbfs, .ciso, .gcz or .wia.";
+const REGIONS: Readonly<Record<string, string>> = {
+  RPBE01: "North America",
+  RPBP01: "Europe",
+  RPBJ01: "Japan",
+};
+const NEEDED =
+  "Choose a file of your own Pokémon Battle Revolution disc: .rvz, .iso, .wbfs, .ciso, .gcz or .wia.";
 
 const CISO_START = 0x8000;
 const GCZ_TABLE = 0x20;
@@ -36,11 +41,19 @@ function ciso({ read }: SourceFile, head: Buffer): Container {
   if (head[8] !== 1) throw damaged("CISO");
   const blocks = read(8, CISO_START - 8).filter((stored) => stored === 1).length;
   // The last block may be stored in part.
-  return { kind: "CISO", header: read(CISO_START, HEADER), needed: CISO_START + (blocks - 1) * head.readUInt32LE(4) + 1 };
+  return {
+    kind: "CISO",
+    header: read(CISO_START, HEADER),
+    needed: CISO_START + (blocks - 1) * head.readUInt32LE(4) + 1,
+  };
 }
 
 function gcz({ size, read }: SourceFile, head: Buffer): Container {
-  const [all, blockSize, blocks] = [Number(head.readBigUInt64LE(8)), head.readUInt32LE(0x18), head.readUInt32LE(0x1c)];
+  const [all, blockSize, blocks] = [
+    Number(head.readBigUInt64LE(8)),
+    head.readUInt32LE(0x18),
+    head.readUInt32LE(0x1c),
+  ];
   if (!blocks || blockSize < HEADER || blockSize > LARGEST_GCZ_BLOCK) throw damaged("GCZ");
   const start = GCZ_TABLE + 12 * blocks;
   requireSize(size, start + all);
@@ -71,7 +84,9 @@ export const checkPbrDisc = (path: string): Verdict =>
   withSourceFile(path, (file) => {
     const { kind, header, needed, size = file.size } = containerOf(file);
     const id = header.toString("latin1", 0, 6);
-    const title = zeroEnded(header, 0x20, 0x60).replace(/[^ -~]/g, "").trim();
+    const title = zeroEnded(header, 0x20, 0x60)
+      .replace(/[^ -~]/g, "")
+      .trim();
     const named = [title, /^\w{6}$/.test(id) ? id : ""].filter(Boolean).join(", ") || "without a name";
     if (header.readUInt32BE(0x1c) === GAMECUBE)
       throw refused(`It is a GameCube disc (${named}), not a Wii disc. ${NEEDED}`);
@@ -82,6 +97,8 @@ export const checkPbrDisc = (path: string): Verdict =>
     const short = kind === "ISO" && size < WHOLE_DISC;
     return {
       description: `Pokémon Battle Revolution (${REGIONS[id]}, ${kind})`,
-      warning: short ? "The file is smaller than a whole disc. A trimmed one works; if its models can't be made, copy your disc again." : "",
+      warning: short
+        ? "The file is smaller than a whole disc. A trimmed one works; if its models can't be made, copy your disc again."
+        : "",
     };
   });

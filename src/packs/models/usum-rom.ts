@@ -50,6 +50,8 @@ export const checkUsumRom = (path: string): Verdict =>
     }
     return {
       description: `Pokémon ${name}, decrypted`,
-      warning: name.startsWith("Ultra") ? "" : `Pokémon ${name} lacks the five Pokémon and the forms that came with Ultra Sun and Ultra Moon, so those get no models.`,
+      warning: name.startsWith("Ultra")
+        ? ""
+        : `Pokémon ${name} lacks the five Pokémon and the forms that came with Ultra Sun and Ultra Moon, so those get no models.`,
     };
   });

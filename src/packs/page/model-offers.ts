@@ -35,7 +35,8 @@ export function offerModels(id: SourceId): void {
   showDialog("model-offer");
 }
 
-export const renderOffer = (record: StateRecord): void => void render(checkNote(record, asked), element("model-offer-check"));
+export const renderOffer = (record: StateRecord): void =>
+  void render(checkNote(record, asked), element("model-offer-check"));
 
 /** A file that is turned away leaves the offer open, with the reason. */
 async function chooseAndMake(): Promise<void> {
@@ -46,7 +47,8 @@ async function chooseAndMake(): Promise<void> {
   offerModels(asked);
 }
 
-const sourceOf = (choice: string): SourceId | null => ({ pbr: "pbr" as const, "3ds": "usum" as const })[choice] ?? null;
+const sourceOf = (choice: string): SourceId | null =>
+  ({ pbr: "pbr" as const, "3ds": "usum" as const })[choice] ?? null;
 
 function offerFor(choice: string): void {
   const id = sourceOf(choice);

@@ -31,7 +31,9 @@ export function rowNote(record: StateRecord, id: SourceId): string {
   const { supported, file, wanted, made } = modelFile(record, id);
   if (!supported) {
     const waits = id === "pbr" && !record.repoReady;
-    return waits ? "Set up your game first: its setup files make the models." : `Models from a ${SOURCE_NAMES[id].file} are not available yet.`;
+    return waits
+      ? "Set up your game first: its setup files make the models."
+      : `Models from a ${SOURCE_NAMES[id].file} are not available yet.`;
   }
   if (!file) return NEEDED[id];
   if (!wanted) return "No Pokémon takes its models from it with your choices above.";

@@ -6,7 +6,14 @@ import { ITEMS } from "../../rules/evolution-ways.ts";
 import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
 import type { NamedSpecies, PackTables } from "../tables.ts";
 import { KINDS } from "./evolution-bytes.ts";
-import { GENDER, GROWTH_RATES, INCHES_IN_METRE, POUNDS_IN_KILOGRAM, ROW, rowEvolutions } from "./row-layout.ts";
+import {
+  GENDER,
+  GROWTH_RATES,
+  INCHES_IN_METRE,
+  POUNDS_IN_KILOGRAM,
+  ROW,
+  rowEvolutions,
+} from "./row-layout.ts";
 
 const hundredths = (value: number): number => Math.round(value * 100) / 100;
 
@@ -39,7 +46,8 @@ function evolutionsOf(row: Uint8Array, { species }: PackTables): object[] | unde
 }
 
 export function describeRow({ name, row }: NamedSpecies, tables: PackTables): Record<string, unknown> {
-  const sixAt = (at: number) => Object.fromEntries(STAT_KEYS.map((key, index) => [key, u16(row, at + index * 2)]));
+  const sixAt = (at: number) =>
+    Object.fromEntries(STAT_KEYS.map((key, index) => [key, u16(row, at + index * 2)]));
   const moveName = (id: number) => tables.moveNames.get(id) ?? id;
   const height = u16(row, ROW.height);
   return {
@@ -58,7 +66,9 @@ export function describeRow({ name, row }: NamedSpecies, tables: PackTables): Re
     height: hundredths((Math.floor(height / 100) * 12 + (height % 100)) / INCHES_IN_METRE),
     weight: hundredths(u16(row, ROW.weight) / 10 / POUNDS_IN_KILOGRAM),
     moves: rowLevelUp(row).map(([level, move]) => [level, moveName(move)]),
-    tmMoves: [...tables.tmMoves].filter(([, index]) => row[ROW.machines + index]).map(([move]) => moveName(move)),
+    tmMoves: [...tables.tmMoves]
+      .filter(([, index]) => row[ROW.machines + index])
+      .map(([move]) => moveName(move)),
     evolutions: evolutionsOf(row, tables),
   };
 }

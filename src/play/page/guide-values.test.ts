@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { stateRecord } from "../../../world/page/page-state.ts";
+import { NO_DISC, NO_ROM, stateRecord } from "../../../world/page/page-state.ts";
 import {
   type Guide,
   type GuideValues,
@@ -14,11 +14,10 @@ import {
   turnedOn,
 } from "./guide-values.ts";
 
-const disc = { supported: true, disc: "/discs/Battle Revolution.iso", discFound: true, discProblem: "" };
-const rom = { supported: true, rom: "", romFound: false };
+const disc = { ...NO_DISC, disc: "/discs/Battle Revolution.iso", discFound: true, discProblem: "" };
 
 function guide(values: Partial<GuideValues> = {}, parts: Parameters<typeof stateRecord>[0] = {}): Guide {
-  const record = stateRecord({ pbr: disc, usum: rom, ...parts });
+  const record = stateRecord({ pbr: disc, usum: NO_ROM, ...parts });
   const saved = savedValues(record);
   return { record, gen4Auto: saved.gen4Auto, values: { ...saved.values, ...values }, building: false };
 }
@@ -69,7 +68,13 @@ describe("the setup guide", () => {
   });
 
   it("shows why a file can't be used before anything else", () => {
-    const choice = { ok: false, file: "/discs/other.iso", message: "It is another game's disc." };
+    const choice = {
+      ok: false,
+      file: "/discs/other.iso",
+      message: "It is another game's disc.",
+      warning: "",
+      at: 0,
+    };
     const refused = guide({ generation4Pokemon: true }, { pbr: { ...disc, choice } });
     expect(guideSourceStatus(refused, "pbr")).toEqual({
       kind: "error",

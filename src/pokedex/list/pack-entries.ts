@@ -28,7 +28,7 @@ function recordOf(pokemon: PackPokemon, rom: string, playsCries: boolean): Regis
     files: { ...assets, modelFemale: female?.model, modelFemaleShiny: female?.modelShiny },
     // Its row is Colosseum's, whose sound ids mean nothing to XD.
     cry: config.game === "colosseum" ? u16(row, SPECIES.voice) : voiceOf(rom, base.national),
-    ownCry: playsCries ? (cry?.wav ?? cry?.file ?? null) : null,
+    ownCry: playsCries ? (cry?.file ?? null) : null,
   };
 }
 

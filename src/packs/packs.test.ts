@@ -1,0 +1,349 @@
+import { execFileSync } from "node:child_process";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { fullDisc } from "../../world/index.ts";
+import {
+  creatureFolder,
+  type Files,
+  orrePack,
+  packPokemon,
+  putFiles,
+  under,
+} from "../../world/packs/packs.ts";
+import { installedGames } from "../../world/port/installed-game.ts";
+import { decodeStandalone } from "../formats/textures/gx-texture.ts";
+import { png } from "../formats/textures/png.ts";
+import { activityLog, startNewLog } from "../main/log.ts";
+import { config } from "../main/preferences.ts";
+import { newRun } from "../play/run.ts";
+import { findReplacement, indexFolders } from "../port/textures/texture-names.ts";
+import { build } from "../rules/later/build.ts";
+import { binaryPath } from "../settings/game-paths.ts";
+import type { GameId } from "../settings/games.ts";
+import { makePokemonPack } from "./make-pack.ts";
+import { formLooks, formModelFile } from "./models/form-looks.ts";
+import { pokemonPacksDirectory, problemText } from "./pack-pokemon.ts";
+import { packAdditions } from "./play-additions.ts";
+import { withFairyType } from "./playable-settings.ts";
+import { pokedexEntries } from "./pokedex-entries.ts";
+import { readPokemonPacks } from "./pokemon-packs.ts";
+import { buildRow } from "./rows/build-row.ts";
+import { describeRow } from "./rows/describe-row.ts";
+import { evolutionBytes } from "./rows/evolution-bytes.ts";
+import { targetOf } from "./rows/target.ts";
+import { packTables } from "./tables.ts";
+
+const ALL = { battleRules: 7, generation4Pokemon: true, generation6Pokemon: true, generation7Pokemon: true };
+
+let rom: string;
+let creature: Files;
+let place: ReturnType<typeof installedGames>;
+beforeAll(async () => {
+  rom = await fullDisc("colosseum");
+  creature = creatureFolder(387);
+  installedGames().remove();
+}, 180_000);
+beforeEach(() => {
+  place = installedGames();
+  for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
+  open();
+  startNewLog();
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  place.remove();
+});
+
+const open = (settings: object = {}, game: GameId = "colosseum") => place.open(game, { rom, settings });
+const putPacks = (files: Files) => putFiles(pokemonPacksDirectory(), files);
+const read = () => readPokemonPacks(rom, config.settings);
+const logged = () =>
+  activityLog
+    .snapshot()
+    .map(({ text }) => text)
+    .join("\n");
+const targetFor = (settings: object) => targetOf(packTables(rom), build(packTables(rom), settings));
+
+/** Prepares a play, and has the world's game say what it finds, also of the rows asked about. */
+async function played(rows: number[] = [], rules?: object) {
+  const run = newRun({ battle: rules && { port: 1, looks: [], rules } });
+  await packAdditions.expansion(run);
+  await packAdditions.hdSprites(run);
+  place.tell(...rows.map((row) => `pokemon ${row}`), "exit 0");
+  const env = { ...place.env, ...run.variables, TEKO_NOCARD: "1" };
+  const output = execFileSync(binaryPath(run.root, process.platform, run.game.id), { env, encoding: "utf8" });
+  return { run, said: [...output.matchAll(/^expansion: (.*)$/gm)].map(([, line]) => line) };
+}
+
+describe("a row", () => {
+  test("is made again by the pokemon.json that Make a pack writes, for every Pokémon and from any base", () => {
+    const target = targetFor({});
+    const fields = (row: Uint8Array) =>
+      [0, 0x30, 0x84, 0xba].flatMap((at, i) => [...row.subarray(at, [0x0e, 0x6e, 0x9c, 0x10a][i])]);
+    for (const one of target.tables.species) {
+      const json = JSON.parse(JSON.stringify(describeRow(one, target.tables)));
+      expect([one.name, buildRow(json, target).row]).toEqual([one.name, one.row]);
+      expect([one.name, fields(buildRow({ ...json, base: "Ditto" }, target).row)]).toEqual([
+        one.name,
+        fields(one.row),
+      ]);
+    }
+  });
+
+  test.each([
+    [{ into: "Raichu", item: "thunderstone" }, {}, [7, 0, 0, 96, 0, 26]],
+    [{ into: "Treecko", level: 20, gender: "female" }, {}, [19, 0, 0, 20, 1, 21]],
+    [{ into: 26, heldItem: "Moon Stone", level: 53 }, {}, [20, 53, 0, 94, 0, 26]],
+    [{ into: 26, friendship: true, knowsType: "Fairy" }, {}, [21, 0, 0, 18, 0, 26]],
+    [{ into: 26, trade: true, tradeFor: "Mew" }, {}, [23, 0, 0, 151, 0, 26]],
+    [{ into: 26, trade: "Protector" }, {}, [4, 0, 0, 45, 0, 26]],
+    [{ into: 26, trade: "Protector" }, { battleRules: 4 }, [6, 0, 2, 105, 0, 26]],
+    [{ into: "Lucario", level: 9 }, { generationPokemon: [4] }, [4, 0, 0, 9, 1, 218]],
+    [{ into: "generation:448", level: 9 }, {}, null],
+    [{ into: 26, knowsMove: "Aura Sphere" }, {}, null],
+  ])("takes the evolution %j under %j", (way, settings, bytes) =>
+    expect(evolutionBytes(way, targetFor(settings))).toEqual(bytes && Uint8Array.from(bytes)),
+  );
+
+  test("falls back where the settings lack a later base, type, ability or move", () => {
+    const json = {
+      base: "Lucario",
+      types: ["Fairy"],
+      abilities: ["Technician"],
+      moves: [
+        [9, "Growl"],
+        [5, "Aura Sphere"],
+      ],
+    };
+    const [plain, later] = [{}, { battleRules: 6 }].map((settings) => buildRow(json, targetFor(settings)));
+    const shown = ({ row, national }: typeof plain & object) => [
+      national,
+      row[0x85],
+      row[0x30],
+      row[0x32] === 101,
+      row[0xba],
+    ];
+    expect([shown(plain!), shown(later!)]).toEqual([
+      [448, 70, 0, false, 9],
+      [448, 70, 18, true, 5],
+    ]);
+  });
+});
+
+describe("packs", () => {
+  test("a fault costs one Pokémon, and names pack, entry and field", async () => {
+    const good = {
+      base: "Eevee",
+      evolutions: [
+        { into: "stats", level: 5 },
+        { into: "Mew", level: 6 },
+      ],
+    };
+    putPacks({
+      ...packPokemon("p/good", good),
+      ...packPokemon("p/stats", { base: "Eevee", stats: { hp: 256 } }),
+      ...packPokemon("p/typo", { base: "Eevee", stat: {} }),
+      ...packPokemon("p/move", { base: "Eevee", moves: [[1, "Tickle Fight"]] }),
+      ...packPokemon("p/name", { base: "Eevee", name: "<script>" }),
+      ...packPokemon("p/way", { base: "Eevee", evolutions: [{ into: "good", level: 5, item: "Sun Stone" }] }),
+      ...packPokemon("p/model", good, { "model.pkx": creature["model.pkx"]!.slice(0, 999) }),
+      ...packPokemon("p/picture", good, { "face.png": "GIF89a" }),
+      ...packPokemon("p/cry", good, { "cry.wav": "OggS" }),
+      ...packPokemon("p/link", good),
+      "p/json/pokemon.json": "{",
+    });
+    putFiles(place.home, { "secret.png": creature["body.png"]!, ...packPokemon("outside/x", good) });
+    symlinkSync(join(place.home, "secret.png"), join(pokemonPacksDirectory(), "p/link/body.png"));
+    symlinkSync(join(place.home, "outside"), join(pokemonPacksDirectory(), "q"));
+    const { pokemon, problems, tables } = await read();
+    expect(pokedexEntries(pokemon, tables)).toMatchObject([
+      { packId: 252, name: "Eevee", evolutions: [151] },
+    ]);
+    expect(problems.map(problemText)).toEqual([
+      "q: This folder is a link that leads out of the packs folder.",
+      "p/cry: cry.wav isn't a WAV file.",
+      expect.stringMatching(/^p\/json: pokemon.json isn't valid JSON/),
+      "p/link: body.png is a link that leads out of the packs folder.",
+      "p/model: model.pkx isn't a battle model in Colosseum's layout.",
+      `p/move: "moves[0]" names "Tickle Fight", which isn't a move.`,
+      `p/name: "name" must be 1 to 10 letters of the game's font.`,
+      "p/picture: face.png isn't a PNG image.",
+      'p/stats: "stats.hp" must be a whole number from 1 to 255.',
+      'p/typo: "pokemon.json" has no field "stat".',
+      'p/way: "evolutions[0]" has no field "item".',
+    ]);
+  });
+
+  test("a Pokémon keeps its row while its pack is away, on every card, and nobody else gets it", async () => {
+    const rows = async () => (await read()).pokemon.map(({ key, id }) => `${key} ${id}`);
+    place.save(join(place.cards.colosseum, "card-a-2"));
+    putPacks(packPokemon("m/one", { base: "Mew" }));
+    await played();
+    const [here, away] = [join(pokemonPacksDirectory(), "m"), join(place.home, "m")];
+    renameSync(here, away);
+    for (let n = 10; n < 35; n++) putPacks(packPokemon(`a/${n}`, { base: "Mew" }));
+    await played();
+    renameSync(away, here);
+    rmSync(join(place.cards.colosseum, "card-a"), { recursive: true });
+    writeFileSync(join(place.cards.colosseum, "card-slot"), "2");
+    expect((await rows()).slice(-3)).toEqual(["a/33 276", "a/34 1100", "m/one 252"]);
+  });
+
+  test("an unreadable list of rows is never begun afresh, and the later generations still play", async () => {
+    open({ generation4Pokemon: true });
+    putPacks(packPokemon("m/one", { base: "Mew" }));
+    const list = join(place.cards.colosseum, "card-a", "pokemon-packs.json");
+    writeFileSync(list, "{");
+    await expect(read()).rejects.toThrow("Restore a backup");
+    expect((await played()).said.at(-1)).toBe("107 Pokemon added, 107 of them dolls; 0 models");
+    expect(logged()).toContain("Pokémon packs weren't loaded: ");
+    expect(readFileSync(list, "utf8")).toBe("{");
+  });
+
+  test("Make a pack never writes over one, and its originals are good files for a pack", async () => {
+    expect([29, 29].map(makePokemonPack).map(({ key }) => key)).toEqual([
+      "pack:nidoran-f-copy/nidoran-f",
+      "pack:nidoran-f-copy-2/nidoran-f",
+    ]);
+    const folder = join(pokemonPacksDirectory(), "nidoran-f-copy/nidoran-f");
+    for (const name of readdirSync(join(folder, "originals")))
+      renameSync(join(folder, "originals", name), join(folder, name));
+    expect((await played()).said[1]).toMatch(
+      /^row 252 is NIDORAN\? on 29.* has [12] models, 3 sprites, 1 cries/,
+    );
+    for (const junk of [1.5, "x", 448, null])
+      expect(() => makePokemonPack(junk)).toThrow("Choose one of the game's");
+  });
+});
+
+describe("the game reads", () => {
+  test.each(["colosseum", "xd"] as const)(
+    "every generation, a pack and what the converters made, in %s",
+    async (game) => {
+      place.open(game, {
+        games: { colosseum: { rom }, xd: { repo: place.checkouts.xd } },
+        rom,
+        settings: ALL,
+      });
+      putPacks(orrePack());
+      const forms = JSON.stringify({
+        forms: [
+          { folder: "alola", form: 1, label: "Alola" },
+          { folder: "../..", form: 2 },
+        ],
+      });
+      putFiles(place.data, {
+        ...under("battle-revolution/models/387", creature),
+        ...under("battle-revolution/models/388", { ...creature, "face.png": "broken" }),
+        ...under("usum-models/models/37/forms", { "forms.json": forms, ...under("alola", creature) }),
+        ...under(`substitute-doll/${game}`, {
+          "face.png": creature["face.png"]!,
+          "body.png": creature["body.png"]!,
+        }),
+      });
+      const { said } = await played([413, 414, 415, 777, 37, 133, 0]);
+      const none = "0 more moves, 0 more evolutions";
+      expect(said).toEqual([
+        "Move Relearner",
+        expect.stringMatching(/^rules of generation 7, features [1-9a-f]/),
+        expect.stringMatching(/^19 types, 18 Pokemon and 3 moves/),
+        expect.stringMatching(/^3\d\d moves, from ROOST/),
+        "386 of the game's own rows changed",
+        expect.stringMatching(/^\d+ with other stats/),
+        expect.stringMatching(/^\d+ with other experience/),
+        "54 form rows",
+        `row 252 is DUNEFLARE on 28, #28, types 4/10, HP 75, evolves into 0, has 2 models, 3 sprites, 1 cries, ${none}`,
+        `row 253 is DUNELING on 27, #27, types 4/10, HP 50, evolves into 252, has 2 models, 3 sprites, 1 cries, ${none}`,
+        "477 Pokemon added, 452 of them dolls; 12 models",
+        `row 413 is TURTWIG on 277, #387, types 12/12, HP 55, evolves into 414, has 2 models, 3 sprites, 1 cries, ${none}`,
+        expect.stringMatching(/^row 414 is GROTLE on .* has 2 models, 0 sprites, 1 cries/),
+        expect.stringMatching(/^row 415 is TORTERRA \(doll\)/),
+        expect.stringMatching(/^row 777 is VULPIX on 37, #37, types 15\/15.* has 2 models/),
+        `row 37 has 2 models, 0 sprites, 0 cries, ${none}`,
+        expect.stringMatching(/^row 133 .* 3 more evolutions$/),
+        `row 0 has 0 models, 2 sprites, 0 cries, ${none}`,
+      ]);
+      expect(logged()).toContain("Left out: generation-4/388: face.png isn't a PNG image.");
+      const vulpix = join(place.data, "usum-models/models/37");
+      expect(formLooks(vulpix).map(({ id }) => id)).toEqual(["form:alola", "form:alola:shiny"]);
+      expect(() => formModelFile(vulpix, "form:../..")).toThrow("That Pokémon has no such form.");
+    },
+  );
+
+  test("a room's rules and not the player's, and never a pack", async () => {
+    open({ ...ALL, ownModels: "pbr", moveRelearner: false });
+    putPacks(orrePack());
+    putFiles(place.data, under("battle-revolution/models/252", creature));
+    const { said } = await played([], { battleRules: 4 });
+    expect([said[0], said.at(-1)]).toEqual([
+      expect.stringMatching(/^rules of generation 4/),
+      "107 Pokemon added, 107 of them dolls; 2 models",
+    ]);
+    expect((await played([277], {})).said).toEqual([
+      "0 Pokemon added, 0 of them dolls; 2 models",
+      expect.stringMatching(/^row 277 has 2 models/),
+    ]);
+  });
+
+  test("the Move Relearner without a disc's tables, and no file for nothing", async () => {
+    place.open("colosseum", { settings: { generation4Pokemon: true } });
+    const { said, run } = await played();
+    expect([said, run.options.laterGenerations]).toEqual([["Move Relearner"], false]);
+    expect(logged()).toContain("Later generations weren't loaded: ");
+    open({ moveRelearner: false });
+    expect((await played()).run.variables).toEqual({});
+  });
+
+  test("a changed picture, with its finer image under the name that the game looks for", async () => {
+    for (const colour of [
+      [200, 10, 30, 255],
+      [5, 90, 250, 128],
+    ]) {
+      const flat = png(
+        192,
+        192,
+        Uint8Array.from({ length: 192 * 192 * 4 }, (_, at) => colour[at % 4]!),
+      );
+      putPacks(packPokemon("p/x", { base: "Mew" }, { "body.png": flat }));
+      const { run } = await played();
+      const file = readFileSync(run.variables.TEKO_POKEMON_PACKS!);
+      const sprite = decodeStandalone(file.subarray(file.indexOf("SPRT") + 64))!;
+      expect([...sprite.rgba.subarray(-4)]).toEqual(colour);
+      const finer = await findReplacement(indexFolders(run.texturesLast), sprite.disc);
+      expect(readFileSync(finer!).readUInt32BE(16)).toBe(192);
+    }
+    expect(readdirSync(join(place.data, "game-cache/sprites"))).toHaveLength(1);
+  });
+});
+
+test("a file that is too large or can't be written stops the play", async () => {
+  mkdirSync(join(place.data, "game-cache/pokemon-packs-colosseum.bin.tmp"), { recursive: true });
+  await expect(played()).rejects.toThrow("couldn't be written");
+  writeFileSync(join(place.checkouts.colosseum, "host/teko.h"), "#define TEKO_PACKS_FILE_MIB 0\n");
+  await expect(played()).rejects.toThrow(
+    "come to 1 MB, more than the 0 MB the game can read, so it wasn't started",
+  );
+});
+
+test.each([
+  ["online: Fairy type %u Pokemon have later base stats, %u a hidden ability", 7, true],
+  ["online: Fairy type", 4, true],
+  ["%u Pokemon have later base stats, %u a hidden ability", 7, false],
+  ["", 4, false],
+])("a game that says %j plays the seventh's rules as %i", (program, battleRules, fairyType) => {
+  writeFileSync(binaryPath(config.repo, process.platform, "colosseum"), program);
+  expect(withFairyType({ battleRules: 7, textures: true })).toMatchObject({
+    battleRules,
+    fairyType,
+    textures: true,
+  });
+});

@@ -1,0 +1,89 @@
+/** Pokémon packs, as a player's hands make them. */
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { creatureFiles } from "../creatures/creature-files.ts";
+
+export type Files = Record<string, string | Uint8Array>;
+
+export const under = (folder: string, files: Files): Files =>
+  Object.fromEntries(Object.entries(files).map(([name, content]) => [`${folder}/${name}`, content]));
+
+export function putFiles(folder: string, files: Files): void {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), content);
+  }
+}
+
+type Sound = { rate?: number; channels?: number; bits?: number; format?: number };
+
+export function wavFile(
+  data: Uint8Array,
+  { rate = 16000, channels = 1, bits = 16, format = 1 }: Sound = {},
+): Buffer {
+  const head = Buffer.alloc(44);
+  head.write("RIFF....WAVEfmt ");
+  head.writeUInt32LE(36 + data.length, 4);
+  head.writeUInt32LE(16, 16);
+  head.writeUInt16LE(format, 20);
+  head.writeUInt16LE(channels, 22);
+  head.writeUInt32LE(rate, 24);
+  head.writeUInt32LE((rate * channels * bits) / 8, 28);
+  head.writeUInt16LE((channels * bits) / 8, 32);
+  head.writeUInt16LE(bits, 34);
+  head.write("data", 36);
+  head.writeUInt32LE(data.length, 40);
+  return Buffer.concat([head, data]);
+}
+
+/** A creature's models, pictures and cry under the names that packs and converters give them. */
+export function creatureFolder(...creature: Parameters<typeof creatureFiles>): Files {
+  const { model, modelShiny, body, bodyShiny, face, faceShiny, cry } = creatureFiles(...creature);
+  return {
+    "model.pkx": model,
+    "model-shiny.pkx": modelShiny,
+    "body.png": body,
+    "body-shiny.png": bodyShiny,
+    "face.png": face,
+    "face-shiny.png": faceShiny,
+    "cry.wav": wavFile(new Uint8Array(cry.samples.buffer), { rate: cry.rate }),
+  };
+}
+
+/** A Pokémon's folder in a pack. */
+export const packPokemon = (key: string, json: object, files: Files = {}): Files =>
+  under(key, { "pokemon.json": JSON.stringify(json, null, 2), ...files });
+
+/** Two Pokémon with looks of their own, one evolving into the other. */
+export const orrePack = (): Files => ({
+  "orre-wilds/pack.json": JSON.stringify({ name: "Orre Wilds", author: "Rui" }),
+  ...packPokemon(
+    "orre-wilds/duneling",
+    {
+      base: "Sandshrew",
+      name: "Duneling",
+      description: "It sleeps under the dunes by day, with only its ears out.",
+      types: ["Ground", "Fire"],
+      moves: [
+        [1, "Scratch"],
+        [6, "Ember"],
+        [14, "Sand Tomb"],
+        [23, "Flame Wheel"],
+      ],
+      evolutions: [{ into: "duneflare", level: 28 }],
+    },
+    creatureFolder(27, { form: 1, types: ["Ground", "Fire"] }),
+  ),
+  ...packPokemon(
+    "orre-wilds/duneflare",
+    {
+      base: "Sandslash",
+      name: "Duneflare",
+      description: "The sand it runs over turns to glass.",
+      types: ["Ground", "Fire"],
+      stats: { hp: 75, attack: 105, defense: 90, spAttack: 85, spDefense: 60, speed: 85 },
+      abilities: ["Sand Veil", "Flame Body"],
+    },
+    creatureFolder(28, { form: 1, types: ["Ground", "Fire"] }),
+  ),
+});

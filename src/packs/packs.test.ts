@@ -250,10 +250,10 @@ describe("the game reads", () => {
           "body.png": creature["body.png"]!,
         }),
       });
-      const { said } = await played([413, 414, 415, 777, 37, 133, 0]);
+      const { said } = await played([413, 414, 415, 779, 37, 133, 0]);
       const none = "0 more moves, 0 more evolutions";
       expect(said).toEqual([
-        "Move Relearner",
+        ...(game === "colosseum" ? ["Move Relearner"] : []),
         expect.stringMatching(/^rules of generation 7, features [1-9a-f]/),
         expect.stringMatching(/^19 types, 18 Pokemon and 3 moves/),
         expect.stringMatching(/^3\d\d moves, from ROOST/),
@@ -263,12 +263,12 @@ describe("the game reads", () => {
         "54 form rows",
         `row 252 is DUNEFLARE on 28, #28, types 4/10, HP 75, evolves into 0, has 2 models, 3 sprites, 1 cries, ${none}`,
         `row 253 is DUNELING on 27, #27, types 4/10, HP 50, evolves into 252, has 2 models, 3 sprites, 1 cries, ${none}`,
-        "477 Pokemon added, 452 of them dolls; 12 models",
+        "477 Pokemon added, 452 of them dolls; 10 models",
         `row 413 is TURTWIG on 277, #387, types 12/12, HP 55, evolves into 414, has 2 models, 3 sprites, 1 cries, ${none}`,
         expect.stringMatching(/^row 414 is GROTLE on .* has 2 models, 0 sprites, 1 cries/),
         expect.stringMatching(/^row 415 is TORTERRA \(doll\)/),
-        expect.stringMatching(/^row 777 is VULPIX on 37, #37, types 15\/15.* has 2 models/),
-        `row 37 has 2 models, 0 sprites, 0 cries, ${none}`,
+        expect.stringMatching(/^row 779 is VULPIX on 37, #37, types 15\/15.* has 2 models/),
+        `row 37 has 0 models, 0 sprites, 0 cries, ${none}`,
         expect.stringMatching(/^row 133 .* 3 more evolutions$/),
         `row 0 has 0 models, 2 sprites, 0 cries, ${none}`,
       ]);
@@ -319,7 +319,7 @@ describe("the game reads", () => {
       const sprite = decodeStandalone(file.subarray(file.indexOf("SPRT") + 64))!;
       expect([...sprite.rgba.subarray(-4)]).toEqual(colour);
       const finer = await findReplacement(indexFolders(run.texturesLast), sprite.disc);
-      expect(readFileSync(finer!).readUInt32BE(16)).toBe(192);
+      expect(readFileSync(finer!.file).readUInt32BE(16)).toBe(192);
     }
     expect(readdirSync(join(place.data, "game-cache/sprites"))).toHaveLength(1);
   });

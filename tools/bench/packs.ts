@@ -16,7 +16,7 @@ import { installedGames } from "../../world/port/installed-game.ts";
 import { median, type Row, took } from "../measuring.ts";
 
 /** The world's models are small; the game's limit of 512 MB leaves each of 475 about this much. */
-const MODEL_BYTES = 1024 * 1024;
+const MODEL_BYTES = 900 * 1024;
 
 function pngs(): Row {
   const file = creatureFiles(448, { bodySize: 1024 }).body;

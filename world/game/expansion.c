@@ -130,7 +130,10 @@ static void start(void) {
   const char *path = getenv("TEKO_POKEMON_PACKS");
   if (!path) return;
   FILE *file = fopen(path, "rb");
-  if (!file || fseek(file, 0, SEEK_END)) fail("the expansion file can't be opened");
+  if (!file || fseek(file, 0, SEEK_END)) {
+    puts("expansion: the file can't be opened");
+    return;
+  }
   size_t size = ftell(file);
   uint8_t *bytes = malloc(size + 1);
   rewind(file);

@@ -20,7 +20,7 @@ export async function modelsPlayer(...living: Parameters<typeof livedInWorld>) {
     read: (words: string | RegExp) => page.getByText(words).filter({ visible: true }).first().waitFor(),
     async openGenerations() {
       await page.getByRole("button", { name: "Settings", exact: true }).click();
-      await page.getByRole("tab", { name: "Later generations" }).click();
+      await page.locator('[data-tab="generations"]').first().click();
     },
     /** Presses a button, and answers its file dialog with a file of the downloads folder. */
     async choose(button: string, name: string) {

@@ -2,6 +2,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { givingWay } from "../../main/give-way.ts";
 import { asError, type TaskError } from "../../main/task-error.ts";
+import { rowOf } from "../../rules/form-rows.ts";
 import { readCry } from "../cry.ts";
 import { withFile } from "../folder/pack-files.ts";
 import { dollPictures, madeLooks, NO_LOOKS } from "../models/made-looks.ts";
@@ -46,6 +47,8 @@ export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Op
   const giveWay = givingWay();
   const store = spriteStore(spriteFolder);
   const compiled: Compiled = { chunks: tableChunks(loaded), sprites: [], problems: [] };
+  const added = [...loaded.generationPokemon, ...loaded.pokemon];
+  const rows = new Set(added.map(({ id }) => id));
 
   /** A converter's bad picture or cry is left out alone: a save may hold that Pokémon. */
   function addLooks(species: number, looks: Looks, where: Omit<PackProblem, "message">): void {
@@ -58,7 +61,9 @@ export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Op
         compiled.problems.push({ ...where, message: error.message });
       }
     };
-    compiled.chunks.push(...modelChunks(species, looks));
+    // A form with a row of its own has its models there.
+    const forms = looks.forms.filter(({ form }) => !rows.has(rowOf(species, form)));
+    compiled.chunks.push(...modelChunks(species, { ...looks, forms }));
     const sprites = spritesOf(looks.pictures, loaded.tables.headers);
     orProblem(() => {
       if (!sprites.some(Boolean)) return;
@@ -69,7 +74,6 @@ export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Op
     orProblem(() => looks.cry && compiled.chunks.push(cryChunk(species, looks.cry.file)));
   }
 
-  const added = [...loaded.generationPokemon, ...loaded.pokemon];
   for (const one of added) {
     await giveWay();
     compiled.chunks.push(...speciesChunks(one));

@@ -27,7 +27,7 @@ test.each(Object.entries(CONTAINERS))("a disc in a .%s file is told by its bytes
     /^It is another Wii game's disc \(Kart, RMCE01\)\. Choose/,
   );
   if (kind !== "iso")
-    expect(() => checkPbrDisc(saved(bytes.subarray(0, -0x4001 % bytes.length)))).toThrow("cut short");
+    expect(() => checkPbrDisc(saved(bytes.subarray(0, kind === "ciso" ? -0x4001 : -1)))).toThrow("cut short");
   await standsDamage(
     { bytes, read: (one) => checkPbrDisc(saved(one)), runs: 100, most: 2 ** 28 },
     /^(It is|The file is)/,

@@ -8,5 +8,6 @@ import "../../play/page/play-page.ts";
 import "../../saves/page/saves-page.ts";
 import "../../packs/page/entry.ts";
 import "../../pokedex/page/entry.ts";
+import "../../teams/page/entry.ts";
 import "../../jukebox/page/entry.ts";
 import "../../integrations/page/entry.ts";

@@ -1,0 +1,148 @@
+/** What the parts of a set's editor work on. The team builder and the save editor both draw them. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { FIRST_FORM } from "../../../generations/numbering.ts";
+import { type Sprite, sprite } from "../../../page/parts/sprite-tile.ts";
+import { typePills } from "../../../page/parts/type-pill.ts";
+import { formOfRow } from "../../../rules/form-rows.ts";
+import type { TeamSet } from "../../../rules/team-sets.ts";
+import type { ListedPokemon, SpeciesFacts } from "../../battle-data/shapes.ts";
+import type { PartyOffer } from "../../party-offer.ts";
+
+export type SetValues = Omit<TeamSet, "ball">;
+
+export type Editing = {
+  /** Changed in place. */
+  set: SetValues;
+  speciesName: string;
+  listed: ListedPokemon | undefined;
+  facts: SpeciesFacts | undefined;
+  learnset: ReadonlyMap<number, string>;
+  offer: Pick<PartyOffer, "generation" | "moves" | "items" | "categories">;
+  /** For what it has that the offer hasn't. */
+  moveName(id: number): string | undefined;
+  itemName(id: number): string | undefined;
+  locked?: readonly (keyof SetValues)[];
+  /** What the editor is drawn in. */
+  root: ParentNode;
+  redraw(): void;
+};
+
+export function change({ set, redraw }: Editing, changes: Partial<SetValues>): void {
+  Object.assign(set, changes);
+  redraw();
+}
+
+/** Gives the focus to the first of the controls with these labels that can take it. */
+export function focusOn(root: ParentNode, ...labels: string[]): void {
+  const controls = labels.map((label) => root.querySelector<HTMLElement>(`[aria-label="${label}"]:enabled`));
+  const control = controls.find(Boolean);
+  control?.focus();
+  if (control instanceof HTMLInputElement) control.select();
+}
+
+/** A form has its species' number. */
+export const nationalOf = ({ id, national }: ListedPokemon): number =>
+  national >= FIRST_FORM ? (formOfRow(id)?.national ?? national) : national;
+
+export const numberText = (pokemon: ListedPokemon): string =>
+  `#${String(nationalOf(pokemon)).padStart(3, "0")}`;
+
+export const setSprite = (
+  listed: ListedPokemon | undefined,
+  shiny: boolean,
+  size: Sprite["size"],
+  shadow = false,
+) => sprite({ src: (shiny && listed?.spriteShiny) || listed?.sprite, size, marks: { shiny, shadow } });
+
+export function setHead(
+  { set, listed, speciesName }: Editing,
+  beside: unknown,
+  shadow = false,
+): TemplateResult {
+  return html`<div class="set-head" data-type=${listed?.types[0]?.toLowerCase() ?? nothing}>
+    ${setSprite(listed, set.shiny, "large", shadow)}
+    <div class="set-who">
+      <h3>${speciesName} <small class="muted figures">${listed ? numberText(listed) : ""}</small></h3>
+      ${typePills(listed?.types ?? [], { small: true })}
+    </div>
+    ${beside}
+  </div>`;
+}
+
+export const labelled = (label: string, control: unknown, doc?: string): TemplateResult =>
+  html`<div class="set-field">
+    <label><span>${label}</span>${control}</label>${doc === undefined ? nothing : html`<small>${doc}</small>`}
+  </div>`;
+
+/** A handler that is given the field itself. */
+export const withField =
+  (handle: (field: HTMLInputElement | HTMLSelectElement) => void) =>
+  ({ currentTarget }: Event): void => {
+    if (currentTarget instanceof HTMLInputElement || currentTarget instanceof HTMLSelectElement)
+      handle(currentTarget);
+  };
+
+type Choice<Value> = {
+  label: string;
+  options: readonly (readonly [value: Value, text: string])[];
+  value: Value;
+  disabled?: boolean;
+  onChange(value: Value): void;
+};
+
+/** Shows the first option for a value that it doesn't have; with one option there is nothing to choose. */
+export function choice<Value>({ label, options, value, disabled, onChange }: Choice<Value>): TemplateResult {
+  const chosen = Math.max(
+    0,
+    options.findIndex(([own]) => own === value),
+  );
+  const pick = withField((field) => {
+    const option = options[Number(field.value)];
+    if (option) onChange(option[0]);
+  });
+  return html`<select aria-label=${label} ?disabled=${disabled || options.length < 2} @change=${pick}>
+    ${options.map(([, text], index) => html`<option value=${index} .selected=${live(index === chosen)}>${text}</option>`)}
+  </select>`;
+}
+
+export const keptTo = (text: string, least: number, most: number): number =>
+  Math.max(least, Math.min(most, Math.round(Number(text)) || 0));
+
+type NumberField = {
+  label: string;
+  value: number;
+  least?: number;
+  most: number;
+  disabled?: boolean;
+  onChange(value: number): void;
+  /** After Enter. */
+  onNext?(): void;
+};
+
+export function numberField({
+  label,
+  value,
+  least = 0,
+  most,
+  disabled,
+  onChange,
+  onNext,
+}: NumberField): TemplateResult {
+  function onKey(event: KeyboardEvent): void {
+    if (event.key !== "Enter" || !onNext) return;
+    event.preventDefault();
+    onNext();
+  }
+  return html`<input
+    type="number"
+    class="figures"
+    aria-label=${label}
+    min=${least}
+    max=${most}
+    ?disabled=${disabled}
+    .value=${live(String(value))}
+    @change=${withField((field) => onChange(keptTo(field.value, least, most)))}
+    @keydown=${onKey}
+  />`;
+}

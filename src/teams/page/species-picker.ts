@@ -1,0 +1,126 @@
+/** The list of a generation's Pokémon. Of its hundreds of rows only those in sight are drawn, so typing never waits. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { repeat } from "lit-html/directives/repeat.js";
+import { sprite } from "../../page/parts/sprite-tile.ts";
+import { typePills } from "../../page/parts/type-pill.ts";
+import { STATS } from "../../rules/team-sets.ts";
+import type { ListedPokemon } from "../battle-data/shapes.ts";
+import { type Builder, focusSlot, pickSpecies, SEARCH_LABEL, showSet } from "./builder.ts";
+import { numberText, withField } from "./set/editing.ts";
+import { findSpecies } from "./species-search.ts";
+
+type Picker = NonNullable<Builder["picker"]>;
+
+const ROW_REM = 2.75;
+/** Drawn before and after those in sight, for a controller to step onto. */
+const SPARE_ROWS = 2;
+const STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, PageDown: 8, PageUp: -8 };
+
+const rowsOf = ({ root }: Builder) => root.querySelector(".species-rows");
+
+/** The active one is among them wherever the list has scrolled to: it may have the focus. */
+function placesToDraw(builder: Builder, count: number, active: number): number[] {
+  const height = ROW_REM * Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
+  const { scrollTop = 0, clientHeight = innerHeight } = rowsOf(builder) ?? {};
+  const first = Math.max(0, Math.floor(scrollTop / height) - SPARE_ROWS);
+  const inSight = Array.from(
+    { length: Math.ceil(clientHeight / height) + 2 * SPARE_ROWS },
+    (_, index) => first + index,
+  );
+  return [...new Set([...inSight, active])].filter((place) => place < count).sort((a, b) => a - b);
+}
+
+function speciesRow(builder: Builder, picker: Picker, pokemon: ListedPokemon, place: number): TemplateResult {
+  const { id, name, types, abilities, stats } = pokemon;
+  const taken = !picker.replacing && builder.sets.some(({ species }) => species === id);
+  function activate(): void {
+    picker.active = place;
+    builder.redraw();
+  }
+  return html`<button
+    type="button"
+    class="species-row ${taken ? "taken" : ""}"
+    aria-current=${place === picker.active}
+    tabindex=${place === picker.active ? 0 : -1}
+    .style=${`top: ${place * ROW_REM}rem`}
+    @focus=${activate}
+    @click=${() => pickSpecies(builder, id)}
+  >
+    ${sprite({ src: pokemon.sprite, size: "small", dimmed: taken ? "faded" : null })}
+    <span class="slot-words"><strong>${name}</strong> <small>${numberText(pokemon)}</small></span>
+    ${typePills(types, { small: true })}
+    <small class="abilities">${abilities.join(" / ")}</small>
+    ${stats.map((stat) => html`<span>${stat}</span>`)}
+    <strong>${stats.reduce((sum, stat) => sum + stat, 0)}</strong>
+  </button>`;
+}
+
+export function speciesPicker(
+  builder: Builder,
+  picker: Picker,
+  all: readonly ListedPokemon[],
+): TemplateResult {
+  const found = findSpecies(all, picker.search);
+
+  function onSearch(search: string): void {
+    // "Mew" and Enter is Mew, though Mewtwo stands before it.
+    const spelled = findSpecies(all, search).findIndex(
+      ({ name }) => name.toLowerCase() === search.trim().toLowerCase(),
+    );
+    Object.assign(picker, { search, active: Math.max(0, spelled) });
+    rowsOf(builder)?.scrollTo(0, 0);
+    builder.redraw();
+  }
+  function onKey(event: KeyboardEvent): void {
+    const step = STEPS[event.key];
+    const inSearch = event.target instanceof HTMLInputElement;
+    const active = found[picker.active];
+    if (!active || event.isComposing || !(step || (inSearch && event.key === "Enter"))) return;
+    event.preventDefault();
+    if (step) stepBy(step, inSearch);
+    else pickSpecies(builder, active.id);
+  }
+  function stepBy(step: number, inSearch: boolean): void {
+    picker.active = Math.max(0, Math.min(found.length - 1, picker.active + step));
+    builder.redraw();
+    const row = rowsOf(builder)?.querySelector<HTMLElement>("[aria-current=true]");
+    row?.scrollIntoView({ block: "nearest" });
+    if (!inSearch) row?.focus();
+  }
+  function back(): void {
+    showSet(builder, builder.current);
+    focusSlot(builder, builder.current);
+  }
+
+  return html`<div class="species-picker" @keydown=${onKey}>
+    <div class="spread">
+      <div class="search-field">
+        <i class="icon icon-search"></i>
+        <input
+          type="search"
+          autocomplete="off"
+          spellcheck="false"
+          aria-label=${SEARCH_LABEL}
+          placeholder=${SEARCH_LABEL}
+          .value=${live(picker.search)}
+          @input=${withField(({ value }) => onSearch(value))}
+        />
+      </div>
+      <button type="button" ?hidden=${!builder.sets.length} @click=${back}>Back to set</button>
+    </div>
+    <div class="species-heads" aria-hidden="true">
+      ${["Pokémon", "Types", "Abilities", ...STATS, "BST"].map((head) => html`<span>${head}</span>`)}
+    </div>
+    <div class="species-rows figures" @scroll=${builder.redraw}>
+      <div .style=${`height: ${found.length * ROW_REM}rem; --row: ${ROW_REM}rem`}>
+        ${repeat(
+          placesToDraw(builder, found.length, picker.active),
+          (place) => place,
+          (place) => speciesRow(builder, picker, found[place]!, place),
+        )}
+      </div>
+      ${all.length && !found.length ? html`<p class="empty" role="status">No Pokémon match that.</p>` : nothing}
+    </div>
+  </div>`;
+}

@@ -1,0 +1,60 @@
+/** The Pokémon, moves and items of Colosseum's disc, read once for the page's run. */
+import type { TemplateResult } from "lit-html";
+import { teko } from "../../page/bridge.ts";
+import { errorText } from "../../page/errors.ts";
+import { type Sprite, sprite } from "../../page/parts/sprite-tile.ts";
+import { validSpecies } from "../../rules/team-sets.ts";
+import { type BuilderData, type ListedPokemon, laterOffers, type Named } from "../battle-data/shapes.ts";
+
+let disc: readonly ListedPokemon[] | null = null;
+let battle: BuilderData | null = null;
+let failure = "";
+let loading: Promise<void> | null = null;
+
+let species = new Map<number, ListedPokemon>();
+let moves = new Map<number, Named>();
+let items = new Map<number, Named>();
+
+/** Of two with one number, the last. */
+const byId = <Entry extends Named>(lists: readonly (readonly Entry[])[]) =>
+  new Map(lists.flat().map((entry) => [entry.id, entry]));
+
+async function readSpecies(): Promise<void> {
+  // XD's list ends with its Bonsly and Munchlax, whose numbers are other Pokémon's in a party.
+  disc ??= (await teko.pokedex()).species.filter(({ id }) => validSpecies(id));
+}
+
+async function readBattleData(): Promise<void> {
+  battle ??= await teko.battleData();
+}
+
+async function readMissing(): Promise<void> {
+  const results = await Promise.allSettled([readSpecies(), readBattleData()]);
+  const failed = results.find((result) => result.status === "rejected");
+  failure = failed ? errorText(failed.reason) : "";
+  const later = battle ? laterOffers(battle) : [];
+  const offers = battle ? [battle, ...later].reverse() : [];
+  species = byId([disc ?? [], ...later.map(({ dex }) => dex)]);
+  moves = byId(offers.map((offer) => offer.moves));
+  items = byId([battle?.otherItems ?? [], ...offers.map((offer) => offer.items)]);
+  if (failed) loading = null;
+}
+
+/** Never fails: what couldn't be read is asked for again the next time. */
+export function loadTeamData(): Promise<void> {
+  loading ??= readMissing();
+  return loading;
+}
+
+export const teamData = (): BuilderData | null => battle;
+export const discPokemon = (): readonly ListedPokemon[] => disc ?? [];
+/** Empty unless the last load failed. */
+export const loadFailure = (): string => failure;
+
+export const listedPokemon = (id: number): ListedPokemon | undefined => species.get(id);
+export const speciesName = (id: number): string => species.get(id)?.name ?? `#${id}`;
+export const moveName = (id: number): string | undefined => moves.get(id)?.name;
+export const itemName = (id: number): string | undefined => items.get(id)?.name;
+
+export const speciesSprite = (id: number, size?: Sprite["size"]): TemplateResult =>
+  sprite({ src: species.get(id)?.sprite, size });

@@ -1,0 +1,92 @@
+/** What a party of one generation can be built from. */
+import { FIRST_FORM } from "../generations/numbering.ts";
+import {
+  GENDER,
+  HIDDEN_ABILITY,
+  itemGeneration,
+  moveGeneration,
+  speciesGeneration,
+  type TeamSet,
+} from "../rules/team-sets.ts";
+import {
+  type BattleMove,
+  type BuilderData,
+  type ByNumber,
+  type FairyData,
+  type ListedPokemon,
+  laterOffers,
+  type Offer,
+} from "./battle-data/shapes.ts";
+import type { NameBook } from "./team-text.ts";
+
+export type PartyOffer = Offer & {
+  generation: number;
+  pickable: readonly ListedPokemon[];
+  /** Where the battle rules decide a move's category, and not its type. */
+  categories: ByNumber<BattleMove["category"]> | null;
+  /** From a move to how the species learns it. */
+  learnset(species: number): Map<number, string>;
+};
+
+/** From the sixth generation on, moves have their types already. */
+const HAS_FAIRY = 6;
+
+const withFairy = (moves: readonly BattleMove[], fairy: FairyData): BattleMove[] => [
+  ...moves.map((move) => (fairy.retyped.includes(move.id) ? { ...move, type: "Fairy" } : move)),
+  ...fairy.moves,
+];
+
+export function partyOffer(
+  data: BuilderData,
+  discPokemon: readonly ListedPokemon[],
+  { generation, battleRules }: { generation: number; battleRules: number },
+): PartyOffer {
+  const later = data.generations[generation];
+  const { moves, items, species } = later ?? data;
+  const withAbilities = (entry: ListedPokemon): ListedPokemon => ({
+    ...entry,
+    abilities: later?.species[entry.id]?.abilities.map(({ name }) => name) ?? entry.abilities,
+  });
+  return {
+    generation,
+    items,
+    species,
+    moves: data.fairy && generation < HAS_FAIRY ? withFairy(moves, data.fairy) : moves,
+    pickable: discPokemon.length ? [...discPokemon, ...(later?.dex ?? [])].map(withAbilities) : [],
+    categories: later ? {} : (data.categories[battleRules] ?? null),
+    learnset: (id) => new Map([...(species[id]?.learnset ?? []), ...(data.fairy?.learnsets[id] ?? [])]),
+  };
+}
+
+/** Holds the later generations' Pokémon and items too, so that a text can be told which party they need. */
+export function nameBook(data: BuilderData, offer: PartyOffer): NameBook {
+  const later = laterOffers(data);
+  // A form goes by the data's name, which is Showdown's: "Raichu-Alola", not "Alolan Raichu".
+  const formName = (id: number) => later.at(-1)?.species[id]?.name;
+  return {
+    species: [...offer.pickable, ...(later.at(-1)?.dex ?? [])].map(({ id, name, national }) => ({
+      id,
+      name: (national >= FIRST_FORM && formName(id)) || name,
+    })),
+    moves: offer.moves,
+    items: [...data.items, ...later.flatMap(({ items }) => items)],
+    balls: data.balls,
+    abilities: (id) => offer.species[id]?.abilities ?? [],
+    gender: (id) => offer.species[id]?.gender ?? GENDER.none,
+  };
+}
+
+const generationNeeded = ({ species, item, moves }: TeamSet): number =>
+  Math.max(speciesGeneration(species), itemGeneration(item), ...moves.map(moveGeneration));
+
+/** Why a party can't go down to a generation; null when it can. */
+export function generationProblem(sets: readonly TeamSet[], to: number): string | null {
+  const needed = Math.max(...sets.map(generationNeeded));
+  if (to === 3 && needed >= 4)
+    return "Take out its Generation 4 Pokémon, moves and items first: a Generation 3 party can't have them.";
+  if (to < 7 && needed >= 7)
+    return "Take out its Generation 7 Pokémon, moves and items first: only a Generation 7 party can have them.";
+  if (to < 6 && (needed >= 6 || sets.some(({ ability }) => ability === HIDDEN_ABILITY)))
+    return "Take out its Generation 5 and 6 Pokémon and moves, hidden abilities and Generation 6 items first: only a Generation 6 party can have them.";
+  return null;
+}

@@ -1,5 +1,6 @@
 import {
   closeSync,
+  existsSync,
   lstatSync,
   openSync,
   readdirSync,
@@ -49,7 +50,9 @@ export function inside(folder: string, path: string): boolean {
 export const pathKey = (path: string, platform: string): string =>
   platform === "win32" ? resolve(path).toLowerCase() : resolve(path);
 
-export const namesIn = (folder: string): string[] => attempt(() => readdirSync(folder)) ?? [];
+/** Asking first is many times quicker than failing, where hundreds of folders aren't there. */
+export const namesIn = (folder: string): string[] =>
+  (existsSync(folder) && attempt(() => readdirSync(folder))) || [];
 
 export const readText = (file: string): string | null => attempt(() => readFileSync(file, "utf8"));
 

@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { OWN_LAST } from "../generations/numbering.ts";
+import { namesIn } from "../main/files.ts";
 import { FEMALE_LOOK, FORM_LOOK, formLooks, formModelFile } from "../packs/models/form-looks.ts";
 import { filesIn } from "../packs/models/made-looks.ts";
 import {
@@ -64,9 +65,10 @@ export function ownModelLooks(): (entry: DiscEntry) => Look[] {
 
 /** Looks with the 3DS forms of a National number after them. */
 export function usumFormLooks(): (looks: Look[], national: number) => Look[] {
-  if (!usumWanted().length) return (looks) => looks;
+  const folders = new Set(usumWanted().length ? namesIn(usumModels()) : []);
   const sources = modelSources();
   return (looks, national) => {
+    if (!folders.has(String(national))) return looks;
     // A Pokémon with forms of its own on the disc shows what the game shows.
     if (looks.filter(({ title }) => title !== FEMALE_LOOK.title).length > 2) return looks;
     const female = national >= FIRST_3DS || sourceOf(sources, national) === "3ds";

@@ -232,17 +232,21 @@ const cannot = (from: number, note: string): Way => ({
   blocked: true,
 });
 
+/** Found once: the Pokédex asks for every later Pokémon. */
+let placeless: (readonly [from: number, Evolution])[] | undefined;
+
 /** Platinum's evolutions into a Pokémon at places that nothing in this game stands in for. */
 export function platinumOnly(into: number): Way[] {
   const data = dataOf(4);
   if (!data) return [];
   const lacking = ({ place }: Evolution) =>
     place !== undefined && !Object.hasOwn(data.colosseum.evolutionPlaces, place);
-  return Object.entries(data.species).flatMap(([from, { evolutions }]) =>
-    evolutions
-      .filter((one) => one.into === into && lacking(one))
-      .map((one) => cannot(Number(from), `${platinumNote(one)} This game has no such place.`)),
+  placeless ??= Object.entries(data.species).flatMap(([from, { evolutions }]) =>
+    evolutions.filter(lacking).map((one) => [Number(from), one] as const),
   );
+  return placeless
+    .filter(([, one]) => one.into === into)
+    .map(([from, one]) => cannot(from, `${platinumNote(one)} This game has no such place.`));
 }
 
 /** The 3DS games' evolution into a form that this game doesn't make. */

@@ -1,12 +1,25 @@
 /** How the Pokédex and its turntable keep up. */
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout } from "node:timers/promises";
 import * as THREE from "three";
+import { openLauncher } from "../../shell/drive.ts";
+import { relOf } from "../../src/formats/disc/common-rel.ts";
+import { withDisc } from "../../src/formats/disc/disc.ts";
+import { entries } from "../../src/formats/disc/fsys.ts";
+import { modelStems } from "../../src/formats/disc/model-archives.ts";
 import { parseClip, parseModel } from "../../src/formats/models/hsd-model.ts";
 import type { ModelData } from "../../src/formats/models/model-data.ts";
+import { useFolders } from "../../src/main/folders.ts";
+import { readPreferences, useConfig } from "../../src/main/preferences.ts";
+import { pokedexList } from "../../src/pokedex/list/pokedex-list.ts";
 import { IDLE_MS } from "../../src/turntable/frame-loop.ts";
 import { createLighting } from "../../src/turntable/page/hsd-material.ts";
 import { createModelMeshes } from "../../src/turntable/page/model-meshes.ts";
 import { JOINT_VALUES } from "../../src/turntable/skeleton.ts";
+import { livedInWorld, type World } from "../../world/index.ts";
 import { largeModel } from "../../world/models/bodies.ts";
 import type { Kit } from "../../world/page/turntable-kit.ts";
 import { turntableWindows } from "../../world/page/turntable-window.ts";
@@ -93,6 +106,87 @@ async function turntable(): Promise<Row[]> {
   ];
 }
 
+const EVERY_GENERATION = {
+  battleRules: 7,
+  generation4Pokemon: true,
+  generation6Pokemon: true,
+  generation7Pokemon: true,
+};
+
+async function list({ discs: { colosseum: rom }, data }: World): Promise<Row[]> {
+  useFolders({ data, resources: join(import.meta.dirname, "../../src/port") });
+  useConfig(readPreferences({ rom, settings: EVERY_GENERATION }));
+  const unpacking = took(() =>
+    withDisc(rom, (disc) => [
+      relOf(disc),
+      modelStems(disc),
+      entries(disc.file("poke_body.fsys")).map((entry) => entry.data()),
+    ]),
+  );
+  const holds = monitorEventLoopDelay({ resolution: 1 });
+  async function ask(): Promise<number> {
+    await setTimeout(5);
+    const start = performance.now();
+    const [problem] = (await pokedexList(rom)).problems;
+    if (problem) throw new Error(problem);
+    return performance.now() - start;
+  }
+  holds.enable();
+  const [first, second] = [await ask(), await ask()];
+  holds.disable();
+  const ms = (time: number) => `${time.toFixed(0)} ms`;
+  return [
+    {
+      name: `The whole list (${ms(first)}), against unpacking its archives (${ms(unpacking)})`,
+      value: first / unpacking,
+      goal: 3,
+    },
+    { name: `The list again (${ms(second)}), against the first time`, value: second / first, goal: 0.1 },
+    { name: "The event loop's longest hold meanwhile, in ms", value: holds.max / 1e6, goal: 50 },
+  ];
+}
+
+async function search(world: World): Promise<Row> {
+  const { page, close } = await openLauncher(world);
+  await page.locator("#nav-pokedex").click();
+  await page.locator("#page-pokedex").getByRole("button", { name: "Pause" }).click();
+  const rows = await page.locator("#pokedex-list button").count();
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
+  /** All that the page's thread has done, drawing included, once it is at rest. */
+  async function worked(): Promise<number> {
+    await setTimeout(200);
+    const { metrics } = await session.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "TaskDuration")!.value * 1000;
+  }
+  await page.getByRole("searchbox", { name: /Pokémon/ }).focus();
+  // The turntable comes to rest first.
+  await setTimeout(IDLE_MS);
+  const keys = ["pika", "25", "char", "mew"].flatMap((word) => [
+    ...word,
+    ...[...word].map(() => "Backspace"),
+  ]);
+  const times: number[] = [];
+  for (const key of keys) {
+    const before = await worked();
+    await page.keyboard.press(key);
+    times.push((await worked()) - before);
+  }
+  await close();
+  const mean = times.reduce((sum, time) => sum + time) / times.length;
+  const longest = Math.max(...times).toFixed(1);
+  return {
+    name: `A key typed into the search of ${rows} entries, mean ms (longest ${longest})`,
+    value: mean,
+    goal: 8,
+  };
+}
+
 export async function pokedex(): Promise<Row[]> {
-  return [skinning(), ...(await turntable())];
+  const folder = mkdtempSync(join(tmpdir(), "launcher-bench-"));
+  const world = await livedInWorld(folder, { settings: EVERY_GENERATION });
+  const rows = [...(await list(world)), await search(world)];
+  await world.close();
+  rmSync(folder, { recursive: true, force: true });
+  return [...rows, skinning(), ...(await turntable())];
 }

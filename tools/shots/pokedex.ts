@@ -3,7 +3,14 @@ import { livedInWorld } from "../../world/index.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder);
+  const world = await livedInWorld(folder, {
+    settings: {
+      battleRules: 7,
+      generation4Pokemon: true,
+      generation6Pokemon: true,
+      generation7Pokemon: true,
+    },
+  });
   const { page, close } = await openLauncher(world);
   async function shown(key: string, name: string): Promise<void> {
     await page.locator(`#pokedex-list [data-key="${key}"]`).click();

@@ -73,25 +73,41 @@ test("a pack's Pokémon has its own looks and cry or else its base's, until it i
 
   rmSync(join(data, "mods"), { recursive: true });
   await listWith();
-  await expect(lookModel("pack:mine/own", "model")).rejects.toThrow("That Pokémon isn't in your packs any more.");
+  await expect(lookModel("pack:mine/own", "model")).rejects.toThrow(
+    "That Pokémon isn't in your packs any more.",
+  );
 });
 
 test("later generations join the disc's families, and leave the kept entries as they were", async () => {
   const before = await listWith();
-  const { species, packs, problems } = await listWith({ battleRules: 7, generationPokemon: [4, 6, 7], chooseStarters: false });
+  const { species, packs, problems } = await listWith({
+    battleRules: 7,
+    generationPokemon: [4, 6, 7],
+    chooseStarters: false,
+  });
   expect(problems).toEqual([]);
-  expect(species[34]).toMatchObject({ name: "Clefairy", types: ["Fairy"], hiddenAbility: expect.any(String) });
-  expect(species[132]?.evolutions).toEqual(expect.arrayContaining([470, 471, 700].map((into) => `pack:generation:${into}`)));
+  expect(species[34]).toMatchObject({
+    name: "Clefairy",
+    types: ["Fairy"],
+    hiddenAbility: expect.any(String),
+  });
+  expect(species[132]?.evolutions).toEqual(
+    expect.arrayContaining([470, 471, 700].map((into) => `pack:generation:${into}`)),
+  );
   expect(packs[0]).toMatchObject({ name: "Turtwig", forms: [{ id: "doll" }], status: { locked: true } });
   expect((await lookModel(packs[0]!.key, "doll")).shapes).not.toEqual([]);
   expect(await listWith()).toEqual(before);
 });
 
 test("XD alone has its own Pokémon, and no packs to make", async () => {
-  useConfig(readPreferences({ game: "xd", games: { xd: { rom: discs.xd } }, settings: { generationPokemon: [4] } }));
+  useConfig(
+    readPreferences({ game: "xd", games: { xd: { rom: discs.xd } }, settings: { generationPokemon: [4] } }),
+  );
   const { species, ...rest } = await pokedexList(discs.xd);
   expect(rest).toEqual({ packs: [], problems: [], canMakePacks: false });
-  expect(species.filter(({ hasCry, sprite }) => !hasCry || !sprite?.startsWith("teko-texture://image/"))).toEqual([]);
+  expect(
+    species.filter(({ hasCry, sprite }) => !hasCry || !sprite?.startsWith("teko-texture://image/")),
+  ).toEqual([]);
 });
 
 test("the player's own models take the place of the disc's, with their forms after them", async () => {
@@ -112,7 +128,15 @@ test("the player's own models take the place of the disc's, with their forms aft
   await expect(lookModel("3", "3ds-model-shiny")).rejects.toThrow("That Pokémon's 3DS model isn't made yet.");
   await expect(lookModel("3", "form:../mega")).rejects.toThrow("That Pokémon has no such form.");
   expect(await served("teko-texture://form/3/mega/shiny")).toEqual(picture(1));
-  const refused = ["form/3/Mega/normal", "form/0/mega/normal", "form/3/..%2fforms%2fmega/normal", "sprite/25/other", "sprite/abc", "sprite/999", "other/1"];
+  const refused = [
+    "form/3/Mega/normal",
+    "form/0/mega/normal",
+    "form/3/..%2fforms%2fmega/normal",
+    "sprite/25/other",
+    "sprite/abc",
+    "sprite/999",
+    "other/1",
+  ];
   for (const path of refused) expect(await served(`teko-texture://${path}`), path).toBe(404);
 });
 

@@ -17,6 +17,10 @@ const STEPS: Readonly<Record<string, number>> = {
   Home: Number.NEGATIVE_INFINITY,
 };
 
+/** Rows lie in groups, so that the browser passes over all that are out of sight at once. */
+const GROUP = 16;
+const ROW_REM = 3.5;
+
 type Row = { entry: Entry; button: HTMLElement };
 
 export function createEntryList(onPick: (entry: Entry) => void) {
@@ -71,7 +75,11 @@ export function createEntryList(onPick: (entry: Entry) => void) {
   return {
     element,
     draw(entries: readonly Entry[]): void {
-      render(keyed(entries, entries.map(tile)), element);
+      const groups = Array.from(
+        { length: Math.ceil(entries.length / GROUP) },
+        (_, at) => html`<div class="dex-rows">${entries.slice(at * GROUP, (at + 1) * GROUP).map(tile)}</div>`,
+      );
+      render(keyed(entries, groups), element);
       rows = [...element.querySelectorAll("button")].map((button, at) => ({ button, entry: entries[at]! }));
       marked = undefined;
     },
@@ -82,6 +90,11 @@ export function createEntryList(onPick: (entry: Entry) => void) {
         const hidden = !matches(row.entry);
         if (row.button.hidden !== hidden) row.button.hidden = hidden;
         if (!hidden) shown.push(row);
+      }
+      for (const group of element.querySelectorAll<HTMLElement>(".dex-rows")) {
+        const count = group.querySelectorAll(":scope > :not([hidden])").length;
+        group.hidden = !count;
+        group.style.height = `${count * ROW_REM}rem`;
       }
       placeTabStop();
       return shown.length;

@@ -20,6 +20,7 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#nav-pokedex").click();
   await shown("6", "pokedex");
   await shown("133", "pokedex-family");
+  await shown("pack:generation:448", "pokedex-later");
   await close();
   await world.close();
 }

@@ -20,6 +20,7 @@ const STEPS: Readonly<Record<string, number>> = {
 /** Rows lie in groups, so that the browser passes over all that are out of sight at once. */
 const GROUP = 16;
 const ROW_REM = 3.5;
+const LEFT_OUT = "dex-left-out";
 
 type Row = { entry: Entry; button: HTMLElement };
 
@@ -31,6 +32,7 @@ export function createEntryList(onPick: (entry: Entry) => void) {
     ariaLabel: "Pokémon",
   });
   let rows: Row[] = [];
+  let groups: HTMLElement[] = [];
   let shown: Row[] = [];
   let marked: Row | undefined;
   let tabStop: Row | undefined;
@@ -55,8 +57,9 @@ export function createEntryList(onPick: (entry: Entry) => void) {
 
   /** Tab passes the list in one step; the arrow keys move within it. */
   function placeTabStop(): void {
-    if (tabStop) tabStop.button.tabIndex = -1;
-    tabStop = marked && !marked.button.hidden ? marked : shown[0];
+    const next = marked && shown.includes(marked) ? marked : shown[0];
+    if (tabStop && tabStop !== next) tabStop.button.tabIndex = -1;
+    tabStop = next;
     if (tabStop) tabStop.button.tabIndex = 0;
   }
 
@@ -75,26 +78,26 @@ export function createEntryList(onPick: (entry: Entry) => void) {
   return {
     element,
     draw(entries: readonly Entry[]): void {
-      const groups = Array.from(
+      const grouped = Array.from(
         { length: Math.ceil(entries.length / GROUP) },
         (_, at) => html`<div class="dex-rows">${entries.slice(at * GROUP, (at + 1) * GROUP).map(tile)}</div>`,
       );
-      render(keyed(entries, groups), element);
+      render(keyed(entries, grouped), element);
+      groups = [...element.querySelectorAll<HTMLElement>(".dex-rows")];
       rows = [...element.querySelectorAll("button")].map((button, at) => ({ button, entry: entries[at]! }));
       marked = undefined;
     },
     /** Gives how many are shown. */
     filter(matches: (entry: Entry) => boolean): number {
       shown = [];
-      for (const row of rows) {
-        const hidden = !matches(row.entry);
-        if (row.button.hidden !== hidden) row.button.hidden = hidden;
-        if (!hidden) shown.push(row);
-      }
-      for (const group of element.querySelectorAll<HTMLElement>(".dex-rows")) {
-        const count = group.querySelectorAll(":scope > :not([hidden])").length;
-        group.hidden = !count;
-        group.style.height = `${count * ROW_REM}rem`;
+      for (const [at, group] of groups.entries()) {
+        const own = rows.slice(at * GROUP, (at + 1) * GROUP);
+        const found = own.filter(({ entry }) => matches(entry));
+        shown.push(...found);
+        group.classList.toggle(LEFT_OUT, !found.length);
+        if (!found.length) continue;
+        group.style.height = `${found.length * ROW_REM}rem`;
+        for (const row of own) row.button.classList.toggle(LEFT_OUT, !found.includes(row));
       }
       placeTabStop();
       return shown.length;

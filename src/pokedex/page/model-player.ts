@@ -37,8 +37,9 @@ export function createModelPlayer({ tell, draw, retry }: Around) {
   let dragging = false;
 
   function showFrame(frame: number, frames: number): void {
-    if (!dragging) slider.valueAsNumber = frame;
-    frameText.textContent = frames ? `${frame + 1} / ${frames}` : "";
+    const text = frames ? `${frame + 1} / ${frames}` : "";
+    if (!dragging && slider.valueAsNumber !== frame) slider.valueAsNumber = frame;
+    if (frameText.textContent !== text) frameText.textContent = text;
   }
 
   function setPaused(on: boolean): void {

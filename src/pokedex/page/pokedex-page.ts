@@ -42,6 +42,8 @@ let filter = ALL;
 let search = "";
 let noneShown = false;
 let chosen: Chosen | null = null;
+/** The entry chosen last. It too stays on screen while the next list is read. */
+let onPanel: Chosen | null = null;
 let shiny = false;
 let status: StageStatus | null = null;
 let noteLine = "";
@@ -88,6 +90,7 @@ function setLook(entry: Entry, wantedLook?: string | null): void {
   const choice = choices.find(({ id }) => id === wantedLook) ?? choices[0];
   const look = (shiny && choice?.shiny) || choice;
   chosen = { entry, choices, choice, look, family: familyOf(entry, look, list.entries) };
+  onPanel = chosen;
   showModel();
 }
 
@@ -134,6 +137,9 @@ async function readList(): Promise<void> {
   } catch (error) {
     if (number !== listFor) return;
     reading = false;
+    // What is left on screen may be another disc's.
+    [drawn, onPanel, noneShown] = [null, null, false];
+    entryList.draw([]);
     tell({ kind: "failed", text: errorText(error), retry });
   }
 }
@@ -280,7 +286,7 @@ function typed({ target }: Event): void {
 }
 
 function panes() {
-  const seen = chosen && seenIn(chosen.entry, chosen.look);
+  const seen = onPanel && seenIn(onPanel.entry, onPanel.look);
   return html`<div class="panes">
     <div class="pane narrow">
       <label class="search-field">
@@ -306,7 +312,7 @@ function panes() {
         controls: chosen ? controls(chosen) : nothing,
         footer: player.playback(),
       })}
-      ${chosen && seen ? entryPanel(seen, chosen.family, chooseRelative) : nothing}
+      ${onPanel && seen ? entryPanel(seen, onPanel.family, chooseRelative) : nothing}
     </div>
   </div>`;
 }

@@ -71,6 +71,7 @@ test("a list read while away is there on return, and without a 3D view the page 
   });
   await page.evaluate("HTMLCanvasElement.prototype.getContext = () => null");
   await page.locator("#nav-pokedex").click();
+  await page.getByText("Reading your disc…").waitFor();
   await page.locator("#nav-play").click();
   await lists.answer(LIST);
   await page.locator("#pokedex-list button").first().waitFor({ state: "attached" });

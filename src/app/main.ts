@@ -42,6 +42,7 @@ import { servePictures } from "../pokedex/texture-scheme.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
 import { loadConfig } from "../port/start-preferences.ts";
 import { installed } from "../port/versions/versions.ts";
+import { startShadowtrade, syncWaitingTrades, tradesIdle, watchSave } from "../trades/trade-timer.ts";
 import { handlers, registerHandlers } from "./requests.ts";
 
 const portable = root();
@@ -83,6 +84,7 @@ async function start(): Promise<void> {
   });
   setupAppUpdater(mainWindow(), join(__dirname, "updater.cjs"));
   setupTelemetry();
+  startShadowtrade();
   void openAdoptLink();
   void removeOldVersionsInBackground();
 }
@@ -100,6 +102,7 @@ function joinUp(): void {
   useBattleRecord(() => current.battle);
   usePlayAdditions(packAdditions);
   usePlayAdditions(coopAdditions);
+  usePlayAdditions({ tradesIdle, watchSave, syncTrades: syncWaitingTrades });
   useTaskHooks({ broadcastOnline });
   usePlayAdditions({ startPresence, stopPresence });
   usePlayAdditions({ heroModels, storyHero: playAsStoryHero });

@@ -16,6 +16,7 @@ import { pokedexRequests } from "../pokedex/pokedex-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
 import { teamsRequests } from "../teams/teams-requests.ts";
+import { tradeRequests } from "../trades/trade-requests.ts";
 import { coreRequests } from "./core-requests.ts";
 import { preferenceRequests } from "./preference-requests.ts";
 import { state } from "./state.ts";
@@ -37,6 +38,7 @@ export const handlers: Handlers = {
   ...teamsRequests,
   ...onlineRequests,
   ...savesRequests,
+  ...tradeRequests,
   ...pokedexRequests({ state }),
   ...jukeboxRequests,
   ...integrationRequests,

@@ -82,6 +82,12 @@ export const loadTransfer = (): TransferFile => once("gen4-transfer.json");
 
 export const loadTrainerSets = (): TrainerSets => once("trainer-sets.json");
 
+type StoryShadow = { species: number; level: number; gauge: number; revers?: number };
+
+/** Each game's story Shadow Pokémon by Shadow id. */
+export const loadShadowStory = (): Record<"colosseum" | "xd", Table<StoryShadow>> =>
+  once("shadow-story.json");
+
 /** The generations that have a file, ascending. */
 export const generationsWithData = (): number[] =>
   readdirSync(generationDataFolder())

@@ -20,14 +20,18 @@ export function writeNew(file: string, data: string | Uint8Array, mode = 0o666):
 export function writeWhole(
   file: string,
   data: string | Uint8Array,
-  { mode, temporary = `${file}.tmp` }: { mode?: number; temporary?: string } = {},
+  {
+    mode,
+    temporary = `${file}.tmp`,
+    patience,
+  }: { mode?: number; temporary?: string; patience?: number } = {},
 ): void {
   mkdirSync(dirname(file), { recursive: true });
   // An older temporary file would keep its own, perhaps wider, permissions.
   rmSync(temporary, { force: true });
   try {
     writeNew(temporary, data, mode);
-    renameOver(temporary, file);
+    renameOver(temporary, file, { patience });
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

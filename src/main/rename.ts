@@ -17,19 +17,21 @@ const pause = (ms: number): void => {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 };
 
-/** Puts a small file in another's place before anything else happens; tries for up to two seconds. */
+const PAUSE_MS = 100;
+
+/** Puts a small file in another's place before anything else happens; tries for `patience` milliseconds. */
 export function renameOver(
   from: string,
   to: string,
-  { platform = process.platform, move = renameSync, wait = pause } = {},
+  { platform = process.platform, move = renameSync, wait = pause, patience = 2000 } = {},
 ): void {
   for (let attempt = 1; ; attempt++) {
     try {
       move(from, to);
       return;
     } catch (error) {
-      if (!isBusy(error as NodeJS.ErrnoException, platform) || attempt >= 20) throw error;
-      wait(100);
+      if (!isBusy(error as NodeJS.ErrnoException, platform) || attempt * PAUSE_MS >= patience) throw error;
+      wait(PAUSE_MS);
     }
   }
 }

@@ -30,11 +30,15 @@ export type StoredRecord = {
   write(record: object): void;
 };
 
+/** How long a journal waits for a file that Windows keeps busy. Nothing may overtake its write. */
+const JOURNAL_PATIENCE_MS = 60_000;
+
 const isLocked = ({ code }: TaskError): boolean => code !== undefined && code !== "ENOENT";
 
 export function storedRecord({ file, name, accepts = () => true, journal = false }: Options): StoredRecord {
   /** Files whose content nobody has seen: what is written next can't have been made from it. */
   const unread = new Set<string>();
+  const patience = journal ? JOURNAL_PATIENCE_MS : undefined;
 
   function parse(path: string): AnyRecord {
     const saved: unknown = JSON.parse(readFileSync(path, "utf8"));
@@ -67,7 +71,7 @@ export function storedRecord({ file, name, accepts = () => true, journal = false
       return null;
     }
     setAside(path);
-    renameOver(`${path}.tmp`, path);
+    renameOver(`${path}.tmp`, path, { patience });
     return saved;
   }
 
@@ -91,7 +95,7 @@ export function storedRecord({ file, name, accepts = () => true, journal = false
     write(record) {
       const path = file();
       setAside(path);
-      writeWhole(path, JSON.stringify(record, null, 2), { mode: 0o600 });
+      writeWhole(path, JSON.stringify(record, null, 2), { mode: 0o600, patience });
     },
   };
 }

@@ -34,7 +34,7 @@ async function formBytes(national: string, form: string, shiny: boolean): Promis
   return null;
 }
 
-async function pictureAt(url: string): Promise<Uint8Array | null> {
+export async function pictureAt(url: string): Promise<Uint8Array | null> {
   const { host, pathname } = new URL(url);
   const path = host + pathname;
   if (IMAGE.test(path)) return listImageBytes(`${TEXTURE_SCHEME}://${path}`);

@@ -126,13 +126,18 @@ export const XD = {
     /** How many the save's own table has. */
     count: 128,
     state: 0x00,
+    /** Banked experience in the top 20 bits, the ball in bits 8 to 11. */
+    banked: 0x04,
     ivs: 0x0b,
     box: 0x11,
     order: 0x13,
+    bankedFriendship: 0x18,
     species: 0x1a,
     rnd: 0x1c,
     heartGauge: 0x24,
+    trainerName: 0x28,
     id: 0x3e,
+    revers: 0x40,
     mark: 0x43,
   },
   /** The Purify Chamber's sets: four ordinary Pokémon, then the Shadow one. */

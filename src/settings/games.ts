@@ -131,7 +131,7 @@ export const DEFAULT: GameId = "colosseum";
 
 export const ids = (): GameId[] => Object.values(GAMES).map((game) => game.id);
 
-const isGameId = (id: unknown): id is GameId => typeof id === "string" && Object.hasOwn(GAMES, id);
+export const isGameId = (id: unknown): id is GameId => typeof id === "string" && Object.hasOwn(GAMES, id);
 
 export const normalizeId = (id: unknown): GameId => (isGameId(id) ? id : DEFAULT);
 

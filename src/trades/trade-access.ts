@@ -64,6 +64,8 @@ function onCard(game: GameId): SaveAccess {
   const backup = (reason: BackupReason): void => {
     const made = backupSaves(saveDir, backupRoot(), reason);
     if (!("empty" in made)) log(`Saved ${made.count} memory card file(s) to ${made.directory}`);
+    // By then the change that this backup is for has been written.
+    setImmediate(() => broadcast("pokemon-changed", game));
   };
   return cardAccess({ game, saveDir, backup });
 }

@@ -2,6 +2,7 @@ import { serveBattles } from "./rooms/battle-rooms.ts";
 import { serveCoop } from "./rooms/coop-rooms.ts";
 import { openFrame } from "./rooms/frame.ts";
 import { seatRivals } from "./rooms/rivals.ts";
+import { serveTrades } from "./rooms/trades.ts";
 import { serveReports, serveUsage } from "./rooms/usage.ts";
 
 export type RoomServer = Awaited<ReturnType<typeof startRoomServer>>;
@@ -18,5 +19,6 @@ export async function startRoomServer({ rivals = false } = {}) {
     battles,
     rivals: rivals ? seatRivals(frame, battles.rooms) : null,
     coop: serveCoop(frame),
+    trades: serveTrades(frame, rivals),
   };
 }

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { GameId } from "../../settings/games.ts";
+import type { SaveContext } from "../model/context.ts";
 import { holds } from "../model/places.ts";
 import { FIRST_PLACE, type PokemonIdentity, type PokemonPlace } from "../pokemon/identity.ts";
 import type { LiveGame } from "./live-game.ts";
@@ -59,7 +60,11 @@ async function send({ live, onWaiting }: LiveOptions, lines: readonly string[]):
     const result = await answerTo(live, id, COMMAND_TIMEOUT_MS, tellOnce);
     if (result) return result;
     live.link.send("cancel", { id });
-    const last = (await answerTo(live, id, CANCEL_WAIT_MS, tellOnce)) ?? failed("unknown");
+    const last = await answerTo(live, id, CANCEL_WAIT_MS, tellOnce);
+    if (!last) {
+      live.unanswered = id;
+      return failed("unknown");
+    }
     return !last.ok && last.code === "cancelled" ? failed("timeout") : last;
   } finally {
     live.forget(id);
@@ -70,15 +75,21 @@ async function send({ live, onWaiting }: LiveOptions, lines: readonly string[]):
 export function liveAccess(options: LiveOptions): SaveAccess {
   const { game, live, cardTrainerId = null } = options;
 
+  /** The save in the game's memory, when it is the one that trades are about. */
+  function ownSave(): SaveContext {
+    const { head, ctx } = live.current() ?? {};
+    if (!head?.loaded || !ctx) throw new Error(NOT_LOADED);
+    if (cardTrainerId !== null && cardTrainerId >>> 0 !== head.trainerId) {
+      throw new Error("The game is playing a game that isn't saved yet. Save it in the game first.");
+    }
+    return ctx;
+  }
+
   // The checks wait for the command's turn: the game may have been reset meanwhile.
   const command = (lines: readonly string[], sendFirst?: () => void): Promise<CommandResult> =>
     live.exclusive(async () => {
       if (!live.linked) return failed("timeout");
-      const head = live.current()?.head;
-      if (!head?.loaded) throw new Error(NOT_LOADED);
-      if (cardTrainerId !== null && cardTrainerId >>> 0 !== head.trainerId) {
-        throw new Error("The game is playing a game that isn't saved yet. Save it in the game first.");
-      }
+      ownSave();
       sendFirst?.();
       return send(options, lines);
     });
@@ -106,10 +117,17 @@ export function liveAccess(options: LiveOptions): SaveAccess {
       return head && model && ctx ? { model, ctx, head } : null;
     },
     has(identity) {
-      const ctx = live.current()?.ctx;
-      // "No" would tell a trade that its Pokémon has left.
-      if (!ctx) throw new Error(NOT_LOADED);
-      return holds(ctx, identity);
+      // A wrong "no" would tell a trade that its Pokémon has left, a wrong "yes" that it needn't keep it.
+      if (live.unanswered) throw new Error("The game hasn't said yet how its last trade went.");
+      return holds(ownSave(), identity);
+    },
+    watch(seen) {
+      const onPicture = (): void => {
+        const ctx = live.current()?.ctx;
+        if (ctx) seen(ctx);
+      };
+      live.link.on("message:live", onPicture);
+      return () => void live.link.off("message:live", onPicture);
     },
     take: (identity, place) => command([`take ${wordsFor(identity, place)}`]),
     give: (data, record) => command([`give ${hexOf(data)}${record ? ` record ${hexOf(record)}` : ""}`]),

@@ -30,6 +30,8 @@ export class LiveGame {
   readonly link: GameLink;
   /** The connection has ended, and the game hasn't linked again. */
   closed = false;
+  /** A command that was given up on without an answer: until one comes, or a whole picture, the last is too old. */
+  unanswered: string | null = null;
   private bytes: Uint8Array | null = null;
   private picture: LivePicture | null = null;
   /** Only the commands that are waited for. */
@@ -44,6 +46,7 @@ export class LiveGame {
     });
     link.on("message:live", ({ data }) => {
       const whole = this.keep(data);
+      if (whole) this.unanswered = null;
       onChange({ whole, closed: false });
     });
     link.on("message:result", ({ data }) => this.answer(latin1(data, 0, data.length)));
@@ -117,6 +120,7 @@ export class LiveGame {
 
   private answer(text: string): void {
     const [, id = "", line = ""] = /^id ([0-9a-f]{16})\r?\n(.*)/.exec(text) ?? [];
+    if (id === this.unanswered) this.unanswered = null;
     if (!this.results.has(id)) return;
     this.results.set(id, readResult(line));
     this.wake();

@@ -79,6 +79,8 @@ export type SaveAccess = {
   evolve(identity: PokemonIdentity, place?: PokemonPlace | null, partner?: number): Promise<CommandResult>;
   /** The running game takes Shadow Pokémon past the third generation. */
   laterSpecies?: boolean;
+  /** Tells of every picture of a running game's save; gives what ends that. */
+  watch?(seen: (ctx: SaveContext) => void): () => void;
   /** Has a running game that can do so show a Pokémon's arrival. */
   arrive?(
     identity: PokemonIdentity,

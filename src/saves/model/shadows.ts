@@ -62,7 +62,7 @@ export function xdRecord(ctx: SaveContext, id: number): Uint8Array | null {
 }
 
 export const XD_STATUS = { met: 1, snagged: 3, purified: 4 } as const;
-const STATUS_SHIFT = 29;
+export const STATUS_SHIFT = 29;
 const NEW_MARK = 1 << 21;
 const WHERE_SHIFT = 15;
 const WHERE = { party: 1, box: 2, tradedAway: 7 } as const;

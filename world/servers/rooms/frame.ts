@@ -42,16 +42,22 @@ function jsonOf(bytes: Buffer): AnyRecord {
   }
 }
 
-function routeTo<Answer>(routes: [RegExp, Answer][], address = "/"): [Answer, Asked] | [] {
+/** A route that doesn't admit what is asked isn't there. */
+type Route<Answer> = [path: RegExp, answer: Answer, admits?: (asked: Asked) => boolean];
+
+function routeTo<Answer>(routes: Route<Answer>[], address = "/"): [Answer, Asked] | [] {
   const { pathname, searchParams: query } = new URL(address, "http://localhost");
   const route = routes.find(([path]) => path.test(pathname));
-  return route ? [route[1], { parts: route[0].exec(pathname)!.slice(1), query }] : [];
+  if (!route) return [];
+  const [path, answer, admits] = route;
+  const asked = { parts: path.exec(pathname)!.slice(1), query };
+  return admits?.(asked) === false ? [] : [answer, asked];
 }
 
 export async function openFrame() {
-  const gets: [RegExp, (asked: Posted) => Reply][] = [];
+  const gets: Route<(asked: Posted) => Reply>[] = [];
   const posts: typeof gets = [];
-  const sockets: [RegExp, (peer: Peer, asked: Asked) => void][] = [];
+  const sockets: Route<(peer: Peer, asked: Asked) => void>[] = [];
   const troubles = new Set<{ path: RegExp; trouble: Trouble; times: number }>();
   const open = new Map<WebSocket, string>();
   const requests: string[] = [];

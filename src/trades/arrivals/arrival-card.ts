@@ -1,0 +1,82 @@
+import { speciesToColosseum } from "../../generations/numbering.ts";
+import { attempt } from "../../main/files.ts";
+import { log } from "../../main/log.ts";
+import { config } from "../../main/preferences.ts";
+import { asError } from "../../main/task-error.ts";
+import { chosenDisc } from "../../pokedex/chosen-disc.ts";
+import type { DiscEntry, PackEntry } from "../../pokedex/entries.ts";
+import { pokedexList } from "../../pokedex/list/pokedex-list.ts";
+import { teamDisc } from "../../port/team-disc.ts";
+import { read } from "../../saves/pokemon/record.ts";
+import type { GameId } from "../../settings/games.ts";
+import { battleData } from "../../teams/battle-data/battle-data.ts";
+import { laterOffers } from "../../teams/battle-data/shapes.ts";
+import { fromBase64 } from "../journal.ts";
+import { summary } from "../summary.ts";
+import { arrivalArt } from "./arrival-art.ts";
+import { arrivalLines, type CardNames } from "./arrival-show.ts";
+import type { Arrival, ArrivalCard } from "./arrivals.ts";
+
+/** An arrival's card, with names and sprites from the player's discs. */
+
+/** By the species number in the game's saves. */
+type Dex = ReadonlyMap<number, DiscEntry | PackEntry>;
+
+/** Only a list that was read is kept, and only while the same later generations are turned on. */
+let kept: { of: string; dex: Dex } | null = null;
+
+async function dexOf(game: GameId): Promise<Dex> {
+  const of = [game, ...config.settings.generationPokemon].join();
+  if (kept?.of === of) return kept.dex;
+  if (game !== config.game) return new Map();
+  try {
+    const { species, packs } = await pokedexList(chosenDisc());
+    const dex = new Map<number, DiscEntry | PackEntry>(packs.map((entry) => [entry.speciesId, entry]));
+    for (const entry of species) dex.set(entry.id, entry);
+    kept = { of, dex };
+    return dex;
+  } catch (error) {
+    log(`Trades: no Pokédex for the game's card (${asError(error).message}).`);
+    return new Map();
+  }
+}
+
+/** Species by the game's numbers; moves and items by Colosseum's, whose disc names them for both games. */
+function namesFor(game: GameId, dex: Dex): CardNames {
+  const battle = attempt(() => battleData(teamDisc()));
+  const offers = battle ? [battle, ...laterOffers(battle)] : [];
+  const items = [
+    ...offers.flatMap(({ items }) => items),
+    ...(battle?.balls ?? []),
+    ...(battle?.otherItems ?? []),
+  ];
+  return {
+    species(number) {
+      const entry = dex.get(number);
+      const facts = offers.map(({ species }) => species[speciesToColosseum(game, number)]).find(Boolean);
+      return entry && { ...entry, gender: facts?.gender, abilities: facts?.abilities };
+    },
+    move: (number) => offers.flatMap(({ moves }) => moves).find(({ id }) => id === number),
+    item: (number) => items.find(({ id }) => id === number)?.name,
+  };
+}
+
+export async function describeArrival({
+  game,
+  data,
+  kind,
+  from,
+  evolvesInto,
+}: Arrival): Promise<ArrivalCard> {
+  const bytes = fromBase64(data);
+  if (!bytes.length) return { lines: [], art: [] };
+  const dex = await dexOf(game);
+  const { moves, item } = summary(game, bytes, "colosseum");
+  const shown = { ...summary(game, bytes), moves, item };
+  const shadow = read(game, bytes).shadowNow;
+  const pictured = evolvesInto ? [shown.species, evolvesInto] : [shown.species];
+  return {
+    lines: arrivalLines({ summary: shown, names: namesFor(game, dex), kind, from, evolvesInto, shadow }),
+    art: await Promise.all(pictured.map((species) => arrivalArt(dex.get(species)?.sprite))),
+  };
+}

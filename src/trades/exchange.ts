@@ -1,0 +1,40 @@
+import { type AnyRecord, recordOf, textOf } from "../rules/values.ts";
+import type { AskServer } from "./surroundings.ts";
+
+/** Asking the room server about a trade, and reading what others wrote. */
+
+const LONGEST_TEXT = 300;
+const LONGEST_NAME = 40;
+
+export const sentenceFrom = (value: unknown): string | null => textOf(value).slice(0, LONGEST_TEXT) || null;
+export const nameFrom = (value: unknown): string => textOf(value).slice(0, LONGEST_NAME);
+
+class Refusal extends Error {
+  readonly status: number;
+
+  constructor(message: string, status: number) {
+    super(message);
+    this.status = status;
+  }
+}
+
+export const wasAnswered = (error: unknown, ...statuses: number[]): boolean =>
+  error instanceof Refusal && statuses.includes(error.status);
+
+export const NOT_FOUND = 404;
+export const CONFLICT = 409;
+
+/** For `catch`: a server that doesn't know a trade any more has nothing left to be told. */
+export function unlessForgotten(error: unknown): void {
+  if (!wasAnswered(error, NOT_FOUND)) throw error;
+}
+
+/** Posts to one of the server's services, which is named so in the failure of an answer without words. */
+export const exchangeWith =
+  (ask: AskServer, service: string) =>
+  async (path: string, body: object): Promise<AnyRecord> => {
+    const { ok, status, body: sent } = await ask(path, { body });
+    const answer = recordOf(sent);
+    if (ok) return answer;
+    throw new Refusal(sentenceFrom(answer.error) ?? `The ${service} server answered ${status}.`, status);
+  };

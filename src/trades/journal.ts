@@ -1,0 +1,73 @@
+import { join } from "node:path";
+import { type StoredRecord, storedRecord } from "../main/stored-record.ts";
+import { type AnyRecord, isRecord } from "../rules/values.ts";
+
+/** Every kind of trade writes here what it is about to do to a save, and afterwards what it did. */
+
+const STATE_VERSION = 1;
+const HISTORY = 30;
+
+type Options<State> = {
+  folder: string;
+  /** What the player calls it. */
+  name: string;
+  empty(): State;
+  /** Whether a file of this version has the form of this journal. One that hasn't is set aside. */
+  accepts(saved: AnyRecord): boolean;
+  onChange(): void;
+};
+
+export class Journal<State extends object> {
+  private readonly options: Options<State>;
+  private readonly file: StoredRecord;
+  private held: State | null = null;
+
+  constructor(options: Options<State>) {
+    this.options = options;
+    this.file = storedRecord({
+      file: () => join(options.folder, "state.json"),
+      name: options.name,
+      accepts: (saved) => saved.version === STATE_VERSION && options.accepts(saved),
+      journal: true,
+    });
+  }
+
+  /** Read on first use. While the file is locked this fails, and with it whatever wanted to trade. */
+  get state(): State {
+    this.held ??= { ...this.options.empty(), ...this.file.read() };
+    return this.held;
+  }
+
+  write(): void {
+    this.file.write({ version: STATE_VERSION, ...this.state });
+    this.options.onChange();
+  }
+
+  /** What couldn't be written down hasn't begun, and mustn't be carried out by the next sync. */
+  begin<Entry>(list: Entry[], entry: Entry): void {
+    list.push(entry);
+    try {
+      this.write();
+    } catch (error) {
+      list.pop();
+      throw error;
+    }
+  }
+}
+
+/** Whether a journal's list is missing, or holds only records that pass the test. */
+export const holdsOnly = (list: unknown, test: (entry: AnyRecord) => boolean): boolean =>
+  list === undefined || (Array.isArray(list) && list.every((entry) => isRecord(entry) && test(entry)));
+
+export function drop<Entry>(list: Entry[], entry: Entry): void {
+  if (list.includes(entry)) list.splice(list.indexOf(entry), 1);
+}
+
+/** Puts a finished trade first, and lets the oldest go. */
+export function remember<Item>(history: Item[], item: Item): void {
+  history.unshift(item);
+  history.splice(HISTORY);
+}
+
+export const toBase64 = (bytes: Uint8Array): string => Buffer.from(bytes).toString("base64");
+export const fromBase64 = (text: string): Uint8Array => new Uint8Array(Buffer.from(text, "base64"));

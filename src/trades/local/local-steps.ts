@@ -1,0 +1,227 @@
+import { shortGameName } from "../../port/running/game-note.ts";
+import {
+  type CommandDone,
+  done,
+  failed,
+  placeOfResult,
+  type SaveAccess,
+} from "../../saves/access/save-access.ts";
+import type { SaveContext } from "../../saves/model/context.ts";
+import { findPokemon } from "../../saves/model/places.ts";
+import { identityOf } from "../../saves/pokemon/identity.ts";
+import type { GameId } from "../../settings/games.ts";
+import { localTradeError } from "../command-errors.ts";
+import { drop, fromBase64, remember, toBase64 } from "../journal.ts";
+import { homecoming, whileTaking } from "../pokemon.ts";
+import { speciesOf, summary } from "../summary.ts";
+import type { Surroundings } from "../surroundings.ts";
+import { type LocalJournal, type LocalTradeEntry, otherGame, type Side } from "./entry.ts";
+import { asItIsNow, judge } from "./judge.ts";
+
+export type LocalOptions = Surroundings & {
+  /** Why a game's save can't be reached. */
+  unavailable(game: GameId): string;
+};
+
+/** A take that is sure not to have happened, and why. */
+type Refusal = { refusal: string };
+
+const nicknameOf = ({ game, data }: Side): string => summary(game, fromBase64(data)).nickname;
+
+/** Both Pokémon leave their saves before either is given, and every change is written down before and after. */
+export class LocalSteps {
+  private readonly options: LocalOptions;
+  private readonly journal: LocalJournal;
+  private readonly onFinished: (tradeId: string) => void;
+
+  constructor(options: LocalOptions, journal: LocalJournal, onFinished: (tradeId: string) => void) {
+    this.options = options;
+    this.journal = journal;
+    this.onFinished = onFinished;
+  }
+
+  /** As far as the trade can go now. Gives the reason when it was dropped before anything had changed. */
+  async step(entry: LocalTradeEntry): Promise<string | null> {
+    for (const side of entry.sides) {
+      if (entry.stage !== "trading" || side.taken) continue;
+      const outcome = await this.take(entry, side);
+      if (outcome === "waits") return null;
+      if (outcome === "taken") continue;
+      side.taking = false;
+      if (!entry.sides.some(({ taken }) => taken)) {
+        drop(this.journal.state.journal, entry);
+        this.journal.write();
+        return outcome.refusal;
+      }
+      this.callOff(entry, `${outcome.refusal} Your other Pokémon goes back where it was.`);
+    }
+    if (entry.stage === "trading") await this.swap(entry);
+    if (entry.stage === "returning") await this.giveBack(entry);
+    if (entry.sides.every(({ given, taken }) => given || !taken)) this.finish(entry);
+    return null;
+  }
+
+  /** A side's game has shown what it got. */
+  arrived(arrivalId: string, { evolved }: CommandDone): void {
+    const [tradeId, game] = arrivalId.split(":");
+    const item = this.journal.state.history.find((one) => one.tradeId === tradeId);
+    const side = item?.sides.find((one) => one.game === game);
+    if (!side) return;
+    side.evolved = evolved !== 0;
+    if (!side.evolved) side.evolvesInto = 0;
+    side.shown = true;
+    this.journal.write();
+  }
+
+  private async take(entry: LocalTradeEntry, side: Side): Promise<"taken" | "waits" | Refusal> {
+    const { game, identity, place } = side;
+    const access = this.reach(entry, game);
+    if (!access) return "waits";
+    const inDoubt = side.taking;
+    if (inDoubt && !access.has(identity)) return this.markTaken(entry, side);
+
+    // It may have waited for days, and been played with.
+    const save = access.read();
+    const now = save && asItIsNow(save, side, this.options.receiverFor(otherGame(game)));
+    if (!now || now.problem) return { refusal: now?.problem ?? localTradeError(failed("missing")) };
+    side.data = now.data;
+    side.taking = true;
+    this.journal.write();
+    const keepUp = (ctx: SaveContext): void => {
+      const found = findPokemon(ctx, identity, place);
+      if (!found || toBase64(found.bytes) === side.data) return;
+      side.data = toBase64(found.bytes);
+      this.journal.write();
+    };
+    const result = await whileTaking(access, () => access.tradeTake(identity, place), keepUp);
+    // The game may have got to the first command after all.
+    if (result.ok || (inDoubt && result.code === "missing")) return this.markTaken(entry, side);
+    if (result.code !== "unknown") return { refusal: localTradeError(result) };
+    this.wait(entry, localTradeError(result));
+    return "waits";
+  }
+
+  private markTaken(entry: LocalTradeEntry, side: Side): "taken" {
+    // First: after a cut between the two, an arrival that stayed would put the Pokémon back.
+    this.options.arrivals.left(side.game, side.identity);
+    side.taken = true;
+    side.taking = false;
+    this.wait(entry, null);
+    this.log(`${nicknameOf(side)} left your ${shortGameName(side.game)} save.`);
+    return "taken";
+  }
+
+  private async swap(entry: LocalTradeEntry): Promise<void> {
+    const { accessFor, receiverFor } = this.options;
+    const due = entry.sides
+      .filter(({ given }) => !given)
+      .map((side) => {
+        const other = entry.sides.find((one) => one !== side)!;
+        const judged = judge(receiverFor(side.game), fromBase64(other.data), fromBase64(side.data));
+        return { side, ...judged, live: Number(accessFor(side.game)?.mode === "live") };
+      })
+      // A card can't be busy, so it goes first.
+      .sort((a, b) => a.live - b.live);
+
+    const unmade = due.find(({ bytes }) => !bytes);
+    if (unmade) {
+      const why = `${shortGameName(unmade.side.game)} can't take it now: ${unmade.problems[0]}`;
+      // Once a save may hold the other's Pokémon there is no way back.
+      if (entry.sides.some(({ given, giving }) => given || giving)) {
+        return this.wait(entry, `${why} It's kept safe, and arrives once that game can take it.`);
+      }
+      return this.callOff(entry, `${why} Both Pokémon go back where they were.`);
+    }
+    for (const { side, bytes, evolvesInto } of due) {
+      side.evolvesInto = evolvesInto;
+      if (!bytes || !(await this.give(entry, side, bytes))) return;
+    }
+  }
+
+  private callOff(entry: LocalTradeEntry, reason: string): void {
+    entry.stage = "returning";
+    entry.reason = reason;
+    this.wait(entry, reason);
+  }
+
+  private async giveBack(entry: LocalTradeEntry): Promise<void> {
+    for (const side of entry.sides.filter(({ taken, given }) => taken && !given)) {
+      side.evolvesInto = 0;
+      if (!(await this.give(entry, side, homecoming(side.game, fromBase64(side.data))))) return;
+    }
+  }
+
+  /** Whether the Pokémon is in the save now. */
+  private async give(entry: LocalTradeEntry, side: Side, bytes: Uint8Array): Promise<boolean> {
+    const access = this.reach(entry, side.game);
+    if (!access) return false;
+    const identity = identityOf(side.game, bytes);
+    const there = side.giving && access.has(identity);
+    if (!side.giving) {
+      side.giving = true;
+      this.journal.write();
+    }
+    const result = there ? done({ already: true }) : await access.tradeGive(bytes);
+    side.giving = !result.ok && result.code === "unknown";
+    if (result.ok) {
+      side.given = true;
+      side.placed = { identity, place: placeOfResult(result), data: toBase64(bytes) };
+    }
+    this.wait(entry, result.ok ? (entry.reason ?? null) : localTradeError(result));
+    return result.ok;
+  }
+
+  private finish(entry: LocalTradeEntry): void {
+    const { tradeId, sides, reason = null } = entry;
+    const returned = entry.stage === "returning";
+    for (const { game, data, placed, evolvesInto } of returned ? [] : sides) {
+      const from = `your ${shortGameName(otherGame(game))} save`;
+      const partner = speciesOf(fromBase64(data));
+      this.options.arrivals.add({
+        game,
+        kind: "local",
+        from,
+        ...placed!,
+        evolvesInto,
+        partner,
+        tradeId: `${tradeId}:${game}`,
+      });
+    }
+    drop(this.journal.state.journal, entry);
+    remember(this.journal.state.history, {
+      tradeId,
+      at: Date.now(),
+      returned,
+      reason,
+      sides: sides.map(({ game, trainer, data, placed, evolvesInto }) => ({
+        game,
+        trainer,
+        sent: data,
+        received: returned ? null : (placed?.data ?? null),
+        evolvesInto: returned ? 0 : evolvesInto,
+        evolved: false,
+      })),
+    });
+    this.onFinished(tradeId);
+    this.journal.write();
+    const went = sides.map((side) => `${nicknameOf(side)} went to ${shortGameName(otherGame(side.game))}`);
+    this.log(returned ? "called off, both Pokémon are back where they were." : `${went.join(", ")}.`);
+  }
+
+  /** Without an access the trade waits, and says why. */
+  private reach(entry: LocalTradeEntry, game: GameId): SaveAccess | null {
+    const access = this.options.accessFor(game);
+    if (!access) this.wait(entry, this.options.unavailable(game));
+    return access;
+  }
+
+  /** Writes the entry down as it is, with what holds it up. */
+  private wait(entry: LocalTradeEntry, message: string | null): void {
+    entry.message = message;
+    this.journal.write();
+  }
+
+  log(text: string): void {
+    this.options.log(`Trades between your games: ${text}`);
+  }
+}

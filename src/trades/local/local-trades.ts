@@ -1,0 +1,158 @@
+import { randomBytes } from "node:crypto";
+import { attempt } from "../../main/files.ts";
+import { asError } from "../../main/task-error.ts";
+import { shortGameName } from "../../port/running/game-note.ts";
+import { failed } from "../../saves/access/save-access.ts";
+import { findPokemon, placeOf } from "../../saves/model/places.ts";
+import { pokemonAt } from "../../saves/model/save-model.ts";
+import { tradeProblem } from "../../saves/model/trade-rules.ts";
+import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
+import { type GameId, ids, isGameId } from "../../settings/games.ts";
+import { localTradeError } from "../command-errors.ts";
+import { toBase64 } from "../journal.ts";
+import { identityOnly } from "../pokemon.ts";
+import { Queue } from "../queue.ts";
+import { type Claim, STILL_TRADING, UNDER_WAY } from "../surroundings.ts";
+import { type LocalJournal, type LocalTradeEntry, openJournal, otherGame, type Side } from "./entry.ts";
+import { asItIsNow } from "./judge.ts";
+import { type LocalOptions, LocalSteps } from "./local-steps.ts";
+import { localView, type TradeWindow } from "./local-view.ts";
+import type { LocalTradesView } from "./view.ts";
+
+const freshWindow = (isOpen: boolean): TradeWindow => ({ isOpen, picks: {}, last: null });
+
+/** A Pokémon of the player's Colosseum save for one of their XD save, with no server. */
+export class LocalTrades {
+  readonly steps: LocalSteps;
+  private readonly options: LocalOptions;
+  private readonly journal: LocalJournal;
+  private readonly queue = new Queue();
+  private window = freshWindow(false);
+
+  constructor(options: LocalOptions) {
+    this.options = options;
+    this.journal = openJournal(options.folder, options.onChange);
+    this.steps = new LocalSteps(options, this.journal, (tradeId) => {
+      if (this.window.last === tradeId) this.window.picks = {};
+    });
+  }
+
+  get entries(): readonly LocalTradeEntry[] {
+    return this.journal.state.journal;
+  }
+
+  get isOpen(): boolean {
+    return this.window.isOpen;
+  }
+
+  /** Either Pokémon may be in either save. */
+  claims(): Claim[] {
+    const identities = this.entries.flatMap(({ sides }) => sides.map(({ identity }) => identity));
+    return ids().flatMap((game) => identities.map((identity) => ({ game, identity })));
+  }
+
+  view(viewer: GameId): LocalTradesView {
+    return localView(viewer, { ...this.options, ...this.journal.state, window: this.window });
+  }
+
+  open(): void {
+    const [underWay] = this.entries;
+    if (underWay) this.window = { ...this.window, isOpen: true, last: underWay.tradeId };
+    else {
+      for (const game of ids()) this.saveOf(game);
+      this.window = freshWindow(true);
+    }
+    this.options.onChange();
+  }
+
+  /** A trade under way goes on. */
+  close(): void {
+    this.window = freshWindow(false);
+    this.options.onChange();
+  }
+
+  /** No place takes the pick back. Whether the other game can take it is for the view to say. */
+  pick(game: unknown, place: PokemonPlace | null): void {
+    if (!isGameId(game)) throw new Error("No such game.");
+    if (!this.isOpen) throw new Error("Open the trade between your games first.");
+    if (this.entries.length) throw new Error(UNDER_WAY);
+    this.window.last = null;
+    this.window.picks[game] = place ? this.pokemonToPick(game, place) : undefined;
+    this.options.onChange();
+  }
+
+  /** Gives the trade's id once it has gone as far as it can now. */
+  trade(): Promise<string> {
+    return this.job(async () => {
+      if (this.entries.length) throw new Error(UNDER_WAY);
+      // The running game may not get to it, and then nothing has changed.
+      const sides = ids()
+        .map((game) => this.sideOf(game))
+        .sort((a, b) => Number(b.live) - Number(a.live))
+        .map(({ side }) => side);
+      const tradeId = randomBytes(8).toString("hex");
+      const entry: LocalTradeEntry = {
+        tradeId,
+        stage: "trading",
+        createdAt: Date.now(),
+        message: null,
+        sides,
+      };
+      this.window.last = tradeId;
+      this.journal.begin(this.journal.state.journal, entry);
+      const refusal = await this.steps.step(entry);
+      if (refusal) throw new Error(refusal);
+      return tradeId;
+    });
+  }
+
+  sync(): Promise<void> {
+    return this.job(async () => {
+      for (const entry of [...this.entries]) {
+        const refusal = await this.steps.step(entry);
+        if (refusal) this.steps.log(`called off (${refusal})`);
+      }
+    });
+  }
+
+  private job<T>(work: () => Promise<T>): Promise<T> {
+    return this.queue.run(work).catch((error) => {
+      this.steps.log(asError(error).message);
+      throw error;
+    });
+  }
+
+  private saveOf(game: GameId) {
+    const save = attempt(() => this.options.accessFor(game)?.read());
+    if (!save) throw new Error(this.options.unavailable(game));
+    return save;
+  }
+
+  private pokemonToPick(game: GameId, place: PokemonPlace) {
+    const { model, ctx } = this.saveOf(game);
+    const pokemon = pokemonAt(model, place);
+    const problem = tradeProblem(model, pokemon);
+    if (problem) throw new Error(problem);
+    const found = pokemon && findPokemon(ctx, pokemon, place);
+    if (!pokemon || !found) throw new Error(localTradeError(failed("missing")));
+    return { place: placeOf(found), identity: identityOnly(pokemon), data: toBase64(found.bytes) };
+  }
+
+  private sideOf(game: GameId): { side: Side; live: boolean } {
+    const label = shortGameName(game);
+    const pick = this.window.picks[game];
+    if (!pick) throw new Error(`Pick a Pokémon from your ${label} save too.`);
+    const save = this.saveOf(game);
+    const now = asItIsNow(save, pick, this.options.receiverFor(otherGame(game)));
+    if (!now) {
+      this.window.picks[game] = undefined;
+      this.options.onChange();
+      throw new Error(`The Pokémon you picked from your ${label} save isn't there any more. Pick again.`);
+    }
+    if (now.problem) throw new Error(now.problem);
+    if (this.options.isClaimed({ game, identity: pick.identity })) throw new Error(STILL_TRADING);
+    const untouched = { taken: false, taking: false, given: false, placed: null, evolvesInto: 0 };
+    const side = { game, trainer: save.model.trainer || null, ...pick, data: now.data, ...untouched };
+    return { side, live: save.model.source === "live" };
+  }
+}

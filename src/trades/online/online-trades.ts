@@ -1,0 +1,289 @@
+import { attempt } from "../../main/files.ts";
+import { asError } from "../../main/task-error.ts";
+import { findPokemon, placeOf } from "../../saves/model/places.ts";
+import { pokemonAt, type SaveModel } from "../../saves/model/save-model.ts";
+import { tradeProblem } from "../../saves/model/trade-rules.ts";
+import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
+import { convert } from "../../saves/pokemon/problems.ts";
+import type { GameId } from "../../settings/games.ts";
+import { tradeEvolution } from "../evolutions.ts";
+import { fromBase64, toBase64 } from "../journal.ts";
+import { identityOnly, takingAll } from "../pokemon.ts";
+import { Queue } from "../queue.ts";
+import { summary } from "../summary.ts";
+import {
+  type AskServer,
+  DAMAGED,
+  NO_SAVE,
+  STILL_TRADING,
+  type Surroundings,
+  UNDER_WAY,
+} from "../surroundings.ts";
+import { type Offered, type OnlineTradeEntry, rowOf } from "./entry.ts";
+import { OnlineSteps } from "./online-steps.ts";
+import { type Judgement, offered, type Room, roomView } from "./room.ts";
+import type { PeerOffer, RoomTrade, TradeRoomState } from "./room-state.ts";
+import { type CloseReason, type OpenSocket, TradeSession } from "./trade-session.ts";
+import type { OnlineTradesView } from "./view.ts";
+
+type Options = Surroundings & {
+  ask: AskServer;
+  openSocket: OpenSocket;
+  /** The trainer's, for the other player. */
+  name(game: GameId): string;
+  launcher: string;
+  /** Why a save can't be reached, when there is more to say than that there is none. */
+  unavailable(game: GameId): string | null;
+};
+
+const CLOSED: Record<CloseReason, string> = {
+  "host-left": "The other player closed the trade room.",
+  dropped: "The connection to the trade room was lost.",
+  gone: "The trade room has closed.",
+};
+const CHANGED =
+  "Your Pokémon changed in the game since you offered it, so the trade was called off. Offer it again.";
+const FULL = { code: "full", text: "The other player's party and boxes are full." };
+
+const isFull = ({ party, boxes }: SaveModel): boolean =>
+  !party.includes(null) && boxes.every(({ pokemon }) => !pokemon.includes(null));
+
+/** Two players swap the Pokémon they choose, in a room joined by its code. */
+export class OnlineTrades {
+  /** The trades that a room has committed. */
+  readonly steps: OnlineSteps;
+  private readonly options: Options;
+  /** The room's states and the syncs, so that a save changes one step at a time. */
+  private readonly queue = new Queue();
+  private room: Room | null = null;
+  private notice: string | null = null;
+
+  constructor(options: Options) {
+    this.options = options;
+    this.steps = new OnlineSteps(options);
+  }
+
+  get inRoom(): boolean {
+    return this.room !== null;
+  }
+
+  get underWay(): boolean {
+    return Boolean(this.room?.server?.trade);
+  }
+
+  view(): OnlineTradesView {
+    const { entries, history } = this.steps;
+    return {
+      room: this.room && roomView(this.room, entries),
+      notice: this.notice,
+      journal: entries.map(rowOf),
+      history: [...history],
+    };
+  }
+
+  /** Makes a room, or joins the one of a code. */
+  async open(game: GameId, code: string | null): Promise<void> {
+    const { accessFor, unavailable, openSocket, name, launcher, onChange } = this.options;
+    if (this.room) this.leave();
+    if (!attempt(() => accessFor(game)?.read())) throw new Error(unavailable(game) ?? NO_SAVE);
+    const session = new TradeSession(openSocket, { name: name(game), game, launcher });
+    const room: Room = {
+      session,
+      game,
+      server: null,
+      mine: null,
+      verdicts: new Map(),
+      connection: "connected",
+      repeat: false,
+    };
+    this.room = room;
+    this.notice = null;
+    this.follow(room);
+    try {
+      await (code === null ? session.host() : session.join(code));
+    } catch (error) {
+      if (this.room === room) this.room = null;
+      session.close();
+      throw error;
+    } finally {
+      onChange();
+    }
+  }
+
+  leave(): void {
+    this.room?.session.leave();
+    this.room = null;
+    this.options.onChange();
+  }
+
+  /** No place takes the offer back. */
+  offer(place: PokemonPlace | null): void {
+    const { room } = this;
+    if (!room) throw new Error("Make or join a trade room first.");
+    if (this.underWay) throw new Error(UNDER_WAY);
+    room.mine = place && { ...this.pokemonToOffer(room.game, place), confirmed: false };
+    this.sendOffer(room);
+    this.judgePeer(room);
+    this.options.onChange();
+  }
+
+  ready(): void {
+    const { room } = this;
+    if (!room?.server || !this.view().room?.canReady) {
+      throw new Error("Both of you need a Pokémon the other's game can take.");
+    }
+    room.session.ready(room.server);
+  }
+
+  unready(): void {
+    this.room?.session.unready();
+  }
+
+  /** Moves every unfinished trade on as far as it can go now. */
+  sync(): Promise<void> {
+    return this.queue.run(async () => {
+      for (const entry of [...this.steps.entries]) {
+        // While the socket is down, what it last said may be long past.
+        const trade = this.room?.connection === "connected" ? this.room.session.state?.trade : null;
+        const known = trade?.tradeId === entry.tradeId ? trade : null;
+        await this.steps.step(entry, known).catch((error) => this.logFailure(error));
+      }
+    });
+  }
+
+  private follow(room: Room): void {
+    const { session } = room;
+    const { log, onChange } = this.options;
+    session.on("room", onChange);
+    session.on("state", (state) => {
+      this.queue.run(() => this.handle(room, state)).catch((error) => this.logFailure(error));
+    });
+    session.on("connection", (now) => {
+      room.connection = now === "back" ? "connected" : "reconnecting";
+      room.repeat = now === "back";
+      // What was said before the loss would be answered as though it were the room's word now.
+      if (now === "back") session.state = null;
+      onChange();
+    });
+    session.on("room-error", (reason) => {
+      if (reason !== "stale") log(`Online Trades: the room said ${reason}.`);
+    });
+    session.on("closed", (reason) => {
+      if (this.room !== room) return;
+      this.room = null;
+      this.notice = CLOSED[reason];
+      onChange();
+    });
+  }
+
+  private pokemonToOffer(game: GameId, place: PokemonPlace): Offered {
+    const save = this.options.accessFor(game)?.read();
+    if (!save) throw new Error(NO_SAVE);
+    const pokemon = pokemonAt(save.model, place);
+    const problem = tradeProblem(save.model, pokemon);
+    const found = pokemon && findPokemon(save.ctx, pokemon, place);
+    if (problem || !pokemon || !found) throw new Error(problem ?? NO_SAVE);
+    const identity = identityOnly(pokemon);
+    if (this.options.isClaimed({ game, identity })) throw new Error(STILL_TRADING);
+    // Whether the other game has a later generation turned on is for its own launcher to say.
+    const [refusal] = convert(game, found.bytes, takingAll(game)).problems;
+    if (refusal) throw new Error(refusal.text);
+    return {
+      place: placeOf(found),
+      identity,
+      data: toBase64(found.bytes),
+      summary: summary(game, found.bytes),
+    };
+  }
+
+  private sendOffer({ session, game, mine }: Room): void {
+    session.offer(mine && { game, data: mine.data });
+  }
+
+  private async handle(room: Room, state: TradeRoomState): Promise<void> {
+    if (this.room !== room || room.session.state !== state) return;
+    room.server = state;
+    const held = state.you.offer?.data;
+    if (room.mine && room.mine.data === held) room.mine.confirmed = true;
+    // The room forgets both offers when a trade ends.
+    else if (room.mine?.confirmed && held === undefined) room.mine = null;
+    if (room.repeat && !state.trade && room.mine?.data !== held) this.sendOffer(room);
+    this.judgePeer(room, room.repeat);
+    room.repeat = false;
+    try {
+      if (state.trade) await this.advance(room, state.trade);
+    } finally {
+      this.options.onChange();
+    }
+  }
+
+  /** Each offer is judged once, except that one refused for want of room fits once this player offers too. */
+  private judgePeer(room: Room, repeat = false): void {
+    const offer = room.server?.peer.offer;
+    if (!offer) return;
+    const standing = room.verdicts.get(offer.hash);
+    const fitsNow = room.mine !== null && standing?.problems[0] === FULL;
+    const judgement = !standing || fitsNow ? this.judge(room, offer) : standing;
+    room.verdicts.set(offer.hash, judgement);
+    if (judgement !== standing || repeat) room.session.verdict(offer.hash, judgement.problems[0]?.text);
+  }
+
+  private judge({ game, mine }: Room, offer: PeerOffer): Judgement {
+    const converted = attempt(() =>
+      convert(offer.game, fromBase64(offer.data), this.options.receiverFor(game)),
+    );
+    if (!converted) return { problems: [{ code: "invalid", text: DAMAGED }], made: null, evolvesInto: 0 };
+    const { bytes: made, problems } = converted;
+    if (!made) return { problems, made, evolvesInto: 0 };
+    const save = mine ? null : attempt(() => this.options.accessFor(game)?.read());
+    const evolvesInto = tradeEvolution(game, made, mine && fromBase64(mine.data));
+    return { problems: save && isFull(save.model) ? [FULL] : [], made, evolvesInto };
+  }
+
+  private async advance(room: Room, trade: RoomTrade): Promise<void> {
+    const ofTrade = ({ tradeId }: { tradeId: string }): boolean => tradeId === trade.tradeId;
+    const begun = this.steps.entries.some(ofTrade) || this.steps.history.some(ofTrade);
+    if (!begun && trade.stage === "committed" && !trade.deposited) {
+      const refusal = await this.take(room, trade.tradeId);
+      if (refusal) {
+        room.session.abort(trade.tradeId, refusal === CHANGED ? "changed" : refusal);
+        this.notice = refusal;
+      }
+    }
+    const entry = this.steps.entries.find(ofTrade);
+    if (entry) await this.steps.step(entry, trade);
+  }
+
+  /** Only the very Pokémon that both players agreed on leaves the save. Gives why none did. */
+  private async take(room: Room, tradeId: string): Promise<string | null> {
+    const { game, session, server } = room;
+    const { code, key, role } = session;
+    const mine = offered(room);
+    const access = this.options.accessFor(game);
+    const save = attempt(() => access?.read());
+    const found = mine && save && findPokemon(save.ctx, mine.identity, mine.place);
+    if (!mine || !access || !found || toBase64(found.bytes) !== mine.data || !code || !key) {
+      room.mine = null;
+      return CHANGED;
+    }
+    if (this.options.isClaimed({ game, identity: mine.identity })) return STILL_TRADING;
+    const { confirmed: _, ...sent } = mine;
+    const peerName = server?.peer.name || null;
+    const entry: OnlineTradeEntry = {
+      tradeId,
+      code,
+      key,
+      role,
+      game,
+      stage: "taking",
+      createdAt: Date.now(),
+      peerName,
+      sent,
+    };
+    return this.steps.take(entry, access);
+  }
+
+  private logFailure(error: unknown): void {
+    this.options.log(`Online Trades: ${asError(error).message}`);
+  }
+}

@@ -1,0 +1,78 @@
+import { attempt } from "../../main/files.ts";
+import type { GameId } from "../../settings/games.ts";
+import { tradeEvolution } from "../evolutions.ts";
+import { fromBase64 } from "../journal.ts";
+import { summary } from "../summary.ts";
+import type { Offered, OnlineTradeEntry } from "./entry.ts";
+import type { PeerOffer, TradeRoomState } from "./room-state.ts";
+import type { TradeSession } from "./trade-session.ts";
+import type { OfferProblem, PeerOfferView, TradeRoomView } from "./view.ts";
+
+/** This player's side of the open room; nothing of it is written down. */
+
+/** `made` is the other's Pokémon in this game's layout. */
+export type Judgement = { problems: OfferProblem[]; made: Uint8Array | null; evolvesInto: number };
+
+export type Room = {
+  session: TradeSession;
+  game: GameId;
+  /** The last state that was handled, which is the one the player sees. */
+  server: TradeRoomState | null;
+  /** The player's last pick; `confirmed` once a state has held it. */
+  mine: (Offered & { confirmed: boolean }) | null;
+  /** By the hash of the other's offer. */
+  verdicts: Map<string, Judgement>;
+  connection: TradeRoomView["connection"];
+  /** The connection is back, and the offer and verdict may have been lost with it. */
+  repeat: boolean;
+};
+
+/** The player's pick counts as offered only while the room holds that very one. */
+export const offered = ({ mine, server }: Room): Room["mine"] =>
+  mine && mine.data === server?.you.offer?.data ? mine : null;
+
+function peerOfferView({ game, mine, verdicts }: Room, offer: PeerOffer): PeerOfferView {
+  const { problems = [], made, evolvesInto = 0 } = verdicts.get(offer.hash) ?? {};
+  return {
+    hash: offer.hash,
+    summary: attempt(() => summary(offer.game, fromBase64(offer.data), game)),
+    fromGame: offer.game,
+    problems,
+    // Karrablast and Shelmet follow the offer that faces them.
+    evolvesInto:
+      made && !problems.length ? tradeEvolution(game, made, mine && fromBase64(mine.data)) : evolvesInto,
+  };
+}
+
+export function roomView(room: Room, entries: readonly OnlineTradeEntry[]): TradeRoomView {
+  const { game, session, connection, server } = room;
+  const head = { game, role: session.role, code: session.displayCode, connection };
+  if (!server) return { ...head, you: null, peer: null, canReady: false, trade: null, last: null };
+
+  const { you, peer, trade, last } = server;
+  const mine = offered(room);
+  const verdict = mine && you.verdict;
+  const theirs = peer.offer && peerOfferView(room, peer.offer);
+  const entry = entries.find(({ tradeId }) => tradeId === trade?.tradeId);
+  return {
+    ...head,
+    you: {
+      name: you.name,
+      offer: mine && { place: mine.place, summary: mine.summary },
+      accepted: verdict?.ok ?? null,
+      refusedBecause: verdict && !verdict.ok ? verdict.reason : null,
+      ready: you.ready,
+    },
+    peer: { ...peer, offer: theirs },
+    canReady: verdict?.ok === true && theirs?.problems.length === 0 && !trade,
+    trade: trade && {
+      tradeId: trade.tradeId,
+      stage: trade.stage,
+      deadline: trade.deadline,
+      reason: trade.reason,
+      mine: entry?.stage ?? null,
+      message: entry?.message ?? null,
+    },
+    last,
+  };
+}

@@ -1,0 +1,244 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import fc from "fast-check";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { installedGames } from "../../world/port/installed-game.ts";
+import type { SaveContent } from "../../world/saves/saves.ts";
+import { type RoomServer, startRoomServer } from "../../world/servers/room-server.ts";
+import { type TradingPlayer, tradingPlayer } from "../../world/trading/trading-player.ts";
+import { everyPokemon } from "../saves/model/save-model.ts";
+import { type GameId, ids } from "../settings/games.ts";
+
+/**
+ * Two launchers trade in every way while things go wrong at random. `TRADE_RUNS=1000` runs it long;
+ * `TRADE_SEED` repeats a run that failed.
+ */
+
+const RUNS = Number(process.env.TRADE_RUNS ?? 6);
+const SEED = process.env.TRADE_SEED ? Number(process.env.TRADE_SEED) : undefined;
+
+const who = fc.constantFrom(0, 1);
+const game = fc.constantFrom(...ids());
+const pick = fc.nat(2);
+const is = <const Kind extends string>(kind: Kind) => fc.constant(kind);
+
+const trouble = fc.oneof(
+  { weight: 4, arbitrary: fc.record({ kind: is("cut"), after: fc.integer({ min: 1, max: 16 }) }) },
+  fc.record({
+    kind: is("server"),
+    how: fc.constantFrom("lose", "hang", "refuse"),
+    action: fc.constantFrom("offer|deposit", "cancel|status|abort", "ack", "\\w+"),
+    times: fc.integer({ min: 1, max: 3 }),
+  }),
+  {
+    weight: 2,
+    arbitrary: fc.record({
+      kind: is("game"),
+      how: fc.constantFrom("silent", "unsaved", "quits", "link", "cut"),
+      command: fc.nat(2),
+    }),
+  },
+);
+
+const step = fc.record({
+  who,
+  game,
+  /** Which game runs from here on. */
+  plays: fc.constantFrom("same", "same", "this", "none"),
+  does: fc.oneof(
+    fc.record({ kind: is("shadowtrade"), pick }),
+    fc.record({ kind: is("local"), picks: fc.tuple(pick, pick) }),
+    fc.record({ kind: is("online"), picks: fc.tuple(pick, pick), other: game, hosts: fc.boolean() }),
+    fc.record({ kind: fc.constantFrom("cancel", "arrivals", "title") }),
+  ),
+  trouble: fc.option(trouble, { freq: 4 }),
+  /** Whether the timer gets to it before the player does the next thing. */
+  syncs: fc.boolean(),
+});
+type Step = typeof step extends fc.Arbitrary<infer Value> ? Value : never;
+
+const KADABRA = 64;
+
+/** Every Pokémon has a personality of its own, by which it is counted whatever it becomes. */
+function saveOf(player: number, game: GameId): SaveContent {
+  let rnd = 1000 * (player + 1) + (game === "xd" ? 100 : 0);
+  const one = (species: number, more = {}) => ({ species, level: 30, rnd: rnd++, ...more });
+  const shadow = (id: number, received = false) => one(150 + id, { shadow: { id, received } });
+  return {
+    trainerId: rnd,
+    party: [one(25), one(KADABRA), shadow(2)],
+    boxes: { 0: [one(KADABRA), shadow(3, true)] },
+  };
+}
+
+let server: RoomServer;
+const seen = new Map<string, number>();
+
+beforeAll(async () => {
+  installedGames().remove();
+  server = await startRoomServer();
+  vi.stubEnv("TEKO_TELEMETRY_URL", server.url);
+}, 120_000);
+afterAll(() => server.close());
+
+/** The newest first, so that what has just come is traded on. */
+function candidate(player: TradingPlayer, game: GameId, shadow: boolean, index: number) {
+  const model = player.access(game)?.read()?.model;
+  const all = model ? everyPokemon(model).filter((one) => one.shadow === shadow) : [];
+  const found = all.toSorted(
+    (a, b) => Number(a.area === "box") - Number(b.area === "box") || b.slot - a.slot,
+  );
+  if (!found.length) throw new Error("Nothing to trade.");
+  return found[index % found.length]!;
+}
+
+/** Gives up when nothing happens any more: a trade that is stuck is for the syncs to finish. */
+async function until(players: TradingPlayer[], reached: () => unknown): Promise<void> {
+  const since = Date.now();
+  while (!reached() && players.every(({ alive }) => alive)) {
+    if (Date.now() - Math.max(since, ...players.map(({ lastChange }) => lastChange)) > 200) return;
+    await sleep(2);
+  }
+}
+
+async function meet(players: TradingPlayer[], games: GameId[], picks: number[]): Promise<void> {
+  const rooms = () => players.map(({ desk }) => desk.online.view().room);
+  await players[0]!.desk.online.open(games[0]!, null);
+  await players[1]!.desk.online.open(games[1]!, rooms()[0]?.code ?? "");
+  for (const [i, player] of players.entries())
+    player.desk.online.offer(candidate(player, games[i]!, false, picks[i]!));
+  await until(players, () => rooms().every((room) => room?.canReady));
+}
+
+/** Sets a trouble up; gives what ends it. */
+function arm(player: TradingPlayer, trouble: Step["trouble"]): () => void {
+  if (trouble?.kind === "server") {
+    const { how, action, times } = trouble;
+    player.patience = 100;
+    return server.fail(
+      new RegExp(`/(${action})$`),
+      how === "refuse" ? { status: 503, body: null } : how,
+      times,
+    );
+  }
+  if (trouble?.kind === "cut") player.cutAfter(trouble.after);
+  if (trouble?.kind === "game") {
+    let commands = trouble.command;
+    player.onCommand = () => {
+      if (!player.playing || commands-- !== 0) return;
+      if (trouble.how === "quits") void sleep(2).then(player.quit);
+      else if (trouble.how === "cut") setImmediate(() => player.cutAfter(1));
+      else if (trouble.how === "link")
+        setImmediate(() => player.playing && player.story.live.link.socket?.destroy());
+      else player.place.tell(`next-command ${trouble.how}`);
+    };
+  }
+  return () => {};
+}
+
+async function carryOut(players: TradingPlayer[], { who, game, does, trouble }: Step): Promise<void> {
+  const [player, other] = [players[who]!, players[1 - who]!];
+  const { shadowtrade, local } = player.desk;
+  if (does.kind === "online") {
+    const order = <T>(both: T[]): T[] => (does.hosts ? both : both.toReversed());
+    await meet(order([player, other]), order([game, does.other]), does.picks);
+  }
+  if (does.kind === "local") {
+    local.open();
+    for (const [i, game] of ids().entries()) local.pick(game, candidate(player, game, false, does.picks[i]!));
+  }
+  const calm = arm(player, trouble);
+  try {
+    if (does.kind === "shadowtrade")
+      await shadowtrade.offer(player.access(game)!, candidate(player, game, true, does.pick));
+    else if (does.kind === "cancel") await shadowtrade.cancel(shadowtrade.entries[0]?.tradeId ?? "");
+    else if (does.kind === "local") await local.trade();
+    else if (does.kind === "title" && player.playing) player.place.tell("title", "continue");
+    else if (does.kind === "online") {
+      for (const { desk } of players) desk.online.ready();
+      await until(players, () => players.every(({ desk }) => desk.online.view().room?.last));
+    }
+    await player.showArrivals();
+  } finally {
+    calm();
+  }
+}
+
+const unfinished = ({ desk }: TradingPlayer) => [
+  ...desk.shadowtrade.entries,
+  ...desk.online.steps.entries,
+  ...desk.local.entries,
+];
+
+async function settle(players: TradingPlayer[]): Promise<void> {
+  for (const player of players) {
+    await player.quit();
+    player.restart();
+  }
+  for (const room of server.trades.rooms.values()) room.expire();
+  for (let round = 0; round < 3; round++) for (const player of players) await player.syncAll();
+  // What is still in the pool must be able to come home.
+  for (const { desk } of players) {
+    for (const { tradeId } of [...desk.shadowtrade.entries]) await desk.shadowtrade.cancel(tradeId);
+  }
+  // An arrival that outlived its Pokémon would now put it in a second time.
+  for (const player of players) {
+    for (const game of ids().filter((id) => player.desk.arrivals.pending(id).length)) {
+      await player.play(game);
+      player.place.tell("next-command");
+      await player.showArrivals();
+      await player.quit();
+    }
+  }
+}
+
+const census = (players: TradingPlayer[]): number[] =>
+  players.flatMap((player) => ids().flatMap((game) => player.pokemon(game).map(({ rnd }) => rnd))).sort();
+
+async function holds(steps: Step[]): Promise<void> {
+  const players = [0, 1].map((n) =>
+    tradingPlayer({ colosseum: saveOf(n, "colosseum"), xd: saveOf(n, "xd") }),
+  );
+  try {
+    const before = census(players);
+    for (const step of steps) {
+      const player = players[step.who]!;
+      if (step.plays === "none") await player.quit();
+      else if (step.plays === "this" && player.playing !== step.game) await player.play(step.game);
+      // Refusals are part of it: only where the Pokémon end up counts.
+      await carryOut(players, step).catch(() => {});
+      for (const one of players) {
+        Object.assign(one, { patience: 15_000, onCommand: null }).cutAfter(Number.POSITIVE_INFINITY);
+        if (!one.alive) one.restart();
+        if (step.syncs) await one.syncAll();
+        one.desk.online.leave();
+      }
+    }
+    await settle(players);
+    expect(players.flatMap(unfinished)).toEqual([]);
+    expect(census(players)).toEqual(before);
+    for (const { desk } of players) {
+      const { shadowtrade, online, local } = desk;
+      const histories = { shadowtrade: shadowtrade.view(), online: online.view(), local: local.view("xd") };
+      for (const [kind, { history }] of Object.entries(histories)) {
+        for (const { returned } of history) {
+          const outcome = `${kind} ${returned ? "called off" : "traded"}`;
+          seen.set(outcome, (seen.get(outcome) ?? 0) + 1);
+        }
+      }
+    }
+  } finally {
+    for (const player of players) await player.remove();
+    server.trades.pool.trades.clear();
+    server.trades.rooms.clear();
+  }
+}
+
+test("whatever goes wrong, every Pokémon ends up in exactly one place", {
+  timeout: 60_000 + RUNS * 20_000,
+}, async () => {
+  const steps = fc.array(step, { minLength: 1, maxLength: 14, size: "max" });
+  await fc.assert(fc.asyncProperty(steps, holds), { numRuns: RUNS, seed: SEED, endOnFailure: RUNS < 100 });
+  if (process.env.TRADE_RUNS) console.log(seen);
+  // A run in which nothing was traded would hold too.
+  expect(seen.size).toBeGreaterThan(0);
+});

@@ -1,0 +1,104 @@
+import { randomBytes } from "node:crypto";
+import { isRecord, recordOf, textOf } from "../../rules/values.ts";
+import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
+import { type GameId, isGameId } from "../../settings/games.ts";
+import { fromBase64, holdsOnly, Journal, toBase64 } from "../journal.ts";
+import type { ShadowBytes } from "./shadow-convert.ts";
+import type {
+  ShadowtradeHistoryEntry,
+  ShadowtradeRow,
+  ShadowtradeStage,
+  ShadowtradeSummary,
+} from "./view.ts";
+
+/** Shadowtrade's journal. */
+
+export type ShadowText = { data: string; record: string | null };
+
+export type Received = ShadowText & {
+  from: string;
+  summary: ShadowtradeSummary;
+  /** The other game, when it came from that game's pool. */
+  crossed?: GameId;
+  /** Why such a one couldn't be made this game's. */
+  problem?: string;
+  /** The trade's own Pokémon, coming back. */
+  returned?: boolean;
+  /** A returned one that is the story's own, and needs no entry. */
+  own?: boolean;
+};
+
+export type ShadowtradeEntry = {
+  tradeId: string;
+  game: GameId;
+  pool: string;
+  stage: ShadowtradeStage;
+  createdAt: number;
+  trainerName: string;
+  /** The story's Shadow ids that the save can take once this one has left. */
+  accepts: number[];
+  sent: ShadowText & {
+    identity: PokemonIdentity;
+    place: PokemonPlace;
+    summary: ShadowtradeSummary;
+    /** It came by Shadowtrade itself. */
+    traded: boolean;
+  };
+  received?: Received;
+  placedAt: PokemonPlace | null;
+  message: string | null;
+  /** Why it wasn't sent, while the trade is being called off. */
+  recall?: string;
+};
+
+type State = {
+  /** By which the pool knows this launcher's trades. */
+  key: string;
+  journal: ShadowtradeEntry[];
+  history: ShadowtradeHistoryEntry[];
+};
+
+export type ShadowtradeJournal = Journal<State>;
+
+export const openJournal = (folder: string, onChange: () => void): ShadowtradeJournal =>
+  new Journal<State>({
+    folder,
+    name: "Shadowtrade's journal",
+    empty: () => ({ key: randomBytes(32).toString("hex"), journal: [], history: [] }),
+    accepts: ({ key, journal, history }) =>
+      /^[0-9a-f]{64}$/.test(textOf(key)) &&
+      holdsOnly(journal, ({ game, sent }) => isGameId(game) && isRecord(recordOf(sent).identity)) &&
+      holdsOnly(history, ({ sent, received }) => isRecord(sent) && isRecord(received)),
+    onChange,
+  });
+
+export const asText = ({ data, record }: ShadowBytes): ShadowText => ({
+  data: toBase64(data),
+  record: record && toBase64(record),
+});
+
+export const asBytes = ({ data, record }: ShadowText): ShadowBytes => ({
+  data: fromBase64(data),
+  record: record ? fromBase64(record) : null,
+});
+
+export const originOf = ({ from, crossed, returned }: Received) => ({
+  from,
+  crossed: crossed ?? null,
+  returned: Boolean(returned),
+});
+
+export function rowOf(entry: ShadowtradeEntry): ShadowtradeRow {
+  const { tradeId, game, pool, stage, sent, received, placedAt, message, createdAt } = entry;
+  return {
+    tradeId,
+    game,
+    pool,
+    stage,
+    sent: sent.summary,
+    received: received ? { ...received.summary, ...originOf(received) } : null,
+    placedAt: placedAt ?? null,
+    message: message ?? null,
+    createdAt,
+  };
+}

@@ -1,0 +1,34 @@
+import type { RoomAnswer } from "../main/room-server/request.ts";
+import type { SaveAccess } from "../saves/access/save-access.ts";
+import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
+import type { TradeReceiver } from "../saves/pokemon/problems.ts";
+import type { GameId } from "../settings/games.ts";
+import type { Arrivals } from "./arrivals/arrivals.ts";
+
+export type AccessFor = (game: GameId) => SaveAccess | null;
+export type AskServer = (path: string, options: { body: unknown }) => Promise<RoomAnswer>;
+
+/** A Pokémon of a game's save that an unfinished trade may still take, give or announce. */
+export type Claim = { game: GameId; identity: PokemonIdentity };
+
+/** What every kind of trade is made with. */
+export type Surroundings = {
+  /** Its journal's. */
+  folder: string;
+  log(text: string): void;
+  /** After every change of what its view shows. */
+  onChange(): void;
+  accessFor: AccessFor;
+  receiverFor(game: GameId): TradeReceiver;
+  arrivals: Arrivals;
+  /**
+   * Whether an unfinished trade of any kind is about this Pokémon. Trades settle a cut by looking for their
+   * Pokémon in the save, so a second trade that moved it meanwhile would have the first one copy it.
+   */
+  isClaimed(claim: Claim): boolean;
+};
+
+export const STILL_TRADING = "That Pokémon's last trade isn't finished yet. Try again once it is.";
+export const NO_SAVE = "There is no save to trade from yet.";
+export const UNDER_WAY = "A trade is under way.";
+export const DAMAGED = "That Pokémon's data is damaged.";

@@ -1,0 +1,87 @@
+import { join } from "node:path";
+import type { CommandDone } from "../saves/access/save-access.ts";
+import type { SaveModel } from "../saves/model/save-model.ts";
+import type { TradeReceiver } from "../saves/pokemon/problems.ts";
+import type { GameId } from "../settings/games.ts";
+import { type Arrival, type ArrivalCard, Arrivals, whoIs } from "./arrivals/arrivals.ts";
+import { LocalTrades } from "./local/local-trades.ts";
+import { OnlineTrades } from "./online/online-trades.ts";
+import type { OpenSocket } from "./online/trade-session.ts";
+import { samePokemon } from "./pokemon.ts";
+import { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
+import type { AccessFor, AskServer, Claim } from "./surroundings.ts";
+
+/** Each is also its journal's folder. */
+export type TradeKind = "shadowtrade" | "online-trades" | "local-trades";
+
+/** All that the trades know of the launcher around them. */
+export type DeskOptions = {
+  dataFolder: string;
+  launcher: string;
+  log(text: string): void;
+  ask: AskServer;
+  openSocket: OpenSocket;
+  access: Record<TradeKind, AccessFor>;
+  receiverFor(game: GameId): TradeReceiver;
+  saveNow(game: GameId): SaveModel | null;
+  onlineUnavailable(game: GameId): string | null;
+  localUnavailable(game: GameId): string;
+  describe(arrival: Arrival): Promise<ArrivalCard>;
+  onChange(what: TradeKind | "arrivals"): void;
+  onSaveChanged(game: GameId): void;
+};
+
+export type TradeDesk = ReturnType<typeof openTradeDesk>;
+
+/** The three kinds of trade and their arrivals, joined up. Nothing is read before it is asked for. */
+export function openTradeDesk(options: DeskOptions) {
+  const { dataFolder, log, ask, receiverFor, saveNow, onChange, onSaveChanged } = options;
+
+  const isClaimed = ({ game, identity }: Claim): boolean =>
+    [shadowtrade, online.steps, local]
+      .flatMap((kind) => kind.claims())
+      .some((claim) => claim.game === game && samePokemon(claim.identity, identity));
+
+  function shown(arrival: Arrival, result: CommandDone): void {
+    const { kind, tradeId, game } = arrival;
+    log(`Trades: the game showed ${whoIs(arrival)}${result.evolved ? ", which evolved" : ""}.`);
+    if (tradeId && kind === "trade") online.steps.arrived(tradeId, result);
+    if (tradeId && kind === "local") local.steps.arrived(tradeId, result);
+    onSaveChanged(game);
+  }
+
+  const arrivals: Arrivals = new Arrivals({
+    folder: join(dataFolder, "arrivals"),
+    log,
+    onChange: () => onChange("arrivals"),
+    describe: options.describe,
+    onDone: shown,
+    trainerOf: (game) => saveNow(game)?.trainerId ?? null,
+    onRestored: ({ game }) => onSaveChanged(game),
+    isClaimed,
+  });
+
+  const around = (kind: TradeKind) => ({
+    folder: join(dataFolder, kind),
+    onChange: () => onChange(kind),
+    accessFor: options.access[kind],
+    log,
+    receiverFor,
+    arrivals,
+    isClaimed,
+  });
+  const shadowtrade: Shadowtrade = new Shadowtrade({ ...around("shadowtrade"), ask });
+  const local: LocalTrades = new LocalTrades({
+    ...around("local-trades"),
+    unavailable: options.localUnavailable,
+  });
+  const online: OnlineTrades = new OnlineTrades({
+    ...around("online-trades"),
+    ask,
+    openSocket: options.openSocket,
+    name: (game) => saveNow(game)?.trainer || "Trainer",
+    launcher: options.launcher,
+    unavailable: options.onlineUnavailable,
+  });
+  return { shadowtrade, online, local, arrivals, isClaimed };
+}

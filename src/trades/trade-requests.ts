@@ -1,0 +1,63 @@
+import type { Handlers } from "../main/bridge.ts";
+import { activeGame } from "../main/preferences.ts";
+import { recordOf, textOf } from "../rules/values.ts";
+import { type PokemonPlace, placeFrom } from "../saves/pokemon/identity.ts";
+import { tradeAccess } from "./trade-access.ts";
+import { syncLocalTrades, syncTrades } from "./trade-timer.ts";
+import { desk, trades } from "./trades.ts";
+
+type Actions = Readonly<Record<string, (value: unknown) => unknown>>;
+
+const placeOrNone = (value: unknown): PokemonPlace | null => (value ? placeFrom(value) : null);
+
+const ONLINE: Actions = {
+  view: () => {},
+  open(code) {
+    const { local, online } = desk();
+    if (local.isOpen && !local.entries.length) local.close();
+    return online.open(activeGame().id, code === undefined || code === null ? null : String(code));
+  },
+  offer: (place) => desk().online.offer(placeOrNone(place)),
+  ready: () => desk().online.ready(),
+  unready: () => desk().online.unready(),
+  leave: () => desk().online.leave(),
+  sync: () => desk().online.sync(),
+};
+
+const LOCAL: Actions = {
+  view: () => {},
+  open() {
+    if (desk().online.inRoom) throw new Error("Leave the trade room first.");
+    desk().local.open();
+  },
+  close: () => desk().local.close(),
+  pick: (value) => desk().local.pick(recordOf(value).game, placeOrNone(recordOf(value).place)),
+  trade: () => desk().local.trade(),
+  sync: syncLocalTrades,
+};
+
+async function act(actions: Actions, action: unknown, value: unknown): Promise<void> {
+  if (!Object.hasOwn(actions, textOf(action))) throw new Error("No such trade action.");
+  await actions[textOf(action)]!(value);
+}
+
+export const tradeRequests: Handlers = {
+  "shadowtrade-offer": (_sender, place) => {
+    const access = tradeAccess(activeGame().id);
+    if (!access) throw new Error("Continue your save in the game first.");
+    return trades().offer(access, placeFrom(place));
+  },
+  "shadowtrade-sync": async () => {
+    await syncTrades();
+    return trades().view();
+  },
+  "shadowtrade-cancel": (_sender, id) => trades().cancel(textOf(id)),
+  "online-trade": async (_sender, action, value) => {
+    await act(ONLINE, action, value);
+    return desk().online.view();
+  },
+  "local-trade": async (_sender, action, value) => {
+    await act(LOCAL, action, value);
+    return desk().local.view(activeGame().id);
+  },
+};

@@ -1,0 +1,115 @@
+import { attempt } from "../main/files.ts";
+import { log } from "../main/log.ts";
+import { asError, refused } from "../main/task-error.ts";
+import type { Run } from "../play/run.ts";
+import { running } from "../port/running/running.ts";
+import type { LiveChange, LiveGame } from "../saves/access/live-game.ts";
+import type { GameId } from "../settings/games.ts";
+import type { TradeKind } from "./trade-desk.ts";
+import { deliverArrivals, desk, trades } from "./trades.ts";
+
+/** The moments at which unfinished trades move on by themselves. None of it ever fails: the log is told. */
+
+const SHADOWTRADE_LIVE_SYNC_MS = 30_000;
+const SHADOWTRADE_SYNC_MS = 120_000;
+const TICKS_A_ROUND = SHADOWTRADE_SYNC_MS / SHADOWTRADE_LIVE_SYNC_MS;
+
+let timer: NodeJS.Timeout | undefined;
+let localSync: Promise<void> | null = null;
+
+const logAs = (feature: string) => (error: unknown) => log(`${feature}: ${asError(error).message}`);
+
+/** Never stacks a sync behind an operation that runs: it waits for that one instead. */
+export async function syncTrades(): Promise<void> {
+  await (trades().busy ?? trades().sync().catch(logAs("Shadowtrade")));
+}
+
+const syncOnlineTrades = (): Promise<void> => desk().online.sync().catch(logAs("Online Trades"));
+
+export function syncLocalTrades(): Promise<void> {
+  // Its queue has logged a failure.
+  const ended = (): void => {
+    localSync = null;
+  };
+  localSync ??= desk().local.sync().then(ended, ended);
+  return localSync;
+}
+
+const KINDS: Record<TradeKind, { games(): GameId[]; sync(): Promise<void> }> = {
+  shadowtrade: { games: () => trades().entries.map(({ game }) => game), sync: syncTrades },
+  "online-trades": {
+    games: () => desk().online.steps.entries.map(({ game }) => game),
+    sync: syncOnlineTrades,
+  },
+  "local-trades": {
+    games: () => desk().local.entries.flatMap(({ sides }) => sides.map(({ game }) => game)),
+    sync: syncLocalTrades,
+  },
+};
+
+/** Whether a kind has an unfinished trade, of that game when one is named. */
+const waits = (kind: TradeKind, game?: GameId): boolean =>
+  Boolean(attempt(KINDS[kind].games)?.some((one) => !game || one === game));
+
+/** A journal that can't be read is synced too, so that the log says why. */
+function syncIfDue(kind: TradeKind): void {
+  if (attempt(KINDS[kind].games)?.length !== 0) void KINDS[kind].sync();
+}
+
+/** At the start, and when a game has closed and its card can be changed again. */
+export function syncWaitingTrades(): void {
+  syncIfDue("shadowtrade");
+  syncIfDue("online-trades");
+  syncIfDue("local-trades");
+}
+
+export function tick(slow: boolean): void {
+  const { storyGame, storyLive } = running;
+  if (slow || (storyGame && storyLive && waits("shadowtrade", storyGame))) syncIfDue("shadowtrade");
+  if (slow) syncIfDue("online-trades");
+  syncIfDue("local-trades");
+  deliverArrivals();
+}
+
+export function startShadowtrade(): void {
+  clearInterval(timer);
+  // Counted, since by the clock a tick that comes a moment early would put the round off by a whole tick.
+  let ticks = 0;
+  timer = setInterval(() => tick(++ticks % TICKS_A_ROUND === 0), SHADOWTRADE_LIVE_SYNC_MS).unref();
+  syncWaitingTrades();
+}
+
+const needsTheSave = (game: GameId): boolean =>
+  Boolean(
+    attempt(() =>
+      trades().entries.some(
+        (entry) => entry.game === game && ["taking", "received", "giving"].includes(entry.stage),
+      ),
+    ),
+  );
+
+/** Gives what is done each time the picture of a running game's save changes. */
+export function watchSave(game: GameId): (live: LiveGame, change: LiveChange) => void {
+  /** By the connection on which each kind was synced: a game that links again may have left a command open. */
+  const synced = new Map<TradeKind, unknown>();
+  return (live, { whole }) => {
+    const head = live.current()?.head;
+    if (!head?.loaded) return;
+    const sync = (kind: TradeKind, again = false): void => {
+      if (!again && synced.get(kind) === live.link.socket) return;
+      synced.set(kind, live.link.socket);
+      void KINDS[kind].sync();
+    };
+    if (needsTheSave(game)) sync("shadowtrade", whole);
+    if (!head.safe) return;
+    if (waits("online-trades", game)) sync("online-trades");
+    if (waits("local-trades", game)) sync("local-trades");
+    deliverArrivals();
+  };
+}
+
+/** A soft reset waits instead: the end of its last run has just started a sync, and the player is mid-game. */
+export async function tradesIdle({ restarted }: Run): Promise<void> {
+  while (restarted && trades().busy) await trades().busy;
+  if (trades().busy) throw refused("Shadowtrade is changing your save. Play again in a moment.");
+}

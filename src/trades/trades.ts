@@ -1,0 +1,130 @@
+import { app } from "electron";
+import { broadcast } from "../main/events.ts";
+import { attempt } from "../main/files.ts";
+import { dataFolder } from "../main/folders.ts";
+import { log } from "../main/log.ts";
+import { activeGame } from "../main/preferences.ts";
+import { askRoomServer } from "../main/room-server/request.ts";
+import { openRoomSocket } from "../main/room-server/socket.ts";
+import { asError } from "../main/task-error.ts";
+import { heldMessage } from "../port/running/game-note.ts";
+import { running } from "../port/running/running.ts";
+import { newestCopy } from "../saves/model/card.ts";
+import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
+import type { GameId } from "../settings/games.ts";
+import type { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
+import {
+  isHeld,
+  localTradeAccess,
+  localTradeUnavailable,
+  onlineTradeAccess,
+  saveDirectoryOf,
+  saveNow,
+  tradeAccess,
+  tradeReceiver,
+} from "./trade-access.ts";
+import { openTradeDesk, type TradeDesk, type TradeKind } from "./trade-desk.ts";
+
+/** The launcher's own trades, made on first use and kept for the run. */
+
+const ARRIVAL_RETRY_MS = 60_000;
+
+let opened: TradeDesk | null = null;
+let arrivalRetryAt = 0;
+
+/** Does the work once, when what runs now has returned to the event loop. */
+function soon(work: () => void): () => void {
+  let due = false;
+  return () => {
+    if (due) return;
+    due = true;
+    setImmediate(() => {
+      due = false;
+      attempt(work);
+    });
+  };
+}
+
+const deliverSoon = soon(deliverArrivals);
+
+const AFTER_CHANGE: Record<TradeKind | "arrivals", () => void> = {
+  shadowtrade: () => broadcast("shadowtrade", desk().shadowtrade.view()),
+  "online-trades": () => broadcast("online-trades", desk().online.view()),
+  // This view reads both saves, and a trade between two cards writes its journal ten times in one go.
+  "local-trades": soon(() => broadcast("local-trades", desk().local.view(activeGame().id))),
+  arrivals() {
+    arrivalRetryAt = 0;
+    deliverSoon();
+  },
+};
+
+export function desk(): TradeDesk {
+  opened ??= openTradeDesk({
+    dataFolder: dataFolder(),
+    launcher: app.getVersion(),
+    log,
+    ask: askRoomServer,
+    openSocket: openRoomSocket,
+    access: {
+      shadowtrade: tradeAccess,
+      "online-trades": onlineTradeAccess,
+      "local-trades": localTradeAccess,
+    },
+    receiverFor: tradeReceiver,
+    saveNow,
+    onlineUnavailable: (game) => (isHeld(game) ? heldMessage(game) : null),
+    localUnavailable: localTradeUnavailable,
+    describe: async (arrival) => (await import("./arrivals/arrival-card.ts")).describeArrival(arrival),
+    // A view that can't be made is no reason to fail the step that changed it.
+    onChange: (what) => void attempt(AFTER_CHANGE[what]),
+    onSaveChanged: (game) => broadcast("pokemon-changed", game),
+  });
+  return opened;
+}
+
+export const trades = (): Shadowtrade => desk().shadowtrade;
+
+/** Whether a Pokémon must not be edited now. */
+export function tradeInProgress(): boolean {
+  const { shadowtrade, online, local } = desk();
+  return shadowtrade.busy !== null || online.underWay || local.entries.length > 0;
+}
+
+/** Whether an unfinished trade will look for this Pokémon in the save: as another, it would be given twice. */
+export const isInTrade = (game: GameId, identity: PokemonIdentity): boolean =>
+  desk().isClaimed({ game, identity });
+
+/** After a change of form or an edit on the card: an arrival that can't find its Pokémon would put it in again. */
+export function tellArrivals(game: GameId, before: PokemonIdentity, after: PokemonIdentity): void {
+  try {
+    const { arrivals } = desk();
+    const ctx = arrivals.pending(game).length ? newestCopy(saveDirectoryOf(game), game)?.ctx : null;
+    if (ctx) arrivals.changed(ctx, before, after);
+  } catch (error) {
+    log(`Trades: ${asError(error).message}`);
+  }
+}
+
+/** Has the running game show the arrivals that wait for it, when it is at a moment for that. */
+export function deliverArrivals(): void {
+  const game = running.storyGame;
+  if (!game || Date.now() < arrivalRetryAt || !running.storyLive?.current()?.head.safe) return;
+  const { arrivals } = desk();
+  const waitAMinute = (): void => {
+    arrivalRetryAt = Date.now() + ARRIVAL_RETRY_MS;
+  };
+  const deliver = async (): Promise<void> => {
+    const due = arrivals.pending(game);
+    const access = due.length && !arrivals.busy ? onlineTradeAccess(game) : null;
+    if (!access) return;
+    await arrivals.deliver(game, access);
+    const left = arrivals.pending(game);
+    // One that came meanwhile hasn't been tried.
+    if (left.some((arrival) => !due.includes(arrival))) deliverSoon();
+    else if (left.length) waitAMinute();
+  };
+  deliver().catch((error) => {
+    waitAMinute();
+    log(`Trades: ${asError(error).message}`);
+  });
+}

@@ -1,6 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
 import { closeBy, openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
@@ -66,4 +67,20 @@ test.each(["colosseum", "xd"] as const)("%s's Pokémon are found, shown, heard a
     [...disc.files.keys()].filter((name) => name.includes("charizard")).map(disc.file),
   );
   expect(archives.some((archive) => readFileSync(file).equals(archive))).toBe(true);
+});
+
+test("a pack is made of a Pokémon, and later ones without a model are the doll, pictured from the disc", async () => {
+  const { world, dex, button, shows } = await openPokedex({
+    settings: { battleRules: 4, generation4Pokemon: true },
+  });
+  await button("Pause").click();
+  await button("Make a pack").click();
+  await dex.getByText(/^Bulbasaur is now a pack of your own, in bulbasaur-copy\/bulbasaur /).waitFor();
+  await dex.locator('[data-key="pack:bulbasaur-copy/bulbasaur"][aria-pressed="true"]').waitFor();
+  await dex.locator('[data-key="pack:generation:387"]').click();
+  await shows("Turtwig");
+  const body = join(world.data, "substitute-doll/colosseum/body.png");
+  await expect.poll(() => existsSync(body), { timeout: 15_000 }).toBe(true);
+  const { width, data } = PNG.sync.read(readFileSync(body));
+  expect([width, data[3], data[(64 * width + 64) * 4 + 3]]).toEqual([128, 0, 255]);
 });

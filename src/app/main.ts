@@ -8,6 +8,7 @@ import { chooseStartGame } from "../build/game-picker.ts";
 import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
 import { useGenerationData } from "../generations/data-files.ts";
 import { heroModels } from "../heroes/play/hero-models.ts";
+import { storyColors } from "../heroes/play/story-colors.ts";
 import { playAsStoryHero } from "../heroes/play/story-hero.ts";
 import { startPresence, stopPresence, useBattleRecord } from "../integrations/discord/play-presence.ts";
 import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-stop.ts";
@@ -105,7 +106,7 @@ function joinUp(): void {
   usePlayAdditions({ tradesIdle, watchSave, syncTrades: syncWaitingTrades });
   useTaskHooks({ broadcastOnline });
   usePlayAdditions({ startPresence, stopPresence });
-  usePlayAdditions({ heroModels, storyHero: playAsStoryHero });
+  usePlayAdditions({ heroModels, storyHero: playAsStoryHero, storyColors });
   useTaskHooks({ hintedError, compilerCrashSite, installed, endOldVersionRemoval });
 }
 

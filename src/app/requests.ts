@@ -2,6 +2,7 @@ import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from "electron";
 import { buildRequests } from "../build/build-requests.ts";
 import { checkTools } from "../build/tools/prepare-tools.ts";
 import { toolRequests } from "../build/tools/tool-requests.ts";
+import { customizeRequests } from "../heroes/customize/customize-requests.ts";
 import { integrationRequests } from "../integrations/integration-requests.ts";
 import { jukeboxRequests } from "../jukebox/jukebox-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "../main/bridge.ts";
@@ -41,6 +42,7 @@ export const handlers: Handlers = {
   ...tradeRequests,
   ...pokedexRequests({ state }),
   ...jukeboxRequests,
+  ...customizeRequests,
   ...integrationRequests,
   ...portRequests,
 };

@@ -1,6 +1,9 @@
 /** The heroes' model files on an open disc. */
-import type { Disc } from "../formats/disc/disc.ts";
+import { type Disc, withDisc } from "../formats/disc/disc.ts";
 import { type ArchiveEntry, entries } from "../formats/disc/fsys.ts";
+import { colosseumPkx } from "../formats/models/xd-model.ts";
+import type { GameId } from "../settings/games.ts";
+import type { ModelReference } from "./catalogue/hero-record.ts";
 import {
   MICHAEL_BATTLE,
   MICHAEL_FIELD,
@@ -8,6 +11,7 @@ import {
   MICHAEL_SNAG,
   PEOPLE_ARCHIVE,
 } from "./catalogue/hero-table.ts";
+import { asPkx } from "./dat/pkx.ts";
 
 /** An archive's entries; null where the disc has no such archive. */
 export type ReadArchive = (name: string) => ArchiveEntry[] | null;
@@ -29,6 +33,24 @@ export function battleFile(disc: Disc, archive: string): Uint8Array {
   const [first] = entries(disc.file(archive));
   if (!first) throw new Error(`The game disc's ${archive} holds no model.`);
   return first.data();
+}
+
+/** A model file as the disc holds it, where it has one. */
+export function storedModel(archives: ReadArchive, { file, entry }: ModelReference): Uint8Array | undefined {
+  return entry === undefined ? archives(file)?.[0]?.data() : entryOf(archives(file), entry);
+}
+
+/** As the model reader takes it. */
+export function readable(stored: Uint8Array, { entry }: ModelReference, game: GameId): Uint8Array {
+  if (entry !== undefined) return asPkx(stored);
+  return game === "xd" ? colosseumPkx(stored) : stored;
+}
+
+/** Someone's model file from a disc image, as the disc holds it. */
+export function readStoredModel(rom: string, label: string, model: ModelReference): Uint8Array {
+  const stored = withDisc(rom, (disc) => storedModel(archivesOf(disc), model));
+  if (!stored) throw new Error(`${label}'s model isn't on this disc.`);
+  return stored;
 }
 
 /** All that XD's disc has of Michael's motions: bare field models, and battle model files in XD's layout. */

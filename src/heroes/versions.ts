@@ -2,3 +2,5 @@
 export const FIELD_VERSION = 3;
 export const SNAG_VERSION = 4;
 export const VEHICLES_VERSION = 1;
+export const LOOK_VERSION = 4;
+export const STORY_COLORS_VERSION = 5;

@@ -1,5 +1,7 @@
 import type { BakedClip } from "../formats/models/model-data.ts";
 import type { RenderedSong } from "../formats/sound/songs.ts";
+import type { HeroLooks, HeroModel, HeroMotion } from "../heroes/customize/answers.ts";
+import type { Looks } from "../heroes/looks/looks-record.ts";
 import type { AdapterAllowed } from "../integrations/adapter/adapter-check.ts";
 import type { AdapterStatus } from "../integrations/adapter/gc-adapter.ts";
 import type { WhatsNew } from "../integrations/changelog/changelog.ts";
@@ -194,19 +196,19 @@ export const REQUESTS = {
   "soundtrack-open": request<[], string>(),
 
   // Heroes
-  "hero-model": request<[id: string, kind: string]>(),
-  "hero-clip": request<[id: string, motion: unknown, wesMoves: unknown]>(),
+  "hero-model": request<[id: string, kind: string], HeroModel>(),
+  "hero-clip": request<[id: string, motion: string, wesMoves: boolean], HeroMotion>(),
   "hero-save-model": request<[id: string, kind: string]>(),
-  "hero-close": request<[]>(),
+  "hero-close": request<[], void>(),
   "hero-import-model": request<[]>(),
   "hero-remove-model": request<[id: string]>(),
   "hero-import-roles": request<[id: string, roles: unknown]>(),
-  "hero-looks": request<[]>(),
-  "save-hero-looks": request<[looks: unknown]>(),
-  "hero-preset-copy": request<[text: string]>(),
-  "hero-preset-paste": request<[]>(),
-  "hero-preset-save": request<[text: string, name: string]>(),
-  "hero-preset-open": request<[]>(),
+  "hero-looks": request<[], HeroLooks>(),
+  "save-hero-looks": request<[looks: Looks], Looks>(),
+  "hero-preset-copy": request<[text: string], true>(),
+  "hero-preset-paste": request<[], string>(),
+  "hero-preset-save": request<[text: string, name: string], string | null>(),
+  "hero-preset-open": request<[], string | null>(),
 
   // The story editor and the randomizer
   "story-editor": request<[]>(),

@@ -31,9 +31,38 @@ export function align32(size: number): number {
   return Math.ceil(size / 32) * 32;
 }
 
+type Slots = { at: number; count: number };
+
+/** Null where the file has none, or they don't fit it. */
+function slotsOf(pkx: Uint8Array): Slots | null {
+  if (pkx.length < HEADER_SIZE || u32(pkx, 0x10) !== LOAD_MODE) return null;
+  const at = HEADER_SIZE + align32(u32(pkx, 0x00)) + align32(u32(pkx, 0x04));
+  const count = u32(pkx, 0x08);
+  return count > MOST_SLOTS || at + count * SLOT_SIZE > pkx.length ? null : { at, count };
+}
+
+/** The model's own animations that a slot plays. */
+function clipsInSlot(pkx: Uint8Array, slots: Slots, slot: number, animationCount: number): number[] {
+  const at = slots.at + slot * SLOT_SIZE;
+  return Array.from({ length: Math.min(u32(pkx, at + 4), MOST_MOTIONS) }, (_, n) => at + SLOT_MOTIONS + n * 8)
+    .filter((motion) => u32(pkx, motion) === 0)
+    .map((motion) => u32(pkx, motion + 4))
+    .filter((index) => index < animationCount);
+}
+
+/** The first clip of each battle motion slot, -1 for an empty one. */
+export function slotClips(pkx: Uint8Array, animationCount: number): number[] {
+  const slots = slotsOf(pkx);
+  if (!slots) return [];
+  return Array.from(
+    { length: slots.count },
+    (_, slot) => clipsInSlot(pkx, slots, slot, animationCount)[0] ?? -1,
+  );
+}
+
 function readMotions(
   pkx: Uint8Array,
-  slots: { at: number; count: number },
+  slots: Slots,
   animationCount: number,
   eyes: number[],
 ): ModelHeader["motions"] {
@@ -41,12 +70,8 @@ function readMotions(
   const named = new Set(eyes);
   for (const slot of SLOT_ORDER) {
     if (slot >= slots.count) continue;
-    const at = slots.at + slot * SLOT_SIZE;
-    const count = Math.min(u32(pkx, at + 4), MOST_MOTIONS);
-    for (let motion = at + SLOT_MOTIONS; motion < at + SLOT_MOTIONS + count * 8; motion += 8) {
-      const inUse = u32(pkx, motion) === 0;
-      const index = u32(pkx, motion + 4);
-      if (!inUse || index >= animationCount || named.has(index)) continue;
+    for (const index of clipsInSlot(pkx, slots, slot, animationCount)) {
+      if (named.has(index)) continue;
       named.add(index);
       motions.push({ index, kind: SLOT_KIND[slot] ?? "extra" });
     }
@@ -79,15 +104,11 @@ export function readHeader(pkx: Uint8Array, animationCount: number): ModelHeader
   header.wake = eye(0x1c);
   header.blink = eye(0x20);
 
-  const slots = {
-    at: HEADER_SIZE + align32(u32(pkx, 0x00)) + align32(u32(pkx, 0x04)),
-    count: u32(pkx, 0x08),
-  };
-  const slotsSize = slots.count * SLOT_SIZE;
-  if (slots.count > MOST_SLOTS || slots.at + slotsSize > pkx.length) return header;
+  const slots = slotsOf(pkx);
+  if (!slots) return header;
   header.motions = readMotions(pkx, slots, animationCount, [header.sleep, header.wake, header.blink]);
 
-  const filter = slots.at + align32(slotsSize);
+  const filter = slots.at + align32(slots.count * SLOT_SIZE);
   if (u32(pkx, 0x14) & HAS_SHINY && filter + SHINY_SIZE <= pkx.length) header.shiny = readShiny(pkx, filter);
   return header;
 }

@@ -4,6 +4,7 @@ import type { GameId } from "../../settings/games.ts";
 import { hero, heroIn, importedStory } from "../catalogue/catalogue.ts";
 import type { Hero, HeroColors } from "../catalogue/hero-record.ts";
 import { HEROES } from "../catalogue/hero-table.ts";
+import { isColour } from "../colours/lab.ts";
 
 export type Looks = {
   /** For every hero of the discs, the regions that were given a colour. */
@@ -16,13 +17,11 @@ export type Looks = {
   story: string | null;
 };
 
-const COLOUR = /^#[0-9a-f]{6}$/i;
-
 export function normalizeColors(heroId: unknown, colors: unknown): HeroColors {
   const kept: HeroColors = {};
   for (const { id } of hero(heroId)?.regions ?? []) {
     const colour = textOf(recordOf(colors)[id]);
-    if (COLOUR.test(colour)) kept[id] = colour.toLowerCase();
+    if (isColour(colour)) kept[id] = colour.toLowerCase();
   }
   return kept;
 }

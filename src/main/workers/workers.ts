@@ -9,6 +9,8 @@ export type WorkerKind = {
   name: string;
   /** The sentence for a request that it left unanswered. */
   ended: string;
+  /** That sentence for a thread that ended by itself, where it names the exit code. */
+  exited?(code: number): string;
   /** Hears of the thread's own failure; its requests then fail with `ended` instead of with that. */
   failed?(error: Error): void;
 };
@@ -27,7 +29,7 @@ type Thread = { worker: Worker; owed: Map<number, Owed>; end(sentence?: string):
 
 const threads = new Set<Thread>();
 
-function startThread({ name, ended, failed }: WorkerKind): Thread {
+function startThread({ name, ended, exited, failed }: WorkerKind): Thread {
   const worker = new Worker(workerFile(name));
   const owed = new Map<number, Owed>();
   const fail = (error: Error): void => {
@@ -50,7 +52,7 @@ function startThread({ name, ended, failed }: WorkerKind): Thread {
     fail(failed ? new Error(ended) : error);
   });
   worker.on("messageerror", fail);
-  worker.on("exit", () => thread.end());
+  worker.on("exit", (code) => thread.end(exited?.(code)));
   threads.add(thread);
   return thread;
 }

@@ -1,9 +1,9 @@
+import { dressPlayers, playerLook } from "../../heroes/online/online-looks.ts";
 import { log } from "../../main/log.ts";
 import { config } from "../../main/preferences.ts";
 import { type RoomRules, validPick, withoutTimers } from "../../rules/formats.ts";
 import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";
 import { roomRules } from "../../settings/online-setup.ts";
-import { additions } from "../online-additions.ts";
 import { broadcastOnline } from "../online-state.ts";
 import { partyFor } from "../party/battle-party.ts";
 import { gameBuild, gameCan, myOnlineVersions, sessionFeatures } from "../party/game-build.ts";
@@ -37,14 +37,14 @@ type Seat = Partial<BattleRecord> & {
 const sessionOptions = (rules: RoomRules, cross: boolean): SessionOptions => ({
   rules,
   features: sessionFeatures(cross),
-  dress: additions.dressPlayers,
+  dress: dressPlayers,
 });
 
 const helloFor = (rules: RoomRules, cross: boolean): PlayerHello => ({
   name: config.online.trainer,
   ...gameBuild(cross),
   ...partyFor(rules, { cross }),
-  look: additions.playerLook?.(),
+  look: playerLook(),
 });
 
 /** Makes the battle's record, has `knock` ask the room, and starts the game's runs. */

@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import { dressPlayers } from "../../heroes/online/online-looks.ts";
 import { showPresence } from "../../integrations/discord/play-presence.ts";
 import { log } from "../../main/log.ts";
 import { activeGame } from "../../main/preferences.ts";
@@ -6,7 +7,6 @@ import { numberOf, recordOf } from "../../rules/values.ts";
 import { get } from "../../settings/games.ts";
 import { beginBattle, current } from "../battle/battle-record.ts";
 import { playBattle, requireFree } from "../battle/play-battle.ts";
-import { additions } from "../online-additions.ts";
 import { broadcastOnline } from "../online-state.ts";
 import { gameBuild, gameCan, sessionFeatures } from "../party/game-build.ts";
 import { gameMissing } from "../party/readiness.ts";
@@ -39,7 +39,7 @@ export function watchReplay(file: string): void {
   const sameBuild = gameBuild(cross).build === replay.build;
   const session = new ReplaySession(replay, {
     features: sessionFeatures(cross),
-    dress: additions.dressPlayers,
+    dress: dressPlayers,
   });
   const battle = beginBattle({
     session,

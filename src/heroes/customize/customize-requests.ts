@@ -1,0 +1,98 @@
+import { readFileSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import { clipboard } from "electron";
+import { writeWhole } from "../../main/atomic-file.ts";
+import type { Handlers, Sender } from "../../main/bridge.ts";
+import { choosePaths, chooseSavePath } from "../../main/dialogs.ts";
+import { dataFolder, downloadsFolder } from "../../main/folders.ts";
+import { config, requireFeature } from "../../main/preferences.ts";
+import { chosenDisc } from "../../pokedex/chosen-disc.ts";
+import { isRecord, oneOf, recordOf, textOf } from "../../rules/values.ts";
+import { saveHero } from "../../saves/stamps/hero-stamp.ts";
+import { heroesFor, setImported } from "../catalogue/catalogue.ts";
+import { heroFolders } from "../colours/texture-folders.ts";
+import { readLooks, saveLooks } from "../looks/looks-file.ts";
+import { PRESET_LIMIT, presetFileName } from "../looks/presets.ts";
+import type { ImportedFacts } from "./answers.ts";
+import type { Sources } from "./hero-look.worker.ts";
+import { heroStopWorker, reader } from "./reader.ts";
+
+const PRESET_KIND = "Hero colours";
+
+/** Also tells the catalogue of them: the looks may name one. */
+function importedCharacters(): ImportedFacts[] {
+  const imported: ImportedFacts[] = [];
+  setImported(imported);
+  return imported;
+}
+
+function sources(): Sources {
+  requireFeature("customize", "Customize");
+  return { rom: chosenDisc(), game: config.game, userData: dataFolder(), imported: importedCharacters() };
+}
+
+const sharedText = (text: unknown): string => textOf(text).slice(0, PRESET_LIMIT);
+
+async function savePreset(sender: Sender, text: unknown, name: unknown): Promise<string | null> {
+  const path = await chooseSavePath(sender, {
+    title: "Save hero colours",
+    defaultPath: join(downloadsFolder(), presetFileName(textOf(name))),
+    filters: [{ name: PRESET_KIND, extensions: ["json"] }],
+  });
+  if (!path) return null;
+  // The folder is the player's: a file of theirs may have the usual temporary name.
+  writeWhole(path, `${sharedText(text)}\n`, { temporary: `${path}.${process.pid}.tmp` });
+  return basename(path);
+}
+
+async function openPreset(sender: Sender): Promise<string | null> {
+  const [path] = await choosePaths(sender, {
+    title: "Open hero colours",
+    properties: ["openFile"],
+    filters: [
+      { name: PRESET_KIND, extensions: ["json", "txt"] },
+      { name: "All files", extensions: ["*"] },
+    ],
+  });
+  if (!path) return null;
+  if (statSync(path).size > PRESET_LIMIT) throw new Error("That file is too big to be a hero colour preset.");
+  return readFileSync(path, "utf8");
+}
+
+export const customizeRequests: Handlers = {
+  "hero-model": (_, id, kind) =>
+    reader.ask(
+      "model",
+      sources(),
+      textOf(id),
+      oneOf(["stand", "field", "battle"], kind, "battle"),
+      heroFolders(),
+    ),
+  "hero-clip": (_, id, motion, wesMoves) =>
+    reader.ask("clip", sources(), textOf(id), textOf(motion), Boolean(wesMoves)),
+  "hero-close": heroStopWorker,
+  "hero-looks": () => {
+    const imported = importedCharacters();
+    const { game } = config;
+    return {
+      ...readLooks(),
+      saveHero: saveHero(),
+      game,
+      imported,
+      heroes: heroesFor(game).map(({ id }) => id),
+    };
+  },
+  "save-hero-looks": (_, looks) => {
+    // Anything else would be kept as the defaults, in place of every hero's colours.
+    if (!isRecord(recordOf(looks).colors)) throw new Error("These are no heroes' colours.");
+    importedCharacters();
+    return saveLooks(looks);
+  },
+  "hero-preset-copy": (_, text) => {
+    clipboard.writeText(sharedText(text));
+    return true;
+  },
+  "hero-preset-paste": () => sharedText(clipboard.readText()),
+  "hero-preset-save": savePreset,
+  "hero-preset-open": openPreset,
+};

@@ -1,0 +1,99 @@
+/** The heroes of one disc, with their motions. It keeps what it has read and worked out. */
+import { parseClip } from "../../formats/models/hsd-model.ts";
+import type { GameId } from "../../settings/games.ts";
+import { discHeroIn, drawnModel, fieldHero, heroIn } from "../catalogue/catalogue.ts";
+import type { DiscHero, ModelKind, ModelReference } from "../catalogue/hero-record.ts";
+import { fieldClip, MOTIONS, type Motion, modelFor } from "../catalogue/motions.ts";
+import type { TextureIndex } from "../colours/hd-images.ts";
+import { asDrawn, withLimbsSet, withTargets } from "../pose/as-drawn.ts";
+import { matchJoints } from "../pose/match.ts";
+import { asBaked, retarget } from "../pose/retarget.ts";
+import type { HeroModel, HeroMotion } from "./answers.ts";
+import { idleOf, type ModelFile, readModelFile } from "./model-files.ts";
+import { paintedModel } from "./painted-model.ts";
+
+const NO_CLIP: HeroMotion = { clip: null, from: null };
+const NO_MOTION = "There's no such motion.";
+
+/** A clip of the game's own hero that others borrow. */
+type Loan = { from: string; file: ModelFile; index: number };
+
+function remembering<Key, Value>(work: (key: Key) => Value): (key: Key) => Value {
+  const known = new Map<Key, Value>();
+  return (key) => {
+    if (!known.has(key)) known.set(key, work(key));
+    return known.get(key)!;
+  };
+}
+
+const ownClip = ({ pkx }: ModelFile, index = -1): HeroMotion =>
+  index < 0 ? NO_CLIP : { clip: parseClip(pkx, index), from: null };
+
+export type HeroReader = ReturnType<typeof createReader>;
+
+export function createReader(rom: string, game: GameId) {
+  const filesOf = remembering((label: string) =>
+    remembering((model: ModelReference) => readModelFile(rom, game, label, model)),
+  );
+  const fileOf = ({ label }: DiscHero, model: ModelReference) => filesOf(label)(model);
+  const drawn = remembering(({ model }: ModelFile) => asDrawn(model));
+  const matches = remembering((source: ModelFile) =>
+    remembering((target: ModelFile) => matchJoints(drawn(source), drawn(target))),
+  );
+
+  /** From the lenders' plain models: those are the ones whose clips the game lends. */
+  function loanFor(id: string, motion: Motion): Loan | null {
+    const wes = discHeroIn("wes", game)!;
+    const native = discHeroIn(fieldHero(game), game)!;
+    const lender = native.id !== id && native.stand ? native : wes;
+    if (motion.group === "field" && lender.stand) {
+      return { from: lender.id, file: fileOf(lender, lender.stand), index: fieldClip(motion, game) };
+    }
+    if (motion.field) return null;
+    const file = fileOf(wes, wes.battle);
+    return { from: wes.id, file, index: file.slots[motion.slot ?? 0] ?? -1 };
+  }
+
+  function movedOver(id: string, target: ModelFile, motion: Motion): HeroMotion {
+    const loan = loanFor(id, motion);
+    if (!loan || loan.index < 0) return NO_CLIP;
+    const { from, file, index } = loan;
+    const match = matches(file)(target);
+    const clip = withLimbsSet(file.model, parseClip(file.pkx, index), { pins: true });
+    const moved = retarget(drawn(file), clip, drawn(target), match);
+    const reaching = withTargets(target.model, moved, (joint) => match.map[joint]! >= 0);
+    return { clip: asBaked(reaching, clip.fps), from };
+  }
+
+  function discClip(hero: DiscHero, motion: Motion, wesMoves: boolean): HeroMotion {
+    const kind = modelFor(hero.id, motion.id, game);
+    const model = drawnModel(hero, kind);
+    const file = fileOf(hero, model);
+    const standing = motion.id === "idle";
+    if (hero.vehicle) return NO_CLIP;
+    if (hero.companion) return standing && file.model.animations.length ? ownClip(file, model.idle) : NO_CLIP;
+    if (wesMoves && hero.id !== "wes") return movedOver(hero.id, file, motion);
+    if (standing) return ownClip(file, kind === "stand" ? model.idle : (file.slots[0] ?? idleOf(file.model)));
+    if (motion.field) {
+      const walksItself = kind === "field" || (kind === "stand" && hero.id === fieldHero(game));
+      return walksItself ? ownClip(file, fieldClip(motion, game)) : movedOver(hero.id, file, motion);
+    }
+    const index = file.slots[motion.slot ?? 0] ?? -1;
+    return index >= 0 || hero.id === "wes" ? ownClip(file, index) : movedOver(hero.id, file, motion);
+  }
+
+  return {
+    async hero(id: string, kind: ModelKind, index: TextureIndex): Promise<HeroModel> {
+      const hero = heroIn(id, game);
+      if (!hero || hero.imported) throw new Error("There's no such hero.");
+      const { model } = fileOf(hero, drawnModel(hero, kind));
+      return { id, kind, label: hero.label, ...(await paintedModel(hero, model, index)) };
+    },
+    clip(id: string, motionId: string, { wesMoves = false } = {}): HeroMotion {
+      const hero = heroIn(id, game);
+      const motion = MOTIONS.find((one) => one.id === motionId);
+      if (!hero || hero.imported || !motion) throw new Error(NO_MOTION);
+      return discClip(hero, motion, wesMoves);
+    },
+  };
+}

@@ -1,0 +1,39 @@
+/** Gives a story the heroes in their Customize colours. Where that fails it is logged, and the play goes on. */
+import { join } from "node:path";
+import { attempt } from "../../main/files.ts";
+import { dataFolder } from "../../main/folders.ts";
+import { log } from "../../main/log.ts";
+import { asError } from "../../main/task-error.ts";
+import { jobWorker } from "../../main/workers/workers.ts";
+import type { Run } from "../../play/run.ts";
+import { textureFoldersOf } from "../colours/texture-folders.ts";
+import { readLooks } from "../looks/looks-file.ts";
+import type { StoryOperations } from "./hero-story.worker.ts";
+import { paintedHeroes } from "./story-models.ts";
+
+const painter = jobWorker<StoryOperations>({
+  name: "hero-story",
+  ended: "the work stopped before it was done",
+});
+
+type Story = Pick<Run, "game" | "disc" | "root" | "texturesFirst"> & { settings: { textures: boolean } };
+
+export async function storyColors({ game, disc, root, settings, texturesFirst }: Story): Promise<void> {
+  const looks = game.features.has("customize") ? attempt(readLooks) : null;
+  if (!looks || !paintedHeroes(looks, game.id).length) return;
+  try {
+    const order = {
+      rom: disc,
+      game: game.id,
+      colors: looks.colors,
+      root: join(dataFolder(), "story-heroes"),
+      folders: textureFoldersOf(game.id, root, settings.textures),
+    };
+    texturesFirst.unshift(await painter.ask("storyPack", order));
+    log("The story shows the heroes in their Customize colours.");
+  } catch (thrown) {
+    const error = asError(thrown);
+    const ending = "inMaking" in error ? "; it shows their own." : ".";
+    log(`The heroes' colours couldn't be made for the story (${error.message})${ending}`);
+  }
+}

@@ -88,11 +88,11 @@ export const customizeRequests: Handlers = {
     importedCharacters();
     return saveLooks(looks);
   },
-  "hero-preset-copy": (_, text) => {
-    clipboard.writeText(sharedText(text));
+  "hero-preset-copy": async (_, text) => {
+    await clipboard.writeText(sharedText(text));
     return true;
   },
-  "hero-preset-paste": () => sharedText(clipboard.readText()),
+  "hero-preset-paste": async () => sharedText(await clipboard.readText()),
   "hero-preset-save": savePreset,
   "hero-preset-open": openPreset,
 };

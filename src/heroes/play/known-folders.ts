@@ -10,16 +10,20 @@ import { playFolder } from "../../play/run.ts";
 import { isMade } from "../made-once.ts";
 import { FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION } from "../versions.ts";
 
-type Place = { rom: string; root: string };
+/** `besides` is all else that the folder is made from. */
+type Place = { rom: string; root: string; besides?: string };
 
 function stampOf(rom: string): string {
   const { ino, size, mtimeMs, ctimeMs } = statSync(rom);
   return [FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION, rom, ino, size, mtimeMs, ctimeMs].join(":");
 }
 
-export async function knownFolder({ rom, root }: Place, find: () => Promise<string>): Promise<string> {
+export async function knownFolder(
+  { rom, root, besides = "" }: Place,
+  find: () => Promise<string>,
+): Promise<string> {
   const note = join(playFolder(), `${basename(root)}.json`);
-  const stamp = attempt(() => stampOf(rom));
+  const stamp = attempt(() => stampOf(rom) + besides);
   const last = readRecord(note);
   const key = stamp && last?.stamp === stamp && namesIn(root).find((name) => name === last.key);
   if (key && isMade(join(root, key))) return join(root, key);

@@ -90,7 +90,7 @@ export const customizeRequests: Handlers = {
   },
   "hero-preset-copy": async (_, text) => {
     await clipboard.writeText(sharedText(text));
-    return true;
+    return true as const;
   },
   "hero-preset-paste": async () => sharedText(await clipboard.readText()),
   "hero-preset-save": savePreset,

@@ -1,4 +1,5 @@
 /** Everything that the settings and the player's packs add to the game's Pokémon. */
+import { load } from "../generations/data-files.ts";
 import { givingWay } from "../main/give-way.ts";
 import { activeGame, supports } from "../main/preferences.ts";
 import { normalize } from "../rules/generations.ts";
@@ -58,7 +59,13 @@ export async function readPokemonPacks(
   const played = respectBinary ? withFairyType(settings, root) : settings;
   const tables = packTables(rom);
   await giveWay();
+  // One at a time: reading them all would hold up everything else.
+  for (const generation of normalize(played).generationPokemon) {
+    load(generation);
+    await giveWay();
+  }
   const built = keptBuild(tables, played);
+  await giveWay();
   const target = targetOf(tables, built);
   const later: Gathered = { pokemon: [], problems: [] };
   const gather = gathering(later, target, looks);

@@ -17,7 +17,8 @@ export async function scene(folder: string): Promise<void> {
     await choose("Choose ROM", "Ultra Sun.3ds");
     await read("Your ROM is ready");
     await page.setViewportSize({ width: 900, height: 600 });
-    await page.locator("#usum-row").scrollIntoViewIfNeeded();
+    await page.locator('[data-pane="generations"] details.fold > summary').click();
+    await page.locator("#usum-row").evaluate((row) => row.scrollIntoView());
     await take(page, "model-sources");
     await page.locator("#ownModels").selectOption("3ds");
     await read("Replace the game's own models?");

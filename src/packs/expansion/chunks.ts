@@ -1,6 +1,6 @@
 /** The expansion file's container; docs/formats.md lays it out. */
 import { closeSync, mkdirSync, openSync, readSync, rmSync } from "node:fs";
-import { open } from "node:fs/promises";
+import { type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
 import { renameRetrying } from "../../main/rename.ts";
 
@@ -8,7 +8,7 @@ const MAGIC = 0x43504b4d;
 const VERSION = 1;
 /** The game uses models and textures where they lie, and its graphics want them aligned. */
 const ALIGN = 32;
-const PIECE = 2 * 1024 * 1024;
+const PIECE = 4 * 1024 * 1024;
 
 /** Models come to hundreds of megabytes, so they go from file to file. */
 export type Stored = { file: string; length: number };
@@ -73,6 +73,11 @@ function* piecesOf(chunks: readonly Chunk[]): Generator<Uint8Array> {
   yield piece.subarray(0, filled);
 }
 
+/** `writeFile` would come back to this thread for every half megabyte, while it is busy reading. */
+async function writeAll(handle: FileHandle, bytes: Uint8Array): Promise<void> {
+  for (let done = 0; done < bytes.length; ) done += (await handle.write(bytes, done)).bytesWritten;
+}
+
 /** Whole or not at all. It is made anew for every play, so it isn't flushed to the drive. */
 export async function writeChunks(file: string, chunks: readonly Chunk[]): Promise<void> {
   const temporary = `${file}.tmp`;
@@ -84,7 +89,7 @@ export async function writeChunks(file: string, chunks: readonly Chunk[]): Promi
       // Each piece is read while the one before is written.
       for (const piece of piecesOf(chunks)) {
         await writing;
-        writing = handle.writeFile(piece);
+        writing = writeAll(handle, piece);
       }
     } finally {
       await writing.finally(() => handle.close());

@@ -1,5 +1,6 @@
 /** Puts the expansion file's chunks together. */
 import { readFileSync, statSync } from "node:fs";
+import { setImmediate } from "node:timers/promises";
 import { givingWay } from "../../main/give-way.ts";
 import { asError, type TaskError } from "../../main/task-error.ts";
 import { rowOf } from "../../rules/form-rows.ts";
@@ -45,6 +46,7 @@ function cryChunk(species: number, file: string): Chunk {
 
 export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Options): Promise<Compiled> {
   const giveWay = givingWay();
+  await setImmediate();
   const store = spriteStore(spriteFolder);
   const compiled: Compiled = { chunks: tableChunks(loaded), sprites: [], problems: [] };
   const added = [...loaded.generationPokemon, ...loaded.pokemon];

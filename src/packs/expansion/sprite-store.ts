@@ -12,8 +12,11 @@ const HEAD = 32;
 
 export type SpriteSet = { sprites: (Sprite | null)[]; stored: Stored };
 
-const digest = (value: unknown): string =>
-  createHash("sha1").update(JSON.stringify(value)).digest("hex").slice(0, 16);
+function digest(parts: readonly (string | Uint8Array)[]): string {
+  const hash = createHash("sha1");
+  for (const part of parts) hash.update(part);
+  return hash.digest("hex").slice(0, 16);
+}
 
 const sizeOf = (sprite: Sprite | null): number =>
   sprite ? sprite.header.length + textureSize(GX.RGBA8, sprite.width, sprite.height) : 0;
@@ -32,9 +35,9 @@ export function spriteStore(folder: string): (sprites: SpriteSet["sprites"]) => 
   mkdirSync(folder, { recursive: true });
   const kept = new Map(namesIn(folder).map((name) => [name.split("-")[0], name]));
   return (sprites) => {
-    const paths = digest(sprites.map((sprite) => sprite?.files));
-    const state = sprites.map(
-      (sprite) => sprite && [Buffer.from(sprite.header).toString("hex"), sprite.files.map(imageStamp)],
+    const paths = digest([JSON.stringify(sprites.map((sprite) => sprite?.files))]);
+    const state = sprites.flatMap((sprite) =>
+      sprite ? [sprite.header, sprite.files.map(imageStamp).join()] : [],
     );
     const name = `${paths}-${digest(state)}.bin`;
     const stored = {

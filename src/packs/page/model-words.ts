@@ -8,7 +8,8 @@ const NEEDED = {
   pbr: "A file of your own Wii disc: .rvz, .iso or .wbfs.",
   usum: "Your own Sun, Moon, Ultra Sun or Ultra Moon as a decrypted .3ds file. It gives the bag and shops their item pictures too.",
 };
-export const neededFile = (id: SourceId): string => NEEDED[id];
+export const neededFile = (id: SourceId): string =>
+  `You need ${NEEDED[id].replace(/^./, (first) => first.toLowerCase())}`;
 
 /** Null for any other task. */
 export function progressOf(id: SourceId, task: TaskRecord | null): string | null {

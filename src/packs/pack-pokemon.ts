@@ -31,7 +31,7 @@ export const packsDirectory = (data: string): string => join(data, "mods", "poke
 export const pokemonPacksDirectory = (): string => packsDirectory(dataFolder());
 
 /** The files' paths. */
-export type Models = { model?: string; modelShiny?: string };
+type Models = { model?: string; modelShiny?: string };
 export type Pictures<As = string> = Partial<Record<"body" | "bodyShiny" | "face" | "faceShiny", As>>;
 
 /** How a Pokémon looks and sounds. What is missing here is its base's. */

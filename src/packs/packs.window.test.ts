@@ -50,6 +50,13 @@ test("Generation 4, from its switch through a wrong file and the right disc into
   await read("All 107 Pokémon have their models from it.");
   expect(await barriers(page, "#page-settings")).toEqual([]);
 
+  await expect
+    .poll(() => page.locator("#textures-note").textContent())
+    .toMatch(/Revolution models get theirs when you play/);
+  await page.locator("#ownModels").selectOption("pbr");
+  await page.getByRole("button", { name: "Keep the game's own" }).click();
+  await read("All 107 Pokémon have their models from it.");
+
   const log = await play();
   expect(log).toContain("expansion: 107 Pokemon added, 0 of them dolls; 214 models");
   expect(log).toMatch(/ZRN_TEXTURE_PACKS=.*pbr-upscale-4x;.*hd-sprites-colosseum/);

@@ -21,7 +21,7 @@ const LAST_ABILITY = 77;
 /** In the running game: the TMs and then the HMs. */
 const MACHINES = { address: 0x80368018, size: 8, move: 6 };
 export const MACHINE_COUNT = 58;
-export const SPRITE_HEADER = { size: 0x80, format: 0x0b, rgba8: 0x45 };
+const SPRITE_HEADER = { size: 0x80, format: 0x0b, rgba8: 0x45 };
 
 export type NamedSpecies = TableSpecies & { name: string };
 

@@ -17,7 +17,7 @@ const CHANNELS: Readonly<Record<number, number>> = {
 const cutShort = () => new Error("is cut short");
 const otherKind = () => new Error("is a kind of PNG this can't read: save it as 8-bit RGBA, not interlaced");
 
-export const beginsAsPng = (bytes: Uint8Array): boolean => marked(bytes, SIGNATURE);
+const beginsAsPng = (bytes: Uint8Array): boolean => marked(bytes, SIGNATURE);
 
 function chunksOf(bytes: Uint8Array): (type: string) => Buffer {
   const chunks: [type: string, body: Uint8Array][] = [];

@@ -20,7 +20,7 @@ export type Chunk = {
   shiny?: boolean;
 };
 
-export const aligned = (size: number): number => Math.ceil(size / ALIGN) * ALIGN;
+const aligned = (size: number): number => Math.ceil(size / ALIGN) * ALIGN;
 
 export const fileSize = (chunks: readonly Chunk[]): number =>
   chunks.reduce((size, { body }) => size + ALIGN + aligned(body.length), ALIGN);

@@ -2,7 +2,7 @@
 import { type AnyRecord, isRecord } from "../../rules/values.ts";
 
 /** A stranger's value, short enough for a sentence. */
-export function quoted(value: unknown): string {
+function quoted(value: unknown): string {
   const text = JSON.stringify(value) ?? "nothing";
   return text.length > 40 ? `${text.slice(0, 39)}…` : text;
 }

@@ -38,7 +38,7 @@ export const POUNDS_IN_KILOGRAM = 2.20462;
 const ROW_EVOLUTIONS = 5;
 export const ALL_EVOLUTIONS = 25;
 
-export const evolutionPlaces = (row: Uint8Array): Uint8Array =>
+const evolutionPlaces = (row: Uint8Array): Uint8Array =>
   row.subarray(ROW.evolutions, ROW.evolutions + ROW_EVOLUTIONS * EVOLUTION_SIZE);
 
 export const rowEvolutions = (row: Uint8Array): Uint8Array[] =>

@@ -7,7 +7,7 @@ import type { NamedSpecies, PackTables } from "../tables.ts";
 import { unknownName } from "./fields.ts";
 
 /** A Pokémon that a row can start from: the game's own, or a later one by its description. */
-export type Origin = { own: NamedSpecies } | { later: SpeciesSpec };
+type Origin = { own: NamedSpecies } | { later: SpeciesSpec };
 
 /** Each fails for a name that no generation knows, and gives 0 for what the settings don't bring. */
 export type Target = {
@@ -20,7 +20,7 @@ export type Target = {
 };
 
 /** The tables with a build's moves, abilities and types among their names. */
-export function tablesWith(tables: PackTables, built: Built): PackTables {
+function tablesWith(tables: PackTables, built: Built): PackTables {
   return {
     ...tables,
     types: built.typeNames ?? tables.types,

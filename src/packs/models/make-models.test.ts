@@ -1,0 +1,61 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { cardRom, wiiDisc } from "../../../world/packs/media.ts";
+import { putFiles } from "../../../world/packs/packs.ts";
+import { installedGames } from "../../../world/port/installed-game.ts";
+import { activityLog, startNewLog } from "../../main/log.ts";
+import { ensureModelAssets, makeModels } from "./make-models.ts";
+import { pbrState, usumState } from "./source-state.ts";
+import { pbrModels } from "./sources.ts";
+
+vi.mock(import("../../build/tools/prepare-tools.ts"), async (original) => ({
+  ...(await original()),
+  ensureBuildTools: async () => {},
+  toolEnv: () => process.env,
+}));
+
+let place: ReturnType<typeof installedGames>;
+let pbrDisc: string;
+beforeEach(() => {
+  place = installedGames();
+  pbrDisc = join(place.home, "pbr.iso");
+  const usumRom = join(place.home, "sun.3ds");
+  writeFileSync(usumRom, cardRom());
+  place.open("colosseum", {
+    pbrDisc,
+    usumRom,
+    settings: { generation4Pokemon: true, generation7Pokemon: true },
+  });
+  startNewLog();
+}, 60_000);
+afterEach(() => place.remove());
+
+const logged = (words: string) => activityLog.snapshot().filter(({ text }) => text.includes(words));
+
+test("only what is missing, outdated or without its cry is made again", async () => {
+  writeFileSync(pbrDisc, wiiDisc({ numbers: [387] }));
+  await makeModels("pbr");
+  rmSync(join(pbrModels(), "400"), { recursive: true });
+  rmSync(join(pbrModels(), "401", "cry.wav"));
+  putFiles(place.checkouts.colosseum, { "tools/pbr2pkx/remade.json": '{ "remade": { "2": [402, 25] } }' });
+  putFiles(pbrModels(), { "403/face.png": "left alone" });
+  expect(pbrState()).toMatchObject({ wanted: 107, made: 106, outdated: 1, noCry: 1 });
+  await ensureModelAssets();
+  expect(pbrState()).toMatchObject({ made: 107, noCry: 0 });
+  expect(logged("Making models for 3 Pokémon")).toHaveLength(1);
+  expect(readFileSync(join(pbrModels(), "403/face.png"), "utf8")).toBe("left alone");
+});
+
+test("a converter that fails is logged, and not tried before every play", async () => {
+  writeFileSync(pbrDisc, wiiDisc().subarray(0, 0x8000));
+  await ensureModelAssets();
+  await ensureModelAssets();
+  expect(logged("Battle Revolution assets couldn't be made")).toHaveLength(1);
+});
+
+test("says what is missing: the disc, or a converter that the launcher doesn't ship", async () => {
+  await expect(makeModels("pbr")).rejects.toThrow("is no longer at");
+  await expect(makeModels("usum")).rejects.toThrow("Models from a 3DS Pokémon ROM are not available yet.");
+  expect(usumState()).toMatchObject({ supported: false, romFound: true, wanted: 86 });
+});

@@ -44,6 +44,7 @@ function resetPages(record: StateRecord): void {
   if (gameDrawn !== null && game !== gameDrawn) services.tekoJukebox?.reset();
   if (pokedexKeyDrawn !== null && key !== pokedexKeyDrawn) {
     services.tekoPokedex?.reset();
+    services.tekoCustomize?.reset();
     services.tekoPokemon?.resetDex();
   }
   gameDrawn = game;

@@ -15,7 +15,7 @@ export type Services = {
   tekoPokedex: PageModule & { reset(): void };
   tekoPokemon: PageModule & { resetDex(): void };
   tekoJukebox: PageModule & { reset(): void };
-  tekoCustomize: PageModule;
+  tekoCustomize: PageModule & { reset(): void };
   tekoStoryEditor: PageModule;
   tekoChangelog: PageModule;
   tekoSettings: PageModule & {

@@ -9,5 +9,6 @@ import "../../saves/page/saves-page.ts";
 import "../../packs/page/entry.ts";
 import "../../pokedex/page/entry.ts";
 import "../../teams/page/entry.ts";
+import "../../heroes/page/entry.ts";
 import "../../jukebox/page/entry.ts";
 import "../../integrations/page/entry.ts";

@@ -1,12 +1,11 @@
 /** The model on the Pokédex's stage, with its motions and playback bar. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import type { BakedClip } from "../../formats/models/model-data.ts";
 import { teko } from "../../page/bridge.ts";
 import { errorText } from "../../page/errors.ts";
 import type { StageStatus } from "../../page/parts/stage.ts";
 import { decodeHdImages, releaseHdImages } from "../../turntable/page/hd-images.ts";
-import { createStageView } from "../../turntable/page/stage-view.ts";
+import { createPlayback } from "../../turntable/page/playback.ts";
 import { type Motion, motionsOf } from "./choices.ts";
 
 type Subject = { key: string; name: string; look: string };
@@ -18,55 +17,14 @@ type Around = {
 };
 
 export function createModelPlayer({ tell, draw, retry }: Around) {
-  // These two change with every frame, so no template draws them.
-  const slider = Object.assign(document.createElement("input"), {
-    type: "range",
-    min: "0",
-    ariaLabel: "Frame of the motion",
-  });
-  const frameText = Object.assign(document.createElement("span"), { className: "dex-frame figures" });
-  const view = createStageView({
+  const { view, rewind, bar } = createPlayback({
     id: "pokedex-stage",
     label: "The Pokémon's model. Drag or use the arrow keys to turn it, scroll to zoom.",
-    onFrame: showFrame,
+    draw,
   });
   /** The number of the newest request; the answer to any other is dropped. */
   let request = 0;
   let shown: (Subject & { motions: Motion[]; motion: number; frames: number }) | null = null;
-  let paused = false;
-  let dragging = false;
-
-  function showFrame(frame: number, frames: number): void {
-    const text = frames ? `${frame + 1} / ${frames}` : "";
-    if (!dragging && slider.valueAsNumber !== frame) slider.valueAsNumber = frame;
-    if (frameText.textContent !== text) frameText.textContent = text;
-  }
-
-  function setPaused(on: boolean): void {
-    paused = on;
-    view.setPaused(on);
-    draw();
-  }
-
-  slider.addEventListener("input", () => {
-    const frame = slider.valueAsNumber;
-    dragging = true;
-    if (!paused) setPaused(true);
-    view.viewer()?.setFrame(frame);
-  });
-  for (const end of ["change", "pointerup", "blur"]) {
-    slider.addEventListener(end, () => {
-      dragging = false;
-    });
-  }
-
-  function rewind(clip: BakedClip | null): number {
-    const frames = clip?.frames ?? 0;
-    slider.max = String(Math.max(0, frames - 1));
-    dragging = false;
-    showFrame(0, frames);
-    return frames;
-  }
 
   async function asNewest(work: (isNewest: () => boolean) => Promise<void>): Promise<void> {
     const number = ++request;
@@ -120,19 +78,7 @@ export function createModelPlayer({ tell, draw, retry }: Around) {
     },
     motionMenu: () =>
       shown ? menu("Motion", shown.motions, ({ index }) => index === shown?.motion, chooseMotion) : nothing,
-    playback: () =>
-      shown && shown.frames > 1
-        ? html`<button
-              type="button"
-              class="small dex-pause"
-              aria-pressed=${paused}
-              title=${paused ? "Play the motion on from here" : "Hold the motion at this frame"}
-              @click=${() => setPaused(!paused)}
-            >
-              <i class="icon small ${paused ? "icon-play" : "icon-hold"}"></i>${paused ? "Play" : "Pause"}
-            </button>
-            ${slider}${frameText}`
-        : nothing,
+    playback: () => (shown && shown.frames > 1 ? bar() : nothing),
   };
 }
 
@@ -148,7 +94,7 @@ export function menu<Option extends { label: string }>(
     const option = target instanceof HTMLSelectElement && options[target.selectedIndex];
     if (option) onChoose(option);
   }
-  return html`<label class="dex-menu">
+  return html`<label class="stage-menu">
     <span>${name}</span>
     <select aria-label=${name} @change=${changed}>
       ${options.map((option) => html`<option .selected=${live(isChosen(option))}>${option.label}</option>`)}

@@ -1,0 +1,186 @@
+/** The hero on the stage: their model, repainted as the colours change, and their motion. */
+import { html, nothing } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { teko } from "../../page/bridge.ts";
+import { errorText } from "../../page/errors.ts";
+import { NO_3D_VIEW, type StageStatus, stage } from "../../page/parts/stage.ts";
+import type { GameId } from "../../settings/games.ts";
+import { createPlayback } from "../../turntable/page/playback.ts";
+import type { Hero, HeroColors, ModelKind } from "../catalogue/hero-record.ts";
+import { type Motion, modelFor, motionsOf } from "../catalogue/motions.ts";
+import type { Prepared, References } from "../colours/prepare.ts";
+import { paintsFor, recolor } from "../colours/recolor.ts";
+import type { HeroModel } from "../customize/answers.ts";
+import { changeLooks, chosenHero, colorsOf, draw, looks, saveFailure } from "./page-looks.ts";
+import { groupLabel, motionLabel, motionNote } from "./words.ts";
+
+type Shown = Prepared & {
+  hero: Hero;
+  kind: ModelKind;
+  /** The texels as read: every repaint starts from them, so changes never compound. */
+  originals: Uint8Array[];
+  painted: Uint8Array[];
+  /** What it is painted in now. */
+  colors: HeroColors | null;
+};
+
+const { view, rewind, bar } = createPlayback({
+  id: "customize-stage",
+  label: "The hero's model. Drag or use the arrow keys to turn it, scroll to zoom.",
+  draw: () => draw(),
+  onContext: (there) => tell(there ? null : { kind: "failed", text: NO_3D_VIEW, retry }),
+});
+
+export let shown: Shown | null = null;
+/** Of the chosen hero's last model. It stays while another of theirs is read, so that the panel stands still. */
+export let read: { id: string; refs: References; hd: number } | null = null;
+export let motion = "idle";
+let open = false;
+let wesMoves = false;
+let status: StageStatus | null = null;
+let note = "";
+let frames = 0;
+let painting = 0;
+/** The number of the newest view asked for; the answers to any other are dropped. */
+let request = 0;
+
+export function tell(next: StageStatus | null): void {
+  status = next;
+  draw();
+}
+
+const takesWesMoves = ({ id, playable, imported }: Hero): boolean =>
+  id !== "wes" && playable !== false && !imported;
+
+function paintNow(): void {
+  painting = 0;
+  if (!shown || shown.hero.imported || shown.colors === colorsOf(shown.hero.id)) return;
+  shown.colors = colorsOf(shown.hero.id);
+  const paints = paintsFor(shown.hero, shown.refs, shown.colors);
+  for (const [at, sorted] of shown.textures.entries()) {
+    view.viewer()?.setTexels(at, recolor(shown.originals[at]!, sorted, paints, shown.painted[at]));
+  }
+}
+
+/** Brings the model to the hero's colours, at most once a display frame. */
+export function paint(): void {
+  painting ||= requestAnimationFrame(paintNow);
+}
+
+function staged(hero: Hero, { kind, model, refs, textures }: HeroModel): Shown {
+  const originals = textures.map((_, at) => model.textures[at]!.rgba.slice());
+  const painted = originals.map(({ length }) => new Uint8Array(length));
+  return { hero, kind, refs, textures, originals, painted, colors: null };
+}
+
+function failureOf(hero: Hero, text: string): StageStatus {
+  if (!hero.imported || text === NO_3D_VIEW) return { kind: "failed", text, retry };
+  // Only another model helps one that doesn't stand on two feet.
+  const hopeless = text.includes("two feet");
+  return { kind: "failed", text: `${text} Remove this one with Remove… below.`, ...(!hopeless && { retry }) };
+}
+
+export async function showMotion(): Promise<void> {
+  const hero = chosenHero();
+  if (!hero || !looks || !open) return;
+  const number = ++request;
+  const asked = { game: looks.game, wesMoves: wesMoves && takesWesMoves(hero) };
+  const kind = modelFor(hero.id, motion, asked.game);
+  if (shown?.hero.id !== hero.id || shown.kind !== kind) {
+    shown = null;
+    note = "";
+    if (read?.id !== hero.id) read = null;
+    view.fadeOut();
+    tell({ kind: "waiting", text: `Reading ${hero.label} from your disc…` });
+  }
+  try {
+    const [model, answer] = await Promise.all([
+      shown ? null : teko.heroModel(hero.id, kind),
+      teko.heroClip(hero.id, motion, asked.wesMoves),
+    ]);
+    if (number !== request) return;
+    if (model) {
+      read = { id: hero.id, refs: model.refs, hd: model.hd };
+      view.show(model.model, answer.clip);
+      shown = staged(hero, model);
+      paintNow();
+    } else view.viewer()?.setClip(answer.clip);
+    frames = rewind(answer.clip);
+    note = motionNote(hero, answer, asked);
+    const lacking = !answer.clip && !hero.vehicle && motion !== "still";
+    tell(lacking ? { kind: "note", text: `${hero.label} has no such motion.` } : null);
+  } catch (error) {
+    if (number === request) tell(failureOf(hero, errorText(error)));
+  }
+}
+
+export function showHero(id: string): void {
+  // Merely opening the page writes nothing.
+  if (looks?.shown !== id) changeLooks({ shown: id });
+  motion = motionsOf(id, looks?.game)[0]?.id ?? "idle";
+  void showMotion();
+}
+
+/** Drops every answer on its way, and frees all that the graphics card holds. */
+export function releaseStage(): void {
+  request++;
+  shown = null;
+  read = null;
+  note = "";
+  frames = 0;
+  status = null;
+  view.release();
+}
+
+/** Nothing is read for a stage that isn't open. */
+export function setStageOpen(isOpen: boolean): void {
+  open = isOpen;
+  if (!open) releaseStage();
+}
+
+export function retry(): void {
+  releaseStage();
+  void showMotion();
+}
+
+function motionMenu(hero: Hero, game: GameId) {
+  const motions = motionsOf(hero.id, game);
+  const groups = [...new Set(motions.map(({ group }) => group))];
+  const option = (one: Motion) =>
+    html`<option value=${one.id} .selected=${live(one.id === motion)}>${motionLabel(hero, one)}</option>`;
+  const optionGroup = (group: Motion["group"]) =>
+    html`<optgroup label=${groupLabel(hero, group, game)}>
+      ${motions.filter((one) => one.group === group).map(option)}
+    </optgroup>`;
+  function changed({ target }: Event): void {
+    if (target instanceof HTMLSelectElement) motion = target.value;
+    void showMotion();
+  }
+  return html`<label class="stage-menu">
+    <span>Motion</span>
+    <select aria-label="Motion" ?disabled=${hero.vehicle} @change=${changed}>
+      ${groups.length > 1 ? groups.map(optionGroup) : motions.map(option)}
+    </select>
+  </label>`;
+}
+
+function toggleWesMoves(): void {
+  wesMoves = !wesMoves;
+  void showMotion();
+}
+
+const controls = (hero: Hero, game: GameId) =>
+  html`<label class="stage-menu" title="Play every motion as Wes moves, on this hero" ?hidden=${!takesWesMoves(hero)}>
+      <input type="checkbox" .checked=${live(wesMoves)} @change=${toggleWesMoves} /> Wes's moves
+    </label>
+    ${motionMenu(hero, game)}`;
+
+export function heroStage(hero: Hero | null) {
+  return html`${stage({
+    view: view.element,
+    status: status ?? (saveFailure ? { kind: "note", text: saveFailure } : null),
+    controls: hero && looks ? controls(hero, looks.game) : nothing,
+    footer: hero?.vehicle ? undefined : frames ? bar() : nothing,
+  })}
+    <p id="customize-motion-note" class="hero-note" role="status" ?hidden=${!note}>${note}</p>`;
+}

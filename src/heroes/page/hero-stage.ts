@@ -40,7 +40,7 @@ let wesMoves = false;
 let status: StageStatus | null = null;
 let note = "";
 let frames = 0;
-let painting = 0;
+let paintDue = false;
 /** The number of the newest view asked for; the answers to any other are dropped. */
 let request = 0;
 
@@ -53,7 +53,7 @@ const takesWesMoves = ({ id, playable, imported }: Hero): boolean =>
   id !== "wes" && playable !== false && !imported;
 
 function paintNow(): void {
-  painting = 0;
+  paintDue = false;
   if (!shown || shown.hero.imported || shown.colors === colorsOf(shown.hero.id)) return;
   shown.colors = colorsOf(shown.hero.id);
   const paints = paintsFor(shown.hero, shown.refs, shown.colors);
@@ -64,7 +64,8 @@ function paintNow(): void {
 
 /** Brings the model to the hero's colours, at most once a display frame. */
 export function paint(): void {
-  painting ||= requestAnimationFrame(paintNow);
+  if (!paintDue) requestAnimationFrame(paintNow);
+  paintDue = true;
 }
 
 function staged(hero: Hero, { kind, model, refs, textures }: HeroModel): Shown {

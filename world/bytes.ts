@@ -24,6 +24,11 @@ export class Block {
   }
 
   /** Little-endian. */
+  u16le(at: number, ...values: number[]): this {
+    for (let i = 0; i < values.length; i++) this.#data.setUint16(at + i * 2, values[i]!, true);
+    return this;
+  }
+
   u32le(at: number, ...values: number[]): this {
     for (let i = 0; i < values.length; i++) this.#data.setUint32(at + i * 4, values[i]!, true);
     return this;

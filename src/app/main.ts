@@ -40,6 +40,7 @@ import { playDirectly } from "../play/direct-play.ts";
 import { usePlayAdditions } from "../play/play-additions.ts";
 import { TEXTURE_SCHEME } from "../pokedex/list-images.ts";
 import { servePictures } from "../pokedex/texture-scheme.ts";
+import { gbaLink } from "../pokemon/gba/link.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
 import { loadConfig } from "../port/start-preferences.ts";
 import { installed } from "../port/versions/versions.ts";
@@ -105,6 +106,7 @@ function joinUp(): void {
   usePlayAdditions(coopAdditions);
   usePlayAdditions({ tradesIdle, watchSave, syncTrades: syncWaitingTrades });
   useTaskHooks({ broadcastOnline });
+  usePlayAdditions({ gbaLink });
   usePlayAdditions({ startPresence, stopPresence });
   usePlayAdditions({ heroModels, storyHero: playAsStoryHero, storyColors });
   useTaskHooks({ hintedError, compilerCrashSite, installed, endOldVersionRemoval });

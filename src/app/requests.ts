@@ -14,6 +14,10 @@ import { packsRequests } from "../packs/packs-requests.ts";
 import { playRequests } from "../play/play-requests.ts";
 import { setupRequests } from "../play/setup-requests.ts";
 import { pokedexRequests } from "../pokedex/pokedex-requests.ts";
+import { ecardRequests } from "../pokemon/ecards/ecard-requests.ts";
+import { gbaRequests } from "../pokemon/gba/gba-requests.ts";
+import { importRequests } from "../pokemon/import/import-requests.ts";
+import { jirachiRequests } from "../pokemon/jirachi/jirachi-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
 import { teamsRequests } from "../teams/teams-requests.ts";
@@ -41,6 +45,10 @@ export const handlers: Handlers = {
   ...savesRequests,
   ...tradeRequests,
   ...pokedexRequests({ state }),
+  ...importRequests,
+  ...gbaRequests({ state }),
+  ...jirachiRequests({ state }),
+  ...ecardRequests,
   ...jukeboxRequests,
   ...customizeRequests,
   ...integrationRequests,

@@ -19,6 +19,7 @@ import { onlineState } from "../online/online-state.ts";
 import { dollIconsReady } from "../packs/models/made-looks.ts";
 import { pbrState, usumState } from "../packs/models/source-state.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
+import { gbaStatus } from "../pokemon/gba/link.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady, isPort } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
@@ -135,6 +136,7 @@ export function state(): StateRecord {
     reportOffer: reportOffer(),
     openglOffer: openglOffer(),
     usage: usageCount(),
+    gba: gbaStatus(),
     online: onlineState(),
     appUpdate: appUpdate(),
     otherGame: otherGameState(),

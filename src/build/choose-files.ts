@@ -25,7 +25,7 @@ import { isTaken } from "./port-source.ts";
 
 /** The player's choice of the disc, and of the folder the game is set up in. */
 
-function refuseWhileBusy(): void {
+export function refuseWhileBusy(): void {
   if (busy()) throw new Error("Finish the current task before changing game files.");
 }
 

@@ -23,7 +23,12 @@ import type { ImportedReplays, ReplaysState } from "../online/replays/replays.ts
 import type { ReplayControl } from "../online/replays/watch-replay.ts";
 import type { CoopRow, RoomRow } from "../online/rooms/room-rows.ts";
 import type { LookModel, PokedexList, PosedModel } from "../pokedex/entries.ts";
+import type { EcardState } from "../pokemon/ecards/ecard-requests.ts";
+import type { FoundSave } from "../pokemon/gba/found-saves.ts";
+import type { GbaFileKind } from "../pokemon/gba/gba-requests.ts";
+import type { ImportAction, Imported, ImportWindowView } from "../pokemon/import/view.ts";
 import type { GameId } from "../settings/games.ts";
+import type { Socket } from "../settings/gba.ts";
 import type { OnlineSetup } from "../settings/online-setup.ts";
 import type { CoopRequest } from "../settings/together.ts";
 import type { BuilderData } from "../teams/battle-data/shapes.ts";
@@ -138,18 +143,18 @@ export const REQUESTS = {
   // The Pokémon page
   "pokemon-page": request<[]>(),
   "pokemon-change-form": request<[place: Place, identity: unknown, to: number]>(),
-  "save-import": request<[action: string, value?: unknown]>(),
-  "ecard-state": request<[]>(),
-  "ecard-next": request<[file: string | null]>(),
-  "ecard-import": request<[]>(),
-  "ecard-choose-folder": request<[]>(),
-  "choose-gba-file": request<[kind: string, socket: number]>(),
-  "clear-gba-file": request<[kind: string, socket: number]>(),
-  "use-gba-save": request<[socket: number, file: string]>(),
-  "gba-suggestions": request<[]>(),
-  "open-gba-backups": request<[]>(),
-  "receive-jirachi": request<[socket: number]>(),
-  "receive-jirachi-colosseum": request<[]>(),
+  "save-import": request<[action: ImportAction, value?: unknown], ImportWindowView | Imported>(),
+  "ecard-state": request<[], EcardState>(),
+  "ecard-next": request<[file: string | null], EcardState>(),
+  "ecard-import": request<[], EcardState>(),
+  "ecard-choose-folder": request<[], EcardState>(),
+  "choose-gba-file": request<[kind: GbaFileKind, socket?: Socket], StateRecord>(),
+  "clear-gba-file": request<[kind: GbaFileKind, socket?: Socket], StateRecord>(),
+  "use-gba-save": request<[socket: Socket, file: string], StateRecord>(),
+  "gba-suggestions": request<[], FoundSave[]>(),
+  "open-gba-backups": request<[], string>(),
+  "receive-jirachi": request<[socket: Socket], StateRecord & { message: string }>(),
+  "receive-jirachi-colosseum": request<[], { message: string }>(),
 
   // Online battles, replays and co-op
   "online-save": request<[setup: OnlineSetup], OnlineState>(),

@@ -13,9 +13,15 @@ type Question = {
   expected?: boolean;
 };
 
+/** The index of the button that the player pressed. */
+export async function pressed({ window }: Sender, options: MessageBoxOptions): Promise<number> {
+  const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
+  return answer.response;
+}
+
 /** Asks before something is replaced or removed; Cancel is what Enter and Escape answer. */
 export async function confirmed(
-  { window }: Sender,
+  sender: Sender,
   { message, detail, button, type = "warning", expected = false }: Question,
 ): Promise<boolean> {
   const buttons = ["Cancel", button];
@@ -27,8 +33,7 @@ export async function confirmed(
     defaultId: Number(expected),
     cancelId: 0,
   };
-  const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
-  return answer.response === 1;
+  return (await pressed(sender, options)) === 1;
 }
 
 /** The files or folders that the player chose; none when they cancelled. */

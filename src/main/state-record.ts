@@ -3,6 +3,7 @@ import type { AppUpdate } from "../integrations/updates/app-update.ts";
 import type { OtherGame } from "../integrations/updates/other-game.ts";
 import type { OnlineState } from "../online/online-state.ts";
 import type { PbrState, UsumState } from "../packs/models/source-state.ts";
+import type { GbaStatus } from "../pokemon/gba/link.ts";
 import type { PathProblem } from "../port/path-problems.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Platform } from "../settings/platform.ts";
@@ -141,5 +142,5 @@ export type StateRecord = {
   randomizerReady?: boolean;
   randomizerApply?: { revert: boolean; from: string; to: string } | null;
   online?: OnlineState;
-  gba?: Record<string, unknown>;
+  gba?: GbaStatus;
 };

@@ -32,6 +32,9 @@ function settingsEnvironment({ settings, disc, root, game, options }: Run): Envi
 const spoilerFile = (game: string): string =>
   join(dataFolder(), game === "colosseum" ? "randomizer-spoiler.txt" : `randomizer-spoiler-${game}.txt`);
 
+/** Names the e-Reader card that the game's next scan gives. */
+export const ecardNextFile = (): string => join(dataFolder(), "ecard-next.txt");
+
 function ownVariables({ game, own, battle }: Run, link: GameLink | null): Environment {
   const inPlayFolder = (name: string) => join(playFolder(), name);
   const shaders = game.id === "colosseum" ? "gx-programs.bin" : `gx-programs-${game.id}.bin`;
@@ -41,7 +44,7 @@ function ownVariables({ game, own, battle }: Run, link: GameLink | null): Enviro
       supports("ecard") &&
       config.ecardFolder && {
         TEKO_ECARD: config.ecardFolder,
-        TEKO_ECARD_NEXT: join(dataFolder(), "ecard-next.txt"),
+        TEKO_ECARD_NEXT: ecardNextFile(),
       }),
     ...(supports("randomizer") && { TEKO_RANDOMIZER_LOG: spoilerFile(game.id) }),
     ZRN_GX_SHADER_CACHE: inPlayFolder(shaders),

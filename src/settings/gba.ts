@@ -3,7 +3,10 @@ import { recordOf, textOf } from "../rules/values.ts";
 
 /** The controller sockets that can hold a Game Boy Advance; the first is the player's controller. */
 export const SOCKETS = ["2", "3", "4"] as const;
-type Socket = (typeof SOCKETS)[number];
+export type Socket = (typeof SOCKETS)[number];
+
+export const socketOf = (value: unknown): Socket | undefined =>
+  SOCKETS.find((socket) => socket === value || Number(socket) === value);
 
 /** The player's own files for the link: every socket here has a save, and perhaps the Game Pak it belongs to. */
 export type GbaLinkFiles = { bios: string; sockets: Partial<Record<Socket, { save: string; rom: string }>> };

@@ -12,3 +12,4 @@ import "../../teams/page/entry.ts";
 import "../../heroes/page/entry.ts";
 import "../../jukebox/page/entry.ts";
 import "../../integrations/page/entry.ts";
+import "../../pokemon/gba/page/gba-tab.ts";

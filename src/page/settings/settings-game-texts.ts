@@ -124,8 +124,6 @@ export function renderGameTexts(record: StateRecord): void {
   renderGenerationsText(record);
   renderPokemonText(isXd);
   renderPlayerTwo(isXd);
-  // The words speak of choosing a save and a Game Pak, which the link's own rows do.
   setGameText(element("gba-intro"), XD_GBA, isXd);
-  for (const id of ["gba-intro", "gba-tip"]) setVisible(element(id), record.gba !== undefined);
   setVisible(element("coop-online"), record.online !== undefined);
 }

@@ -1,0 +1,81 @@
+import { existsSync } from "node:fs";
+import { basename, join } from "node:path";
+import { config, supports } from "../../main/preferences.ts";
+import type { RunStep } from "../../play/play-additions.ts";
+import { backupRoot } from "../../saves/backups/backups.ts";
+import { type GbaLinkFiles, SOCKETS, type Socket } from "../../settings/gba.ts";
+import type { Settings } from "../../settings/settings.ts";
+import { type Gen3SaveFacts, linkProblem, readGen3 } from "../handheld/gen3-save.ts";
+import { type Bios, type Checked, checkBios, checked, checkGamePak, type GamePak } from "./dumps.ts";
+
+/** The Game Boy Advances on the controller sockets: how their files stand, and what the game is told of them. */
+
+type At<Facts> = Checked<Facts> & { path: string };
+
+export type SocketStatus = {
+  /** `unmade`: there is a Game Pak, which makes its save when it first saves. */
+  save: At<(Gen3SaveFacts & { problem: string }) | { unmade: true }>;
+  rom: At<GamePak> | null;
+};
+
+export type GbaStatus = {
+  bios: At<Bios> | null;
+  sockets: Partial<Record<Socket, SocketStatus>>;
+  /** The game will see a GBA. */
+  ready: boolean;
+  backupFolder: string;
+};
+
+export const gbaBackupFolder = (): string => join(backupRoot(), "GBA saves");
+
+function saveStatus(path: string, hasGamePak: boolean): SocketStatus["save"] {
+  if (!existsSync(path)) {
+    return hasGamePak ? { path, unmade: true } : { path, error: `${basename(path)} isn't there any more.` };
+  }
+  const facts = checked(() => readGen3(path));
+  return "error" in facts ? { path, ...facts } : { path, ...facts, problem: linkProblem(facts) };
+}
+
+/** The files may have moved since they were chosen, so they are looked at afresh. */
+export function gbaStatus(gba: GbaLinkFiles = config.gba): GbaStatus {
+  const sockets: GbaStatus["sockets"] = {};
+  for (const socket of SOCKETS) {
+    const { save, rom } = gba.sockets[socket] ?? {};
+    if (save)
+      sockets[socket] = {
+        save: saveStatus(save, Boolean(rom)),
+        rom: rom ? { path: rom, ...checkGamePak(rom) } : null,
+      };
+  }
+  return {
+    bios: gba.bios ? { path: gba.bios, ...checkBios(gba.bios) } : null,
+    sockets,
+    ready: Object.values(sockets).some(({ save, rom }) => !("error" in save || (rom && "error" in rom))),
+    backupFolder: gbaBackupFolder(),
+  };
+}
+
+/** Empty when no socket has a GBA: the game then sees none, as with no cable. */
+export function gbaEnvironment(
+  gba: GbaLinkFiles,
+  { gbaAutoPower, gbaVolume }: Pick<Settings, "gbaAutoPower" | "gbaVolume">,
+): Record<string, string> {
+  const variables: Record<string, string> = {};
+  for (const [socket, { save, rom }] of Object.entries(gba.sockets)) {
+    if (!rom && !existsSync(save)) continue;
+    variables[`TEKO_GBA${socket}_SAVE`] = save;
+    if (rom && !("error" in checkGamePak(rom))) variables[`TEKO_GBA${socket}`] = rom;
+  }
+  if (!Object.keys(variables).length) return {};
+  return {
+    ...variables,
+    ...(gba.bios && !("error" in checkBios(gba.bios)) && { TEKO_GBA_BIOS: gba.bios }),
+    TEKO_GBA_POWER: gbaAutoPower ? "auto" : "manual",
+    TEKO_GBA_VOLUME: String(gbaVolume),
+    TEKO_GBA_BACKUPS: gbaBackupFolder(),
+  };
+}
+
+export const gbaLink: RunStep = (run) => {
+  if (supports("gbaLink")) Object.assign(run.variables, gbaEnvironment(config.gba, run.settings));
+};

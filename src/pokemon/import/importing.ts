@@ -1,0 +1,215 @@
+import { basename } from "node:path";
+import type { Sender } from "../../main/bridge.ts";
+import { choosePaths } from "../../main/dialogs.ts";
+import { broadcast } from "../../main/events.ts";
+import { attempt } from "../../main/files.ts";
+import { givingWay } from "../../main/give-way.ts";
+import { log } from "../../main/log.ts";
+import { activeGame, config } from "../../main/preferences.ts";
+import { withFairyType } from "../../packs/playable-settings.ts";
+import { heldMessage, shortGameName } from "../../port/running/game-note.ts";
+import { running } from "../../port/running/running.ts";
+import { listOf } from "../../rules/values.ts";
+import { cardAccess } from "../../saves/access/card-access.ts";
+import type { SaveAccess } from "../../saves/access/save-access.ts";
+import { backupRoot, backupSaves } from "../../saves/backups/backups.ts";
+import { everyPokemon } from "../../saves/model/save-model.ts";
+import { identityOf, keyOf, type PokemonPlace, placeFrom } from "../../saves/pokemon/identity.ts";
+import { write } from "../../saves/pokemon/record.ts";
+import type { GameId } from "../../settings/games.ts";
+import { summary } from "../../trades/summary.ts";
+import {
+  isHeld,
+  onlineTradeAccess,
+  saveDirectoryOf,
+  saveNow,
+  tradeReceiver,
+} from "../../trades/trade-access.ts";
+import type { ImportEntry } from "./entry.ts";
+import { type ImportFile, mapStored, readFile } from "./import-file.ts";
+import { type ImportReceiver, judge } from "./judge.ts";
+import {
+  ALREADY,
+  type FileView,
+  type Imported,
+  type ImportKind,
+  type ImportResult,
+  type ImportWindowView,
+} from "./view.ts";
+
+/** The handheld save that is open for import, and the copying of its Pokémon into the chosen game's save. */
+
+const IMPORT_KINDS: Record<ImportKind, { name: string; games: string; extensions: string[] }> = {
+  gba: {
+    name: "GBA save",
+    games: "Ruby, Sapphire, Emerald, FireRed or LeafGreen",
+    extensions: ["sav", "srm"],
+  },
+  ds: { name: "DS save", games: "Diamond, Pearl or Platinum", extensions: ["sav", "srm", "dsv"] },
+  bw: { name: "DS save", games: "Black, White, Black 2 or White 2", extensions: ["sav", "srm", "dsv"] },
+  "3ds": {
+    name: "3DS save",
+    games: 'X, Y, Omega Ruby, Alpha Sapphire, Sun, Moon, Ultra Sun or Ultra Moon: the decrypted "main" file',
+    extensions: ["*"],
+  },
+};
+const MOST_PLACES = 546;
+/** After these the next Pokémon would fare no better. */
+const STOPPING = ["full", "timeout", "save", "unknown"];
+
+type Open = { name: string; read: ImportFile; game: GameId };
+let importing: Open | null = null;
+
+const openNow = (): Open | null => (importing?.game === activeGame().id ? importing : null);
+const isKind = (kind: unknown): kind is ImportKind =>
+  typeof kind === "string" && Object.hasOwn(IMPORT_KINDS, kind);
+
+const importProblem = (kind: ImportKind): string | null =>
+  kind === "ds" && !tradeReceiver(activeGame().id).laterPokemon
+    ? "Turn on Generation 4 Pokémon first, under Settings → Later generations: Pokémon from a DS save need it."
+    : null;
+
+function requireUsable(kind: ImportKind): void {
+  const problem = importProblem(kind);
+  if (problem) throw new Error(problem);
+}
+
+export const importReceiver = (game: GameId): ImportReceiver => ({
+  ...tradeReceiver(game),
+  hiddenAbilities:
+    attempt(() => withFairyType(config.settings).mechanics.includes("hiddenAbilities")) ?? false,
+});
+
+async function fileView({ name, read, game }: Open): Promise<FileView> {
+  const receiver = importReceiver(game);
+  const save = saveNow(game);
+  const keys = new Set(save ? everyPokemon(save).map(({ key }) => key) : []);
+  const places = await mapStored(read, (entry, place) => {
+    const { bytes, pokemon, problems, notes } = judge(entry, receiver);
+    const already = bytes !== null && keys.has(keyOf(identityOf(game, bytes)));
+    const shown =
+      pokemon && attempt(() => ({ ...summary(game, bytes ?? write(game, pokemon)), evolvesInto: 0 }));
+    return { ...place, summary: shown, problems, notes, already, canImport: bytes !== null && !already };
+  });
+  const { kind, gameName, trainer, trainerId } = read;
+  return { name, kind, gameName, trainer, trainerId, ...places };
+}
+
+export async function importView(): Promise<ImportWindowView> {
+  const open = openNow();
+  return {
+    game: activeGame().id,
+    problems: {
+      gba: importProblem("gba"),
+      ds: importProblem("ds"),
+      bw: importProblem("bw"),
+      "3ds": importProblem("3ds"),
+    },
+    file: open && (await fileView(open)),
+  };
+}
+
+export async function importOpen(sender: Sender, kind: unknown): Promise<ImportWindowView> {
+  if (!isKind(kind)) throw new Error("No such kind of save.");
+  requireUsable(kind);
+  const { name, games, extensions } = IMPORT_KINDS[kind];
+  const [file] = await choosePaths(sender, {
+    title: `Import from a ${name} (${games})`,
+    properties: ["openFile"],
+    filters: [
+      { name: `${name}s`, extensions },
+      { name: "All files", extensions: ["*"] },
+    ],
+  });
+  if (!file) return importView();
+  const read = await readFile(file);
+  const problem = importProblem(read.kind);
+  if (problem) throw new Error(`That's a ${IMPORT_KINDS[read.kind].name}. ${problem}`);
+  importing = { name: basename(file), read, game: activeGame().id };
+  log(`Import: opened ${importing.name} (${read.gameName}, ${read.trainer}).`);
+  return importView();
+}
+
+export function importClose(): Promise<ImportWindowView> {
+  importing = null;
+  return importView();
+}
+
+/** Refuses a game that runs and can't be reached. */
+export function requireReachable(game: GameId): void {
+  if (running.storyGame === game && !running.storyLive?.current()?.head.loaded) {
+    throw new Error(`${shortGameName(game)} is running: continue your save in it first, or close it.`);
+  }
+  if (isHeld(game)) throw new Error(heldMessage(game));
+}
+
+function importAccess(game: GameId): SaveAccess {
+  requireReachable(game);
+  const name = shortGameName(game);
+  if (running.storyGame === game) {
+    const live = onlineTradeAccess(game);
+    if (live) return live;
+    throw new Error(
+      `This version of ${name} can't take a Pokémon while it runs: update it, or close it and import.`,
+    );
+  }
+  const saveDir = saveDirectoryOf(game);
+  let isBackedUp = false;
+  function backup(): void {
+    if (isBackedUp) return;
+    const made = backupSaves(saveDir, backupRoot(), "before-import");
+    isBackedUp = true;
+    if (!("empty" in made)) log(`Saved ${made.count} memory card file(s) to ${made.directory}`);
+  }
+  const card = cardAccess({ game, saveDir, backup });
+  if (!attempt(card.read)) throw new Error(`There's no ${name} save yet: play and save once, then import.`);
+  return card;
+}
+
+export const whereIn = ({ area, box = 0 }: Partial<PokemonPlace>): string =>
+  area === "box" ? `box ${box + 1}` : "party";
+
+async function bring(
+  entry: ImportEntry,
+  place: PokemonPlace,
+  access: SaveAccess,
+  receiver: ImportReceiver,
+): Promise<ImportResult> {
+  const who = { place, nickname: entry.pokemon?.nicknameText || "It" };
+  const already = { ...who, ok: false, code: "already", message: ALREADY } as const;
+  const { bytes, problems } = judge(entry, receiver);
+  if (!bytes) return { ...who, ok: false, message: problems[0]! };
+  if (access.has(identityOf(access.game, bytes))) return already;
+  const given = await access.tradeGive(bytes);
+  if (given.ok)
+    return given.already ? already : { ...who, ok: true, area: given.area, box: given.box, slot: given.slot };
+  const { code } = given;
+  const message =
+    code === "full" ? "Your party and PC boxes are full." : `The game couldn't take it (${code}).`;
+  return { ...who, ok: false, code, message };
+}
+
+export async function importPokemon(places: unknown): Promise<Imported> {
+  const open = openNow();
+  if (!open) throw new Error("Open a GBA, DS or 3DS save first.");
+  const { read, game } = open;
+  requireUsable(read.kind);
+  const access = importAccess(game);
+  const receiver = importReceiver(game);
+  const giveWay = givingWay();
+  const results: ImportResult[] = [];
+  for (const place of listOf(places).slice(0, MOST_PLACES).map(placeFrom)) {
+    const entry = (place.area === "box" ? read.boxes[place.box]?.pokemon : read.party)?.[place.slot];
+    if (!entry) continue;
+    const result = await bring(entry, place, access, receiver);
+    results.push(result);
+    if (result.ok) {
+      log(
+        `Import: ${result.nickname} from ${read.gameName} is in your ${shortGameName(game)} save (${whereIn(result)}).`,
+      );
+    } else if (STOPPING.includes(result.code ?? "")) break;
+    await giveWay();
+  }
+  broadcast("pokemon-changed", game);
+  return { view: await importView(), results };
+}

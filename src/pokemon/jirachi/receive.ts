@@ -1,0 +1,157 @@
+import { existsSync, mkdirSync, statSync } from "node:fs";
+import { join, parse } from "node:path";
+import { refuseWhileBusy } from "../../build/choose-files.ts";
+import { writeNew, writeWhole } from "../../main/atomic-file.ts";
+import type { Sender } from "../../main/bridge.ts";
+import { choosePaths, pressed } from "../../main/dialogs.ts";
+import { broadcast } from "../../main/events.ts";
+import { attempt, realPath } from "../../main/files.ts";
+import { log } from "../../main/log.ts";
+import { activeGame, changeConfig, config } from "../../main/preferences.ts";
+import { heldGame, shortGameName } from "../../port/running/game-note.ts";
+import { running } from "../../port/running/running.ts";
+import { readCard } from "../../saves/model/card.ts";
+import { identityOf } from "../../saves/pokemon/identity.ts";
+import { socketOf } from "../../settings/gba.ts";
+import { onlineTradeAccess, saveDirectoryOf } from "../../trades/trade-access.ts";
+import { checked, readGamePak } from "../gba/dumps.ts";
+import { gbaBackupFolder } from "../gba/link.ts";
+import { readGen3Bytes } from "../handheld/gen3-save.ts";
+import { fromGba } from "../import/from-gba.ts";
+import { importReceiver, requireReachable, whereIn } from "../import/importing.ts";
+import { judge } from "../import/judge.ts";
+import { readBonusDisc } from "./bonus-disc.ts";
+import { builtIn, type JirachiGift } from "./gift.ts";
+import { colosseumSeed, give, type Jirachi, make, problem } from "./wishmaker.ts";
+
+/**
+ * WISHMAKER Jirachi into a GBA save or into Colosseum's. Each answers its sentence, empty when the player cancelled.
+ * The dialogs may stand open for minutes, so all that is checked before them is checked again after.
+ */
+
+const GIVEN_BEFORE = "This save has already been given WISHMAKER Jirachi. You can only receive one per save.";
+const [CHOOSE, WITHOUT, CANCEL] = [0, 1, 2];
+
+async function chosenGift(sender: Sender): Promise<JirachiGift | null> {
+  const [file] = await choosePaths(sender, {
+    title: "Choose a copy of your Pokémon Colosseum Bonus Disc",
+    properties: ["openFile"],
+    filters: [
+      { name: "GameCube discs", extensions: ["iso", "gcm", "ciso"] },
+      { name: "All files", extensions: ["*"] },
+    ],
+  });
+  if (!file) return null;
+  const gift = readBonusDisc(file);
+  changeConfig({ bonusDisc: file });
+  return gift;
+}
+
+async function bonusGift(sender: Sender): Promise<JirachiGift | null> {
+  if (existsSync(config.bonusDisc)) {
+    const known = checked(() => readBonusDisc(config.bonusDisc));
+    if (!("error" in known)) return known;
+    log(`The Bonus Disc couldn't be read: ${known.error}`);
+  }
+  const answer = await pressed(sender, {
+    type: "question",
+    message: "Use your Pokémon Colosseum Bonus Disc?",
+    detail:
+      "Jirachi is made from your own copy of the Bonus Disc (an .iso, .gcm or .ciso of PC6E01). Without one, the launcher makes the same Jirachi from what it knows of the disc's gift.",
+    buttons: ["Choose Bonus Disc…", "Continue without it", "Cancel"],
+    defaultId: CHOOSE,
+    cancelId: CANCEL,
+  });
+  if (answer === CHOOSE) return chosenGift(sender);
+  if (answer !== WITHOUT) return null;
+  log("WISHMAKER Jirachi: made without the Bonus Disc.");
+  return builtIn();
+}
+
+const berryOf = ({ item }: Jirachi, { items }: JirachiGift): string =>
+  item === items[0] ? "a Ganlon Berry" : "a Salac Berry";
+
+/** A socket's save as it is now, once it can take Jirachi and no game can have it open. */
+function saveOn(socket: unknown): { file: string; bytes: Uint8Array; pakCode: string } {
+  refuseWhileBusy();
+  const fromBefore = heldGame()?.game ?? running.storyGame;
+  if (fromBefore) {
+    throw new Error(
+      `${shortGameName(fromBefore)} is still running from before (it was open when the launcher closed). Close it, then receive Jirachi.`,
+    );
+  }
+  const name = socketOf(socket);
+  const files = name && config.gba.sockets[name];
+  if (!files) throw new Error("Choose your save first.");
+  const pakCode = attempt(() => readGamePak(files.rom).code) ?? "";
+  const bytes = readGen3Bytes(files.save);
+  const refusal = problem(bytes, pakCode);
+  if (refusal) throw new Error(refusal);
+  return { file: files.save, bytes, pakCode };
+}
+
+function backUp(file: string, bytes: Uint8Array): string {
+  const { name, ext } = parse(file);
+  const stamp = new Date().toISOString().replace(/[:.]/g, "-");
+  const backup = join(gbaBackupFolder(), `${name} before WISHMAKER Jirachi ${stamp}${ext}`);
+  mkdirSync(gbaBackupFolder(), { recursive: true });
+  writeNew(backup, bytes);
+  return backup;
+}
+
+export async function receiveOnSocket(sender: Sender, socket: unknown): Promise<string> {
+  saveOn(socket);
+  const gift = await bonusGift(sender);
+  if (!gift) return "";
+  const { file, bytes, pakCode } = saveOn(socket);
+  const given = give(bytes, gift, pakCode);
+  const backup = backUp(file, bytes);
+  // Emulators' folders are often links to one another; the file that they all mean is replaced, not the link.
+  const real = realPath(file);
+  writeWhole(real, given.buffer, { temporary: `${real}.jirachi`, mode: statSync(real).mode });
+  log(`WISHMAKER Jirachi given to ${file} (${given.game}), backed up to ${backup}.`);
+  return `JIRACHI joined your party, holding ${berryOf(given, gift)}. Your save was backed up first.`;
+}
+
+/** The id of the Colosseum save's trainer, once that save can be given Jirachi. */
+function waitingTrainer(): number {
+  if (activeGame().id !== "colosseum") {
+    throw new Error("Choose Pokémon Colosseum first: WISHMAKER Jirachi goes into its save.");
+  }
+  requireReachable("colosseum");
+  const save = attempt(() => readCard(saveDirectoryOf("colosseum"), "colosseum"));
+  if (!save) throw new Error("There's no Colosseum save yet: play and save once, then receive Jirachi.");
+  if (config.jirachiTrainers.includes(save.trainerId)) throw new Error(GIVEN_BEFORE);
+  return save.trainerId;
+}
+
+export async function receiveInColosseum(sender: Sender): Promise<string> {
+  waitingTrainer();
+  const gift = await bonusGift(sender);
+  if (!gift) return "";
+  const trainerId = waitingTrainer();
+  const jirachi = make(gift, colosseumSeed(trainerId));
+  const { bytes, problems } = judge(fromGba(jirachi.data), importReceiver("colosseum"));
+  if (!bytes) throw new Error(problems[0] ?? "Colosseum couldn't take Jirachi.");
+  const access = onlineTradeAccess("colosseum");
+  if (!access) {
+    throw new Error(
+      "This version of Colosseum can't take a Pokémon while it runs: update it, or close it and try again.",
+    );
+  }
+  if (access.has(identityOf("colosseum", bytes))) throw new Error(GIVEN_BEFORE);
+  const given = await access.tradeGive(bytes);
+  if (!given.ok) {
+    throw new Error(
+      given.code === "full"
+        ? "Your party and PC boxes are full: make room for Jirachi, then try again."
+        : `Colosseum couldn't take Jirachi (${given.code}).`,
+    );
+  }
+  if (given.already) throw new Error(GIVEN_BEFORE);
+  changeConfig({ jirachiTrainers: [...config.jirachiTrainers, trainerId] });
+  log(`WISHMAKER Jirachi is in the Colosseum save (trainer ${trainerId}, ${whereIn(given)}).`);
+  broadcast("pokemon-changed", "colosseum");
+  const where = given.area === "box" ? `PC, ${whereIn(given)}` : "party";
+  return `JIRACHI is in your ${where}, holding ${berryOf(jirachi, gift)}.`;
+}

@@ -20,6 +20,7 @@ import { importRequests } from "../pokemon/import/import-requests.ts";
 import { jirachiRequests } from "../pokemon/jirachi/jirachi-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
+import { editorRequests } from "../pokemon/editor/editor-requests.ts";
 import { teamsRequests } from "../teams/teams-requests.ts";
 import { tradeRequests } from "../trades/trade-requests.ts";
 import { coreRequests } from "./core-requests.ts";
@@ -41,6 +42,7 @@ export const handlers: Handlers = {
   ...playRequests,
   ...packsRequests({ state }),
   ...teamsRequests,
+  ...editorRequests,
   ...onlineRequests,
   ...savesRequests,
   ...tradeRequests,

@@ -27,6 +27,8 @@ import type { EcardState } from "../pokemon/ecards/ecard-requests.ts";
 import type { FoundSave } from "../pokemon/gba/found-saves.ts";
 import type { GbaFileKind } from "../pokemon/gba/gba-requests.ts";
 import type { ImportAction, Imported, ImportWindowView } from "../pokemon/import/view.ts";
+import type { EditOpened } from "../pokemon/editor/editor-requests.ts";
+import type { EditSaved } from "../saves/editor/edit-save.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Socket } from "../settings/gba.ts";
 import type { OnlineSetup } from "../settings/online-setup.ts";
@@ -127,8 +129,8 @@ export const REQUESTS = {
   "open-pokemon-packs": request<[]>(),
 
   // The save editor
-  "pokemon-edit-open": request<[place: Place]>(),
-  "pokemon-edit-save": request<[payload: unknown]>(),
+  "pokemon-edit-open": request<[place: Place], EditOpened>(),
+  "pokemon-edit-save": request<[payload: Pick<EditOpened, "place" | "identity" | "opened" | "values">], EditSaved>(),
 
   // Trades
   "shadowtrade-offer": request<[place: Place], ShadowtradeView>(),

@@ -10,6 +10,7 @@ import "../../packs/page/entry.ts";
 import "../../pokedex/page/entry.ts";
 import "../../teams/page/entry.ts";
 import "../../heroes/page/entry.ts";
+import "../../pokemon/editor/page/entry.ts";
 import "../../jukebox/page/entry.ts";
 import "../../integrations/page/entry.ts";
 import "../../pokemon/gba/page/gba-tab.ts";

@@ -18,3 +18,17 @@ export const closeButton = (): TemplateResult =>
   html`<button type="button" class="quiet small icon-button" aria-label="Close" title="Close" data-close-modal>
     <i class="icon small icon-close"></i>
   </button>`;
+
+/** A field that a drawing takes away while it has the focus commits its value, and so asks for one within it. */
+export function drawingOnce(draw: () => void): () => void {
+  let drawing = false;
+  return () => {
+    if (drawing) return;
+    drawing = true;
+    try {
+      draw();
+    } finally {
+      drawing = false;
+    }
+  };
+}

@@ -5,20 +5,20 @@ import type { PartyOffer } from "../party-offer.ts";
 import { type Builder, moveSet, openPicker, removeSet } from "./builder.ts";
 import { choice, type Editing, labelled, setHead } from "./set/editing.ts";
 import { friendshipField, genderField, itemAndAbility, nicknameField, shinyField } from "./set/set-fields.ts";
-import { hiddenPowerNote, movesSection, nameOfMove } from "./set/set-moves.ts";
+import { hiddenPowerNote, movesSection, unlearnedMoves } from "./set/set-moves.ts";
 import { statsSection } from "./set/set-stats.ts";
 import { itemName, listedPokemon, moveName, speciesName, teamData } from "./team-data.ts";
 
 const LEVELS = [50, 100];
 
 function moveNote(editing: Editing): { text: string; warning?: boolean } {
-  const { set, speciesName: species, learnset, offer } = editing;
+  const { set, speciesName: species, offer } = editing;
   if (!set.moves.length) {
     return {
       text: `With no moves chosen, ${set.nickname || species} battles with the moves it learns by the room's level.`,
     };
   }
-  const unlearned = set.moves.filter((move) => !learnset.has(move)).map((move) => nameOfMove(editing, move));
+  const unlearned = unlearnedMoves(editing);
   if (!unlearned.length) return { text: hiddenPowerNote(editing) };
   const it = unlearned.length > 1 ? "them" : "it";
   const brought = offer.generation >= 4 ? `, nor bring ${it} from one of Gen 3` : "";

@@ -3,7 +3,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { live } from "lit-html/directives/live.js";
 import { closeList } from "../../page/parts/list-field.ts";
-import { closeButton, madeDialog } from "../../page/parts/made-dialog.ts";
+import { closeButton, drawingOnce, madeDialog } from "../../page/parts/made-dialog.ts";
 import { pageWaiting } from "../../page/parts/page-states.ts";
 import { GENERATIONS, generationOf, type TeamSet } from "../../rules/team-sets.ts";
 import { PARTY_SIZE } from "../../saves/layouts.ts";
@@ -80,7 +80,7 @@ function setGeneration(party: Session, to: number): void {
     takeOffer(party);
     closeList();
   }
-  draw(party);
+  draw();
 }
 
 function generationField(party: Session): TemplateResult {
@@ -163,23 +163,15 @@ function foot(party: Session): TemplateResult {
     </footer>`;
 }
 
-let drawing = false;
-
-function draw(party: Session): void {
-  // A field that is taken away while it has the focus commits its value, which asks for a drawing in turn.
-  if (party !== session || drawing) return;
-  drawing = true;
-  try {
-    render(
-      html`${head(party)}
-        <div class="builder-body">${teamColumn(party)}${mainArea(party)}</div>
-        ${foot(party)}`,
-      party.root,
-    );
-  } finally {
-    drawing = false;
-  }
-}
+const draw = drawingOnce(() => {
+  if (!session) return;
+  render(
+    html`${head(session)}
+      <div class="builder-body">${teamColumn(session)}${mainArea(session)}</div>
+      ${foot(session)}`,
+    session.root,
+  );
+});
 
 /** Opens it on a party, or on a new one for null. Resolves once the disc's data is read and drawn. */
 export async function openTeamBuilder(opened: Party | null, options: Options = {}): Promise<void> {
@@ -202,11 +194,11 @@ export async function openTeamBuilder(opened: Party | null, options: Options = {
     root,
     redraw() {
       party.refusal = null;
-      draw(party);
+      draw();
     },
   };
   session = party;
-  draw(party);
+  draw();
   if (!root.open) root.showModal();
   focusSlot(party, 0);
 
@@ -214,9 +206,9 @@ export async function openTeamBuilder(opened: Party | null, options: Options = {
   if (session !== party) return;
   party.loading = false;
   takeOffer(party);
-  draw(party);
+  draw();
   if (party.picker) focusOn(root, SEARCH_LABEL);
   else focusSlot(party, party.current);
 }
 
-window.addEventListener("resize", () => session?.picker && draw(session));
+window.addEventListener("resize", () => session?.picker && draw());

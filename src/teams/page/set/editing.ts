@@ -9,13 +9,15 @@ import type { TeamSet } from "../../../rules/team-sets.ts";
 import type { ListedPokemon, SpeciesFacts } from "../../battle-data/shapes.ts";
 import type { PartyOffer } from "../../party-offer.ts";
 
-export type SetValues = Omit<TeamSet, "ball">;
+type SetValues = Omit<TeamSet, "ball">;
+
+type Pictured = Omit<ListedPokemon, "abilities">;
 
 export type Editing = {
   /** Changed in place. */
   set: SetValues;
   speciesName: string;
-  listed: ListedPokemon | undefined;
+  listed: Pictured | undefined;
   facts: SpeciesFacts | undefined;
   learnset: ReadonlyMap<number, string>;
   offer: Pick<PartyOffer, "generation" | "moves" | "items" | "categories">;
@@ -42,14 +44,14 @@ export function focusOn(root: ParentNode, ...labels: string[]): void {
 }
 
 /** A form has its species' number. */
-export const nationalOf = ({ id, national }: ListedPokemon): number =>
+export const nationalOf = ({ id, national }: Pictured): number =>
   national >= FIRST_FORM ? (formOfRow(id)?.national ?? national) : national;
 
-export const numberText = (pokemon: ListedPokemon): string =>
+export const numberText = (pokemon: Pictured): string =>
   `#${String(nationalOf(pokemon)).padStart(3, "0")}`;
 
 export const setSprite = (
-  listed: ListedPokemon | undefined,
+  listed: Pictured | undefined,
   shiny: boolean,
   size: Sprite["size"],
   shadow = false,

@@ -1,5 +1,5 @@
 /** Who a set is, and what it holds and can do. */
-import { html, type TemplateResult } from "lit-html";
+import { html, noChange, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { type ListRow, listField, searchKey } from "../../../page/parts/list-field.ts";
 import { cleanNickname, GENDER, genders, NICKNAME_LENGTH } from "../../../rules/team-sets.ts";
@@ -9,8 +9,9 @@ const GENDER_NAMES = { M: "Male ♂", F: "Female ♀" } as const;
 const MOST_FRIENDSHIP = 255;
 const NO_ITEM: ListRow = { value: 0, cells: ["No item", "It holds nothing."] };
 
-/** Draw it afresh for another set: what was typed stays in it until it is left. */
+/** What was typed stays in it until it is left. */
 export function nicknameField(editing: Editing): TemplateResult {
+  const typing = editing.root.querySelector('[aria-label="Nickname"]') === document.activeElement;
   const field = html`<input
     type="text"
     aria-label="Nickname"
@@ -19,6 +20,7 @@ export function nicknameField(editing: Editing): TemplateResult {
     spellcheck="false"
     placeholder=${editing.speciesName}
     .defaultValue=${editing.set.nickname}
+    .value=${typing ? noChange : live(editing.set.nickname)}
     @input=${withField(({ value }) => change(editing, { nickname: cleanNickname(value) }))}
     @blur=${withField((left) => {
       left.value = editing.set.nickname;

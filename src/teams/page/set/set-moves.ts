@@ -73,7 +73,7 @@ function factsLine(editing: Editing, id: number | undefined) {
     <span class="how">${learnset.get(move.id) ?? odd(`Not in Gen ${offer.generation}`)}</span>`;
 }
 
-export const nameOfMove = ({ offer, moveName }: Editing, id: number): string =>
+const nameOfMove = ({ offer, moveName }: Editing, id: number): string =>
   offer.moves.find((move) => move.id === id)?.name ?? moveName(id) ?? `#${id}`;
 
 function moveRow(editing: Editing, slot: number): TemplateResult {
@@ -102,6 +102,10 @@ function moveRow(editing: Editing, slot: number): TemplateResult {
     ><i class="icon small icon-close"></i></button>
     <p class="move-facts figures">${factsLine(editing, id)}</p>`;
 }
+
+/** The names of those it knows and can't learn. */
+export const unlearnedMoves = (editing: Editing): string[] =>
+  editing.set.moves.filter((move) => !editing.learnset.has(move)).map((move) => nameOfMove(editing, move));
 
 export function hiddenPowerNote({ set }: Editing): string {
   const { type, power } = hiddenPower(set.ivs);

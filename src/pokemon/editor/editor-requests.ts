@@ -1,0 +1,35 @@
+import type { Handlers } from "../../main/bridge.ts";
+import { broadcast } from "../../main/events.ts";
+import { activeGame } from "../../main/preferences.ts";
+import { recordOf } from "../../rules/values.ts";
+import { type OpenedPokemon, openForEdit, saveEdit } from "../../saves/editor/edit-save.ts";
+import { identityFrom, placeFrom } from "../../saves/pokemon/identity.ts";
+import { saveDirectoryOf } from "../../trades/trade-access.ts";
+import { tellArrivals, tradeInProgress } from "../../trades/trades.ts";
+import { type Catalogue, editorCatalogue, tablesOf } from "./catalogue.ts";
+
+export type EditOpened = OpenedPokemon & { catalog: Catalogue };
+
+/** A trade finds its Pokémon again by what an edit may change. */
+function refuseDuringTrade(): void {
+  if (tradeInProgress()) throw new Error("Wait for the trade in progress to finish before editing a Pokémon.");
+}
+
+export const editorRequests: Handlers = {
+  "pokemon-edit-open": async (_, place) => {
+    const game = activeGame().id;
+    const catalog = await editorCatalogue(game);
+    refuseDuringTrade();
+    return { ...openForEdit(saveDirectoryOf(game), game, placeFrom(place), tablesOf(catalog)), catalog };
+  },
+
+  "pokemon-edit-save": async (_, payload) => {
+    const game = activeGame().id;
+    const tables = tablesOf(await editorCatalogue(game));
+    refuseDuringTrade();
+    const saved = await saveEdit(saveDirectoryOf(game), game, payload, tables);
+    tellArrivals(game, identityFrom(recordOf(payload).identity), saved.result.identity);
+    broadcast("pokemon-changed", game);
+    return saved;
+  },
+};

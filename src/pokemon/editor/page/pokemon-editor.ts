@@ -1,0 +1,104 @@
+/** The dialog that changes one Pokémon of the chosen game's save. Nothing is written until its button is pressed. */
+import { html, render } from "lit-html";
+import { keyed } from "lit-html/directives/keyed.js";
+import { teko } from "../../../page/bridge.ts";
+import { errorText } from "../../../page/errors.ts";
+import { showError } from "../../../page/message-bar.ts";
+import { closeList } from "../../../page/parts/list-field.ts";
+import { closeButton, drawingOnce, madeDialog } from "../../../page/parts/made-dialog.ts";
+import type { EditSaved } from "../../../saves/editor/edit-save.ts";
+import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
+import { focusOn } from "../../../teams/page/set/editing.ts";
+import { editorForm, type Form } from "./editor-form.ts";
+
+type Options = { onSaved?(saved: EditSaved): void };
+type Session = Form & Options & { root: HTMLDialogElement; saving: boolean; refusal: string };
+
+const RUNNING = "Close the game to save changes to your save file.";
+
+let session: Session | null = null;
+let gameRunning = false;
+
+const changed = ({ opened, values }: Session): boolean => JSON.stringify(values) !== JSON.stringify(opened.values);
+
+async function save(editor: Session): Promise<void> {
+  if (editor.saving) return;
+  const { place, identity, opened } = editor.opened;
+  editor.saving = true;
+  editor.redraw();
+  try {
+    const saved = await teko.pokemonEditSave({ place, identity, opened, values: editor.values });
+    if (session === editor) editor.root.close();
+    editor.onSaved?.(saved);
+  } catch (error) {
+    editor.saving = false;
+    editor.refusal = errorText(error);
+    if (session === editor) draw();
+    else showError(error);
+  }
+}
+
+function statusOf(editor: Session): string {
+  if (editor.saving) return "Saving…";
+  if (gameRunning) return RUNNING;
+  return editor.refusal || "Your save is backed up first, and the Pokémon is marked as edited.";
+}
+
+const draw = drawingOnce(() => {
+  const editor = session;
+  if (!editor) return;
+  const { place, boxName, values } = editor.opened;
+  const where = place.area === "party" ? "Party" : boxName || `Box ${place.box + 1}`;
+  render(
+    html`<header>
+        <div>
+          <h2 id="pokemon-editor-title">Edit ${values.nickname}</h2>
+          <span class="muted">${where}, slot ${place.slot + 1}</span>
+        </div>
+        ${closeButton()}
+      </header>
+      ${keyed(editor, editorForm(editor))}
+      <footer>
+        <p role="status" class=${editor.refusal || gameRunning ? "refused" : ""}>${statusOf(editor)}</p>
+        <button type="button" data-close-modal>Cancel</button>
+        <button
+          type="button"
+          class="primary"
+          ?disabled=${gameRunning}
+          aria-disabled=${editor.saving || !changed(editor)}
+          @click=${() => changed(editor) && save(editor)}
+        >Save to save file</button>
+      </footer>`,
+    editor.root,
+  );
+});
+
+export function setGameRunning(running: boolean): void {
+  gameRunning = running;
+  draw();
+}
+
+/** Fails with the main process's sentence: the game runs, a trade is under way, there is no save, it is an egg. */
+export async function openPokemonEditor(place: PokemonPlace, { onSaved }: Options = {}): Promise<void> {
+  const opened = await teko.pokemonEditOpen(place);
+  const root = madeDialog("pokemon-editor", () => {
+    session = null;
+    closeList();
+  });
+  const editor: Session = {
+    opened,
+    values: structuredClone(opened.values),
+    root,
+    onSaved,
+    saving: false,
+    refusal: "",
+    redraw() {
+      editor.refusal = "";
+      draw();
+    },
+  };
+  session = editor;
+  draw();
+  if (!root.open) root.showModal();
+  focusOn(root, "Nickname");
+}

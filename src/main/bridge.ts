@@ -130,7 +130,10 @@ export const REQUESTS = {
 
   // The save editor
   "pokemon-edit-open": request<[place: Place], EditOpened>(),
-  "pokemon-edit-save": request<[payload: Pick<EditOpened, "place" | "identity" | "opened" | "values">], EditSaved>(),
+  "pokemon-edit-save": request<
+    [payload: Pick<EditOpened, "place" | "identity" | "opened" | "values">],
+    EditSaved
+  >(),
 
   // Trades
   "shadowtrade-offer": request<[place: Place], ShadowtradeView>(),

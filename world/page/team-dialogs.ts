@@ -31,7 +31,10 @@ export async function lendDialogs(page: Page): Promise<void> {
   await page.evaluate(`${outputFiles[0]?.text}; null`);
 }
 
-export const openBuilder = (page: Page, ...[party, options]: Parameters<typeof openTeamBuilder>): Promise<void> =>
+export const openBuilder = (
+  page: Page,
+  ...[party, options]: Parameters<typeof openTeamBuilder>
+): Promise<void> =>
   page.evaluate(`dialogs.openTeamBuilder(${JSON.stringify(party)}, {
     ...${JSON.stringify(options)},
     done: (party) => dialogs.kept.push(party),

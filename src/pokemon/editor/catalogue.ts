@@ -3,7 +3,12 @@ import { join } from "node:path";
 import { u8 } from "../../formats/bytes.ts";
 import { displayName } from "../../formats/disc/messages.ts";
 import { load } from "../../generations/data-files.ts";
-import { COLOSSEUM_RULES, FIRST_LATER_ROW, speciesToColosseum, TYPE_NAMES } from "../../generations/numbering.ts";
+import {
+  COLOSSEUM_RULES,
+  FIRST_LATER_ROW,
+  speciesToColosseum,
+  TYPE_NAMES,
+} from "../../generations/numbering.ts";
 import { config } from "../../main/preferences.ts";
 import { generationPokemon } from "../../packs/generation-pokemon.ts";
 import { madeForms } from "../../packs/models/form-looks.ts";
@@ -40,10 +45,13 @@ import { tradeReceiver } from "../../trades/trade-access.ts";
 /** One that a save can force on a Pokémon. */
 type ForcedLook = { variant: number; label: string };
 
-export type CatalogueSpecies = Omit<ListedPokemon, "abilities"> & SpeciesFacts & {
-  /** As the game calls it, for a form too. */
-  ownName: string;
-  growthRate: string; looks: ForcedLook[] };
+export type CatalogueSpecies = Omit<ListedPokemon, "abilities"> &
+  SpeciesFacts & {
+    /** As the game calls it, for a form too. */
+    ownName: string;
+    growthRate: string;
+    looks: ForcedLook[];
+  };
 
 export type Catalogue = {
   /** Whose learnsets it has. */
@@ -97,7 +105,11 @@ export async function editorCatalogue(game: GameId): Promise<Catalogue> {
   const loaded = await readPokemonPacks(rom, config.settings, { listing: true });
   const { tables, built } = loaded;
   const { sources } = modelLooks();
-  const added = [...loaded.generationPokemon, ...(game === "xd" ? xdOwn(loaded, sources) : []), ...loaded.pokemon];
+  const added = [
+    ...loaded.generationPokemon,
+    ...(game === "xd" ? xdOwn(loaded, sources) : []),
+    ...loaded.pokemon,
+  ];
 
   const disc = await listDiscPokemon(rom);
   const later = listPackPokemon(added, tables, disc).map((entry) => ({ ...entry, packId: entry.id }));
@@ -147,7 +159,10 @@ export async function editorCatalogue(game: GameId): Promise<Catalogue> {
 /** What an edit is checked against: exactly what was offered. */
 export function tablesOf({ species, moves, items }: Catalogue): EditTables {
   const byId = new Map(
-    species.map((one) => [one.id, { ...one, name: displayName(one.ownName), abilitySlots: one.abilities.map(({ slot }) => slot) }]),
+    species.map((one) => [
+      one.id,
+      { ...one, name: displayName(one.ownName), abilitySlots: one.abilities.map(({ slot }) => slot) },
+    ]),
   );
   return {
     species: (id) => byId.get(id),

@@ -12,7 +12,8 @@ export type EditOpened = OpenedPokemon & { catalog: Catalogue };
 
 /** A trade finds its Pokémon again by what an edit may change. */
 function refuseDuringTrade(): void {
-  if (tradeInProgress()) throw new Error("Wait for the trade in progress to finish before editing a Pokémon.");
+  if (tradeInProgress())
+    throw new Error("Wait for the trade in progress to finish before editing a Pokémon.");
 }
 
 export const editorRequests: Handlers = {

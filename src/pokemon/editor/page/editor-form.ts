@@ -30,7 +30,8 @@ import type { EditOpened } from "../editor-requests.ts";
 /** `values` are changed in place; those of `opened` stay as the save has them. */
 export type Form = { opened: EditOpened; values: EditValues; root: HTMLElement; redraw(): void };
 
-const speciesOf = ({ opened, values }: Form) => opened.catalog.species.find(({ id }) => id === values.species);
+const speciesOf = ({ opened, values }: Form) =>
+  opened.catalog.species.find(({ id }) => id === values.species);
 
 function update({ values, redraw }: Form, changes: Partial<EditValues>): void {
   Object.assign(values, changes);
@@ -70,7 +71,11 @@ function speciesField(form: Form, name: string): TemplateResult {
           name: one.name,
           cells: [one.name, numberText(one), typePills(one.types, { small: true })],
         })),
-    onPick: (species) => changeSpecies(form, catalog.species.find(({ id }) => id === species)),
+    onPick: (species) =>
+      changeSpecies(
+        form,
+        catalog.species.find(({ id }) => id === species),
+      ),
     onNext: () => focusOn(form.root, "Level"),
   });
   return labelled("Species", field);
@@ -92,7 +97,8 @@ function lookField(form: Form) {
   const { opened, values } = form;
   const made = speciesOf(form)?.looks ?? [];
   const had = opened.values.species === values.species ? opened.values.variant : null;
-  const gone = had === null || made.some(({ variant }) => variant === had) ? [] : [{ variant: had, label: "As it is" }];
+  const gone =
+    had === null || made.some(({ variant }) => variant === had) ? [] : [{ variant: had, label: "As it is" }];
   const looks = [{ variant: null, label: "Natural" }, ...made, ...gone];
   const select = choice({
     label: "Look",
@@ -104,7 +110,8 @@ function lookField(form: Form) {
 }
 
 function moveNote(editing: Editing): { text: string; warning?: boolean } {
-  if (!editing.set.moves.length) return { text: "A Pokémon knows one to four different moves.", warning: true };
+  if (!editing.set.moves.length)
+    return { text: "A Pokémon knows one to four different moves.", warning: true };
   const unlearned = unlearnedMoves(editing);
   if (!unlearned.length) return { text: hiddenPowerNote(editing) };
   const it = unlearned.length > 1 ? "them" : "it";

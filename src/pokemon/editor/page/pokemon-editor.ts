@@ -19,7 +19,8 @@ const RUNNING = "Close the game to save changes to your save file.";
 let session: Session | null = null;
 let gameRunning = false;
 
-const changed = ({ opened, values }: Session): boolean => JSON.stringify(values) !== JSON.stringify(opened.values);
+const changed = ({ opened, values }: Session): boolean =>
+  JSON.stringify(values) !== JSON.stringify(opened.values);
 
 async function save(editor: Session): Promise<void> {
   if (editor.saving) return;

@@ -47,8 +47,7 @@ export function focusOn(root: ParentNode, ...labels: string[]): void {
 export const nationalOf = ({ id, national }: Pictured): number =>
   national >= FIRST_FORM ? (formOfRow(id)?.national ?? national) : national;
 
-export const numberText = (pokemon: Pictured): string =>
-  `#${String(nationalOf(pokemon)).padStart(3, "0")}`;
+export const numberText = (pokemon: Pictured): string => `#${String(nationalOf(pokemon)).padStart(3, "0")}`;
 
 export const setSprite = (
   listed: Pictured | undefined,

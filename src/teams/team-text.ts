@@ -54,9 +54,14 @@ const keyOf = (name: string): string =>
 
 const showdownName = (name: string): string => RESPELLED.get(keyOf(name)) ?? name;
 
+const keysOf = new WeakMap<object, string[]>();
+
 function named<Entry extends { name: string }>(list: readonly Entry[], name: string): Entry | undefined {
   const key = keyOf(name);
-  return list.find((entry) => keyOf(entry.name) === key || keyOf(showdownName(entry.name)) === key);
+  return list.find((entry) => {
+    if (!keysOf.has(entry)) keysOf.set(entry, [entry.name, showdownName(entry.name)].map(keyOf));
+    return keysOf.get(entry)?.includes(key);
+  });
 }
 
 const indexIn = (names: readonly string[], name: string): number =>

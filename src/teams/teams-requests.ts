@@ -21,7 +21,7 @@ async function withDex(rom: string, offer: LaterOffer) {
   return [offer.generation, { ...offer, dex }] as const;
 }
 
-async function builderData(): Promise<BuilderData> {
+export async function builderData(): Promise<BuilderData> {
   requireFeature("teamBuilder", "The team builder");
   const rom = teamDisc();
   const data = battleData(rom);

@@ -1,16 +1,22 @@
 /** What the launchers add to the way between two games, against relays that only pass bytes on. */
 import { createSocket, type Socket } from "node:dgram";
 import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import { createServer as createTcpServer, type Socket as TcpSocket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { WebSocket, WebSocketServer } from "ws";
+import { openLauncher } from "../../shell/drive.ts";
 import { PlayerSession } from "../../src/online/battle/player-session.ts";
 import { BATCH_BYTES, BATCH_MS } from "../../src/online/coop/batches.ts";
 import { CoopRelay } from "../../src/online/coop/relay.ts";
 import { Recorder } from "../../src/online/replays/recorder.ts";
 import { normalize } from "../../src/rules/formats.ts";
 import { pokemonRules } from "../../src/settings/together.ts";
+import { livedInWorld } from "../../world/index.ts";
+import { lendDialogs, openBuilder } from "../../world/page/team-dialogs.ts";
 import { connectGame } from "../../world/port/battle-game.ts";
 import { startRoomServer } from "../../world/servers/room-server.ts";
 import { openOnLoopback } from "../../world/servers/server.ts";
@@ -142,6 +148,30 @@ async function sendBurst(way: Way): Promise<void> {
 const worstOfHundred = ({ delays }: Way): number =>
   delays.sort((a, b) => a - b)[Math.floor(delays.length * 0.99)]!;
 
+/** From the key's event until the list is drawn and laid out; words are typed and taken back letter by letter. */
+async function pickerKey(): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), "launcher-bench-"));
+  const world = await livedInWorld(folder);
+  const { page, close } = await openLauncher(world);
+  try {
+    await lendDialogs(page);
+    await openBuilder(page, null, { generation: 7 });
+    await page.evaluate(`
+      globalThis.keyTimes = [];
+      addEventListener("input", () => (globalThis.keyStart = performance.now()), true);
+      addEventListener("input", () => keyTimes.push((document.body.offsetHeight, performance.now() - keyStart)));`);
+    for (const word of ["char", "ar", "water", "lev", "25", "in", "ma", "e", "st", "ro"]) {
+      for (const key of [...word, ...[...word].map(() => "Backspace")])
+        await page.keyboard.press(key, { delay: 60 });
+    }
+    return median(await page.evaluate<number[]>("keyTimes"));
+  } finally {
+    await close();
+    await world.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
 export async function online(): Promise<Row[]> {
   process.env.TEKO_TELEMETRY_URL = (await startRoomServer()).url;
   const line = await lineRatio();
@@ -154,6 +184,11 @@ export async function online(): Promise<Row[]> {
       name: "Their delay beyond the batching, against a bare relay (99th percentile)",
       value: worstOfHundred(ours) / worstOfHundred(bare),
       goal: 2,
+    },
+    {
+      name: "A key typed into the species picker with every generation on, ms (median)",
+      value: await pickerKey(),
+      goal: 8,
     },
   ];
 }

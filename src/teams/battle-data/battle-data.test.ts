@@ -1,11 +1,7 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
+import { worldBuilderData } from "../../../world/creatures/builder-data.ts";
 import { fullDisc } from "../../../world/index.ts";
 import { gameSpecies } from "../../generations/numbering.ts";
-import { useFolders } from "../../main/folders.ts";
-import { readPreferences, useConfig } from "../../main/preferences.ts";
 import { battleData } from "./battle-data.ts";
 import { prose } from "./disc-offer.ts";
 import { fairyBattleData, fairyData } from "./fairy-data.ts";
@@ -16,12 +12,10 @@ import type { BattleData, Offer } from "./shapes.ts";
 let rom: string;
 let data: BattleData;
 beforeAll(async () => {
-  const folder = mkdtempSync(join(tmpdir(), "battle-data-"));
-  useFolders({ data: folder, resources: folder, downloads: folder });
-  rom = await fullDisc("colosseum");
-  useConfig(readPreferences({ rom }));
+  const world = await worldBuilderData();
+  rom = world.rom;
   data = battleData(rom);
-  return () => rmSync(folder, { recursive: true, force: true });
+  return world.remove;
 }, 120_000);
 
 const offer = (generation: number): Offer => data.generations[generation] ?? data;

@@ -75,6 +75,7 @@ const draw = drawingOnce(() => {
 });
 
 export function setGameRunning(running: boolean): void {
+  if (running === gameRunning) return;
   gameRunning = running;
   draw();
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { normalize } from "../../../src/rules/formats.ts";
+import { builtParties } from "../../creatures/built-parties.ts";
 import type { Furnish } from "../../home/furnishing.ts";
 import { partyOf, VERSIONS } from "./rivals.ts";
 import { seedsWonBy, smallBattle } from "./small-battle.ts";
@@ -85,5 +86,5 @@ export const furnish: Furnish = ({ data, downloads }) => {
     writeFileSync(join(folder, `${when} ${evening.players.join(" vs ")}.replay`), replayFile(evening));
   }
   writeFileSync(join(downloads, "Corvin vs Marlowe.replay"), replayFile(SENT));
-  return { online: { trainer: "Wes", selected: "story", size: 3 } };
+  return { online: { trainer: "Wes", selected: "story", size: 3, parties: builtParties() } };
 };

@@ -1,0 +1,32 @@
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { worldBuilderData } from "../../../world/creatures/builder-data.ts";
+import { cardsHome } from "../../../world/saves/cards.ts";
+import { tellArrivals, tradeInProgress } from "../../trades/trades.ts";
+import { editorRequests } from "./editor-requests.ts";
+
+vi.mock("../../trades/trades.ts", () => ({ tellArrivals: vi.fn(), tradeInProgress: vi.fn() }));
+
+const SENDER = { window: null };
+const PLACE = { area: "party", box: 0, slot: 0 };
+
+test("an edit waits for a trade, and arrivals learn who the Pokémon has become", async () => {
+  const home = cardsHome();
+  onTestFinished(home.remove);
+  for (const [name, value] of Object.entries(home.env)) vi.stubEnv(name, value);
+  onTestFinished((await worldBuilderData()).remove);
+  home.save(join(home.cards.colosseum, "card-a"), "colosseum", { party: [{ species: 25 }] });
+  const open = async () => editorRequests["pokemon-edit-open"]!(SENDER, PLACE);
+  const opened = await open();
+  const save = async (species: number) =>
+    editorRequests["pokemon-edit-save"]!(SENDER, { ...opened, values: { species } });
+
+  vi.mocked(tradeInProgress).mockReturnValue(true);
+  await expect(open()).rejects.toThrow("Wait for the trade in progress");
+  await expect(save(26)).rejects.toThrow("Wait for the trade in progress");
+  vi.mocked(tradeInProgress).mockReturnValue(false);
+  await expect(save(413)).rejects.toThrow("The game doesn't have that Pokémon with your settings");
+  const { result } = await save(26);
+  expect(result.identity.species).toBe(26);
+  expect(vi.mocked(tellArrivals).mock.calls).toEqual([["colosseum", opened.identity, result.identity]]);
+}, 120_000);

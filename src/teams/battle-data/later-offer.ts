@@ -67,7 +67,7 @@ function itemsOf(generation: number): HeldItem[] {
   return inherits ? [...itemsOf(inherits), ...own] : own;
 }
 
-export function laterItems(items: readonly HeldItem[], generation: number): HeldItem[] {
+function laterItems(items: readonly HeldItem[], generation: number): HeldItem[] {
   const own = new Set(items.map(({ id }) => id));
   return [...items, ...itemsOf(generation).filter(({ id }) => !own.has(id))].sort(byName);
 }

@@ -1,5 +1,6 @@
 import { attempt } from "../main/files.ts";
 import type { CommandResult, SaveAccess } from "../saves/access/save-access.ts";
+import { COLOSSEUM, XD } from "../saves/layouts.ts";
 import type { SaveContext } from "../saves/model/context.ts";
 import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
 import { convert, type TradeReceiver } from "../saves/pokemon/problems.ts";
@@ -35,8 +36,12 @@ export const takingAll = (game: GameId): TradeReceiver => ({
 /** A save's own Pokémon to put back, whatever the settings. Laid out afresh: its Shadow entry may be another's by now. */
 export function homecoming(game: GameId, bytes: Uint8Array): Uint8Array {
   const afresh = convert(game, bytes, takingAll(game)).bytes;
-  if (afresh) writeVariant(game, afresh, variantOf(game, bytes));
-  return afresh ?? bytes;
+  if (!afresh) return bytes;
+  // The common record knows neither a hidden ability nor a forced look.
+  const ability = game === "xd" ? XD.at.flags : COLOSSEUM.at.ability;
+  afresh[ability] = bytes[ability]!;
+  writeVariant(game, afresh, variantOf(game, bytes));
+  return afresh;
 }
 
 /**

@@ -1,9 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import fc from "fast-check";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { installedGames } from "../../world/port/installed-game.ts";
+import { expect, test } from "vitest";
 import type { SaveContent } from "../../world/saves/saves.ts";
-import { type RoomServer, startRoomServer } from "../../world/servers/room-server.ts";
+import { withRoomServer } from "../../world/trading/trade-tests.ts";
 import { type TradingPlayer, tradingPlayer } from "../../world/trading/trading-player.ts";
 import { everyPokemon } from "../saves/model/save-model.ts";
 import { type GameId, ids } from "../settings/games.ts";
@@ -70,15 +69,8 @@ function saveOf(player: number, game: GameId): SaveContent {
   };
 }
 
-let server: RoomServer;
+const server = withRoomServer();
 const seen = new Map<string, number>();
-
-beforeAll(async () => {
-  installedGames().remove();
-  server = await startRoomServer();
-  vi.stubEnv("TEKO_TELEMETRY_URL", server.url);
-}, 120_000);
-afterAll(() => server.close());
 
 /** The newest first, so that what has just come is traded on. */
 function candidate(player: TradingPlayer, game: GameId, shadow: boolean, index: number) {
@@ -114,7 +106,7 @@ function arm(player: TradingPlayer, trouble: Step["trouble"]): () => void {
   if (trouble?.kind === "server") {
     const { how, action, times } = trouble;
     player.patience = 100;
-    return server.fail(
+    return server().fail(
       new RegExp(`/(${action})$`),
       how === "refuse" ? { status: 503, body: null } : how,
       times,
@@ -174,7 +166,7 @@ async function settle(players: TradingPlayer[]): Promise<void> {
     await player.quit();
     player.restart();
   }
-  for (const room of server.trades.rooms.values()) room.expire();
+  for (const room of server().trades.rooms.values()) room.expire();
   for (let round = 0; round < 3; round++) for (const player of players) await player.syncAll();
   // What is still in the pool must be able to come home.
   for (const { desk } of players) {
@@ -228,8 +220,8 @@ async function holds(steps: Step[]): Promise<void> {
     }
   } finally {
     for (const player of players) await player.remove();
-    server.trades.pool.trades.clear();
-    server.trades.rooms.clear();
+    server().trades.pool.trades.clear();
+    server().trades.rooms.clear();
   }
 }
 

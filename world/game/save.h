@@ -42,3 +42,4 @@ void save_store(void);
 const char *trade_command(char *text);
 /* Lets a Pokémon go: "party 0 <slot>" or "box <box> <slot>". */
 void trade_release(const char *place);
+void trade_hold(const char *words);

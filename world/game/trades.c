@@ -183,3 +183,10 @@ void trade_release(const char *place) {
   if (sscanf(place, "%7s %u %u", area, &box, &index) == 3 && slot_of(area, box, index) < slots())
     empty(slot_of(area, box, index));
 }
+
+void trade_hold(const char *words) {
+  char area[8];
+  unsigned box, index, item;
+  if (sscanf(words, "%7s %u %u %u", area, &box, &index, &item) == 4 && slot_of(area, box, index) < slots())
+    put16(at(slot_of(area, box, index)) + ITEM, item);
+}

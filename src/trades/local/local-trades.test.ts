@@ -1,0 +1,123 @@
+import { beforeAll, expect, test } from "vitest";
+import { installedGames } from "../../../world/port/installed-game.ts";
+import { putSave } from "../../../world/saves/cards.ts";
+import type { SavedPokemon } from "../../../world/saves/pokemon.ts";
+import { firstCard } from "../../../world/saves/running.ts";
+import { eventually, inBox, playerWith, told } from "../../../world/trading/trade-tests.ts";
+import type { TradingPlayer } from "../../../world/trading/trading-player.ts";
+import { type GameId, ids } from "../../settings/games.ts";
+
+beforeAll(() => installedGames().remove(), 120_000);
+
+const PIKACHU = { species: 25, level: 30, rnd: 1 };
+const EEVEE = { species: 133, level: 30, rnd: 2 };
+const holding = (pokemon: SavedPokemon) => ({ boxes: { 0: [pokemon] } });
+
+function picked(colosseum: SavedPokemon = PIKACHU, xd: SavedPokemon = EEVEE): TradingPlayer {
+  const player = playerWith({ colosseum: holding(colosseum), xd: holding(xd) });
+  player.desk.local.open();
+  for (const game of ids()) player.desk.local.pick(game, inBox(0));
+  return player;
+}
+
+const third = (player: TradingPlayer, game: GameId) => player.pokemon(game)[2];
+const whoIsWhere = (player: TradingPlayer) => ids().map((game) => third(player, game)?.species);
+const view = ({ desk }: TradingPlayer) => desk.local.view("colosseum");
+
+/** Cuts the launcher off as the save is about to be asked for its nth change. */
+async function cutAt(player: TradingPlayer, command: number): Promise<void> {
+  let asked = 0;
+  player.onCommand = () => {
+    if (++asked < command) return;
+    player.onCommand = null;
+    player.restart();
+    throw new Error("cut");
+  };
+  await expect(player.desk.local.trade()).rejects.toThrow();
+}
+
+test("the window shows what each pick becomes, in the viewer's numbers, and then the trade as done", async () => {
+  const player = picked({ species: 614 }, { species: 644 });
+  expect(view(player).picks).toMatchObject({
+    colosseum: { evolvesInto: 615 },
+    xd: { summary: { species: 642 }, evolvesInto: 643 },
+  });
+  player.takes.xd = { gen6Pokemon: false };
+  expect(view(player).canTrade).toBe(false);
+  await expect(player.desk.local.trade()).rejects.toThrow(
+    "XD can't take it: The other player's game doesn't have",
+  );
+  player.takes = {};
+  const tradeId = await player.desk.local.trade();
+  expect(view(player)).toMatchObject({
+    canTrade: false,
+    picks: { colosseum: null, xd: null },
+    last: { tradeId },
+  });
+  expect(whoIsWhere(player)).toEqual([642, 616]);
+
+  await player.play("xd");
+  await player.showArrivals();
+  expect(view(player).last?.sides).toMatchObject([
+    { evolved: false, shown: false },
+    { evolved: true, shown: true },
+  ]);
+  expect(whoIsWhere(player)).toEqual([642, 617]);
+});
+
+test.each([
+  ["goes as it is by then", { level: 40, item: 0 }, [133, 25], 40],
+  ["stays when it may not go any more, and the other comes back", { item: 510 }, [25, 133], 30],
+])("a Pokémon that waited for its turn %s", async (_name, later, where, level) => {
+  const player = picked(PIKACHU, { ...EEVEE, item: 200 });
+  await cutAt(player, 2);
+  putSave(firstCard(player.place, "xd"), "xd", holding({ ...EEVEE, ...later }));
+  await player.desk.local.sync();
+  expect(whoIsWhere(player)).toEqual(where);
+  expect(
+    ids()
+      .map((game) => third(player, game))
+      .find((one) => one?.rnd === 2),
+  ).toMatchObject({ level, item: later.item });
+  expect(view(player).history[0]?.returned).toBe(where[0] === 25);
+});
+
+test("the running game's Pokémon goes as the game took it, and a refusal there changes nothing", async () => {
+  const player = picked();
+  await player.play("xd");
+  await told(player, "next-command unsaved");
+  await expect(player.desk.local.trade()).rejects.toThrow("The game couldn't save, so nothing was traded.");
+  expect([whoIsWhere(player), view(player).trade, view(player).history]).toEqual([[25, 133], null, []]);
+
+  await told(player, "menu");
+  const trading = player.desk.local.trade();
+  await eventually(() => expect(view(player).trade?.sides[0]).toMatchObject({ game: "xd", live: true }));
+  await told(player, "hold box 0 0 200");
+  player.place.tell("field");
+  await trading;
+  expect(third(player, "colosseum")).toMatchObject({ species: 133, item: 200 });
+});
+
+test("once a save may have the other's Pokémon, a change of the settings makes the trade wait", async () => {
+  const player = picked({ species: 413, rnd: 1 });
+  await cutAt(player, 4);
+  player.takes.xd = { laterPokemon: false };
+  await player.desk.local.sync();
+  expect(view(player).trade).toMatchObject({
+    stage: "trading",
+    message: expect.stringContaining("XD can't take it now"),
+  });
+  player.takes = {};
+  await player.desk.local.sync();
+  expect(whoIsWhere(player)).toEqual([133, 415]);
+});
+
+test("only the thirty newest trades are remembered", async () => {
+  const player = picked();
+  const made: string[] = [];
+  while (made.length < 31) {
+    made.unshift(await player.desk.local.trade());
+    for (const game of ids()) player.desk.local.pick(game, third(player, game)!);
+  }
+  expect(view(player).history.map(({ tradeId }) => tradeId)).toEqual(made.slice(0, 30));
+});

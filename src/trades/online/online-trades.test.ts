@@ -1,0 +1,190 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { putSave } from "../../../world/saves/cards.ts";
+import { fullSave } from "../../../world/saves/played.ts";
+import { firstCard } from "../../../world/saves/running.ts";
+import type { SaveContent } from "../../../world/saves/saves.ts";
+import { eventually, inBox, playerWith, told, withRoomServer } from "../../../world/trading/trade-tests.ts";
+import type { TradingPlayer } from "../../../world/trading/trading-player.ts";
+
+const server = withRoomServer();
+afterEach(() => server().loseMessages(() => false));
+
+const boxOf = (...species: number[]): SaveContent => ({
+  boxes: { 0: species.map((one) => ({ species: one, level: 30 })) },
+});
+const room = ({ desk }: TradingPlayer) => desk.online.view().room;
+const shows = (player: TradingPlayer, part: object) =>
+  eventually(() => expect(room(player)).toMatchObject(part));
+const speciesOf = (player: TradingPlayer, game: "colosseum" | "xd") =>
+  player
+    .pokemon(game)
+    .map(({ species }) => species)
+    .filter((species) => species !== 196 && species !== 197);
+
+/** Wes hosts with Colosseum, Michael joins with XD. */
+async function pair(colosseum = boxOf(64, 25), xd = boxOf(67, 133)) {
+  const [wes, michael] = [playerWith({ colosseum }), playerWith({ xd })];
+  await wes.desk.online.open("colosseum", null);
+  await michael.desk.online.open("xd", room(wes)!.code!.toLowerCase());
+  return { wes, michael };
+}
+
+async function agree(...players: TradingPlayer[]): Promise<void> {
+  for (const { desk } of players) desk.online.offer(inBox(0));
+  for (const player of players) await shows(player, { canReady: true });
+}
+
+test("two games swap, the room forgets the offers, and the evolution waits for the game", async () => {
+  const { wes, michael } = await pair();
+  expect(() => wes.desk.online.ready()).toThrow("Both of you need a Pokémon the other's game can take.");
+  await agree(wes, michael);
+  expect(room(wes)?.peer).toMatchObject({ name: "MICHAEL", offer: { fromGame: "xd", evolvesInto: 68 } });
+  for (const { desk } of [wes, michael]) desk.online.ready();
+  for (const one of [wes, michael]) await shows(one, { last: { outcome: "traded" }, you: { offer: null } });
+  expect([speciesOf(wes, "colosseum"), speciesOf(michael, "xd")]).toEqual([
+    [67, 25],
+    [64, 133],
+  ]);
+  expect(wes.desk.online.view().history).toMatchObject([
+    { from: "MICHAEL", evolvedInto: 68, evolved: false },
+  ]);
+
+  wes.desk.online.leave();
+  await eventually(() =>
+    expect(michael.desk.online.view()).toMatchObject({
+      room: null,
+      notice: "The other player closed the trade room.",
+    }),
+  );
+});
+
+test("a pick that the room never got isn't shown as offered, and doesn't leave the save", async () => {
+  const { wes, michael } = await pair();
+  await agree(wes, michael);
+  wes.desk.online.ready();
+  await shows(michael, { peer: { ready: true } });
+  server().loseMessages(({ type }) => type === "offer");
+  wes.desk.online.offer(inBox(1));
+  expect(room(wes)).toMatchObject({ you: { offer: null }, canReady: false });
+  michael.desk.online.ready();
+  await shows(michael, { last: { outcome: "aborted", reason: "changed" } });
+  await eventually(() => expect(speciesOf(michael, "xd")).toEqual([67, 133]));
+  expect(speciesOf(wes, "colosseum")).toEqual([64, 25]);
+  expect(wes.desk.online.view()).toMatchObject({
+    journal: [],
+    history: [],
+    notice: expect.stringContaining("Offer it again."),
+  });
+});
+
+test("a Pokémon that changed since it was offered stays", async () => {
+  const { wes, michael } = await pair();
+  await agree(wes, michael);
+  const [kadabra] = wes.pokemon("colosseum").slice(2);
+  putSave(firstCard(wes.place, "colosseum"), "colosseum", {
+    boxes: { 0: [{ species: 64, level: 31, rnd: kadabra!.rnd }] },
+  });
+  for (const { desk } of [wes, michael]) desk.online.ready();
+  await shows(wes, { last: { reason: "changed" } });
+  expect(speciesOf(wes, "colosseum")).toEqual([64]);
+});
+
+test("an offer and a verdict lost with the connection are sent again, and the key is never logged", async () => {
+  const { wes, michael } = await pair();
+  let lost = 0;
+  server().loseMessages(
+    ({ type }, path) => path.endsWith("/new") && ["offer", "verdict"].includes(String(type)) && ++lost > 0,
+  );
+  for (const { desk } of [wes, michael]) desk.online.offer(inBox(0));
+  await eventually(() => expect(lost).toBe(2));
+  server().cut(/\/new$/);
+  for (const one of [wes, michael]) await shows(one, { canReady: true, connection: "connected" });
+  expect(wes.log.join()).not.toContain("key=");
+});
+
+test("Ready is for the offer that the window shows, not for one that came while the game was waited for", async () => {
+  const { wes, michael } = await pair(boxOf(64, 25, 26), boxOf(67, 133, 134));
+  await agree(wes, michael);
+  // The first trade stays unfinished for Wes, and his next sync hangs on it.
+  const end = server().fail(/ack$/, { status: 500, body: null });
+  for (const { desk } of [wes, michael]) desk.online.ready();
+  for (const one of [wes, michael])
+    await eventually(() => expect(one.log.join()).toContain("couldn't tell the server"));
+  end();
+  await wes.desk.online.open("colosseum", null);
+  await michael.desk.online.open("xd", room(wes)!.code);
+  for (const { desk } of [wes, michael]) desk.online.offer(inBox(1));
+  await shows(wes, { canReady: true });
+  const seen = room(wes)?.peer?.offer?.hash;
+  onTestFinished(server().fail(/ack$/, "hang"));
+  void wes.desk.online.sync();
+
+  michael.desk.online.offer(inBox(2));
+  await shows(michael, { you: { offer: { summary: { species: 134 } } } });
+  const readyFor: unknown[] = [];
+  server().loseMessages(({ type, theirs }) => {
+    if (type === "ready") readyFor.push(theirs);
+    return false;
+  });
+  await nextTurn();
+  wes.desk.online.ready();
+  await eventually(() => expect(readyFor).toEqual([seen]));
+});
+
+test("a full save refuses an offer only until it offers one of its own", async () => {
+  const { wes, michael } = await pair(fullSave("colosseum"));
+  michael.desk.online.offer(inBox(0));
+  await shows(michael, {
+    you: { accepted: false, refusedBecause: "The other player's party and boxes are full." },
+  });
+  wes.desk.online.offer(inBox(0));
+  for (const one of [wes, michael]) await shows(one, { canReady: true });
+});
+
+test("what the game can't take is refused beforehand, and what isn't a Pokémon has no summary", async () => {
+  const { wes, michael } = await pair({ boxes: { 0: [{ species: 413 }, { species: 25, item: 510 }] } });
+  michael.takes.xd = { laterPokemon: false };
+  expect(() => wes.desk.online.offer(inBox(1))).toThrow("This Pokémon holds a key item");
+  wes.desk.online.offer(inBox(0));
+  await shows(wes, { you: { refusedBecause: expect.stringContaining("Generation 4 Pokémon turned on") } });
+
+  const [seat] = server().trades.rooms.get(room(wes)!.code!.replace("-", ""))!.seats;
+  seat?.peer?.onMessage?.({ type: "offer", pokemon: { game: "gba", data: "AAAA" } });
+  await shows(michael, { peer: { offer: { summary: null, problems: [{ code: "invalid" }] } } });
+});
+
+test("a take that the closing link never answered is settled from the card, and the trade goes through", async () => {
+  const { wes, michael } = await pair();
+  await wes.play("colosseum", { TEKO_LINK_FILE: "" });
+  await told(wes, "next-command silent");
+  await agree(wes, michael);
+  for (const { desk } of [wes, michael]) desk.online.ready();
+  await shows(wes, { trade: { mine: "taking", message: expect.stringContaining("didn't say") } });
+  await wes.syncAll();
+  expect(wes.desk.online.view().journal).toMatchObject([{ stage: "taking" }]);
+
+  await wes.quit();
+  wes.restart();
+  onTestFinished(server().fail(/deposit$/, "lose", 1));
+  await wes.syncAll();
+  expect(wes.desk.online.view().journal[0]?.message).toMatch(
+    /^Not sent yet: Couldn't reach the room server\. It's kept/,
+  );
+  await wes.syncAll();
+  expect(speciesOf(wes, "colosseum")).toEqual([67, 25]);
+});
+
+test("a room that can't be entered says why", async () => {
+  const { wes } = await pair();
+  const third = playerWith({}).desk.online;
+  await expect(third.open("xd", "hello")).rejects.toThrow("That isn't a trade code");
+  await expect(third.open("xd", room(wes)!.code)).rejects.toThrow(
+    "No trade room has that code, or it's full.",
+  );
+  expect(third.view().room).toBeNull();
+
+  server().trades.rooms.clear();
+  server().cut(/\/new$/);
+  await eventually(() => expect(wes.desk.online.view().notice).toBe("The trade room has closed."));
+});

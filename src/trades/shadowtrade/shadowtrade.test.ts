@@ -1,0 +1,141 @@
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { putSave } from "../../../world/saves/cards.ts";
+import { firstCard } from "../../../world/saves/running.ts";
+import { eventually, inBox, playerWith, told, withRoomServer } from "../../../world/trading/trade-tests.ts";
+import type { TradingPlayer } from "../../../world/trading/trading-player.ts";
+import { fromBase64 } from "../journal.ts";
+import { summary } from "../summary.ts";
+
+const server = withRoomServer();
+afterEach(() => server().trades.pool.trades.clear());
+
+const saveWith = (nickname: string, more = {}) => ({
+  boxes: {
+    0: [{ species: 153, level: 30, nickname, rnd: nickname.charCodeAt(0), shadow: { id: 2 }, ...more }],
+  },
+});
+const player = (nickname = "LEAF", more = {}) => playerWith({ colosseum: saveWith(nickname, more) });
+const offer = (who: TradingPlayer) => who.desk.shadowtrade.offer(who.access("colosseum")!, inBox(0));
+const shadows = (who: TradingPlayer) =>
+  who.pokemon("colosseum").flatMap((one) => (one.shadow ? [one.nickname] : []));
+const stages = (who: TradingPlayer) => who.desk.shadowtrade.entries.map(({ stage }) => stage);
+const fail: ReturnType<typeof server>["fail"] = (...given) => {
+  const end = server().fail(...given);
+  onTestFinished(end);
+  return end;
+};
+
+test("a refused offer is told in the server's words, and the Pokémon is back at once", async () => {
+  const wes = player();
+  fail(/offer$/, { status: 409, body: { error: "That Pokemon is a copy." } });
+  await expect(offer(wes)).rejects.toThrow(
+    "LEAF couldn't be sent to Shadowtrade (that Pokémon is a copy), so the trade was called off and it's back in your save.",
+  );
+  expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
+});
+
+test("a server that never answers holds nothing up, and the Pokémon comes back once it does", async () => {
+  const wes = player();
+  wes.patience = 50;
+  const end = fail(/shadowtrade/, "hang");
+  await expect(offer(wes)).rejects.toThrow(
+    "It couldn't be sent (the room server didn't answer), so it's coming back",
+  );
+  expect([shadows(wes), stages(wes), wes.desk.shadowtrade.busy]).toEqual([[], ["taken"], null]);
+  end();
+  wes.patience = 15_000;
+  await wes.desk.shadowtrade.sync();
+  expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
+});
+
+test("a match whose acknowledgement was lost is finished by the 404 of the next", async () => {
+  const [wes, rui] = [player(), player("FLAME")];
+  await offer(rui);
+  fail(/ack$/, "lose", 1);
+  const { trades } = await offer(wes);
+  expect(trades).toMatchObject([{ stage: "given", received: { nickname: "FLAME", from: "WES" } }]);
+  await expect(wes.desk.shadowtrade.cancel(trades[0]!.tradeId)).rejects.toThrow(
+    "That trade can't be cancelled now.",
+  );
+  for (const { desk } of [wes, rui]) await desk.shadowtrade.sync();
+  expect([wes, rui].map((one) => [shadows(one), stages(one)])).toEqual([
+    [["FLAME"], []],
+    [["LEAF"], []],
+  ]);
+  expect(wes.desk.arrivals.pending()).toMatchObject([{ kind: "shadowtrade" }]);
+});
+
+test("a later species waits for the card when the running game can't take it", async () => {
+  const [wes, rui] = [player(), player("TWIG", { species: 413 })];
+  await offer(rui);
+  await wes.play("colosseum", { WORLD_GAME_CAPS: "shadowtrade.2" });
+  expect((await offer(wes)).trades[0]?.message).toBe("Close the game and TWIG arrives in your save.");
+  await wes.quit();
+  await wes.desk.shadowtrade.sync();
+  expect(shadows(wes)).toEqual(["TWIG"]);
+});
+
+test("what is sent is the Pokémon as the game took it, however long that was waited for", async () => {
+  const wes = player("LEAF", { item: 200 });
+  await wes.play("colosseum");
+  await told(wes, "menu");
+  const offered = offer(wes);
+  await eventually(() => expect(stages(wes)).toEqual(["taking"]));
+  await told(wes, "hold box 0 0 0");
+  wes.place.tell("field");
+  await offered;
+  const [sent] = server().trades.pool.trades.values();
+  expect(summary("colosseum", fromBase64(sent!.pokemon.data))).toMatchObject({ nickname: "LEAF", item: 0 });
+});
+
+test("a take in doubt keeps its Pokémon from a second trade", async () => {
+  const wes = player();
+  wes.cutAfter(1);
+  await offer(wes).catch(() => {});
+  wes.restart();
+  await expect(offer(wes)).rejects.toThrow("That Pokémon's last trade isn't finished yet.");
+  await wes.desk.shadowtrade.sync();
+  expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
+});
+
+test("its journal outlasts a cut before the rename, a lock, and damage", async () => {
+  const wes = player();
+  const folder = join(wes.journals, "shadowtrade");
+  const file = join(folder, "state.json");
+  await offer(wes);
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+
+  // A file that can't be opened.
+  renameSync(file, `${file}.tmp`);
+  mkdirSync(file);
+  wes.restart();
+  await expect(wes.desk.shadowtrade.sync()).rejects.toThrow();
+  rmdirSync(file);
+  expect(stages(wes)).toEqual(["waiting"]);
+
+  const whole = readFileSync(file, "utf8");
+  const damaged = [
+    whole.slice(0, 200),
+    whole.replace('"version": 1', '"version": 2'),
+    whole.replace('"sent"', '"x"'),
+  ];
+  for (const text of damaged) {
+    writeFileSync(file, text);
+    wes.restart();
+    await expect(offer(wes)).rejects.toThrow("There is no Pokémon there.");
+    putSave(firstCard(wes.place, "colosseum"), "colosseum", saveWith("LEAF"));
+    await offer(wes);
+  }
+  const aside = readdirSync(folder).filter((name) => name.includes("damaged"));
+  expect(aside.map((name) => readFileSync(join(folder, name), "utf8"))).toEqual(damaged);
+});

@@ -1,0 +1,40 @@
+import { afterAll, beforeAll, onTestFinished, vi } from "vitest";
+import type { PokemonPlace } from "../../src/saves/pokemon/identity.ts";
+import { installedGames } from "../port/installed-game.ts";
+import { type RoomServer, startRoomServer } from "../servers/room-server.ts";
+import { type TradingPlayer, tradingPlayer } from "./trading-player.ts";
+
+/** What the tests of the trades share. */
+
+export const inBox = (slot: number): PokemonPlace => ({ area: "box", box: 0, slot });
+
+/** For as long as a file's tests run: built games, and the room server that this gives. */
+export function withRoomServer(): () => RoomServer {
+  let server: RoomServer;
+  beforeAll(async () => {
+    installedGames().remove();
+    server = await startRoomServer();
+    vi.stubEnv("TEKO_TELEMETRY_URL", server.url);
+  }, 120_000);
+  afterAll(() => server.close());
+  return () => server;
+}
+
+/** For the length of one test. */
+export function playerWith(...saves: Parameters<typeof tradingPlayer>): TradingPlayer {
+  const player = tradingPlayer(...saves);
+  onTestFinished(player.remove);
+  return player;
+}
+
+export const eventually = <T>(check: () => T | Promise<T>): Promise<T> =>
+  vi.waitFor(check, { interval: 5, timeout: 15_000 });
+
+/** Tells the running game, and waits until it has done all of it. */
+export async function told(player: TradingPlayer, ...lines: string[]): Promise<void> {
+  const mark = `done ${Math.random()}`;
+  player.place.tell(...lines, "wait 10", `say ${mark}`);
+  await eventually(() => {
+    if (!player.story.output().includes(mark)) throw new Error("The game hasn't got there.");
+  });
+}

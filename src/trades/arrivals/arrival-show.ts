@@ -4,7 +4,7 @@ import type { ArrivalKind } from "./arrivals.ts";
 
 /** The lines from which the running game draws an arrival's card. */
 
-export type CardSpecies = {
+type CardSpecies = {
   name: string;
   types: readonly string[];
   stats: readonly number[];

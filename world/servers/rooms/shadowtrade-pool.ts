@@ -5,7 +5,7 @@ import type { Frame, Reply } from "./frame.ts";
 
 /** Shadowtrade's pools: two Shadow Pokémon are swapped as soon as each one's save can take the other. */
 
-export type PoolPokemon = { data: string; record?: string };
+type PoolPokemon = { data: string; record?: string };
 export type Offering = { game: GameId; from: string; pokemon: PoolPokemon };
 
 type Takes = {
@@ -22,7 +22,7 @@ const AT = {
   xd: { rnd: 0x28, trainer: 0x24, nickname: 0x4e, level: 0x11, shadowId: 0xba },
 };
 
-export function factsOf({ game, pokemon }: Omit<Offering, "from">) {
+function factsOf({ game, pokemon }: Omit<Offering, "from">) {
   const bytes = Buffer.from(pokemon.data, "base64");
   const at = AT[game];
   const rnd = bytes.readUInt32BE(at.rnd);

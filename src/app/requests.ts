@@ -19,6 +19,7 @@ import { editorRequests } from "../pokemon/editor/editor-requests.ts";
 import { gbaRequests } from "../pokemon/gba/gba-requests.ts";
 import { importRequests } from "../pokemon/import/import-requests.ts";
 import { jirachiRequests } from "../pokemon/jirachi/jirachi-requests.ts";
+import { pokemonPageRequests } from "../pokemon/model/page-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
 import { teamsRequests } from "../teams/teams-requests.ts";
@@ -46,6 +47,7 @@ export const handlers: Handlers = {
   ...onlineRequests,
   ...savesRequests,
   ...tradeRequests,
+  ...pokemonPageRequests,
   ...pokedexRequests({ state }),
   ...importRequests,
   ...gbaRequests({ state }),

@@ -28,7 +28,10 @@ import type { EditOpened } from "../pokemon/editor/editor-requests.ts";
 import type { FoundSave } from "../pokemon/gba/found-saves.ts";
 import type { GbaFileKind } from "../pokemon/gba/gba-requests.ts";
 import type { ImportAction, Imported, ImportWindowView } from "../pokemon/import/view.ts";
+import type { PokemonPageView } from "../pokemon/model/view.ts";
+import type { FormChange } from "../rules/forms.ts";
 import type { EditSaved } from "../saves/editor/edit-save.ts";
+import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Socket } from "../settings/gba.ts";
 import type { OnlineSetup } from "../settings/online-setup.ts";
@@ -146,8 +149,8 @@ export const REQUESTS = {
   >(),
 
   // The Pokémon page
-  "pokemon-page": request<[]>(),
-  "pokemon-change-form": request<[place: Place, identity: unknown, to: number]>(),
+  "pokemon-page": request<[], PokemonPageView>(),
+  "pokemon-change-form": request<[place: Place, identity: PokemonIdentity, to: number], FormChange>(),
   "save-import": request<[action: ImportAction, value?: unknown], ImportWindowView | Imported>(),
   "ecard-state": request<[], EcardState>(),
   "ecard-next": request<[file: string | null], EcardState>(),

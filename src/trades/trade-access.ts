@@ -25,7 +25,7 @@ import type { GameId } from "../settings/games.ts";
 
 /** A log line of the builds that give each received Shadow Pokémon an entry of its own. */
 const SHADOWTRADE_MARK = "shadowtrade: entries past the save";
-const OWN_ENTRIES = 2;
+export const OWN_ENTRIES = 2;
 
 const runs = (game: GameId): boolean => running.storyGame === game;
 

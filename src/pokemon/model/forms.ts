@@ -1,0 +1,58 @@
+import { load } from "../../generations/data-files.ts";
+import { numberOf, speciesToColosseum } from "../../generations/numbering.ts";
+import { attempt } from "../../main/files.ts";
+import { log } from "../../main/log.ts";
+import { activeGame, config } from "../../main/preferences.ts";
+import { shortGameName } from "../../port/running/game-note.ts";
+import { running } from "../../port/running/running.ts";
+import { changeForm as changeBytes, changerOf, type FormChange } from "../../rules/forms.ts";
+import { editCard } from "../../saves/model/card.ts";
+import { findPokemon } from "../../saves/model/places.ts";
+import type { ModelPokemon } from "../../saves/model/save-model.ts";
+import { identityOf, type PokemonIdentity, type PokemonPlace } from "../../saves/pokemon/identity.ts";
+import type { GameId } from "../../settings/games.ts";
+import { isHeld, saveDirectoryOf } from "../../trades/trade-access.ts";
+import { isInTrade, tellArrivals } from "../../trades/trades.ts";
+import type { FormChoices } from "./view.ts";
+
+/** Only with this generation's Pokémon on is a form with stats of its own a Pokémon of its own. */
+const FORMS_GENERATION = 6;
+
+export const gameRuns = (game: GameId): boolean => running.storyGame === game || isHeld(game);
+
+export function formChoices(game: GameId, { egg, species }: ModelPokemon): FormChoices | null {
+  if (egg || !config.settings.generationPokemon.includes(FORMS_GENERATION)) return null;
+  return attempt(() => {
+    const data = load(FORMS_GENERATION);
+    const current = numberOf(speciesToColosseum(game, species));
+    const changer = changerOf(current, data);
+    if (!changer) return null;
+    const choices = changer.forms.map((number) => ({
+      number,
+      name: data.species[number]?.name ?? `#${number}`,
+    }));
+    return { by: changer.by, current, choices };
+  });
+}
+
+export async function changeForm(
+  place: PokemonPlace,
+  identity: PokemonIdentity,
+  to: number,
+): Promise<FormChange> {
+  const game = activeGame().id;
+  const name = shortGameName(game);
+  if (gameRuns(game)) {
+    throw new Error(`Close ${name} first: its form changes in your save while the game is closed.`);
+  }
+  const changed = await editCard(saveDirectoryOf(game), game, (ctx) => {
+    // The species is part of what a trade finds its Pokémon by.
+    if (isInTrade(game, identity)) throw new Error("Wait for the trade in progress to finish first.");
+    const bytes = findPokemon(ctx, identity, place)?.bytes;
+    return bytes && { form: changeBytes(bytes, game, to), identity: identityOf(game, bytes) };
+  });
+  if (!changed) throw new Error("That Pokémon isn't in your save any more: refresh the page.");
+  tellArrivals(game, identity, changed.identity);
+  log(`Change form: ${changed.form.name} (${changed.form.by}), in ${name}'s save`);
+  return changed.form;
+}

@@ -1,0 +1,11 @@
+import type { Handlers } from "../../main/bridge.ts";
+import { numberOf } from "../../rules/values.ts";
+import { identityFrom, placeFrom } from "../../saves/pokemon/identity.ts";
+import { changeForm } from "./forms.ts";
+import { pokemonPage } from "./page-model.ts";
+
+export const pokemonPageRequests: Handlers = {
+  "pokemon-page": pokemonPage,
+  "pokemon-change-form": (_sender, place, identity, to) =>
+    changeForm(placeFrom(place), identityFrom(identity), numberOf(to)),
+};

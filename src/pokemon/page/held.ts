@@ -1,0 +1,87 @@
+/** What the Pokémon page holds, and the few things that every part of it does: say something, read again, draw. */
+import { teko } from "../../page/bridge.ts";
+import { errorText } from "../../page/errors.ts";
+import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
+import type { LocalTradesView } from "../../trades/local/view.ts";
+import type { OnlineTradesView } from "../../trades/online/view.ts";
+import type { PagePokemon, PokemonPageView } from "../model/view.ts";
+import { readDex } from "./names.ts";
+
+/** Which part of a save a grid shows. */
+export type Shelf = { area: PokemonPlace["area"]; box: number };
+
+type Held = {
+  shown: boolean;
+  view: PokemonPageView | null;
+  online: OnlineTradesView | null;
+  local: LocalTradesView | null;
+  shelf: Shelf;
+  selection: PokemonPlace | null;
+  status: { text: string; failed: boolean };
+};
+
+export const held: Held = {
+  shown: false,
+  view: null,
+  online: null,
+  local: null,
+  shelf: { area: "party", box: 0 },
+  selection: null,
+  status: { text: "", failed: false },
+};
+
+let drawPage = (): void => {};
+
+export function drawWith(draw: () => void): void {
+  drawPage = draw;
+}
+
+export function redraw(): void {
+  if (held.shown) drawPage();
+}
+
+/** The empty text clears the status line. */
+export function setStatus(text: string, failed = false): void {
+  held.status = { text, failed };
+  redraw();
+}
+
+export const showFailure = (error: unknown): void => setStatus(errorText(error), true);
+
+export function selectedPokemon(): PagePokemon | null {
+  const { view, selection } = held;
+  if (!view?.model || !selection) return null;
+  const { party, boxes } = view.model;
+  return (selection.area === "party" ? party : boxes[selection.box]?.pokemon)?.[selection.slot] ?? null;
+}
+
+async function read(): Promise<void> {
+  const view = await teko.pokemonPage();
+  const before = held.view;
+  const tradesBefore = before?.trades;
+  await readDex(view.game);
+  // A view of the trades that was pushed while the names were read is the newer.
+  if (before && before.trades !== tradesBefore) view.trades = before.trades;
+  held.view = view;
+  if (view.game !== before?.game) held.shelf.box = 0;
+  if (view.game !== before?.game || !selectedPokemon()) held.selection = null;
+  redraw();
+}
+
+let reading: Promise<void> | null = null;
+let askedAgain = false;
+
+async function readUntilCurrent(): Promise<void> {
+  do {
+    askedAgain = false;
+    await read().catch(showFailure);
+  } while (askedAgain);
+  reading = null;
+}
+
+/** Never fails. Calls during a reading share one more after it: its answer may be older than their change. */
+export function refresh(): Promise<void> {
+  askedAgain = true;
+  reading ??= readUntilCurrent();
+  return reading;
+}

@@ -1,0 +1,99 @@
+/** What the page calls Pokémon, moves and items, and how it pictures a Pokémon. Numbers stand in for what isn't known. */
+import { html, type TemplateResult } from "lit-html";
+import { teko } from "../../page/bridge.ts";
+import { sprite } from "../../page/parts/sprite-tile.ts";
+import type { DiscEntry } from "../../pokedex/entries.ts";
+import { GAMES, type GameId } from "../../settings/games.ts";
+import {
+  type BattleMove,
+  type BuilderData,
+  laterOffers,
+  type Named,
+  type SpeciesFacts,
+} from "../../teams/battle-data/shapes.ts";
+
+type DexEntry = Pick<DiscEntry, "name" | "types" | "stats" | "sprite" | "spriteShiny">;
+type Pictured = { species: number; shiny?: boolean; egg?: boolean };
+
+export const gameLabel = (game: GameId): string => GAMES[game].shortName;
+
+// By the chosen game's species numbers.
+let dex = new Map<number, DexEntry>();
+let dexGame: GameId | null = null;
+
+export async function readDex(game: GameId): Promise<void> {
+  if (dexGame === game) return;
+  dexGame = game;
+  const { packs, species } = await teko.pokedex().catch(() => ({ packs: [], species: [] }));
+  dex = new Map();
+  for (const entry of packs) dex.set(entry.speciesId, entry);
+  for (const entry of species) dex.set(entry.id, entry);
+}
+
+export function forgetDex(): void {
+  dexGame = null;
+}
+
+export const dexEntry = (species: number): DexEntry | undefined => dex.get(species);
+export const speciesName = (species: number): string => dex.get(species)?.name ?? `Pokémon #${species}`;
+/** Of a species that stands alone, as what a Pokémon evolves into. */
+export const evolutionName = (species: number): string => dex.get(species)?.name ?? `#${species}`;
+
+export function shownName({ species, nickname }: { species: number; nickname: string }): string {
+  const name = speciesName(species);
+  return nickname && nickname !== name.toUpperCase() ? nickname : name;
+}
+
+export function spriteOf({ species, shiny, egg }: Pictured): string | null {
+  const entry = dex.get(species);
+  return (shiny && !egg && entry?.spriteShiny) || (entry?.sprite ?? null);
+}
+
+/** A size that grows with the page's type in a large window. */
+const sized = (pixels: number): string => `--sprite: ${pixels / 16}rem`;
+
+export const picture = (pokemon: Pictured, pixels: number): TemplateResult =>
+  html`<span class="pictured" .style=${sized(pixels)}>${sprite({ src: spriteOf(pokemon) })}</span>`;
+
+/** In a frame of its first type's colour. */
+export const framedPicture = (pokemon: Pictured, pixels: number): TemplateResult =>
+  html`<span class="pictured framed" data-type=${typeOf(pokemon)} .style=${sized(pixels)}
+    >${sprite({ src: spriteOf(pokemon), marks: { shiny: pokemon.shiny } })}</span
+  >`;
+
+/** For `data-type`. */
+export const typeOf = ({ species }: Pictured): string =>
+  dex.get(species)?.types[0]?.toLowerCase() ?? "normal";
+
+/** By Colosseum's numbers. */
+export const battleNames = {
+  moves: new Map<number, BattleMove>(),
+  items: new Map<number, Named & { doc?: string }>(),
+  species: new Map<number, SpeciesFacts>(),
+};
+
+export function keepBattleNames(data: BuilderData): void {
+  const later = laterOffers(data);
+  for (const item of data.otherItems) battleNames.items.set(item.id, item);
+  // Of two with one number the last stays: the oldest move or item, but the newest species before the disc's.
+  for (const { moves, items } of [data, ...later].reverse()) {
+    for (const move of moves) battleNames.moves.set(move.id, move);
+    for (const item of items) battleNames.items.set(item.id, item);
+  }
+  for (const { species } of [...later, data]) {
+    for (const [id, facts] of Object.entries(species)) if (facts) battleNames.species.set(Number(id), facts);
+  }
+}
+
+let battleNamesRead: Promise<void> | null = null;
+
+/** Asks once, and never fails. */
+export function tradeNames(): Promise<void> {
+  battleNamesRead ??= teko.battleData().then(keepBattleNames, () => {});
+  return battleNamesRead;
+}
+
+/** The battle data comes from Colosseum's disc, which may have been chosen since. */
+export function forgetBattleNames(): void {
+  battleNamesRead = null;
+}

@@ -45,3 +45,12 @@ export function readMessages(
 /** A name in the game's capitals as it is shown: MR. MIME is Mr. Mime, HO-OH Ho-Oh. */
 export const displayName = (text: string): string =>
   text.toLowerCase().replace(/(?<=^|[\s.-])\p{L}/gu, (letter) => letter.toUpperCase());
+
+/** Where a message's text begins, for whoever needs its control codes; null when no table has it. */
+export function messagePlace(data: Uint8Array, tables: readonly number[], id: number): number | null {
+  for (const start of tables) {
+    const end = start + 0x10 + u16(data, start + 4) * 8;
+    for (let row = start + 0x10; row < end; row += 8) if (u32(data, row) === id) return start + u32(data, row + 4);
+  }
+  return null;
+}

@@ -46,7 +46,7 @@ export function spritesOf(disc: Disc): SpriteLookup {
 /** Colosseum's rows name their sprites by id; XD's are known by name alone. */
 export function bodySprite(
   lookup: SpriteLookup,
-  { id, national, row }: SpeciesRow,
+  { id, national, row }: Pick<SpeciesRow, "id" | "national" | "row">,
   xd: boolean,
 ): Sprite | null {
   if (!xd) return lookup(u32(row, BODY_ID), national === NATIONAL_UNOWN ? UNOWN_SPRITE : null);

@@ -44,6 +44,7 @@ import { gbaLink } from "../pokemon/gba/link.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
 import { loadConfig } from "../port/start-preferences.ts";
 import { installed } from "../port/versions/versions.ts";
+import { giveStoryEdits } from "../story/edits/story-play.ts";
 import { startShadowtrade, syncWaitingTrades, tradesIdle, watchSave } from "../trades/trade-timer.ts";
 import { handlers, registerHandlers } from "./requests.ts";
 
@@ -105,6 +106,7 @@ function joinUp(): void {
   usePlayAdditions(packAdditions);
   usePlayAdditions(coopAdditions);
   usePlayAdditions({ tradesIdle, watchSave, syncTrades: syncWaitingTrades });
+  usePlayAdditions({ storyEdits: giveStoryEdits });
   useTaskHooks({ broadcastOnline });
   usePlayAdditions({ gbaLink });
   usePlayAdditions({ startPresence, stopPresence });

@@ -22,6 +22,8 @@ import { jirachiRequests } from "../pokemon/jirachi/jirachi-requests.ts";
 import { pokemonPageRequests } from "../pokemon/model/page-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
+import { randomizerRequests } from "../story/runs/randomizer-requests.ts";
+import { storyRequests } from "../story/story-requests.ts";
 import { teamsRequests } from "../teams/teams-requests.ts";
 import { tradeRequests } from "../trades/trade-requests.ts";
 import { coreRequests } from "./core-requests.ts";
@@ -57,6 +59,8 @@ export const handlers: Handlers = {
   ...customizeRequests,
   ...integrationRequests,
   ...portRequests,
+  ...storyRequests,
+  ...randomizerRequests({ state }),
 };
 
 type Answer = (sender: Sender, ...args: unknown[]) => unknown;

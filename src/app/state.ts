@@ -33,6 +33,7 @@ import { savesState } from "../saves/saves-state.ts";
 import { allFields } from "../settings/game-fields.ts";
 import { type GameId, summary } from "../settings/games.ts";
 import { platformInfo } from "../settings/platform.ts";
+import { randomizerState } from "../story/runs/randomizer-state.ts";
 
 /** The disc check's sentence; empty for a disc that passes, and while none is chosen. */
 function discProblem(disc: string, game: GameId): string {
@@ -129,6 +130,7 @@ export function state(): StateRecord {
     logs: activityLog.snapshot(),
     logResetSequence: activityLog.resetSequence(),
     ...savesState(),
+    ...randomizerState(checkout.repoReady),
     pbr: pbrState(),
     usum: usumState(),
     crashReports: crashSummary(directory()),

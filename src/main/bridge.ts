@@ -36,6 +36,9 @@ import type { GameId } from "../settings/games.ts";
 import type { Socket } from "../settings/gba.ts";
 import type { OnlineSetup } from "../settings/online-setup.ts";
 import type { CoopRequest } from "../settings/together.ts";
+import type { RandomizerApplied } from "../story/runs/randomizer-requests.ts";
+import type { StoryView } from "../story/story-data.ts";
+import type { EditorState, GameVersions } from "../story/versions/editor-state.ts";
 import type { BuilderData } from "../teams/battle-data/shapes.ts";
 import type { LocalTradeAction, LocalTradesView } from "../trades/local/view.ts";
 import type { OnlineTradeAction, OnlineTradesView } from "../trades/online/view.ts";
@@ -224,14 +227,17 @@ export const REQUESTS = {
   "hero-preset-open": request<[], string | null>(),
 
   // The story editor and the randomizer
-  "story-editor": request<[]>(),
-  "story-editor-save": request<[entry: unknown]>(),
-  "story-editor-export": request<[id: string]>(),
-  "story-editor-import": request<[paths: string[] | null]>(),
+  "story-editor": request<[], EditorState & { data: StoryView }>(),
+  "story-editor-save": request<[entry: GameVersions], GameVersions | null>(),
+  "story-editor-export": request<[id: string, game: GameId], { file: string } | Cancelled>(),
+  "story-editor-import": request<
+    [paths: string[] | null, game: GameId],
+    (EditorState & { imported: string[] }) | Cancelled
+  >(),
   "story-trainer-model": request<[model: number], PosedModel | null>(),
-  "randomizer-new-seed": request<[]>(),
-  "randomizer-spoilers": request<[]>(),
-  "randomizer-apply-to-save": request<[]>(),
+  "randomizer-new-seed": request<[], string>(),
+  "randomizer-spoilers": request<[], void>(),
+  "randomizer-apply-to-save": request<[], StateRecord & { randomizerApplied: RandomizerApplied }>(),
 
   // Steam, the GameCube adapter and the launcher's own updates
   "add-to-steam": request<[options: { play: boolean }], SteamAdded | Cancelled>(),

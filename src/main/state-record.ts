@@ -5,6 +5,7 @@ import type { OnlineState } from "../online/online-state.ts";
 import type { PbrState, UsumState } from "../packs/models/source-state.ts";
 import type { GbaStatus } from "../pokemon/gba/link.ts";
 import type { PathProblem } from "../port/path-problems.ts";
+import type { SaveSummary } from "../saves/stamps/run-stamp.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Platform } from "../settings/platform.ts";
 import type { ActivityEntry } from "./activity-log.ts";
@@ -138,7 +139,7 @@ export type StateRecord = {
   usum?: UsumState;
   otherGame: OtherGame | null;
   appUpdate: AppUpdate;
-  randomizerSave?: { exists: boolean; run: unknown };
+  randomizerSave?: SaveSummary;
   randomizerReady?: boolean;
   randomizerApply?: { revert: boolean; from: string; to: string } | null;
   online?: OnlineState;

@@ -21,6 +21,16 @@ type Options = {
    * fails the read, and a write that was cut before its rename counts when the file is missing or broken.
    */
   journal?: boolean;
+  /**
+   * For a record of which the page edits a copy: after a failed read that copy lacks what the file holds, so the
+   * file is set aside even when it can be read again by the time of the next write.
+   */
+  editedElsewhere?: boolean;
+  /** Without indentation, for a record that grows large. */
+  compact?: boolean;
+  /** The log's line for a failed read, and the ending of the name under which that file is kept. */
+  unreadLine?(why: string): string;
+  asideEnding?(): string;
 };
 
 export type StoredRecord = {
@@ -35,7 +45,17 @@ const JOURNAL_PATIENCE_MS = 60_000;
 
 const isLocked = ({ code }: TaskError): boolean => code !== undefined && code !== "ENOENT";
 
-export function storedRecord({ file, name, accepts = () => true, journal = false }: Options): StoredRecord {
+export function storedRecord(options: Options): StoredRecord {
+  const {
+    file,
+    name,
+    accepts = () => true,
+    journal = false,
+    editedElsewhere = false,
+    compact = false,
+  } = options;
+  const { unreadLine = (why) => `${name} could not be read: ${why}`, asideEnding = () => "damaged" } =
+    options;
   /** Files whose content nobody has seen: what is written next can't have been made from it. */
   const unread = new Set<string>();
   const patience = journal ? JOURNAL_PATIENCE_MS : undefined;
@@ -48,8 +68,9 @@ export function storedRecord({ file, name, accepts = () => true, journal = false
 
   function setAside(path: string): void {
     if (unread.has(path) && existsSync(path)) {
-      let aside = `${path}.damaged`;
-      for (let count = 2; existsSync(aside); count++) aside = `${path}.damaged-${count}`;
+      const first = `${path}.${asideEnding()}`;
+      let aside = first;
+      for (let count = 2; existsSync(aside); count++) aside = `${first}-${count}`;
       try {
         renameOver(path, aside);
       } catch (error) {
@@ -80,14 +101,14 @@ export function storedRecord({ file, name, accepts = () => true, journal = false
       const path = file();
       try {
         const saved = parse(path);
-        unread.delete(path);
+        if (!editedElsewhere) unread.delete(path);
         return saved;
       } catch (thrown) {
         const error: TaskError = asError(thrown);
         if (journal && isLocked(error)) throw error;
         if (error.code !== "ENOENT" && !unread.has(path)) {
           unread.add(path);
-          log(`${name} could not be read: ${error.message}`);
+          log(unreadLine(error.message));
         }
         return journal ? finishCutWrite(path) : null;
       }
@@ -95,7 +116,7 @@ export function storedRecord({ file, name, accepts = () => true, journal = false
     write(record) {
       const path = file();
       setAside(path);
-      writeWhole(path, JSON.stringify(record, null, 2), { mode: 0o600, patience });
+      writeWhole(path, JSON.stringify(record, null, compact ? 0 : 2), { mode: 0o600, patience });
     },
   };
 }

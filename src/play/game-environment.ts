@@ -24,12 +24,14 @@ function settingsEnvironment({ settings, disc, root, game, options }: Run): Envi
     customTextures: customTextureDirectory(dataFolder()),
     ...randomizerCapabilities(root, false, game.id),
     ...options,
+    // XD ignores the bit, and a save stamped with it would never equal the planned run.
+    ...(game.id === "xd" && { packPokemon: false }),
     game: game.id,
   });
 }
 
 /** Where the randomizer tells what it changed. */
-const spoilerFile = (game: string): string =>
+export const spoilerFile = (game: string): string =>
   join(dataFolder(), game === "colosseum" ? "randomizer-spoiler.txt" : `randomizer-spoiler-${game}.txt`);
 
 /** Names the e-Reader card that the game's next scan gives. */

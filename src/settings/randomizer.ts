@@ -67,6 +67,9 @@ type RandomizerSettings = { randomizer: boolean; randomizerSeed: string } & Reco
   boolean
 >;
 
+export const runHas = (run: Run, key: OptionKey): boolean =>
+  OPTIONS.some((option) => option.key === key && run.options & option.bit);
+
 export const newSeed = (): string => randomBytes(4).toString("hex").toUpperCase();
 
 export function normalizeSeed(input: unknown): string {

@@ -1,6 +1,14 @@
 /** What a version of story edits is, and the rules that the page and the main process both hold it to. */
 import type { GameId } from "../settings/games.ts";
-import { DECK, type DiscMember, type Member, type Prices, STORY_GROUP, type StoryView, type Trainer } from "./story-data.ts";
+import {
+  DECK,
+  type DiscMember,
+  type Member,
+  type Prices,
+  STORY_GROUP,
+  type StoryView,
+  type Trainer,
+} from "./story-data.ts";
 
 export const MAX_LEVEL = 100;
 export const MAX_SHOP_ITEMS = 100;
@@ -27,13 +35,16 @@ export type Summary = Record<keyof Edits, number>;
 
 export const noEdits = (): Edits => ({ trainers: {}, shadows: {}, shops: {}, prices: {} });
 
-export const memberAt = (place: Place | undefined): Member | null => (place && "species" in place ? place : null);
+export const memberAt = (place: Place | undefined): Member | null =>
+  place && "species" in place ? place : null;
 
 export const tooManyVersions = (verb: string): string =>
   `You can keep up to ${MAX_VERSIONS} versions. Delete one to ${verb} another.`;
 
 export const newId = (): string =>
-  `v${Date.now().toString(36)}${Math.floor(Math.random() * 36 ** 4).toString(36).padStart(4, "0")}`;
+  `v${Date.now().toString(36)}${Math.floor(Math.random() * 36 ** 4)
+    .toString(36)
+    .padStart(4, "0")}`;
 
 /** A name that none of `taken` is; the base gives way to the ending and the number. */
 export function uniqueName(base: string, taken: readonly string[], ending = ""): string {
@@ -81,7 +92,12 @@ export const addedShadowLimit = ({ game, later }: StoryView): number =>
   Math.min(ADDED_SHADOWS[game], later.shadows.pool);
 
 /** What XD's added Shadow Pokémon knows until it is given others. */
-export const firstShadowMoves = ({ moves }: StoryView): number[] => [moves.find(({ shadow }) => shadow)?.id ?? 0, 0, 0, 0];
+export const firstShadowMoves = ({ moves }: StoryView): number[] => [
+  moves.find(({ shadow }) => shadow)?.id ?? 0,
+  0,
+  0,
+  0,
+];
 
 export const itemPrice = (edits: Edits | null, id: number, own: Prices | undefined): Prices =>
   edits?.prices[id] ?? { price: own?.price ?? 0, coupons: own?.coupons ?? 0 };
@@ -91,7 +107,9 @@ export function summarize(data: StoryView, { trainers, shadows, shops, prices }:
     trainers[key]?.some((place, k) => !team[k]?.shadow && !sameMember(memberAt(place), team[k] ?? null));
   return {
     trainers: data.trainers.filter(changed).length,
-    shadows: Object.values(data.shadows).filter(({ id, member }) => !sameMember(shadows[id] ?? member, member)).length,
+    shadows: Object.values(data.shadows).filter(
+      ({ id, member }) => !sameMember(shadows[id] ?? member, member),
+    ).length,
     shops: data.shops.filter(({ id, items }) => !sameList(shops[id] ?? items, items)).length,
     prices: Object.keys(prices).length,
   };

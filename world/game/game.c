@@ -12,6 +12,7 @@
 extern char **environ;
 
 struct feature *features;
+const char *disc_image;
 
 void add_feature(struct feature *feature) {
   feature->next = features;
@@ -91,6 +92,7 @@ static void obey(const char *file) {
 int main(int argc, char **argv) {
   setvbuf(stdout, NULL, _IOLBF, 0);
   printf("%s %s, decompilation %s\n", GAME_NAME, PORT_VERSION, DECOMP_VERSION);
+  disc_image = argv[1];
   printf("disc: %s\n", argc > 1 ? argv[1] : "none");
   for (char **entry = environ; *entry; entry++) {
     if (!strncmp(*entry, "TEKO_", 5) || !strncmp(*entry, "ZRN_", 4)) puts(*entry);

@@ -79,7 +79,7 @@ static void told(const char *verb, char *rest) {
   else if (!strcmp(verb, "title")) save.loaded = false, whole_due = true;
   else if (!strcmp(verb, "release")) trade_release(rest), whole_due = true;
   else if (!strcmp(verb, "hold")) trade_hold(rest), whole_due = true;
-  else if (!strcmp(verb, "new-game")) save_hero()[0x2f]++, whole_due = true;
+  else if (!strcmp(verb, "new-game")) save_hero()[0x2f]++, stamp_new_game(), whole_due = true;
   else if (saves) save_store(), whole_due = true;
 }
 

@@ -38,6 +38,9 @@ void save_load(void);
 /* Saves over the card's oldest copy. */
 void save_store(void);
 
+/* Gives the save the run that the launcher planned for a New Game, or none. */
+void stamp_new_game(void);
+
 /* Carries out a command of the launcher on the save, and gives the second line of its result. */
 const char *trade_command(char *text);
 /* Lets a Pokémon go: "party 0 <slot>" or "box <box> <slot>". */

@@ -56,4 +56,7 @@ void card_save(const char *from);
 /* Ends the game with a failure when someone else has changed the save since. */
 void card_check(void);
 
+/* The disc image that the game was started with; null for none. */
+extern const char *disc_image;
+
 void fail(const char *reason);

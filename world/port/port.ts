@@ -44,6 +44,7 @@ const PORT: Files = {
   "host/packlooks.c": "",
   "host/packcries.c": "",
   "host/xd/cries.c": "",
+  "host/randomizer.c": "",
   "host/saveslots.c": "",
   "host/teko.h": "#define TEKO_PACKS_FILE_MIB 512\n",
   "game/version.h": '#define PORT_VERSION "1"\n',

@@ -10,10 +10,14 @@ export const CLASSES = (
 ).split(",");
 export const CLASS = { lastCommon: 16, peon: 17, admin: 18, keeper: 19, champion: 20 };
 
-const STARTS = "Al Bran Cal Dor El Fen Gar Hal Is Jor Kes Lun Mar Nev Os Per Quil Ros Sar Tam Ul Ver Wyn Yar Zel".split(" ");
+const STARTS =
+  "Al Bran Cal Dor El Fen Gar Hal Is Jor Kes Lun Mar Nev Os Per Quil Ros Sar Tam Ul Ver Wyn Yar Zel".split(
+    " ",
+  );
 const ENDS = "a o ia ick en ett is wen ic ora an ith ley us ine ard elle".split(" ");
 /** Another for each number below 425. */
-export const personName = (number: number): string => STARTS[(number * 7) % STARTS.length]! + ENDS[(number * 5) % ENDS.length]!;
+export const personName = (number: number): string =>
+  STARTS[(number * 7) % STARTS.length]! + ENDS[(number * 5) % ENDS.length]!;
 
 export const MODELS = 24;
 
@@ -29,19 +33,45 @@ const SHADOWS = {
       "122 51 310 373 105 131 249 145 146 144 128 112 103 149 175 261 165",
   ),
 };
-export const shadowsOf = (game: GameId) => SHADOWS[game].flatMap((national, i) => (national ? { id: i + 1, national } : []));
+export const shadowsOf = (game: GameId) =>
+  SHADOWS[game].flatMap((national, i) => (national ? { id: i + 1, national } : []));
 
 /** In the story's order, with the area's number and how many trainers are met there first. */
 export const STORY_PLACES: Record<GameId, [name: string, area: number, trainers: number][]> = {
   colosseum: [
-    ["OUTSKIRT STAND", 1, 3], ["PHENAC CITY", 2, 9], ["MAYOR'S HOUSE", 2, 3], ["TRAINING HALL", 2, 5], ["PYRITE TOWN", 3, 10],
-    ["PYRITE BLDG", 3, 9], ["PYRITE CAVE", 3, 11], ["AGATE VILLAGE", 4, 5], ["SHRINE OF LEAVES", 4, 4], ["MT.BTL GATE", 7, 9],
-    ["THE UNDER", 5, 10], ["UNDER RAILWAY", 5, 4], ["CIPHER LAB", 6, 14], ["REALGAMTWR", 8, 10], ["REALGAMTWR 2F", 8, 8], ["SNAGEM HIDEOUT", 10, 12],
+    ["OUTSKIRT STAND", 1, 3],
+    ["PHENAC CITY", 2, 9],
+    ["MAYOR'S HOUSE", 2, 3],
+    ["TRAINING HALL", 2, 5],
+    ["PYRITE TOWN", 3, 10],
+    ["PYRITE BLDG", 3, 9],
+    ["PYRITE CAVE", 3, 11],
+    ["AGATE VILLAGE", 4, 5],
+    ["SHRINE OF LEAVES", 4, 4],
+    ["MT.BTL GATE", 7, 9],
+    ["THE UNDER", 5, 10],
+    ["UNDER RAILWAY", 5, 4],
+    ["CIPHER LAB", 6, 14],
+    ["REALGAMTWR", 8, 10],
+    ["REALGAMTWR 2F", 8, 8],
+    ["SNAGEM HIDEOUT", 10, 12],
   ],
   xd: [
-    ["HQ LAB", 1, 4], ["GATEON PORT", 2, 7], ["AGATE VILLAGE", 3, 6], ["MT.BTL", 4, 5], ["CIPHER LAB", 5, 16], ["PYRITE TOWN", 6, 14],
-    ["ROCK", 7, 2], ["OASIS", 7, 2], ["CAVE", 7, 3], ["PHENAC CITY", 8, 18], ["REALGAMTWR", 9, 5], ["OUTSKIRT STAND", 10, 4],
-    ["SNAGEM HIDEOUT", 11, 12], ["SALT WORKS", 12, 20], ["CINDER ISLE", 13, 32],
+    ["HQ LAB", 1, 4],
+    ["GATEON PORT", 2, 7],
+    ["AGATE VILLAGE", 3, 6],
+    ["MT.BTL", 4, 5],
+    ["CIPHER LAB", 5, 16],
+    ["PYRITE TOWN", 6, 14],
+    ["ROCK", 7, 2],
+    ["OASIS", 7, 2],
+    ["CAVE", 7, 3],
+    ["PHENAC CITY", 8, 18],
+    ["REALGAMTWR", 9, 5],
+    ["OUTSKIRT STAND", 10, 4],
+    ["SNAGEM HIDEOUT", 11, 12],
+    ["SALT WORKS", 12, 20],
+    ["CINDER ISLE", 13, 32],
   ],
 };
 
@@ -58,13 +88,42 @@ const PRIZES = numbers("301 312 317 323 179 180 183 186 187 196 198 200");
 /** By shop row: 0 a shop, 1 a vending machine, 2 to 4 for Poké Coupons. */
 export const SHOPS: Record<GameId, [kind: number, items: number[]][]> = {
   colosseum: [
-    [0, MART], [0, [4, 3, ...MART.slice(0, 4)]], [0, [...BALLS, 21, 24]], [0, MART], [0, BATTLE_ITEMS], [0, [22, 21, 23, 24]],
-    [0, [22, 21, 14, 23, 24]], [0, [...STRONG, ...MACHINES.slice(0, 5)]], [0, HERBS], [0, MACHINES], [1, DRINKS],
-    [2, PRIZES.slice(0, 6)], [3, PRIZES.slice(6)], [4, PRIZES],
+    [0, MART],
+    [0, [4, 3, ...MART.slice(0, 4)]],
+    [0, [...BALLS, 21, 24]],
+    [0, MART],
+    [0, BATTLE_ITEMS],
+    [0, [22, 21, 23, 24]],
+    [0, [22, 21, 14, 23, 24]],
+    [0, [...STRONG, ...MACHINES.slice(0, 5)]],
+    [0, HERBS],
+    [0, MACHINES],
+    [1, DRINKS],
+    [2, PRIZES.slice(0, 6)],
+    [3, PRIZES.slice(6)],
+    [4, PRIZES],
   ],
   xd: [
-    [0, [...BALLS, ...MACHINES]], [0, [4, 3, ...MART]], [0, VITAMINS], [0, [4, ...MART]], [1, DRINKS], [0, MART.slice(0, 5)], [0, MART],
-    [0, HERBS.slice(0, 2)], [0, BALLS], [2, PRIZES.slice(0, 6)], [3, PRIZES.slice(6)], [4, PRIZES], [0, [4, 3, ...MART]], [0, [3, 21, ...MART]],
-    [0, [4, 3, ...BATTLE_ITEMS]], [0, [...BALLS, ...STRONG]], [0, [13]], [0, [13]], [0, [13]], [0, [2, ...STRONG]], [0, HERBS],
+    [0, [...BALLS, ...MACHINES]],
+    [0, [4, 3, ...MART]],
+    [0, VITAMINS],
+    [0, [4, ...MART]],
+    [1, DRINKS],
+    [0, MART.slice(0, 5)],
+    [0, MART],
+    [0, HERBS.slice(0, 2)],
+    [0, BALLS],
+    [2, PRIZES.slice(0, 6)],
+    [3, PRIZES.slice(6)],
+    [4, PRIZES],
+    [0, [4, 3, ...MART]],
+    [0, [3, 21, ...MART]],
+    [0, [4, 3, ...BATTLE_ITEMS]],
+    [0, [...BALLS, ...STRONG]],
+    [0, [13]],
+    [0, [13]],
+    [0, [13]],
+    [0, [2, ...STRONG]],
+    [0, HERBS],
   ],
 };

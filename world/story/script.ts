@@ -30,7 +30,9 @@ const strength = ({ stats }: Species): number => stats.reduce((sum, stat) => sum
 function casting(seed: number) {
   const roll = dice(seed);
   // Some species are on the disc without anybody bringing them.
-  const byStrength = allSpecies().filter(({ national }) => national % 10 !== 1).sort((a, b) => strength(a) - strength(b));
+  const byStrength = allSpecies()
+    .filter(({ national }) => national % 10 !== 1)
+    .sort((a, b) => strength(a) - strength(b));
   const unseen = [...byStrength];
   let people = 0;
 
@@ -39,9 +41,17 @@ function casting(seed: number) {
     const gender = species.gender === GENDERLESS ? 2 : Number(roll(254) < species.gender);
     const evs = species.stats.map((stat) => (stat === Math.max(...species.stats) ? 80 : 20));
     const traits = trained ? { nature: roll(25), gender, iv: 10 + roll(22), evs } : null;
-    return { species, level, item: trained ? HELD[roll(HELD.length)]! : 0, moves: [...new Set(known)].slice(-4), shadow, traits };
+    return {
+      species,
+      level,
+      item: trained ? HELD[roll(HELD.length)]! : 0,
+      moves: [...new Set(known)].slice(-4),
+      shadow,
+      traits,
+    };
   }
-  const fitting = (level: number): Species => byStrength[Math.min(Math.floor(level * 4.2) + roll(90), byStrength.length - 16 - roll(60))]!;
+  const fitting = (level: number): Species =>
+    byStrength[Math.min(Math.floor(level * 4.2) + roll(90), byStrength.length - 16 - roll(60))]!;
   return {
     roll,
     pokemon,
@@ -51,7 +61,8 @@ function casting(seed: number) {
     team: (size: number, level: number, trained = false): Pokemon[] =>
       Array.from({ length: size }, () => pokemon(fitting(level), level + roll(3), trained)),
     /** Six of one level, from the weakest species to the strongest, so that each is met somewhere. */
-    six: (level: number): Pokemon[] => Array.from({ length: 6 }, () => pokemon(unseen.shift() ?? fitting(level), level, true)),
+    six: (level: number): Pokemon[] =>
+      Array.from({ length: 6 }, () => pokemon(unseen.shift() ?? fitting(level), level, true)),
   };
 }
 
@@ -63,11 +74,16 @@ export function scriptOf(game: GameId): Script {
     script.trainers.push({ ...person, team, deck });
     return script.trainers.at(-1)!;
   };
-  const fight = (kind: number, floor: number, ...trainers: Trainer[]) => script.battles.push({ kind, floor, trainers });
+  const fight = (kind: number, floor: number, ...trainers: Trainer[]) =>
+    script.battles.push({ kind, floor, trainers });
 
-  const seats = STORY_PLACES[game].flatMap(([, , count], floor) => Array.from({ length: count }, (_, i) => ({ floor, boss: i === count - 1 })));
+  const seats = STORY_PLACES[game].flatMap(([, , count], floor) =>
+    Array.from({ length: count }, (_, i) => ({ floor, boss: i === count - 1 })),
+  );
   const shadows = shadowsOf(game);
-  const shadowAt = new Map(shadows.map((shadow, i) => [1 + Math.floor((i * (seats.length - 1)) / shadows.length), shadow]));
+  const shadowAt = new Map(
+    shadows.map((shadow, i) => [1 + Math.floor((i * (seats.length - 1)) / shadows.length), shadow]),
+  );
   const [lowest, highest] = LEVELS[game];
   const rematches: (() => void)[] = [];
   for (const [seat, { floor, boss }] of seats.entries()) {
@@ -79,10 +95,15 @@ export function scriptOf(game: GameId): Script {
     const beside = seat % 19 === 8 ? [add(cast.person(), cast.team(2, level))] : [];
     fight(boss ? KIND.boss : KIND.story, floor, add(person, [...own, ...dark]), ...beside);
     // Once it is snagged, another stands in its place.
-    if (shadow && game === "colosseum") fight(KIND.story, floor, add(person, [...own, ...cast.team(1, level)]));
-    if (seat % 8 === 0) rematches.push(() => fight(KIND.story, floor, add(person, cast.team(4, level + 18, true))));
+    if (shadow && game === "colosseum")
+      fight(KIND.story, floor, add(person, [...own, ...cast.team(1, level)]));
+    if (seat % 8 === 0)
+      rematches.push(() => fight(KIND.story, floor, add(person, cast.team(4, level + 18, true))));
     // Whoever got away with one is met again in the last place.
-    if (shadow && shadow.id % 10 === 4) rematches.push(() => fight(KIND.story, seats.at(-1)!.floor, add(person, [...cast.team(3, highest), ...dark])));
+    if (shadow && shadow.id % 10 === 4)
+      rematches.push(() =>
+        fight(KIND.story, seats.at(-1)!.floor, add(person, [...cast.team(3, highest), ...dark])),
+      );
   }
   for (const rematch of rematches) rematch();
 
@@ -92,10 +113,12 @@ export function scriptOf(game: GameId): Script {
     fight(KIND.mountain, mountain, add(cast.person(i % 10 ? undefined : CLASS.keeper), team, 2));
   }
   const arena = floors.push(game === "xd" ? { name: "", area: 0 } : { name: "QUARN COLOSSEUM", area: 9 }) - 1;
-  for (let i = 1; i <= 28; i++) fight(KIND.challenge, arena, add(cast.person(i % 4 ? undefined : CLASS.champion), cast.six(100), 6));
+  for (let i = 1; i <= 28; i++)
+    fight(KIND.challenge, arena, add(cast.person(i % 4 ? undefined : CLASS.champion), cast.six(100), 6));
 
   // In no battle: two who share one team, and one whom nobody translated.
   const shared = cast.team(3, 30);
-  for (const person of [cast.person(), cast.person(), { ...cast.person(), name: "テスト" }]) add(person, shared);
+  for (const person of [cast.person(), cast.person(), { ...cast.person(), name: "テスト" }])
+    add(person, shared);
   return script;
 }

@@ -23,7 +23,8 @@ type Part = Required<Pick<DiscPart, "places">> & Pick<DiscPart, "files" | "count
 
 const table = (rows: { bytes: Uint8Array }[]): Uint8Array => join(...rows.map(({ bytes }) => bytes));
 const classTable = (): Uint8Array => table(CLASSES.map((_, i) => block(12).u32(4, MESSAGE.class + i)));
-const fightFloors = ({ floors }: Script): Uint8Array => table(floors.map((_, i) => block(0x18).u16(2, FIRST_FLOOR_ID + i)));
+const fightFloors = ({ floors }: Script): Uint8Array =>
+  table(floors.map((_, i) => block(0x18).u16(2, FIRST_FLOOR_ID + i)));
 
 function colosseumPokemon(pokemon: Pokemon | undefined) {
   const row = block(0x50);
@@ -45,21 +46,39 @@ function colosseum(script: Script): Part {
   const { trainers, floors, battles } = script;
   const teams = [...new Set(trainers.map(({ team }) => team))];
   const trainerRow = ({ kind, team, model }: Trainer, i: number) =>
-    block(0x34).u8(3, kind).u16(4, (teams.indexOf(team) + 1) * 6).u32(8, MESSAGE.trainer + i).u32(0x10, model);
+    block(0x34)
+      .u8(3, kind)
+      .u16(4, (teams.indexOf(team) + 1) * 6)
+      .u32(8, MESSAGE.trainer + i)
+      .u32(0x10, model);
   const battleRows = battles.map(({ kind, floor, trainers: present }) => {
     const row = block(0x38).u8(0, kind).u16(4, floor);
     // The first slot is the player's.
-    for (const [i, trainer] of present.entries()) row.u16(0x20 + i * 8, FIRST_ROW + trainers.indexOf(trainer));
+    for (const [i, trainer] of present.entries())
+      row.u16(0x20 + i * 8, FIRST_ROW + trainers.indexOf(trainer));
     return row;
   });
   const count = (rows: unknown[]) => block(4).u32(0, rows.length).bytes;
   return {
     places: [
-      [0x8bcf4, table(floors.map(({ area }, i) => block(0x4c).u8(0, 0x20, area).u32(0x0c, FIRST_FLOOR_ID + i).u32(0x24, MESSAGE.place + i)))],
+      [
+        0x8bcf4,
+        table(
+          floors.map(({ area }, i) =>
+            block(0x4c)
+              .u8(0, 0x20, area)
+              .u32(0x0c, FIRST_FLOOR_ID + i)
+              .u32(0x24, MESSAGE.place + i),
+          ),
+        ),
+      ],
       [0x8f724, classTable()],
       [0x8f974, fightFloors(script)],
       [0x91684 + FIRST_ROW * 0x34, table(trainers.map(trainerRow))],
-      [0x9e5dc + 6 * 0x50, table(teams.flatMap((team) => Array.from({ length: 6 }, (_, k) => colosseumPokemon(team[k]))))],
+      [
+        0x9e5dc + 6 * 0x50,
+        table(teams.flatMap((team) => Array.from({ length: 6 }, (_, k) => colosseumPokemon(team[k])))),
+      ],
       [0x109fbc, table(battleRows)],
       [0x14a670, count(floors)],
       [0x14a68c, count(floors)],
@@ -70,7 +89,12 @@ function colosseum(script: Script): Part {
 
 /** A deck's section, whose row 0 is none. */
 const section = (tag: string, size: number, rows: { bytes: Uint8Array }[]): Uint8Array =>
-  table([block(0x10 + size).text(0, tag).u32(4, 0x10 + (rows.length + 1) * size, rows.length + 1), ...rows]);
+  table([
+    block(0x10 + size)
+      .text(0, tag)
+      .u32(4, 0x10 + (rows.length + 1) * size, rows.length + 1),
+    ...rows,
+  ]);
 const deckFile = (name: string, ...sections: Uint8Array[]) => ({
   name: `DeckData_${name}.bin`,
   data: join(block(0x10).text(0, "DECK").bytes, ...sections),
@@ -93,31 +117,64 @@ function xd(script: Script): Part {
     const pokemon = pokemonOf(kind);
     const trainerRow = (trainer: Trainer) =>
       block(0x38)
-        .u8(4, trainer.team.reduce((flags, { shadow }, k) => flags | (shadow ? 1 << k : 0), 0), trainer.kind)
+        .u8(
+          4,
+          trainer.team.reduce((flags, { shadow }, k) => flags | (shadow ? 1 << k : 0), 0),
+          trainer.kind,
+        )
         .u16(6, MESSAGE.trainer + trainers.indexOf(trainer))
         .u16(0x10, trainer.model)
         .u16(0x1c, ...trainer.team.map((one) => one.shadow || pokemon.indexOf(one) + 1));
-    return deckFile(name, section("DTNR", 0x38, inDeck(kind).map(trainerRow)), section("DPKM", 0x20, pokemon.map(xdPokemon)));
+    return deckFile(
+      name,
+      section("DTNR", 0x38, inDeck(kind).map(trainerRow)),
+      section("DPKM", 0x20, pokemon.map(xdPokemon)),
+    );
   };
   // The story meets them in the order of their ids.
   const dark = pokemonOf(1).flatMap(({ shadow, level }, i) =>
-    shadow ? block(0x18).u8(2, level).u16(6, i + 1).u16(0x0c, SHADOW_RUSH + Math.floor(level / 9), SHADOW_RUSH + 11 + (shadow % 7)) : [],
+    shadow
+      ? block(0x18)
+          .u8(2, level)
+          .u16(6, i + 1)
+          .u16(0x0c, SHADOW_RUSH + Math.floor(level / 9), SHADOW_RUSH + 11 + (shadow % 7))
+      : [],
   );
   const battleRows = battles.map(({ kind, floor, trainers: present }) => {
     const row = block(0x3c).u8(0, kind).u16(6, floor);
-    for (const [i, trainer] of present.entries()) row.u16(0x24 + i * 8, trainer.deck, inDeck(trainer.deck).indexOf(trainer) + 1);
+    for (const [i, trainer] of present.entries())
+      row.u16(0x24 + i * 8, trainer.deck, inDeck(trainer.deck).indexOf(trainer) + 1);
     return row;
   });
-  const decks = [deck("Story", 1), deck("Hundred", 2), deck("Colosseum", 6), deckFile("DarkPokemon", section("DDPK", 0x18, dark))];
+  const decks = [
+    deck("Story", 1),
+    deck("Hundred", 2),
+    deck("Colosseum", 6),
+    deckFile("DarkPokemon", section("DDPK", 0x18, dark)),
+  ];
   return {
     files: { "deck_archive.fsys": archive(decks) },
     places: [
       [0x2370, table(battleRows)],
       [0x8b08, fightFloors(script)],
       [XD_CLASS_TABLE, classTable()],
-      [0x10f1c, table(floors.map(({ area }, i) => block(0x40).u8(0, area, 1).u16(2, FIRST_FLOOR_ID + i).u32(0x18, MESSAGE.place + i)))],
+      [
+        0x10f1c,
+        table(
+          floors.map(({ area }, i) =>
+            block(0x40)
+              .u8(0, area, 1)
+              .u16(2, FIRST_FLOOR_ID + i)
+              .u32(0x18, MESSAGE.place + i),
+          ),
+        ),
+      ],
     ],
-    counts: [[0xa632c, battles.length], [0xa6330, floors.length], [0xa6370, floors.length]],
+    counts: [
+      [0xa632c, battles.length],
+      [0xa6330, floors.length],
+      [0xa6370, floors.length],
+    ],
   };
 }
 
@@ -125,10 +182,15 @@ function xd(script: Script): Part {
 function shopModule(game: GameId): Uint8Array {
   const [rows, lists] = game === "xd" ? [0, 0x138] : [0x1d8, 0xe4];
   const start = 0x100;
-  const module = block(0x600).u32(0x0c, 9, 0x4c).u32(0x4c + 3 * 8, start + 1);
+  const module = block(0x600)
+    .u32(0x0c, 9, 0x4c)
+    .u32(0x4c + 3 * 8, start + 1);
   let used = 0;
   for (const [i, [kind, items]] of SHOPS[game].entries()) {
-    module.u8(start + rows + i * 4 + 1, kind).u16(start + rows + i * 4 + 2, used).u16(start + lists + used * 2, ...items);
+    module
+      .u8(start + rows + i * 4 + 1, kind)
+      .u16(start + rows + i * 4 + 2, used)
+      .u16(start + lists + used * 2, ...items);
     used += items.length + 1;
   }
   if (lists < rows && lists + used * 2 > rows) throw new Error("The shops' lists run into their rows.");
@@ -144,7 +206,11 @@ export const onDisc: OnDisc = (game) => {
     const [name, number] = [`person_${i + 1}`, FIRST_MODEL.number + i];
     const data = battleModel(anyLook(100 + i), game, { slots: { 0: MOTIONS.stance } });
     modelTable.u32((i + 1) * size, number);
-    return { file: `pkx_${name}.fsys`, number, bytes: archive([{ id: FIRST_MODEL.id + (i << 16), name, data, packed: true }], { number }) };
+    return {
+      file: `pkx_${name}.fsys`,
+      number,
+      bytes: archive([{ id: FIRST_MODEL.id + (i << 16), name, data, packed: true }], { number }),
+    };
   });
   const texts = (first: number, all: string[]) => all.map((text, i) => [first + i, capitals(text)] as const);
   return {
@@ -152,11 +218,19 @@ export const onDisc: OnDisc = (game) => {
     files: { ...part.files, ...Object.fromEntries(models.map(({ file, bytes }) => [file, bytes])) },
     listed: models.map(({ file, number }) => [file, number] as const),
     program: [[address, modelTable.bytes]],
-    entries: { "pocket_menu.fsys": [{ name: "pocket_menu", id: 0x2e91c00, data: shopModule(game), packed: true }] },
+    entries: {
+      "pocket_menu.fsys": [{ name: "pocket_menu", id: 0x2e91c00, data: shopModule(game), packed: true }],
+    },
     messages: [
-      ...texts(MESSAGE.place, script.floors.map(({ name }) => name)),
+      ...texts(
+        MESSAGE.place,
+        script.floors.map(({ name }) => name),
+      ),
       ...texts(MESSAGE.class, CLASSES),
-      ...texts(MESSAGE.trainer, script.trainers.map(({ name }) => name)),
+      ...texts(
+        MESSAGE.trainer,
+        script.trainers.map(({ name }) => name),
+      ),
     ],
   };
 };

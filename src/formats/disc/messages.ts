@@ -50,7 +50,8 @@ export const displayName = (text: string): string =>
 export function messagePlace(data: Uint8Array, tables: readonly number[], id: number): number | null {
   for (const start of tables) {
     const end = start + 0x10 + u16(data, start + 4) * 8;
-    for (let row = start + 0x10; row < end; row += 8) if (u32(data, row) === id) return start + u32(data, row + 4);
+    for (let row = start + 0x10; row < end; row += 8)
+      if (u32(data, row) === id) return start + u32(data, row + 4);
   }
   return null;
 }

@@ -4,11 +4,8 @@ import { hasPackEntries } from "../../packs/folder/read-packs.ts";
 import { pokemonPacksDirectory } from "../../packs/pack-pokemon.ts";
 import { randomizerCapabilities } from "../../port/capabilities.ts";
 import { isPort } from "../../port/checkout.ts";
-import { OPTIONS, PACKS, plannedRun, type Run } from "../../settings/randomizer.ts";
+import { PACKS, plannedRun, runHas } from "../../settings/randomizer.ts";
 import type { SettingsWays } from "./availability.ts";
-
-const runHas = (run: Run, key: (typeof OPTIONS)[number]["key"]): boolean =>
-  OPTIONS.some((option) => option.key === key && run.options & option.bit);
 
 export const hasOwnPackPokemon = (): boolean =>
   config.game === "colosseum" && hasPackEntries(pokemonPacksDirectory());

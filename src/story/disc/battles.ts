@@ -8,7 +8,15 @@ export type Battle = { index: number; kind: BattleKind; place: string; area: num
 
 /** The other kinds are tests and Battle Mode's. */
 const KINDS: Record<number, BattleKind> = {
-  1: "story", 2: "story", 16: "story", 3: "challenge", 5: "challenge", 6: "challenge", 7: "challenge", 8: "mountain", 9: "mountain",
+  1: "story",
+  2: "story",
+  16: "story",
+  3: "challenge",
+  5: "challenge",
+  6: "challenge",
+  7: "challenge",
+  8: "mountain",
+  9: "mountain",
 };
 const MOST_ROWS = 4096;
 const SLOTS = [0, 8, 16, 24];
@@ -29,7 +37,12 @@ const BATTLES: Record<OpenStory["game"], Layout> = {
     floors: { at: 0x8bcf4, count: 0x14a670, size: 0x4c },
     fightFloor: 4,
     key: (battle, slot) => (u16(battle, 0x18 + slot) ? `t${u16(battle, 0x18 + slot)}` : null),
-    floor: (row) => ({ id: u32(row, 0x0c), area: u8(row, 1), name: u32(row, 0x24), field: u8(row, 0) >> 5 === 1 }),
+    floor: (row) => ({
+      id: u32(row, 0x0c),
+      area: u8(row, 1),
+      name: u32(row, 0x24),
+      field: u8(row, 0) >> 5 === 1,
+    }),
   },
   xd: {
     battles: { at: 0x2370, count: 0xa632c, size: 0x3c },
@@ -44,8 +57,10 @@ const BATTLES: Record<OpenStory["game"], Layout> = {
 /** The battles that name at least one of the `known` trainers. */
 export function readBattles({ game, data, messages }: OpenStory, known: ReadonlySet<string>): Battle[] {
   const layout = BATTLES[game];
-  if ([layout.battles, layout.fightFloors, layout.floors].some(({ count }) => u32(data, count) > MOST_ROWS)) return [];
-  const rowsOf = ({ at, count, size }: Table) => Array.from({ length: u32(data, count) }, (_, i) => view(data, at + i * size, size));
+  if ([layout.battles, layout.fightFloors, layout.floors].some(({ count }) => u32(data, count) > MOST_ROWS))
+    return [];
+  const rowsOf = ({ at, count, size }: Table) =>
+    Array.from({ length: u32(data, count) }, (_, i) => view(data, at + i * size, size));
 
   const places = new Map<number, string>();
   const fieldAreas = new Map<string, number>();
@@ -60,9 +75,17 @@ export function readBattles({ game, data, messages }: OpenStory, known: Readonly
 
   return rowsOf(layout.battles).flatMap((row, index) => {
     const kind = KINDS[u8(row, 0)];
-    const keys = [...new Set(SLOTS.flatMap((slot) => layout.key(row, slot) ?? []))].filter((key) => known.has(key));
+    const keys = [...new Set(SLOTS.flatMap((slot) => layout.key(row, slot) ?? []))].filter((key) =>
+      known.has(key),
+    );
     if (!kind || !keys.length) return [];
     const place = fightPlaces[u16(row, layout.fightFloor)] ?? "";
-    return { index, kind, place, area: longestFirst.find(([field]) => place.startsWith(field))?.[1] ?? null, keys };
+    return {
+      index,
+      kind,
+      place,
+      area: longestFirst.find(([field]) => place.startsWith(field))?.[1] ?? null,
+      keys,
+    };
   });
 }

@@ -19,7 +19,8 @@ const LEVEL_GROUPS: Record<number, string> = {
 
 export type Cast = Pick<DiscStory, "trainers" | "shadows" | "raw" | "decks">;
 
-const pokemonRow = (data: Uint8Array, row: number) => view(data, POKEMON.at + row * COLOSSEUM_ROW, COLOSSEUM_ROW);
+const pokemonRow = (data: Uint8Array, row: number) =>
+  view(data, POKEMON.at + row * COLOSSEUM_ROW, COLOSSEUM_ROW);
 
 function nameOf({ data, messages }: OpenStory, id: number): string {
   if (messages.get(id) !== "") return shownName(messages.get(id));
@@ -36,16 +37,25 @@ function groupOf(index: number, team: Trainer["team"]): string {
 function readTrainer(story: OpenStory, index: number): Trainer | null {
   const { data, messages } = story;
   const row = view(data, TRAINERS.at + index * TRAINERS.size, TRAINERS.size);
-  const [name, first, kind] = [nameOf(story, u32(row, TRAINERS.name)), u16(row, TRAINERS.first), u8(row, TRAINERS.class)];
+  const [name, first, kind] = [
+    nameOf(story, u32(row, TRAINERS.name)),
+    u16(row, TRAINERS.first),
+    u8(row, TRAINERS.class),
+  ];
   if (!isTrainerName(name) || first + TEAM > POKEMON.count) return null;
-  const team = Array.from({ length: TEAM }, (_, k) => colosseumRowMember(pokemonRow(data, first + k), first + k));
+  const team = Array.from({ length: TEAM }, (_, k) =>
+    colosseumRowMember(pokemonRow(data, first + k), first + k),
+  );
   if (!team.some(Boolean)) return null;
   return {
     key: `t${index}`,
     deck: 0,
     index,
     first,
-    className: kind < CLASSES.count ? shownName(messages.get(u32(data, CLASSES.at + kind * CLASSES.size + CLASSES.name))) : "",
+    className:
+      kind < CLASSES.count
+        ? shownName(messages.get(u32(data, CLASSES.at + kind * CLASSES.size + CLASSES.name)))
+        : "",
     name,
     group: groupOf(index, team),
     team,
@@ -56,7 +66,9 @@ function readTrainer(story: OpenStory, index: number): Trainer | null {
 
 /** A Shadow Pokémon has a row for each battle; the first that the story uses speaks for it. */
 function readShadows(data: Uint8Array, trainers: readonly Trainer[]): Cast["shadows"] {
-  const used = new Set(trainers.flatMap(({ index, team }) => (index < FIRST_USED ? [] : team.map((member) => member?.row))));
+  const used = new Set(
+    trainers.flatMap(({ index, team }) => (index < FIRST_USED ? [] : team.map((member) => member?.row))),
+  );
   const shadows: Cast["shadows"] = {};
   for (let row = 0; row < POKEMON.count; row++) {
     const bytes = pokemonRow(data, row);
@@ -72,9 +84,13 @@ function readShadows(data: Uint8Array, trainers: readonly Trainer[]): Cast["shad
 }
 
 export function readColosseum(story: OpenStory): Cast {
-  const trainers = Array.from({ length: TRAINERS.count }, (_, index) => readTrainer(story, index) ?? []).flat();
+  const trainers = Array.from(
+    { length: TRAINERS.count },
+    (_, index) => readTrainer(story, index) ?? [],
+  ).flat();
   const byFirst = new Map<number, Trainer[]>();
-  for (const trainer of trainers) byFirst.set(trainer.first, [...(byFirst.get(trainer.first) ?? []), trainer]);
+  for (const trainer of trainers)
+    byFirst.set(trainer.first, [...(byFirst.get(trainer.first) ?? []), trainer]);
   for (const trainer of trainers) {
     const others = byFirst.get(trainer.first)?.filter((other) => other !== trainer) ?? [];
     trainer.sharedWith = others.map(({ className, name }) => `${className} ${name}`.trim());
@@ -84,5 +100,10 @@ export function readColosseum(story: OpenStory): Cast {
     ...trainers.flatMap(({ first, team }) => team.map((_, k) => first + k)),
     ...Object.values(shadows).flatMap((shadow) => shadow.rows),
   ];
-  return { trainers, shadows, decks: {}, raw: new Map(rows.map((row) => [rowKey(0, row), pokemonRow(story.data, row)])) };
+  return {
+    trainers,
+    shadows,
+    decks: {},
+    raw: new Map(rows.map((row) => [rowKey(0, row), pokemonRow(story.data, row)])),
+  };
 }

@@ -1,11 +1,40 @@
 /** Where the player meets each trainer, in the order in which the story gets there. */
 import type { GameId } from "../../settings/games.ts";
-import { type Area, type Card, type Room, STORY_GROUP, type Stage, type Trainer, UNUSED_GROUP } from "../story-data.ts";
+import {
+  type Area,
+  type Card,
+  type Room,
+  STORY_GROUP,
+  type Stage,
+  type Trainer,
+  UNUSED_GROUP,
+} from "../story-data.ts";
 import type { Battle } from "./battles.ts";
 
-const COLOSSEUM_AREAS = ["", "Outskirt Stand", "Phenac City", "Pyrite Town", "Agate Village", "The Under", "Cipher Lab", "Mt. Battle", "Realgam Tower", "Quarn Colosseum", "Snagem Hideout"];
-const WORDS = new Map([["REALGAMTWR", "Realgam Tower"], ["MT.BTL", "Mt. Battle"], ["BLDG", "Building"], ["HQ", "HQ"]]);
-const POKE_SPOTS = new Map([["ROCK", "Rock Poké Spot"], ["OASIS", "Oasis Poké Spot"], ["CAVE", "Cave Poké Spot"]]);
+const COLOSSEUM_AREAS = [
+  "",
+  "Outskirt Stand",
+  "Phenac City",
+  "Pyrite Town",
+  "Agate Village",
+  "The Under",
+  "Cipher Lab",
+  "Mt. Battle",
+  "Realgam Tower",
+  "Quarn Colosseum",
+  "Snagem Hideout",
+];
+const WORDS = new Map([
+  ["REALGAMTWR", "Realgam Tower"],
+  ["MT.BTL", "Mt. Battle"],
+  ["BLDG", "Building"],
+  ["HQ", "HQ"],
+]);
+const POKE_SPOTS = new Map([
+  ["ROCK", "Rock Poké Spot"],
+  ["OASIS", "Oasis Poké Spot"],
+  ["CAVE", "Cave Poké Spot"],
+]);
 /** Ranks: a Colosseum's rooms follow the story's, and places where nobody is new follow all. */
 const AFTER_STORY = 100_000;
 const UNRANKED = 1_000_000;
@@ -15,7 +44,10 @@ export function placeName(text: string): string {
     const capitals = word.toUpperCase();
     if (capitals === "OF" && position) return "of";
     if (/^\d+F$/.test(capitals)) return capitals;
-    return WORDS.get(capitals) ?? word.toLowerCase().replace(/(?<=^|[.-])\p{L}/gu, (letter) => letter.toUpperCase());
+    return (
+      WORDS.get(capitals) ??
+      word.toLowerCase().replace(/(?<=^|[.-])\p{L}/gu, (letter) => letter.toUpperCase())
+    );
   };
   return text.split(/\s+/).filter(Boolean).map(shown).join(" ");
 }
@@ -25,15 +57,23 @@ export function snagPair({ team: before }: Trainer, { team: after }: Trainer): b
   if (!before.some((member) => member?.shadow)) return false;
   const kept = before.filter((member) => member && !member.shadow);
   const left = after.filter(Boolean);
-  if (left.length === kept.length && left.every((member, k) => !member?.shadow && member?.species === kept[k]?.species)) return true;
+  if (
+    left.length === kept.length &&
+    left.every((member, k) => !member?.shadow && member?.species === kept[k]?.species)
+  )
+    return true;
   return before.every((member, k) =>
-    member?.shadow ? after[k]?.shadow !== member.shadow : after[k]?.species === member?.species && !after[k]?.shadow,
+    member?.shadow
+      ? after[k]?.shadow !== member.shadow
+      : after[k]?.species === member?.species && !after[k]?.shadow,
   );
 }
 
 function areaName({ kind, place, area }: Battle, game: GameId): string {
   if (game === "colosseum") return COLOSSEUM_AREAS[area ?? 0] || placeName(place) || "Other battles";
-  return POKE_SPOTS.get(place) || placeName(place) || (kind === "challenge" ? "Quarn Colosseum" : "Other battles");
+  return (
+    POKE_SPOTS.get(place) || placeName(place) || (kind === "challenge" ? "Quarn Colosseum" : "Other battles")
+  );
 }
 
 function roomName({ kind, place }: Battle, game: GameId): string {
@@ -68,7 +108,8 @@ function leftovers(trainers: readonly Trainer[], game: GameId): Area[] {
   const rooms = new Map<string, Room>();
   for (const { key, name, className, group } of trainers) {
     if (group === UNUSED_GROUP) continue;
-    const title = game === "xd" ? `${group} (not in a battle)` : group === STORY_GROUP ? "Other trainers" : group;
+    const title =
+      game === "xd" ? `${group} (not in a battle)` : group === STORY_GROUP ? "Other trainers" : group;
     const room: Room = rooms.get(title) ?? { key: `area:other/${title}`, name: title, cards: [] };
     room.cards.push({ key: `other/${title}/${key}`, name, className, stages: [{ keys: [key], with: [] }] });
     rooms.set(title, room);
@@ -77,7 +118,11 @@ function leftovers(trainers: readonly Trainer[], game: GameId): Area[] {
   return rooms.size ? [{ key: "area:other", name, other: true, rooms: [...rooms.values()] }] : [];
 }
 
-export function placeTrainers(trainers: readonly Trainer[], battles: readonly Battle[], game: GameId): Area[] {
+export function placeTrainers(
+  trainers: readonly Trainer[],
+  battles: readonly Battle[],
+  game: GameId,
+): Area[] {
   const byKey = new Map(trainers.map((trainer) => [trainer.key, trainer]));
   const areas = new Map<string, Ranked<Ranked<Meeting[]>>>();
   // By name, so that a rematch under another key counts as met before.
@@ -96,20 +141,34 @@ export function placeTrainers(trainers: readonly Trainer[], battles: readonly Ba
       if (kind === "story") metInStory.add(name);
       const meetings = room.parts.get(name) ?? [];
       const others = present.filter((other) => other !== trainer).map((other) => other.name);
-      if (meetings.every((meeting) => meeting.trainer !== trainer)) room.parts.set(name, [...meetings, { trainer, with: others }]);
+      if (meetings.every((meeting) => meeting.trainer !== trainer))
+        room.parts.set(name, [...meetings, { trainer, with: others }]);
     }
   }
 
   const cardsOf = (key: string, room: Ranked<Meeting[]>): Card[] =>
-    [...room.parts].map(([name, meetings]) => ({ key: `${key}/${name}`, name, className: meetings[0]?.trainer.className ?? "", stages: stagesOf(meetings) }));
-  const tree = inOrder(areas).map(([name, area]): Area => ({
-    key: `area:${name}`,
-    name,
-    rooms: inOrder(area.parts).map(([title, room]) => {
-      const key = `area:${name}/${title}`;
-      return { key, name: title, cards: cardsOf(key, room) };
+    [...room.parts].map(([name, meetings]) => ({
+      key: `${key}/${name}`,
+      name,
+      className: meetings[0]?.trainer.className ?? "",
+      stages: stagesOf(meetings),
+    }));
+  const tree = inOrder(areas).map(
+    ([name, area]): Area => ({
+      key: `area:${name}`,
+      name,
+      rooms: inOrder(area.parts).map(([title, room]) => {
+        const key = `area:${name}/${title}`;
+        return { key, name: title, cards: cardsOf(key, room) };
+      }),
     }),
-  }));
+  );
   const placed = new Set(battles.flatMap(({ keys }) => keys));
-  return [...tree, ...leftovers(trainers.filter(({ key }) => !placed.has(key)), game)];
+  return [
+    ...tree,
+    ...leftovers(
+      trainers.filter(({ key }) => !placed.has(key)),
+      game,
+    ),
+  ];
 }

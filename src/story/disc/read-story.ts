@@ -22,7 +22,14 @@ export function storyOn(disc: Disc): DiscStory {
   const models = trainerModels(story);
   for (const trainer of cast.trainers) if (!models[trainer.model]) trainer.model = 0;
   const battles = readBattles(story, new Set(cast.trainers.map(({ key }) => key)));
-  return { game, ...tables, ...cast, places: placeTrainers(cast.trainers, battles, game), shops: readShops(story), trainerModels: models };
+  return {
+    game,
+    ...tables,
+    ...cast,
+    places: placeTrainers(cast.trainers, battles, game),
+    shops: readShops(story),
+    trainerModels: models,
+  };
 }
 
 export const readStoryData = (rom: string): DiscStory => withDisc(rom, storyOn);

@@ -4,7 +4,20 @@ import { DDPK_STORY_ROW, DPKM_ROW } from "../../formats/disc/decks.ts";
 import { type DiscMember, HIDDEN_ABILITY, IV_MAX, type Member, NATURES, TEAM } from "../story-data.ts";
 
 export const COLOSSEUM_ROW = 0x50;
-const COLOSSEUM = { ability: 0, gender: 1, nature: 2, shadow: 3, level: 4, species: 0x0a, ball: 0x0d, item: 0x12, name: 0x14, ivs: 0x1c, evs: 0x22, moves: 0x36 };
+const COLOSSEUM = {
+  ability: 0,
+  gender: 1,
+  nature: 2,
+  shadow: 3,
+  level: 4,
+  species: 0x0a,
+  ball: 0x0d,
+  item: 0x12,
+  name: 0x14,
+  ivs: 0x1c,
+  evs: 0x22,
+  moves: 0x36,
+};
 const COLOSSEUM_MOVE_STEP = 8;
 const RANDOM = 0xff;
 const POKE_BALL = 4;
@@ -58,7 +71,8 @@ export function colosseumRow(base: Uint8Array, member: Member | null, nameId?: n
   if (nameId && member.species !== u16(base, COLOSSEUM.species)) data.setUint32(COLOSSEUM.name, nameId);
   row.set(member.ivs ?? Array(6).fill(RANDOM), COLOSSEUM.ivs);
   for (const [i, ev] of member.evs.entries()) data.setUint16(COLOSSEUM.evs + i * 2, ev);
-  for (const [i, move] of member.moves.entries()) data.setUint16(COLOSSEUM.moves + i * COLOSSEUM_MOVE_STEP, move);
+  for (const [i, move] of member.moves.entries())
+    data.setUint16(COLOSSEUM.moves + i * COLOSSEUM_MOVE_STEP, move);
   return row;
 }
 
@@ -96,7 +110,9 @@ export function xdRow(base: Uint8Array | undefined, member: Member): Uint8Array 
   for (const [i, move] of member.moves.entries()) data.setUint16(XD.moves + i * 2, move);
   row[XD.traits] = (nature === null ? 0 : nature * 8 + (gender ?? 0) * 2) + Number(ability === 1);
   row[XD.flags] =
-    (u8(row, XD.flags) & XD_FLAG.others) | (nature === null ? XD_FLAG.random : 0) | (ability === HIDDEN_ABILITY ? XD_FLAG.hidden : 0);
+    (u8(row, XD.flags) & XD_FLAG.others) |
+    (nature === null ? XD_FLAG.random : 0) |
+    (ability === HIDDEN_ABILITY ? XD_FLAG.hidden : 0);
   return row;
 }
 
@@ -105,7 +121,14 @@ type MemberOf = (index: number) => DiscMember | null;
 /** XD's Shadow Pokémon: a row of the story deck, with the level and the Shadow moves of its DDPK row. */
 export function xdShadowMember(ddpk: Uint8Array, id: number, storyRow: MemberOf): DiscMember | null {
   const member = storyRow(u16(ddpk, DDPK_STORY_ROW));
-  return member && { ...member, shadow: id, level: u8(ddpk, DDPK.level) || member.level, shadowMoves: words(ddpk, DDPK.moves, 4) };
+  return (
+    member && {
+      ...member,
+      shadow: id,
+      level: u8(ddpk, DDPK.level) || member.level,
+      shadowMoves: words(ddpk, DDPK.moves, 4),
+    }
+  );
 }
 
 /** An XD trainer's places: Shadow ids where the flag of the place is set, else rows of its deck. */

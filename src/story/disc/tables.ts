@@ -17,21 +17,29 @@ const LEVEL_MOVES = 20;
 const SPECIES_ROW = { national: 0x12, name: 0x18, abilities: 0x32 };
 export const LEARNSET_AT = { colosseum: 0xba, xd: 0xc4 };
 const MOVE_ROW = { size: 0x38, target: 3, name: 0x20 };
-const MOVES = { colosseum: { at: 0x11c7c4, last: 356, power: 0x16 }, xd: { at: 0xa0a60, last: 374, power: 0x18 } };
+const MOVES = {
+  colosseum: { at: 0x11c7c4, last: 356, power: 0x16 },
+  xd: { at: 0xa0a60, last: 374, power: 0x18 },
+};
 const ITEM_ROW = { size: 0x28, price: 6, coupons: 8, name: 0x10 };
 /** Colosseum's are addresses of the main program, XD's places in common_rel. */
 const ITEMS = {
   colosseum: { slots: 0x803681e8, rows: 0x80363ce8, last: 547, count: Infinity },
   xd: { slots: 0x1dd90, rows: 0x1e234, last: 593, count: 444 },
 };
-const MODELS = { colosseum: { address: 0x80370840, count: 76, size: 12 }, xd: { address: 0x8040ce88, count: 68, size: 8 } };
+const MODELS = {
+  colosseum: { address: 0x80370840, count: 76, size: 12 },
+  xd: { address: 0x8040ce88, count: 68, size: 8 },
+};
 const ARCHIVE_HEAD = 0x60;
 
 export const from1 = (last: number): number[] => Array.from({ length: Math.max(last, 0) }, (_, i) => i + 1);
 
 /** POKé BALL is Poké Ball, but TM10 stays TM10 and HP UP is HP Up. */
 export const shownName = (text = ""): string =>
-  displayName(text.replace(/\s+/g, " ").trim()).replace(/\b(?:[TH]m(?=\d)|[HP]p\b)/g, (word) => word.toUpperCase());
+  displayName(text.replace(/\s+/g, " ").trim()).replace(/\b(?:[TH]m(?=\d)|[HP]p\b)/g, (word) =>
+    word.toUpperCase(),
+  );
 
 /** The discs keep trainers that were never translated. */
 export const isTrainerName = (name: string): boolean => /^[\x20-\x7e\u00c0-\u017f]+$/.test(name);
@@ -47,17 +55,25 @@ export function learnset(row: Uint8Array, at: number): Species["learnset"] {
   return pairs;
 }
 
-export const abilityIds = (row: Uint8Array): number[] => [u8(row, SPECIES_ROW.abilities), u8(row, SPECIES_ROW.abilities + 1)];
+export const abilityIds = (row: Uint8Array): number[] => [
+  u8(row, SPECIES_ROW.abilities),
+  u8(row, SPECIES_ROW.abilities + 1),
+];
 
 /** The messages after the last ability's are other texts. */
 const abilityNames = (messages: Messages): Record<number, string> =>
   Object.fromEntries(
-    from1(LAST_ABILITY).flatMap((id) => (messages.has(ABILITY_MESSAGES + id) ? [[id, shownName(messages.get(ABILITY_MESSAGES + id))]] : [])),
+    from1(LAST_ABILITY).flatMap((id) =>
+      messages.has(ABILITY_MESSAGES + id) ? [[id, shownName(messages.get(ABILITY_MESSAGES + id))]] : [],
+    ),
   );
 
 export type OpenStory = { disc: Disc; game: GameId; data: Uint8Array; messages: Messages };
 
-function readSpecies({ disc, game, data, messages }: OpenStory, abilities: Record<number, string>): DiscSpecies[] {
+function readSpecies(
+  { disc, game, data, messages }: OpenStory,
+  abilities: Record<number, string>,
+): DiscSpecies[] {
   const xd = game === "xd";
   const { offset, size } = xd ? TABLES.species : SPECIES;
   const sprites = attempt(() => spritesOf(disc));
@@ -75,7 +91,8 @@ function readSpecies({ disc, game, data, messages }: OpenStory, abilities: Recor
       sprite: sprites && attempt(() => bodySprite(sprites, { id, national, row }, xd)?.url ?? null),
     };
   });
-  if (species[0]?.name !== "Bulbasaur") throw new Error("The Pokémon data on this disc isn't where it should be.");
+  if (species[0]?.name !== "Bulbasaur")
+    throw new Error("The Pokémon data on this disc isn't where it should be.");
   return species;
 }
 
@@ -84,7 +101,13 @@ function readMoves({ game, data, messages }: OpenStory): Move[] {
   const move = (id: number): Move => {
     const row = view(data, at + id * MOVE_ROW.size, MOVE_ROW.size);
     const name = shownName(messages.get(u32(row, MOVE_ROW.name)));
-    return { id, name, shadow: id > LAST_PLAIN_MOVE, power: s16(row, power), target: u8(row, MOVE_ROW.target) };
+    return {
+      id,
+      name,
+      shadow: id > LAST_PLAIN_MOVE,
+      power: s16(row, power),
+      target: u8(row, MOVE_ROW.target),
+    };
   };
   return from1(last).map(move).filter(isNamed);
 }
@@ -92,7 +115,9 @@ function readMoves({ game, data, messages }: OpenStory): Move[] {
 function readItems({ disc, game, data, messages }: OpenStory): Item[] {
   const { slots, rows, last, count } = ITEMS[game];
   const bytes = game === "xd" ? data : disc.dol();
-  const [slotsAt = 0, rowsAt = 0] = [slots, rows].map((place) => (game === "xd" ? place : dolOffset(bytes, place)));
+  const [slotsAt = 0, rowsAt = 0] = [slots, rows].map((place) =>
+    game === "xd" ? place : dolOffset(bytes, place),
+  );
   const item = (id: number): Item[] => {
     const slot = u16(bytes, slotsAt + id * 2);
     if (!slot || slot >= count) return [];
@@ -103,9 +128,16 @@ function readItems({ disc, game, data, messages }: OpenStory): Item[] {
   return from1(last).flatMap(item).filter(isNamed);
 }
 
-export function readTables(story: OpenStory): Pick<DiscStory, "species" | "moves" | "items" | "abilityNames"> {
+export function readTables(
+  story: OpenStory,
+): Pick<DiscStory, "species" | "moves" | "items" | "abilityNames"> {
   const abilities = abilityNames(story.messages);
-  return { species: readSpecies(story, abilities), moves: readMoves(story), items: readItems(story), abilityNames: abilities };
+  return {
+    species: readSpecies(story, abilities),
+    moves: readMoves(story),
+    items: readItems(story),
+    abilityNames: abilities,
+  };
 }
 
 /** The main program names each model by its archive's group. Empty where its table can't be read. */

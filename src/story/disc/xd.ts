@@ -1,6 +1,14 @@
 /** XD's trainers: a deck for each kind of battle, and one that makes rows of the story's deck Shadow Pokémon. */
 import { u8, u16 } from "../../formats/bytes.ts";
-import { DDPK_ROW, DECK_ARCHIVE, type DeckSection, DPKM_ROW, deckSections, SHADOW_DECK, STORY_DECK } from "../../formats/disc/decks.ts";
+import {
+  DDPK_ROW,
+  DECK_ARCHIVE,
+  type DeckSection,
+  DPKM_ROW,
+  deckSections,
+  SHADOW_DECK,
+  STORY_DECK,
+} from "../../formats/disc/decks.ts";
 import { entries } from "../../formats/disc/fsys.ts";
 import { DECK, rowKey, STORY_GROUP, TEAM, type Trainer } from "../story-data.ts";
 import type { Cast } from "./colosseum.ts";
@@ -21,9 +29,14 @@ const FIXED: Record<number, string> = {
 
 /** As many rows as the section claims and holds. */
 const rowsOf = ({ rows, count }: DeckSection, size: number): Uint8Array[] =>
-  Array.from({ length: Math.min(count, Math.floor(rows.length / size)) }, (_, i) => rows.subarray(i * size, (i + 1) * size));
+  Array.from({ length: Math.min(count, Math.floor(rows.length / size)) }, (_, i) =>
+    rows.subarray(i * size, (i + 1) * size),
+  );
 
-const placesOf = (row: Uint8Array): XdPlaces => ({ flags: u8(row, DTNR.flags), slots: words(row, DTNR.slots, TEAM) });
+const placesOf = (row: Uint8Array): XdPlaces => ({
+  flags: u8(row, DTNR.flags),
+  slots: words(row, DTNR.slots, TEAM),
+});
 
 /** How many places name each row, also of trainers that are left out. */
 function usesOf(trainers: readonly Uint8Array[]): Map<number, number> {
@@ -36,7 +49,8 @@ function usesOf(trainers: readonly Uint8Array[]): Map<number, number> {
 
 export function readXd({ disc, data, messages }: OpenStory): Cast {
   const files = entries(disc.file(DECK_ARCHIVE));
-  const sectionsOf = (file: string) => deckSections(files.find(({ name }) => name === file)?.data() ?? new Uint8Array());
+  const sectionsOf = (file: string) =>
+    deckSections(files.find(({ name }) => name === file)?.data() ?? new Uint8Array());
   const dark = sectionsOf(SHADOW_DECK).get("DDPK");
   if (!dark) throw new Error("The trainers on this disc aren't where they should be.");
   const classes = xdClassNames(data);

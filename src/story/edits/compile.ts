@@ -1,0 +1,195 @@
+/**
+ * A version as the lines that the game applies to its own tables. The launcher works out every byte, and only
+ * what differs from the disc goes in.
+ */
+import { colosseumRow, colosseumRowMember, xdRow } from "../disc/rows.ts";
+import { itemPrice, memberAt, sameList, sameMember, type Version } from "../edit-rules.ts";
+import { idsOf } from "../later/ids.ts";
+import {
+  DECK,
+  HIDDEN_ABILITY,
+  type Member,
+  rowKey,
+  type ShadowPokemon,
+  type StoryData,
+  type Trainer,
+} from "../story-data.ts";
+
+const HEAD = "storyedits 1";
+
+/** What this play can't have. */
+export type Skipped = Record<"pokemon" | "moves" | "items" | "shadows" | "hidden", number>;
+type Compiling = { data: StoryData; version: Version; skipped: Skipped };
+
+const line = (...fields: (string | number)[]): string => fields.join(" ");
+const rowLine = (deck: number, row: number, bytes: Uint8Array) =>
+  line("row", deck, row, Buffer.from(bytes).toString("hex"));
+
+/** The member as this play can have it. What the disc's `own` member has in that place is always there. */
+function playable(member: Member, own: Member | null, { data, skipped }: Compiling): Member | null {
+  const { available, packs } = idsOf(data);
+  const { shadows, hidden } = data.later;
+  const packAway = member.pack !== undefined && !packs.has(member.pack);
+  if (packAway || (!available.species.has(member.species) && member.species !== own?.species)) {
+    skipped.pokemon++;
+    return null;
+  }
+  const kept = (kind: "moves" | "items", id: number, ownId: number | undefined): number => {
+    if (!id || id === ownId || available[kind].has(id)) return id;
+    skipped[kind]++;
+    return 0;
+  };
+  const played: Member = {
+    ...member,
+    item: kept("items", member.item, own?.item),
+    moves: member.moves.map((move, i) => kept("moves", move, own?.moves[i])),
+    shadowMoves: member.shadowMoves?.map((move, i) => kept("moves", move, own?.shadowMoves?.[i])),
+  };
+  if (played.addShadow && !shadows.ok) {
+    played.addShadow = undefined;
+    skipped.shadows++;
+  }
+  if (played.ability === HIDDEN_ABILITY && !(hidden.ok && hidden.on)) {
+    played.ability = 0;
+    skipped.hidden++;
+  }
+  return played;
+}
+
+/** A place that the game gets another Pokémon for, or none. */
+type Change = { k: number; member: Member | null };
+
+/** `isTaken`: whether a place holds a Pokémon without these changes. None where the trainer would have nobody left. */
+function changesOf(trainer: Trainer, compiling: Compiling, isTaken: (k: number) => boolean): Change[] {
+  const changes = (compiling.version.trainers[trainer.key] ?? []).flatMap((place, k): Change[] => {
+    const [own, wanted] = [trainer.team[k] ?? null, memberAt(place)];
+    if (own?.shadow || sameMember(wanted, own)) return [];
+    const member = wanted && playable(wanted, own, compiling);
+    return wanted && !member ? [] : [{ k, member }];
+  });
+  const holds = (k: number): boolean => {
+    const change = changes.find((one) => one.k === k);
+    return change ? change.member !== null : isTaken(k);
+  };
+  return trainer.team.some((_, k) => holds(k)) ? changes : [];
+}
+
+function changedShadows(
+  compiling: Compiling,
+): { shadow: ShadowPokemon; member: Member; speciesLine: string[] }[] {
+  return Object.values(compiling.data.shadows).flatMap((shadow) => {
+    const [own, wanted] = [shadow.member, compiling.version.shadows[shadow.id]];
+    const member = wanted && !sameMember(wanted, own) ? playable(wanted, own, compiling) : null;
+    if (!member) return [];
+    return {
+      shadow,
+      member,
+      speciesLine:
+        member.species === own.species ? [] : [line("shadow", shadow.id, own.species, member.species)],
+    };
+  });
+}
+
+const addedLine = ({ deck, index }: Trainer, { k, member }: Change): string[] =>
+  member?.addShadow
+    ? [line("addshadow", deck, index, k, member.level, ...(member.shadowMoves ?? [0, 0, 0, 0]))]
+    : [];
+
+function colosseumLines(compiling: Compiling): string[] {
+  const { raw, trainers, species } = compiling.data;
+  const nameIds = new Map(species.map(({ id, nameId }) => [id, nameId]));
+  const rows = new Map<number, Uint8Array>();
+  const write = (row: number, member: Member | null): void => {
+    const base = raw.get(rowKey(0, row));
+    if (base) rows.set(row, colosseumRow(base, member, nameIds.get(member?.species ?? 0)));
+  };
+  // Trainers may share their rows, and each may have emptied others.
+  const isTaken = (row: number) => colosseumRowMember(rows.get(row) ?? raw.get(rowKey(0, row)), row) !== null;
+  const added: string[] = [];
+  for (const trainer of trainers) {
+    for (const change of changesOf(trainer, compiling, (k) => isTaken(trainer.first + k))) {
+      write(trainer.first + change.k, change.member);
+      added.push(...addedLine(trainer, change));
+    }
+  }
+  const shadows = changedShadows(compiling);
+  for (const { shadow, member } of shadows) for (const row of shadow.rows) write(row, member);
+  return [
+    ...shadows.flatMap(({ speciesLine }) => speciesLine),
+    ...[...rows].sort(([a], [b]) => a - b).map(([row, bytes]) => rowLine(0, row, bytes)),
+    ...added,
+  ];
+}
+
+function xdLines(compiling: Compiling): string[] {
+  const { raw, trainers, decks } = compiling.data;
+  const [places, rows, added]: [string[], string[], string[]] = [[], [], []];
+  const rowsAdded = new Map<number, number>();
+  const newRow = (deck: number): number => {
+    const count = rowsAdded.get(deck) ?? 0;
+    rowsAdded.set(deck, count + 1);
+    return (decks[deck]?.count ?? 0) + count;
+  };
+  for (const trainer of trainers) {
+    const { deck, index, team } = trainer;
+    for (const change of changesOf(trainer, compiling, (k) => Boolean(team[k]))) {
+      const { k, member } = change;
+      const own = team[k];
+      const row = !member ? 0 : own && !own.shared ? own.row : newRow(deck);
+      if (row !== own?.row) places.push(line("team", deck, index, k, row));
+      if (member)
+        rows.push(rowLine(deck, row, xdRow(own ? raw.get(rowKey(deck, own.row)) : undefined, member)));
+      added.push(...addedLine(trainer, change));
+    }
+  }
+  for (const { shadow, member, speciesLine } of changedShadows(compiling)) {
+    const { row } = shadow.member;
+    rows.push(rowLine(DECK.story, row, xdRow(raw.get(rowKey(DECK.story, row)), member)));
+    places.push(
+      line("dark", shadow.id, member.level, ...(member.shadowMoves ?? [0, 0, 0, 0])),
+      ...speciesLine,
+    );
+  }
+  return [...places, ...rows, ...added];
+}
+
+function shopLines({ data, version }: Compiling): string[] {
+  const { available, items } = idsOf(data);
+  const shops = data.shops.flatMap(({ id, locked, items: own }) => {
+    const list = version.shops[id];
+    return !list || locked || sameList(list, own)
+      ? []
+      : { id, sold: list.filter((item) => available.items.has(item) || own.includes(item)) };
+  });
+  // A later item's price is the one that the editor shows, whatever the game's own row says.
+  const later = new Set(data.later.items.map(({ id }) => id));
+  const priced = new Set([
+    ...Object.keys(version.prices).map(Number),
+    ...shops.flatMap(({ sold }) => sold.filter((item) => later.has(item))),
+  ]);
+  const prices = [...priced]
+    .filter((id) => data.later.prices.ok && available.items.has(id))
+    .sort((a, b) => a - b);
+  return [
+    ...shops.map(({ id, sold }) => line("shop", id, ...sold)),
+    ...prices.map((id) => {
+      const { price, coupons } = itemPrice(version, id, items.get(id));
+      return line("price", id, price, coupons);
+    }),
+  ];
+}
+
+/** `version` has been validated against the same data. */
+export function compileEdits(
+  data: StoryData,
+  version: Version,
+): { text: string; changes: number; skipped: Skipped } {
+  const skipped = { pokemon: 0, moves: 0, items: 0, shadows: 0, hidden: 0 };
+  const compiling = { data, version, skipped };
+  const lines = [
+    ...(data.game === "xd" ? xdLines(compiling) : colosseumLines(compiling)),
+    ...shopLines(compiling),
+  ];
+  const text = [HEAD, `# ${version.name.replace(/[\r\n]/g, " ")}`, ...lines, ""].join("\n");
+  return { text, changes: lines.length, skipped };
+}

@@ -1,0 +1,151 @@
+/** The later generations' and the packs' Pokémon, moves, items and abilities, in one game's numbers. */
+import { displayName } from "../../formats/disc/messages.ts";
+import { loadItemPrices, loadItems } from "../../generations/data-files.ts";
+import {
+  FIRST_LATER_ITEM,
+  FIRST_PACK_ROW,
+  itemFromColosseum,
+  moveFromColosseum,
+  speciesFromColosseum,
+  speciesToColosseum,
+} from "../../generations/numbering.ts";
+import { config } from "../../main/preferences.ts";
+import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
+import { listImageUrl } from "../../pokedex/list-images.ts";
+import type { GenerationSettings } from "../../rules/generations.ts";
+import type { GameId } from "../../settings/games.ts";
+import { battleData } from "../../teams/battle-data/battle-data.ts";
+import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
+import { tradeReceiver } from "../../trades/trade-access.ts";
+import { abilityIds, LEARNSET_AT, learnset, shownName } from "../disc/tables.ts";
+import {
+  type AbilityChoice,
+  type DiscStory,
+  HIDDEN_ABILITY,
+  type ItemGroup,
+  type Later,
+  type LaterItem,
+  type LaterSpecies,
+} from "../story-data.ts";
+import { setKey } from "./competitive-sets.ts";
+
+const STORY_ALL_GENERATIONS = { battleRules: 7, generationPokemon: [4, 6, 7] };
+/** Bonsly's and Munchlax's, before the later rows. */
+const XD_OWN_ROWS = 2;
+
+/** From the last to the first, by Colosseum's numbers; held by a save that takes them, or with the mechanic on. */
+const ITEM_GROUPS: {
+  group: ItemGroup;
+  first: number;
+  takes: "laterItems" | "gen6Items" | "gen7Items";
+  mechanic?: string;
+}[] = [
+  { group: "gen7", first: 0x2f8, takes: "gen7Items", mechanic: "gen7Items" },
+  { group: "z", first: 0x2d6, takes: "gen6Items", mechanic: "zMoves" },
+  { group: "mega", first: 0x2a5, takes: "gen6Items", mechanic: "megaEvolution" },
+  { group: "gen6", first: 0x28a, takes: "gen6Items", mechanic: "items" },
+  { group: "gen4", first: FIRST_LATER_ITEM, takes: "laterItems" },
+];
+
+/** In XD's story tables the packs' rows move on too. */
+export const storySpecies = (game: GameId, id: number): number =>
+  game === "xd" && id >= FIRST_PACK_ROW ? id + XD_OWN_ROWS : speciesFromColosseum(game, id);
+
+/** The first of each number that the disc doesn't have. */
+function newOnes<Entry extends { id: number }>(
+  entries: readonly Entry[],
+  own: readonly { id: number }[],
+): Entry[] {
+  const seen = new Set(own.map(({ id }) => id));
+  return entries.filter(({ id }) => !seen.has(id) && seen.add(id));
+}
+
+function laterItems(game: GameId, { mechanics }: GenerationSettings, takes: boolean): LaterItem[] {
+  const receiver = tradeReceiver(game);
+  return [4, 6, 7]
+    .flatMap((generation) => loadItems(generation).items)
+    .flatMap(({ id, name }) => {
+      const kind = ITEM_GROUPS.find(({ first }) => id >= first);
+      if (!kind) return [];
+      const held = Boolean(receiver[kind.takes]) || mechanics.includes(kind.mechanic ?? "");
+      return {
+        id: itemFromColosseum(game, id),
+        name,
+        price: loadItemPrices()[id] ?? 0,
+        coupons: 0,
+        group: kind.group,
+        available: takes && held,
+      };
+    });
+}
+
+/** `disc` is Colosseum's; `takes`: the installed game plays such additions. */
+export async function storyLaterLists(
+  story: DiscStory,
+  disc: string,
+  { chosen, takes, root }: { chosen: GenerationSettings; takes: boolean; root: string },
+): Promise<Pick<Later, "species" | "moves" | "items">> {
+  const { game } = story;
+  const { settings } = config;
+  const all = await readPokemonPacks(
+    disc,
+    { ...settings, ...STORY_ALL_GENERATIONS },
+    { respectBinary: false, listing: true, packs: false, root },
+  );
+  const now = await readPokemonPacks(disc, settings, { listing: true, root });
+  const pokemonNow = new Set([...now.pokemon, ...now.generationPokemon].map(({ id }) => id));
+  const movesNow = new Set(now.built.moves.map(({ id }) => id));
+  const laterAbilities = new Map(all.built.abilities.map(([name, id]) => [id, shownName(name)]));
+  const abilityName = (id: number) => story.abilityNames[id] ?? laterAbilities.get(id) ?? `Ability #${id}`;
+
+  const species = [...all.generationPokemon, ...now.pokemon].map(
+    ({ id, key, name, form, national, generation, row, images }): LaterSpecies => ({
+      id: storySpecies(game, id),
+      name: displayName(name).trim() + (form ? ` (${form})` : ""),
+      generation: generation ?? null,
+      pack: generation ? null : key,
+      abilities: abilityIds(row).filter(Boolean).map(abilityName),
+      setKey: generation ? setKey(id, national) : 0,
+      learnset: learnset(row, LEARNSET_AT.colosseum).map(([level, move]) => [
+        level,
+        moveFromColosseum(game, move),
+      ]),
+      sprite: listImageUrl(images.body),
+      available: takes && pokemonNow.has(id),
+    }),
+  );
+  const moves = all.built.moves.map(({ id, name }) => ({
+    id: moveFromColosseum(game, id),
+    name: shownName(name),
+    available: takes && movesNow.has(id),
+  }));
+  return {
+    species: newOnes(species, story.species),
+    moves: newOnes(moves, story.moves),
+    items: newOnes(laterItems(game, chosen, takes), story.items),
+  };
+}
+
+export function storyAbilities(
+  story: DiscStory,
+  disc: string,
+  later: readonly LaterSpecies[],
+  chosen: GenerationSettings,
+): Later["abilities"] {
+  const battle = battleData(disc);
+  const hiddenAbilities = chosen.mechanics.includes("hiddenAbilities");
+  const receiver = { ...tradeReceiver(story.game), hiddenAbilities };
+  const isHidden = ({ slot, name }: AbilityChoice) => slot === HIDDEN_ABILITY && name !== "";
+  const choicesOf = (id: number): AbilityChoice[] => {
+    const played = rulesSpecies(battle, chosen.battleRules, receiver, id)?.abilities ?? [];
+    const list = played.filter((one) => one.name && (hiddenAbilities || !isHidden(one)));
+    const latest = battle.generations[7]?.species[id] ?? battle.generations[6]?.species[id];
+    const kept = list.some(isHidden) ? undefined : (latest?.abilities.find(isHidden) ?? latest?.hidden);
+    return [...list, ...(kept ? [{ ...kept, slot: HIDDEN_ABILITY, hidden: true, off: true } as const] : [])];
+  };
+  return Object.fromEntries(
+    [...story.species, ...later.filter(({ pack }) => !pack)]
+      .map(({ id }) => [id, choicesOf(speciesToColosseum(story.game, id))] as const)
+      .filter(([, choices]) => choices.length),
+  );
+}

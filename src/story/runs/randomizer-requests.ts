@@ -1,0 +1,107 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { shell } from "electron";
+import { speciesFromColosseum } from "../../generations/numbering.ts";
+import { writeWhole } from "../../main/atomic-file.ts";
+import type { Handlers } from "../../main/bridge.ts";
+import { attempt, readText } from "../../main/files.ts";
+import { dataFolder } from "../../main/folders.ts";
+import { log } from "../../main/log.ts";
+import { activeGame, config, requireFeature } from "../../main/preferences.ts";
+import type { StateRecord } from "../../main/state-record.ts";
+import { busy } from "../../main/task-slots.ts";
+import { spoilerFile } from "../../play/game-environment.ts";
+import { chosenDisc } from "../../pokedex/chosen-disc.ts";
+import type { PackEntry } from "../../pokedex/entries.ts";
+import { pokedexList } from "../../pokedex/list/pokedex-list.ts";
+import { isPort } from "../../port/checkout.ts";
+import { storyGame } from "../../port/running/running.ts";
+import { gameHasCard } from "../../saves/card-lock.ts";
+import { currentSaveDirectory } from "../../saves/cards.ts";
+import { saveRun } from "../../saves/stamps/run-stamp.ts";
+import type { GameId } from "../../settings/games.ts";
+import { newSeed } from "../../settings/randomizer.ts";
+import { applyRunToSave } from "./apply-run.ts";
+import { randomizerReady, runOfSettings } from "./randomizer-state.ts";
+import { runSummary, spoilerMatches, spoilerText } from "./spoilers.ts";
+
+export type RandomizerApplied = { revert: boolean; frozenCount: number; backup: boolean };
+
+const isLater = ({ pack }: PackEntry): boolean => pack.id.startsWith("generation-");
+
+async function showSpoilers(): Promise<void> {
+  requireFeature("randomizer", "The randomizer");
+  const { game } = config;
+  const { run } = saveRun(currentSaveDirectory(), game);
+  if (!run) throw new Error("Your save isn't a randomized run, so there are no spoilers to show.");
+  const text = readText(spoilerFile(game)) ?? "";
+  if (!spoilerMatches(text, run)) {
+    throw new Error("Open your save in the game once first: the spoiler log is written when it loads.");
+  }
+  const { species, packs } = await pokedexList(chosenDisc());
+  const names = {
+    species: [...species, ...packs.filter(isLater)],
+    packs: packs.filter((entry) => !isLater(entry)),
+  };
+  const file = join(dataFolder(), "Randomizer spoilers.txt");
+  writeWhole(file, spoilerText(text, names, game));
+  const opened = shell.openPath(file);
+  // On Linux Electron's promise never settles.
+  if (process.platform !== "linux") await opened;
+}
+
+/** Empty without a disc: the Pokémon that the save holds still tell their species. */
+async function speciesByNationalMap(game: GameId): Promise<Map<number, number>> {
+  try {
+    const { species, packs } = await pokedexList(chosenDisc());
+    const later = packs
+      .filter(isLater)
+      .map(({ national, packId }) => [national, speciesFromColosseum(game, packId)] as const);
+    return new Map([...later.reverse(), ...species.map(({ national, id }) => [national, id] as const)]);
+  } catch {
+    return new Map();
+  }
+}
+
+async function applyToSave(): Promise<RandomizerApplied> {
+  requireFeature("randomizer", "The randomizer");
+  const { id: game, shortName } = activeGame();
+  const refuseWhileOpen = (): void => {
+    if (busy() || gameHasCard(game) || storyGame() === game) {
+      throw new Error(`Close ${shortName} before changing your save's randomizer settings.`);
+    }
+  };
+  refuseWhileOpen();
+  const repoReady = isPort(config.repo, game);
+  const planned = runOfSettings(repoReady);
+  if (planned && !randomizerReady(repoReady)) {
+    throw new Error("Update your game before applying randomizer settings to your save.");
+  }
+  const folder = currentSaveDirectory(game);
+  const text = readText(spoilerFile(game)) ?? "";
+  const speciesByNational = text ? await speciesByNationalMap(game) : undefined;
+  refuseWhileOpen();
+  const { frozenCount, backup } = await applyRunToSave(folder, planned, {
+    game,
+    log: text,
+    speciesByNational,
+  });
+  saveRun.invalidate();
+  attempt(() => rmSync(spoilerFile(game)));
+  log(
+    planned
+      ? `Applied randomizer settings to ${shortName}'s save (${runSummary(planned, game)}).`
+      : `Removed randomizer settings from ${shortName}'s save (reverted to normal game).`,
+  );
+  return { revert: !planned, frozenCount, backup: backup !== null };
+}
+
+export const randomizerRequests = ({ state }: { state(): StateRecord }) =>
+  ({
+    "randomizer-new-seed": () => newSeed(),
+    "randomizer-spoilers": showSpoilers,
+    "randomizer-apply-to-save": async () => {
+      const randomizerApplied = await applyToSave();
+      return { ...state(), randomizerApplied };
+    },
+  }) satisfies Partial<Handlers>;

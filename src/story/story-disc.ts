@@ -1,0 +1,24 @@
+/** The story of the disc that was asked for last; it is read again only when the file has changed. */
+import { statSync } from "node:fs";
+import { config } from "../main/preferences.ts";
+import { chosenDisc } from "../pokedex/chosen-disc.ts";
+import { asListImage } from "../pokedex/list-images.ts";
+import { readStoryData } from "./disc/read-story.ts";
+import { storyLater } from "./later/later.ts";
+import type { DiscStory, StoryData } from "./story-data.ts";
+
+let storyDisc: { key: string; story: DiscStory } | null = null;
+
+export function discStory(rom: string): DiscStory {
+  const { size, mtimeMs } = statSync(rom);
+  const key = `${size}:${mtimeMs}:${rom}`;
+  if (storyDisc?.key !== key) {
+    const story = readStoryData(rom);
+    for (const species of story.species) species.sprite = asListImage(species.sprite);
+    storyDisc = { key, story };
+  }
+  return storyDisc.story;
+}
+
+export const storyDiscData = (rom = chosenDisc(), root = config.repo): Promise<StoryData> =>
+  storyLater(discStory(rom), rom, root);

@@ -1,0 +1,246 @@
+/** Makes anything a valid version of one disc's story: a shared file comes from a stranger. */
+import { type AnyRecord, isRecord, listOf, numberOf, recordOf, textOf } from "../../rules/values.ts";
+import {
+  addedShadowLimit,
+  type Edits,
+  firstShadowMoves,
+  itemPrice,
+  MAX_LEVEL,
+  MAX_PRICE,
+  MAX_SHOP_ITEMS,
+  NAME_LENGTH,
+  NEW_NAME,
+  newId,
+  type Place,
+  takesAddedShadow,
+  type Version,
+  type VersionHead,
+} from "../edit-rules.ts";
+import { type Ids, idsOf } from "../later/ids.ts";
+import {
+  EV_MAX,
+  GENDERS,
+  HIDDEN_ABILITY,
+  IV_MAX,
+  type Member,
+  NATURES,
+  type StoryView,
+  TEAM,
+} from "../story-data.ts";
+
+const MOST = 0xffff;
+const LAST_TIME = 8_640_000_000_000_000;
+const DEFAULT_LEVEL = 5;
+const LONGEST_PACK_KEY = 512;
+
+function whole<Fallback>(value: unknown, low: number, high: number, fallback: Fallback): number | Fallback {
+  const number = typeof value === "number" ? value : numberOf(value);
+  return Number.isInteger(number) && number >= low && number <= high ? number : fallback;
+}
+
+export function versionName(value: unknown, fallback = NEW_NAME): string {
+  const plain = [...textOf(value)].filter((letter) => letter >= " ").join("");
+  return plain.trim().slice(0, NAME_LENGTH).trim() || fallback;
+}
+
+/** A version as the store holds it: its edits have their shape, but no disc has seen them. */
+export type StoredVersion = VersionHead & Record<keyof Edits, AnyRecord>;
+
+function shaped(entries: unknown, key: RegExp, fits: (value: unknown) => boolean): AnyRecord {
+  const all = recordOf(entries);
+  const kept: Record<string, unknown> = {};
+  for (const name in all) if (key.test(name) && fits(all[name])) kept[name] = all[name];
+  return kept;
+}
+
+function headOf({ id, name, created, updated }: AnyRecord): VersionHead {
+  return {
+    id: /^[\w-]{1,40}$/.test(textOf(id)) ? textOf(id) : newId(),
+    name: versionName(name),
+    created: whole(created, 0, LAST_TIME, Date.now()),
+    updated: whole(updated, 0, LAST_TIME, Date.now()),
+  };
+}
+
+const isTeam = (places: unknown): places is unknown[] => Array.isArray(places) && places.length === TEAM;
+
+export function storedVersion(input: unknown): StoredVersion {
+  const given = recordOf(input);
+  return {
+    ...headOf(given),
+    trainers: shaped(given.trainers, /^(?:t|\d+:)\d+$/, isTeam),
+    shadows: shaped(given.shadows, /^\d+$/, () => true),
+    shops: shaped(given.shops, /^\d+$/, Array.isArray),
+    prices: shaped(given.prices, /^\d+$/, isRecord),
+  };
+}
+
+type Against = { data: StoryView; ids: Ids };
+
+/** The number if an edit may name it, else 0. Without the later lists, any may be theirs. */
+function named(value: unknown, list: ReadonlySet<number>, partial: boolean): number {
+  const id = whole(value, 1, MOST, 0);
+  return partial || list.has(id) ? id : 0;
+}
+
+/**
+ * The discs hold values that no edit could give (an EV of 65535, a fourth gender). Editing one place copies the
+ * whole team, so whatever equals the disc's own value stays as it is.
+ */
+const isOwn = <Own>(value: unknown, own: Own | undefined): value is Own => own !== undefined && value === own;
+
+function fourOf(
+  input: unknown,
+  own: readonly number[] | undefined,
+  list: ReadonlySet<number>,
+  partial: boolean,
+): number[] {
+  const given = listOf(input);
+  const moves = [0, 0, 0, 0];
+  for (let i = 0; i < moves.length; i++) {
+    const move = given[i];
+    moves[i] = isOwn<number>(move, own?.[i]) ? move : named(move, list, partial);
+  }
+  return moves;
+}
+
+function sixOf(input: unknown, own: readonly number[] | null | undefined, most: number): number[] {
+  const values = [0, 0, 0, 0, 0, 0];
+  if (!Array.isArray(input) || input.length !== values.length) return values;
+  for (let i = 0; i < values.length; i++) {
+    const value: unknown = input[i];
+    values[i] = isOwn<number>(value, own?.[i]) ? value : whole(value, 0, most, 0);
+  }
+  return values;
+}
+
+function choice(value: unknown, own: number | null | undefined, count: number): number | null {
+  if (isOwn<number | null>(value, own)) return value;
+  return value === null ? null : whole(value, 0, count - 1, null);
+}
+
+/** `own` is the disc's member in its place; it has a Shadow id when this is the edit of a Shadow Pokémon. */
+function normalizeMember(
+  input: unknown,
+  own: Member | null | undefined,
+  { data, ids }: Against,
+): Member | null {
+  if (!isRecord(input)) return null;
+  const { partial } = data.later;
+  const xd = data.game === "xd";
+  const key = textOf(input.pack).length <= LONGEST_PACK_KEY ? textOf(input.pack) : "";
+  // A pack that is away may come back, so its Pokémon stay.
+  const away = key !== "" && !ids.packs.has(key);
+  const given = input.species;
+  const species =
+    ids.packs.get(key) ??
+    (isOwn<number>(given, own?.species) ? given : named(given, ids.known.species, partial || away));
+  if (!species) return null;
+
+  const { level, item, ability } = input;
+  const nature = choice(input.nature, own?.nature, NATURES.length);
+  const gender = choice(input.gender, own?.gender, GENDERS.length);
+  // XD has one flag that makes nature, gender and IVs random.
+  const rolled = xd && nature === null;
+  const member: Member = {
+    species,
+    level: isOwn<number>(level, own?.level) ? level : whole(level, 1, MAX_LEVEL, DEFAULT_LEVEL),
+    item: isOwn<number>(item, own?.item) ? item : named(item, ids.known.items, partial),
+    moves: fourOf(input.moves, own?.moves, ids.known.moves, partial),
+    ability: isOwn<number | null>(ability, own?.ability)
+      ? ability
+      : ability === null && !xd
+        ? null
+        : whole(ability, 0, HIDDEN_ABILITY, 0),
+    nature,
+    gender: rolled ? null : xd ? (gender ?? own?.gender ?? 0) : gender,
+    ivs: rolled || (!xd && input.ivs === null) ? null : sixOf(input.ivs, own?.ivs, IV_MAX),
+    evs: sixOf(input.evs, own?.evs, EV_MAX),
+  };
+  const pack = away ? key : ids.packOf.get(species);
+  if (pack) member.pack = pack;
+  if (own?.shadow) {
+    member.shadow = own.shadow;
+    if (xd) member.shadowMoves = fourOf(input.shadowMoves, own.shadowMoves, ids.known.moves, partial);
+  } else if (input.addShadow === true) {
+    member.addShadow = true;
+    const moves = xd ? fourOf(input.shadowMoves, undefined, ids.shadowMoves, false) : null;
+    if (moves) member.shadowMoves = moves.some(Boolean) ? moves : firstShadowMoves(data);
+  }
+  return member;
+}
+
+/** In the disc's order, so that which added Shadow Pokémon stay never depends on the order of the keys. */
+function normalizeTeams(teams: AnyRecord, against: Against): Edits["trainers"] {
+  const { data } = against;
+  const kept: Edits["trainers"] = {};
+  let room = addedShadowLimit(data);
+  for (const trainer of data.trainers) {
+    const places = teams[trainer.key];
+    if (!isTeam(places)) continue;
+    const team = trainer.team.map((own, k): Place => {
+      if (own?.shadow) return { shadow: own.shadow };
+      const member = normalizeMember(places[k], own, against);
+      if (!member?.addShadow || (takesAddedShadow(trainer, data) && room-- > 0)) return member;
+      const { addShadow: _mark, shadowMoves: _moves, ...plain } = member;
+      return plain;
+    });
+    if (team.some(Boolean)) kept[trainer.key] = team;
+  }
+  return kept;
+}
+
+function normalizeShadows(shadows: AnyRecord, against: Against): Edits["shadows"] {
+  const kept: Edits["shadows"] = {};
+  for (const { id, member: own, fixed } of Object.values(against.data.shadows)) {
+    const input = shadows[id];
+    const member = normalizeMember(
+      fixed && isRecord(input) ? { ...input, species: own.species, pack: null } : input,
+      own,
+      against,
+    );
+    if (member) kept[id] = member;
+  }
+  return kept;
+}
+
+function normalizeShops(shops: AnyRecord, { data, ids }: Against): Edits["shops"] {
+  const kept: Edits["shops"] = {};
+  for (const { id, locked, items } of data.shops) {
+    const list = shops[id];
+    if (locked || !Array.isArray(list)) continue;
+    const known = list.map((item) =>
+      items.includes(item) ? Number(item) : named(item, ids.known.items, data.later.partial),
+    );
+    kept[id] = [...new Set(known)].filter(Boolean).slice(0, MAX_SHOP_ITEMS);
+  }
+  return kept;
+}
+
+function normalizePrices(prices: AnyRecord, { data, ids }: Against): Edits["prices"] {
+  const kept: Edits["prices"] = {};
+  for (const [key, entry] of Object.entries(prices)) {
+    const id = /^\d+$/.test(key) ? named(key, ids.known.items, data.later.partial) : 0;
+    if (!id || !isRecord(entry)) continue;
+    const own = itemPrice(null, id, ids.items.get(id));
+    const [price, coupons] = [
+      whole(entry.price, 0, MAX_PRICE, own.price),
+      whole(entry.coupons, 0, MAX_PRICE, own.coupons),
+    ];
+    if (!ids.items.has(id) || price !== own.price || coupons !== own.coupons) kept[id] = { price, coupons };
+  }
+  return kept;
+}
+
+/** Only ever removes or repairs, so a valid version comes back the same. */
+export function normalizeVersion(input: unknown, data: StoryView): Version {
+  const given = recordOf(input);
+  const against = { data, ids: idsOf(data) };
+  return {
+    ...headOf(given),
+    trainers: normalizeTeams(recordOf(given.trainers), against),
+    shadows: normalizeShadows(recordOf(given.shadows), against),
+    shops: normalizeShops(recordOf(given.shops), against),
+    prices: normalizePrices(recordOf(given.prices), against),
+  };
+}

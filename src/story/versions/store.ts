@@ -1,0 +1,47 @@
+/** Both games' versions, in one file of the data folder. Every request reads it afresh. */
+import { join } from "node:path";
+import { dataFolder } from "../../main/folders.ts";
+import { storedRecord } from "../../main/stored-record.ts";
+import { listOf, recordOf } from "../../rules/values.ts";
+import type { GameId } from "../../settings/games.ts";
+import { MAX_VERSIONS, newId, type VersionHead } from "../edit-rules.ts";
+import { type StoredVersion, storedVersion } from "./normalize.ts";
+
+/** `active` is the id of the version that is played with. */
+export type GameEntry<Kept> = { active: string | null; versions: Kept[] };
+
+const store = storedRecord({
+  file: () => join(dataFolder(), "story-edits.json"),
+  name: "Your story edits",
+  unreadLine: (why) => `Story editor: couldn't read your edits (${why}).`,
+  asideEnding: () => `damaged-${new Date().toISOString().slice(0, 19).replaceAll(":", "-")}`,
+  editedElsewhere: true,
+  compact: true,
+});
+
+/** No more versions than a game may have, each with an id of its own. */
+export function normalizeEntry<Kept extends VersionHead>(
+  input: unknown,
+  normalize: (version: unknown) => Kept,
+): GameEntry<Kept> {
+  const entry = recordOf(input);
+  const versions = listOf(entry.versions)
+    .slice(0, MAX_VERSIONS)
+    .map((version) => normalize(version));
+  const taken = new Set<string>();
+  for (const version of versions) {
+    while (taken.has(version.id)) version.id = newId();
+    taken.add(version.id);
+  }
+  return { active: versions.find(({ id }) => id === entry.active)?.id ?? null, versions };
+}
+
+export const readEntry = (game: GameId): GameEntry<StoredVersion> =>
+  normalizeEntry(store.read()?.[game], storedVersion);
+
+/** The other game's versions stay as they are. */
+export function writeEntry(game: GameId, entry: GameEntry<StoredVersion>): void {
+  const saved = store.read();
+  const entryOf = (id: GameId) => (id === game ? entry : normalizeEntry(saved?.[id], storedVersion));
+  store.write({ colosseum: entryOf("colosseum"), xd: entryOf("xd") });
+}

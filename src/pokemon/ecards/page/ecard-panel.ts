@@ -1,0 +1,102 @@
+import { html, nothing, render, type TemplateResult } from "lit-html";
+import { teko } from "../../../page/bridge.ts";
+import { errorText } from "../../../page/errors.ts";
+import { current, gameHas } from "../../../page/record.ts";
+import type { EcardListing, TrainerListing } from "../card-folder.ts";
+import type { EcardState } from "../ecard-requests.ts";
+
+/** The e-Reader cards, in the side column of the Pokémon page. */
+
+const NO_CARDS: EcardState = { folder: "", cards: [], next: "", running: false };
+
+let state = NO_CARDS;
+let failure = "";
+
+/** It draws itself, and hides for a game without the cards. */
+export const ecardPanel = Object.assign(document.createElement("section"), {
+  id: "ecards",
+  className: "sheet",
+  hidden: true,
+});
+ecardPanel.setAttribute("aria-labelledby", "ecards-title");
+
+async function ask(request: Promise<EcardState>, afterFailure?: EcardState): Promise<void> {
+  try {
+    state = await request;
+    failure = "";
+  } catch (error) {
+    state = afterFailure ?? state;
+    failure = errorText(error);
+  }
+  draw();
+}
+
+export async function refreshEcards(): Promise<void> {
+  ecardPanel.hidden = !gameHas(current(), "ecard");
+  if (!ecardPanel.hidden) await ask(teko.ecardState(), NO_CARDS);
+}
+
+const nameOf = (card: EcardListing): string =>
+  card.kind === "stadium" ? card.name : `${String(card.number).padStart(3, "0")} ${card.trainer}`;
+
+const mark = (text: string, title: string, look: string) =>
+  html`<span class="badge ${look}" role="img" aria-label=${title} title=${title}>${text}</span>`;
+
+const levelMarks = ({ levelNames, won, next }: TrainerListing): TemplateResult[] =>
+  levelNames.map((name, level) => {
+    const [standing, look] = won[level]
+      ? ["won", "good"]
+      : level === next
+        ? ["plays next", "accent"]
+        : ["not won", ""];
+    return mark(name.charAt(0), `${name}: ${standing}`, look);
+  });
+
+function lineOf(card: EcardListing): string {
+  if (card.kind === "stadium") return "Sets where the battles are";
+  return card.next === null ? "Every level won" : `Next: ${card.levelNames[card.next]}`;
+}
+
+function row(card: EcardListing): TemplateResult {
+  const isNext = card.file === state.next;
+  const title = isNext
+    ? "The next scan in the game gives this card. Click to undo."
+    : "Make this the card the next scan in the game gives";
+  return html`<li ?data-next=${isNext}>
+    <span class="words">${nameOf(card)} <small>${lineOf(card)}</small></span>
+    <span class="ecard-marks">${card.kind === "stadium" ? mark("Stadium", "A stadium card: the battles' place", "") : levelMarks(card)}</span>
+    <button type="button" class="small ${isNext ? "primary" : ""}" title=${title} @click=${() => ask(teko.ecardNext(isNext ? null : card.file))}>
+      ${isNext ? "Next scan" : "Scan next"}
+    </button>
+  </li>`;
+}
+
+function statusLine({ imported, skipped = [], folder, cards }: EcardState): string {
+  if (typeof imported === "number") {
+    const others = skipped.length ? `; ${skipped.length} weren't Pokémon Colosseum-e card dumps` : "";
+    return `Imported ${imported} ${imported === 1 ? "card" : "cards"}${others}.`;
+  }
+  return folder && !cards.length ? "No e-Reader card dumps (.raw) in this folder." : "";
+}
+
+function draw(): void {
+  const { folder, cards } = state;
+  const next = cards.find(({ file }) => file === state.next);
+  const ofKind = (wanted: EcardListing["kind"]) => cards.filter(({ kind }) => kind === wanted);
+  const status = failure || statusLine(state);
+  render(
+    html`<h2 id="ecards-title">e-Reader cards</h2>
+      <p class="muted">Colosseum-e card battles from the Japanese release, behind Phenac Stadium's left door, with dumps of your own e-Reader cards (.raw). Each scan takes the card with the easiest level left to win, a lost or skipped fight coming back after the others. To play a particular fight next, pick it here.</p>
+      <div class="actions">
+        <button type="button" class="small" @click=${() => ask(teko.ecardImport())}>Import cards…</button>
+        <button type="button" class="small" @click=${() => ask(teko.ecardChooseFolder())}>Use a folder…</button>
+      </div>
+      <p class="path muted" title=${folder || nothing}>${folder || "No folder chosen"}</p>
+      ${next ? html`<p class="note">Next scan: ${nameOf(next)}</p>` : nothing}
+      <ul ?hidden=${!cards.length}>${[...ofKind("trainer"), ...ofKind("stadium")].map(row)}</ul>
+      <div role="status">${status ? html`<p class="note ${failure ? "error" : ""}">${status}</p>` : nothing}</div>`,
+    ecardPanel,
+  );
+}
+
+draw();

@@ -61,14 +61,10 @@ export function speciesPicker(
   picker: Picker,
   all: readonly ListedPokemon[],
 ): TemplateResult {
-  const found = findSpecies(all, picker.search);
+  const { found } = findSpecies(all, picker.search);
 
   function onSearch(search: string): void {
-    // "Mew" and Enter is Mew, though Mewtwo stands before it.
-    const spelled = findSpecies(all, search).findIndex(
-      ({ name }) => name.toLowerCase() === search.trim().toLowerCase(),
-    );
-    Object.assign(picker, { search, active: Math.max(0, spelled) });
+    Object.assign(picker, { search, active: findSpecies(all, search).best });
     rowsOf(builder)?.scrollTo(0, 0);
     builder.redraw();
   }

@@ -41,6 +41,8 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
   function reach(game: GameId): SaveAccess | null {
     if (playing?.game !== game) return cardAccess({ game, saveDir: firstCard(place, game) });
     const live = playing.story?.live;
+    // The link outlives a cut here, and keeps its picture until it hears of the end; a new launcher has none.
+    if (live?.link.socket?.destroyed) return null;
     return live?.current()?.head.loaded ? liveAccess({ game, live }) : null;
   }
 

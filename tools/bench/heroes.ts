@@ -1,21 +1,32 @@
-/** What the heroes cost a play. */
+/** What the heroes cost a play, and a dragged colour picker. */
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { parseModel } from "../../src/formats/models/hsd-model.ts";
+import { hero } from "../../src/heroes/catalogue/catalogue.ts";
+import { hex } from "../../src/heroes/colours/lab.ts";
+import { prepare } from "../../src/heroes/colours/prepare.ts";
+import { paintsFor, recolor } from "../../src/heroes/colours/recolor.ts";
+import { saveLooks } from "../../src/heroes/looks/looks-file.ts";
 import { heroModels } from "../../src/heroes/play/hero-models.ts";
+import { storyColors } from "../../src/heroes/play/story-colors.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { GAMES, type GameId } from "../../src/settings/games.ts";
+import { heroBattle } from "../../world/heroes/hero-files.ts";
 import { fullDisc } from "../../world/index.ts";
 import { useWorkers } from "../../world/workers.ts";
-import { median, type Row } from "../measuring.ts";
+import { median, type Row, took } from "../measuring.ts";
 
 async function filesAlreadyMade(game: GameId): Promise<Row> {
   const disc = await fullDisc(game);
-  const prepare = async () => {
+  const play = async () => {
     const start = performance.now();
     const variables = {};
+    const texturesFirst: string[] = [];
     await heroModels({ game: GAMES[game], disc, variables });
-    if (Object.keys(variables).length !== 2) throw new Error("The heroes' files were not made.");
+    await storyColors({ game: GAMES[game], disc, root: "", settings: { textures: false }, texturesFirst });
+    if (Object.keys(variables).length !== 2 || !texturesFirst.length)
+      throw new Error("The heroes' files were not made.");
     return performance.now() - start;
   };
   const first: number[] = [];
@@ -23,8 +34,9 @@ async function filesAlreadyMade(game: GameId): Promise<Row> {
   for (let round = 0; round < 3; round++) {
     const data = mkdtempSync(join(tmpdir(), "bench-heroes-"));
     useFolders({ data });
-    first.push(await prepare());
-    again.push(await prepare(), await prepare());
+    saveLooks({ colors: { wes: { coat: "#8c1c24" } } });
+    first.push(await play());
+    again.push(await play(), await play());
     rmSync(data, { recursive: true });
   }
   const [made, found] = [median(first), median(again)];
@@ -35,9 +47,39 @@ async function filesAlreadyMade(game: GameId): Promise<Row> {
   };
 }
 
+/** Every region painted, on Wes's body texture drawn at an HD image's size. */
+function repainting(): Row {
+  const side = 1024;
+  const wes = hero("wes")!;
+  const small = parseModel(heroBattle("wes", "colosseum")).textures[1]!;
+  const rgba = new Uint8Array(side * side * 4).map((_, at) => {
+    const scaled = (place: number, size: number) => Math.floor((place * size) / side);
+    const [x, y] = [scaled((at >> 2) % side, small.width), scaled(Math.floor(at / 4 / side), small.height)];
+    return small.rgba[(y * small.width + x) * 4 + (at & 3)]!;
+  });
+  const { refs, textures } = prepare(wes, [{ width: side, height: side, rgba }]);
+  const out = new Uint8Array(rgba.length);
+  const painted: number[] = [];
+  const copied: number[] = [];
+  for (let step = 0; step < 60; step++) {
+    const colors = Object.fromEntries(wes.regions.map(({ id }, at) => [id, hex([step * 4, at * 30, 90])]));
+    painted.push(took(() => recolor(rgba, textures[0]!, paintsFor(wes, refs, colors), out)));
+    copied.push(took(() => out.set(rgba)));
+  }
+  return {
+    name: `Repainting 1024 × 1024 texels (${median(painted).toFixed(1)} ms), against copying them`,
+    value: median(painted) / median(copied),
+    goal: 25,
+  };
+}
+
 export async function heroes(): Promise<Row[]> {
-  const end = await useWorkers(join(import.meta.dirname, "../../src/heroes/play/hero-files.worker.ts"));
-  const rows = [await filesAlreadyMade("colosseum"), await filesAlreadyMade("xd")];
+  const end = await useWorkers(
+    ...["hero-files", "hero-story"].map((name) =>
+      join(import.meta.dirname, `../../src/heroes/play/${name}.worker.ts`),
+    ),
+  );
+  const rows = [repainting(), await filesAlreadyMade("colosseum"), await filesAlreadyMade("xd")];
   end();
   return rows;
 }

@@ -151,6 +151,7 @@ static void hear(const char *line) {
   printf("battle: %s\n", line);
   if (!strcmp(verb, "config")) sscanf(line, "config %d %*d %d", &me, &size);
   else if (!strcmp(verb, "start")) started = sscanf(line, "start %u %63s %63s", &state, names[0], names[1]) == 3;
+  else if (!strcmp(verb, "look")) wear_look(line);
   else if (!strcmp(verb, "replay")) replay = true;
   else if (!strcmp(verb, "seek")) seek_to = number, paused = false;
   else if (!strcmp(verb, "speed") && number > 0) speed = number;

@@ -7,7 +7,7 @@
 
 #include "world.h"
 
-enum { SCENE_HEADER = 0x20, SLOT = 0xd0, PEOPLE_CLIPS = 155, TRAILER = 16, DEEPEST = 1000 };
+enum { SCENE_HEADER = 0x20, SLOT = 0xd0, PEOPLE_CLIPS = 155, TRAILER = 16, DEEPEST = 1000, RGBA8 = 6 };
 
 struct bytes {
   const unsigned char *at;
@@ -15,7 +15,7 @@ struct bytes {
 };
 
 struct scene {
-  size_t joints, clips, bent;
+  size_t joints, clips, bent, layers, uncompressed;
 };
 
 static char path[4096];
@@ -49,11 +49,22 @@ static size_t pointer(size_t at) {
   return to;
 }
 
+static void count_layers(size_t material, struct scene *scene) {
+  for (size_t layer = material ? pointer(material + 8) : 0; layer; layer = pointer(layer + 4), scene->layers++) {
+    size_t image = pointer(layer + 0x4c), sides = word(data, image + 4);
+    if (word(data, image + 8) != RGBA8) continue;
+    expect(pointer(image) % 32 == 0, "has texels off their 32 bytes");
+    part(data, pointer(image), (sides >> 16) * (sides & 0xffff) * 4);
+    scene->uncompressed++;
+  }
+}
+
 static void count_joints(size_t joint, struct scene *scene, int depth) {
   for (; joint; joint = pointer(joint + 0x0c)) {
     expect(depth < DEEPEST && ++scene->joints < data.size, "has joints in a circle");
     if (word(data, joint + 4) & 0x600000) scene->bent++;
     for (size_t mesh = pointer(joint + 0x10); mesh; mesh = pointer(mesh + 4)) {
+      count_layers(pointer(mesh + 8), scene);
       for (size_t strip = pointer(mesh + 0x0c); strip; strip = pointer(strip + 4))
         expect(pointer(strip + 0x10) % 32 == 0, "has a display list off its 32 bytes");
     }
@@ -111,10 +122,29 @@ static void field_model(struct bytes file, bool xd) {
   printf("hero: field model with %zu joints and %zu clips\n", scene.joints, scene.clips);
 }
 
+static struct scene battle_scene(struct bytes file, bool xd) {
+  size_t after_slots = xd ? padded(0x84 + word(file, 0x10) * SLOT) + padded(word(file, 8)) : 0x40;
+  return read_scene(part(file, after_slots, word(file, 0)));
+}
+
+void wear_look(const char *line) {
+  int side = 0, hero = 0, named = 0;
+  sscanf(line, "look %d %d %n", &side, &hero, &named);
+  const char *name = strrchr(line + named, '/');
+  if (!name) return (void)printf("hero: side %d is hero %d as on the disc\n", side, hero);
+  char folder[4096];
+  snprintf(folder, sizeof folder, "%.*s", (int)(name - line - named), line + named);
+  struct bytes file = load(folder, name + 1, "");
+  expect(file.at, "isn't there");
+  struct scene scene = battle_scene(file, !strcmp(GAME_NAME, "xd"));
+  expect(scene.layers && scene.uncompressed == scene.layers, "has textures that weren't repainted");
+  printf("hero: side %d is hero %d, repainted\n", side, hero);
+}
+
 static void battle_model(struct bytes file, bool xd) {
   if (!file.at) return;
   size_t size = word(file, 0), particles = padded(word(file, xd ? 8 : 4)), count = word(file, xd ? 0x10 : 8);
-  struct scene scene = read_scene(part(file, xd ? padded(0x84 + count * SLOT) + particles : 0x40, size));
+  struct scene scene = battle_scene(file, xd);
   struct bytes slots = part(file, xd ? 0x84 : 0x40 + padded(size) + particles, count * SLOT);
   for (size_t slot = 0; slot < count; slot++) {
     struct bytes one = part(slots, slot * SLOT, SLOT);

@@ -59,4 +59,7 @@ void card_check(void);
 /* The disc image that the game was started with; null for none. */
 extern const char *disc_image;
 
+/* Takes a battle's look line, and loads the repainted model that it names. */
+void wear_look(const char *line);
+
 void fail(const char *reason);

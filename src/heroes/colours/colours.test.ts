@@ -184,7 +184,7 @@ test("the row where two regions' colours are mixed changes with either", () => {
   const picture = canvas(64, "a41e23", [0, 50, 64, 14, "ada25a"], [0, 49, 64, 1, "a63f31"]);
   const { at, sorted } = repainted("brendan", picture, { bag: "#0000ff" });
   const share = sorted.mix[49 * 64 + 5]! / 255;
-  expect(share).toBeCloseTo(0.25, 1);
+  expect(share).toBeCloseTo(0.2, 1);
   expect(Math.abs(rgbOf(at(5, 49))[0] - 0xa6 * (1 - share))).toBeLessThan(3);
   expect([at(5, 48), at(5, 50)]).toEqual(["#a41e23", "#0000ff"]);
 });

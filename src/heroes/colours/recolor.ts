@@ -85,30 +85,60 @@ export function paintsFor(hero: Hero, refs: References, chosen: HeroColors): Pai
 
 const words = (bytes: Uint8Array) => new Int32Array(bytes.buffer, bytes.byteOffset, bytes.length >> 2);
 
-/** Runs at every step of a dragged picker, so all but the blended texels are written as one word. */
-export function recolor(
-  rgba: Uint8Array,
-  { mask, second, mix, lightness }: SortedTexture,
+/** A texel is written as one word, because this runs over millions at every step of a dragged picker. */
+function paintRegions(
+  out: Uint8Array,
+  { mask, lightness }: SortedTexture,
   { painted, shades }: Paints,
-  out: Uint8Array = new Uint8Array(rgba.length),
-): Uint8Array {
-  out.set(rgba);
-  if (!painted.includes(1)) return out;
+): void {
   const texels = words(out);
   const shadeWords = words(shades);
   const alpha = words(Uint8Array.of(0, 0, 0, 255))[0]!;
-  const rounded = new Uint8ClampedArray(out.buffer, out.byteOffset, out.length);
-  for (let texel = 0; texel < mask.length; texel++) {
+  for (let texel = 0, count = mask.length; texel < count; texel++) {
     const region = mask[texel]!;
-    if (painted[region])
-      texels[texel] = (texels[texel]! & alpha) | shadeWords[region * LEVELS + lightness[texel]!]!;
-    if (!mix[texel]) continue;
+    if (painted[region] === 0) continue;
+    texels[texel] = (texels[texel]! & alpha) | shadeWords[(region << 8) | lightness[texel]!]!;
+  }
+}
+
+/** Few texels blend, so they are looked for only once. */
+const blendedTexels = new WeakMap<SortedTexture, Int32Array>();
+
+function blendedOf(sorted: SortedTexture): Int32Array {
+  let texels = blendedTexels.get(sorted);
+  if (!texels) {
+    const found: number[] = [];
+    for (let texel = 0; texel < sorted.mix.length; texel++) if (sorted.mix[texel]) found.push(texel);
+    texels = Int32Array.from(found);
+    blendedTexels.set(sorted, texels);
+  }
+  return texels;
+}
+
+function blend(out: Uint8Array, rgba: Uint8Array, sorted: SortedTexture, { painted, shades }: Paints): void {
+  const { second, mix, lightness } = sorted;
+  const rounded = new Uint8ClampedArray(out.buffer, out.byteOffset, out.length);
+  for (const texel of blendedOf(sorted)) {
     const other = second[texel]!;
     const shade = (other * LEVELS + lightness[texel]!) * 4;
+    const share = mix[texel]! / 255;
     for (let channel = 0, at = texel * 4; channel < 3; channel++, at++) {
       const towards = painted[other] ? shades[shade + channel]! : rgba[at]!;
-      rounded[at] = out[at]! + (towards - out[at]!) * (mix[texel]! / 255);
+      rounded[at] = out[at]! + (towards - out[at]!) * share;
     }
+  }
+}
+
+export function recolor(
+  rgba: Uint8Array,
+  sorted: SortedTexture,
+  paints: Paints,
+  out: Uint8Array = new Uint8Array(rgba.length),
+): Uint8Array {
+  out.set(rgba);
+  if (paints.painted.includes(1)) {
+    paintRegions(out, sorted, paints);
+    blend(out, rgba, sorted, paints);
   }
   return out;
 }

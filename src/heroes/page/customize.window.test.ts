@@ -115,4 +115,11 @@ test("colours are shared by clipboard and file, and each hero has the controls t
   await page.getByText("Online, you battle as Wes, your save's hero.").waitFor();
   await press("Battle online as Brendan");
   await saved().toMatchObject({ online: "brendan", colors: heroes });
+
+  // The window closes before the wait for more changes is over.
+  await page.getByRole("button", { name: "Ocean" }).evaluate((preset: HTMLElement) => {
+    preset.click();
+    setTimeout(() => document.getElementById("window-close")?.click());
+  });
+  await saved().toMatchObject({ colors: { brendan: { jacket: "#2459b0" } } });
 }, 120_000);

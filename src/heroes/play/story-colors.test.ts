@@ -69,7 +69,7 @@ test.each([
   const colors = { michael: { jacket: "#102030" }, rui: { boots: "#102030" }, bike: { body: "#102030" } };
   const { pack } = await play(game, await fullDisc(game), colors);
   expect(markerOf(pack!)).toMatchObject({ version: 5, game, heroes });
-  expect(markerOf(pack!).textures).toBeGreaterThanOrEqual(2);
+  expect(markerOf(pack!).textures).toBeGreaterThanOrEqual(heroes.length);
 });
 
 test("without colours for this game nothing is made or said; a damaged model is said, and the play goes on", async () => {

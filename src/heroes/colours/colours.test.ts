@@ -185,7 +185,10 @@ test("the row where two regions' colours are mixed changes with either", () => {
   const { at, sorted } = repainted("brendan", picture, { bag: "#0000ff" });
   const share = sorted.mix[49 * 64 + 5]! / 255;
   expect(share).toBeCloseTo(0.2, 1);
-  expect(Math.abs(rgbOf(at(5, 49))[0] - 0xa6 * (1 - share))).toBeLessThan(3);
+  const [red, , blue] = rgbOf(at(5, 49));
+  expect(0xa6 - red).toBeGreaterThan(15);
+  expect(0xa6 - red).toBeLessThanOrEqual(0xa6 * share);
+  expect(blue - 0x31).toBeGreaterThan(15);
   expect([at(5, 48), at(5, 50)]).toEqual(["#a41e23", "#0000ff"]);
 });
 

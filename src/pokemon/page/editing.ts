@@ -1,0 +1,71 @@
+/** Changing the picked Pokémon in the save: the editor, and its form. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { keyed } from "lit-html/directives/keyed.js";
+import { teko } from "../../page/bridge.ts";
+import type { EditSaved } from "../../saves/editor/edit-save.ts";
+import { openPokemonEditor } from "../editor/page/pokemon-editor.ts";
+import type { PagePokemon } from "../model/view.ts";
+import { held, refresh, setStatus, showFailure } from "./held.ts";
+import { forgetDex, shownName } from "./names.ts";
+import { placeOf } from "./shelf.ts";
+
+export function editProblem(pokemon: PagePokemon): string | null {
+  const { view, online, local } = held;
+  if (!view?.model) return "No Pokémon selected.";
+  if (view.gameRunning || !view.canEdit) return "Close the game to edit Pokémon in your save.";
+  if (pokemon.egg) return "Eggs can't be edited.";
+  const trading = view.trades.busy || online?.room?.trade || local?.trade;
+  return trading ? "Wait for the trade in progress to finish first." : null;
+}
+
+async function onSaved({ result, backup }: EditSaved): Promise<void> {
+  held.selection = placeOf(result);
+  // It may have become a Pokémon of a pack that was added since the names were read.
+  forgetDex();
+  await refresh();
+  const backedUp = backup ? " Your previous save was backed up." : "";
+  setStatus(`Saved changes to ${result.nickname} in your save file.${backedUp}`);
+}
+
+export function editIfPossible(pokemon: PagePokemon): void {
+  if (editProblem(pokemon)) return;
+  setStatus("");
+  openPokemonEditor(placeOf(pokemon), { onSaved }).catch(showFailure);
+}
+
+let changingForm = false;
+
+async function changeForm(pokemon: PagePokemon, to: number): Promise<void> {
+  const { species, rnd, trainer } = pokemon;
+  changingForm = true;
+  setStatus("");
+  const [change] = await Promise.allSettled([teko.changeForm(placeOf(pokemon), { species, rnd, trainer }, to)]);
+  if (change.status === "fulfilled") await refresh();
+  changingForm = false;
+  if (change.status === "rejected") showFailure(change.reason);
+  else setStatus(`${shownName(pokemon)} is now ${change.value.name}.`);
+}
+
+export function formSection(pokemon: PagePokemon, gameRunning: boolean): unknown {
+  const { forms } = pokemon;
+  if (!forms) return nothing;
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault();
+    if (!(event.target instanceof HTMLFormElement)) return;
+    const to = Number(new FormData(event.target).get("form"));
+    if (to !== forms.current) void changeForm(pokemon, to);
+  };
+  const options: TemplateResult[] = forms.choices.map(
+    ({ number, name }) => html`<option value=${number} ?selected=${number === forms.current}>${name}</option>`,
+  );
+  return html`<form class="detail-part" @submit=${submit}>
+    <label class="kicker" for="pokemon-form">Form</label>
+    ${keyed(pokemon.key, html`<select id="pokemon-form" name="form">${options}</select>`)}
+    <button type="submit" ?disabled=${gameRunning || changingForm}>Change form</button>
+    <p class="hint">${
+      gameRunning
+        ? "Close the game to change its form: it changes in your save."
+        : `In the 3DS and DS games, the ${forms.by} does this. Its stats, type and ability change with it, and its own move too.`
+    }</p>
+  </form>`;
+}

@@ -1,0 +1,153 @@
+/** The Pokémon page: the chosen game's party and boxes, or the trade window in their place. */
+import { html, nothing, render, type TemplateResult } from "lit-html";
+import { teko } from "../../page/bridge.ts";
+import { element, find } from "../../page/dom.ts";
+import { drawingOnce } from "../../page/parts/made-dialog.ts";
+import { pageWaiting } from "../../page/parts/page-states.ts";
+import { setGameRunning } from "../editor/page/pokemon-editor.ts";
+import type { PokemonPageView } from "../model/view.ts";
+import { detail } from "./detail.ts";
+import { drawWith, held, redraw, refresh, setStatus, showFailure } from "./held.ts";
+import { forgetBattleNames, forgetDex, gameLabel, tradeNames } from "./names.ts";
+import { setWaitsForGame, shadowtradePanel } from "./shadowtrade-panel.ts";
+import { drawSendDialog } from "./shadowtrade-send.ts";
+import { storage } from "./storage.ts";
+import { drawEveryStat } from "./trade/every-stat.ts";
+import { localWindow } from "./trade/local-window.ts";
+import { forgetPair } from "./trade/online-overlay.ts";
+import { onlineWindow } from "./trade/online-window.ts";
+import { ball } from "./trade/scene.ts";
+import { localShown } from "./trade/session.ts";
+import { startCard } from "./trade/start-card.ts";
+
+const ignore = (): void => {};
+
+function lead(view: PokemonPageView | null): string {
+  if (!view) return "Your party and PC boxes, from your save.";
+  const label = gameLabel(view.game);
+  if (!view.model) return `No ${label} save yet: play and save, and your Pokémon show here.`;
+  const { trainer } = view.model;
+  return `${trainer ? `${trainer}'s` : "Your"} party and PC boxes, in your ${label} save.`;
+}
+
+const SOURCES = {
+  live: html`<span class="badge good">Live from the game</span>`,
+  card: html`<span class="badge">From your save</span>`,
+};
+
+const NO_SAVE = html`<div class="page-state empty">${ball()}<h2>No Pokémon to show yet</h2></div>`;
+
+const body = (view: PokemonPageView) =>
+  html`<div class="panes">
+    <div class="pane">
+      ${view.notice ? html`<p id="pokemon-notice" class="note warning">${view.notice}</p>` : nothing}
+      <div class="sheet pokemon-pc">${view.model ? [storage(view.model), detail(view)] : NO_SAVE}</div>
+    </div>
+    <div class="pane narrow scrolls pokemon-side">${startCard(view.game)} ${shadowtradePanel(view)}</div>
+  </div>`;
+
+function overview(): TemplateResult {
+  const { view, status } = held;
+  return html`<div id="pokemon-overview" class="full-page" tabindex="-1">
+    <header class="page-head">
+      <div><h1 class="page-title">Pokémon</h1><p class="page-lead">${lead(view)}</p></div>
+      <div class="actions">
+        ${view?.source ? SOURCES[view.source] : nothing}
+        <button type="button" title="Read the save again and check on your trades" @click=${refreshByHand}>
+          <i class="icon small icon-reread"></i>Refresh
+        </button>
+      </div>
+    </header>
+    ${view ? body(view) : status.failed ? nothing : pageWaiting("Reading your save…")}
+    <p id="pokemon-status" class="note ${status.failed ? "error" : ""}" role="status">${status.text || nothing}</p>
+  </div>`;
+}
+
+function openTrade(): TemplateResult | null {
+  const { online } = held;
+  if (online?.room) return onlineWindow(online, online.room);
+  forgetPair();
+  const local = localShown();
+  return local && localWindow(local);
+}
+
+function draw(): void {
+  const root = element("page-pokemon");
+  const hadFocus = root.contains(document.activeElement);
+  render(openTrade() ?? overview(), root);
+  // When the pressed button has gone, the keyboard goes on from the top of the page, not of the window.
+  if (hadFocus && !root.contains(document.activeElement)) (find("trade-window") ?? find("pokemon-overview"))?.focus();
+  setGameRunning(held.view?.gameRunning ?? false);
+  drawSendDialog();
+  drawEveryStat();
+}
+
+async function readLocalTrades(): Promise<void> {
+  held.local = await teko.localTrade("view");
+  redraw();
+}
+
+async function readTrades(): Promise<void> {
+  await tradeNames();
+  held.online = await teko.onlineTrade("view");
+  await readLocalTrades();
+}
+
+function readSave(): void {
+  void refresh();
+  // Whether the two games can trade goes by both saves, so the start card needs it as much as the window.
+  readLocalTrades().catch(ignore);
+}
+
+function refreshByHand(): void {
+  setStatus("");
+  readSave();
+  teko.shadowtradeSync().then(refresh, showFailure);
+}
+
+const progressSeen = new Map<string, string>();
+
+/** A trade that has moved on has taken a Pokémon out of the save, or put one in. */
+function follow(kind: "online" | "local", progress: unknown): void {
+  const [before, now] = [progressSeen.get(kind), JSON.stringify(progress)];
+  progressSeen.set(kind, now);
+  if (held.shown && before !== undefined && before !== now) void refresh();
+  redraw();
+}
+
+drawWith(drawingOnce(draw));
+
+teko.onPokemonChanged(() => held.shown && readSave());
+teko.onShadowtradeWaiting(() => setWaitsForGame(true));
+teko.onShadowtrade((trades) => {
+  if (held.view) held.view.trades = trades;
+  redraw();
+});
+teko.onOnlineTrades((view) => {
+  held.online = view;
+  follow("online", [view.journal.map(({ tradeId, stage }) => [tradeId, stage]), view.history[0]?.tradeId]);
+});
+teko.onLocalTrades((view) => {
+  held.local = view;
+  follow("local", [view.trade?.sides.map(({ taken, given }) => [taken, given]), view.history[0]?.tradeId]);
+});
+
+export function show(): void {
+  held.shown = true;
+  redraw();
+  readSave();
+  teko.shadowtradeSync().then(refresh, ignore);
+  readTrades().catch(ignore);
+}
+
+export function hide(): void {
+  held.shown = false;
+}
+
+export function resetDex(): void {
+  forgetDex();
+  forgetBattleNames();
+  if (!held.shown) return;
+  void refresh();
+  void tradeNames().then(redraw);
+}

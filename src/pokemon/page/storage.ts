@@ -1,0 +1,48 @@
+/** The party and the PC boxes. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { spriteTile } from "../../page/parts/sprite-tile.ts";
+import type { PagePokemon, PageSave } from "../model/view.ts";
+import { editIfPossible } from "./editing.ts";
+import { held, redraw } from "./held.ts";
+import { shownName, spriteOf } from "./names.ts";
+import { filled, levelCaption, placeOf, samePlace, shelfBar, shelfGrid, slotsOf } from "./shelf.ts";
+
+function tile(pokemon: PagePokemon): TemplateResult {
+  const { shadow, edited, shiny, traded, level } = pokemon;
+  const name = shownName(pokemon);
+  const told = [name, `level ${level}`, shadow && "Shadow Pokémon", edited && "Edited", traded && "from Shadowtrade"];
+  return spriteTile({
+    name,
+    src: spriteOf(pokemon),
+    caption: levelCaption(pokemon),
+    marks: { shadow, edited, shiny },
+    title: told.filter(Boolean).join(", "),
+    picked: samePlace(pokemon, held.selection),
+    onPick({ detail: clicks }) {
+      held.selection = placeOf(pokemon);
+      redraw();
+      if (clicks === 2) editIfPossible(pokemon);
+    },
+  });
+}
+
+function showBox({ currentTarget }: Event): void {
+  if (currentTarget instanceof HTMLSelectElement) held.shelf.box = currentTarget.selectedIndex;
+  redraw();
+}
+
+export function storage(save: PageSave): TemplateResult {
+  const { shelf } = held;
+  const slots = slotsOf(save, shelf);
+  const boxTitle = (shown: number) =>
+    html`<select aria-label="Box" @change=${showBox}>
+      ${save.boxes.map((box, index) => html`<option .selected=${live(index === shown)}>${box.name} (${filled(box)})</option>`)}
+    </select>`;
+  const empty = shelf.area === "party" ? "Your party is empty." : "This box is empty.";
+  return html`<section id="pokemon-storage" aria-label="Party and boxes">
+    ${shelfBar(save, shelf, { boxTitle })}
+    <div class="scrolls">${shelfGrid(shelf, slots, tile)}</div>
+    ${slots.some(Boolean) ? nothing : html`<p class="hint">${empty}</p>`}
+  </section>`;
+}

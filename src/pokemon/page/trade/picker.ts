@@ -1,0 +1,70 @@
+/** The side of a trade window from which a Pokémon is picked. */
+import { html, type TemplateResult } from "lit-html";
+import { spriteTile } from "../../../page/parts/sprite-tile.ts";
+import type { ModelPokemon } from "../../../saves/model/save-model.ts";
+import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
+import { redraw } from "../held.ts";
+import { shownName, spriteOf } from "../names.ts";
+import { filled, levelCaption, placeOf, type Shelves, samePlace, shelfBar, shelfGrid, slotsOf } from "../shelf.ts";
+import { session } from "./session.ts";
+
+type Picker<Pokemon> = {
+  /** What stands over the title. */
+  above?: unknown;
+  title: string;
+  save: Shelves<Pokemon> | null;
+  picked: PokemonPlace | null | undefined;
+  underWay: boolean;
+  hint: string;
+  refusalOf(pokemon: Pokemon): string | null;
+  onPick(place: PokemonPlace): void;
+};
+
+const UNDER_WAY = "A trade is under way: your Pokémon stay put until it's done.";
+
+export function clearRefusal(): void {
+  session.refusal = null;
+}
+
+export function picker<Pokemon extends ModelPokemon>(options: Picker<Pokemon>): TemplateResult {
+  const { above, title, save, picked, underWay, hint, refusalOf, onPick } = options;
+  const { shelf } = session;
+  if (underWay) clearRefusal();
+
+  function tile(pokemon: Pokemon): TemplateResult {
+    const name = shownName(pokemon);
+    const refusal = refusalOf(pokemon);
+    const offered = samePlace(pokemon, picked);
+    const remark = refusal ?? (offered ? "your offer" : null);
+    return spriteTile({
+      name,
+      src: spriteOf(pokemon),
+      layout: shelf.area === "party" ? "row" : "slot",
+      caption: levelCaption(pokemon),
+      marks: { shadow: pokemon.shadow, shiny: pokemon.shiny },
+      dimmed: refusal ? "grey" : null,
+      title: `${name}, Lv. ${pokemon.level}${remark ? ` — ${remark}` : ""}`,
+      picked: offered,
+      disabled: underWay,
+      onPick() {
+        if (offered && !refusal) return;
+        session.refusal = refusal && `${name}: ${refusal}`;
+        if (refusal) redraw();
+        else onPick(placeOf(pokemon));
+      },
+    });
+  }
+
+  function boxTitle(index: number): unknown {
+    const box = save?.boxes[index];
+    return box && html`<span>${box.name} · ${filled(box)}</span>`;
+  }
+
+  return html`<section id="trade-picker" class="sheet" aria-labelledby="trade-picker-title">
+    ${above}
+    <h2 id="trade-picker-title">${title}</h2>
+    ${shelfBar(save, shelf, { boxTitle, onTab: clearRefusal })}
+    <div class="scrolls">${shelfGrid(shelf, slotsOf(save, shelf), tile)}</div>
+    <p class="hint ${session.refusal ? "problem" : ""}" role="status">${underWay ? UNDER_WAY : (session.refusal ?? hint)}</p>
+  </section>`;
+}

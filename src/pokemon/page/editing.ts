@@ -39,7 +39,9 @@ async function changeForm(pokemon: PagePokemon, to: number): Promise<void> {
   const { species, rnd, trainer } = pokemon;
   changingForm = true;
   setStatus("");
-  const [change] = await Promise.allSettled([teko.changeForm(placeOf(pokemon), { species, rnd, trainer }, to)]);
+  const [change] = await Promise.allSettled([
+    teko.changeForm(placeOf(pokemon), { species, rnd, trainer }, to),
+  ]);
   if (change.status === "fulfilled") await refresh();
   changingForm = false;
   if (change.status === "rejected") showFailure(change.reason);
@@ -56,7 +58,8 @@ export function formSection(pokemon: PagePokemon, gameRunning: boolean): unknown
     if (to !== forms.current) void changeForm(pokemon, to);
   };
   const options: TemplateResult[] = forms.choices.map(
-    ({ number, name }) => html`<option value=${number} ?selected=${number === forms.current}>${name}</option>`,
+    ({ number, name }) =>
+      html`<option value=${number} ?selected=${number === forms.current}>${name}</option>`,
   );
   return html`<form class="detail-part" @submit=${submit}>
     <label class="kicker" for="pokemon-form">Form</label>

@@ -76,7 +76,8 @@ function draw(): void {
   const hadFocus = root.contains(document.activeElement);
   render(openTrade() ?? overview(), root);
   // When the pressed button has gone, the keyboard goes on from the top of the page, not of the window.
-  if (hadFocus && !root.contains(document.activeElement)) (find("trade-window") ?? find("pokemon-overview"))?.focus();
+  if (hadFocus && !root.contains(document.activeElement))
+    (find("trade-window") ?? find("pokemon-overview"))?.focus();
   setGameRunning(held.view?.gameRunning ?? false);
   drawSendDialog();
   drawEveryStat();

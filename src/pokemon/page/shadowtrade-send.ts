@@ -41,7 +41,8 @@ export function sendNote(pokemon: PagePokemon, view: PokemonPageView): string {
 function outcome(name: string, before: ShadowtradeView, after: ShadowtradeView): string {
   const known = new Set([...before.trades, ...before.history].map(({ tradeId }) => tradeId));
   const done = after.history.find(({ tradeId }) => !known.has(tradeId));
-  if (!done) return `${name} is in the Shadowtrade pool. A Shadow Pokémon comes back when another player trades.`;
+  if (!done)
+    return `${name} is in the Shadowtrade pool. A Shadow Pokémon comes back when another player trades.`;
   if (done.returned) return `${done.sent.nickname} came back to you`;
   return `Traded! ${done.received.nickname} ${fromWhom(done)} is in your save.`;
 }
@@ -51,7 +52,9 @@ async function send(pokemon: PagePokemon, { source, trades }: PokemonPageView): 
   askedAbout = null;
   dialog().close();
   sending = true;
-  setStatus(source === "live" ? `Sending ${name}: the game saves once it's out of your save…` : `Sending ${name}…`);
+  setStatus(
+    source === "live" ? `Sending ${name}: the game saves once it's out of your save…` : `Sending ${name}…`,
+  );
   try {
     const answer = await teko.shadowtradeOffer(placeOf(pokemon));
     if (samePlace(pokemon, held.selection)) held.selection = null;

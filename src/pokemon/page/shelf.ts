@@ -31,7 +31,11 @@ type Bar = {
   onTab?(): void;
 };
 
-export function shelfBar(save: Shelves<unknown> | null, shelf: Shelf, { boxTitle, onTab }: Bar): TemplateResult {
+export function shelfBar(
+  save: Shelves<unknown> | null,
+  shelf: Shelf,
+  { boxTitle, onTab }: Bar,
+): TemplateResult {
   const count = save?.boxes.length ?? 0;
   shelf.box = save ? boxShown(save, shelf) : 0;
   function tab(area: Shelf["area"], label: string) {

@@ -11,7 +11,13 @@ import { filled, levelCaption, placeOf, samePlace, shelfBar, shelfGrid, slotsOf 
 function tile(pokemon: PagePokemon): TemplateResult {
   const { shadow, edited, shiny, traded, level } = pokemon;
   const name = shownName(pokemon);
-  const told = [name, `level ${level}`, shadow && "Shadow Pokémon", edited && "Edited", traded && "from Shadowtrade"];
+  const told = [
+    name,
+    `level ${level}`,
+    shadow && "Shadow Pokémon",
+    edited && "Edited",
+    traded && "from Shadowtrade",
+  ];
   return spriteTile({
     name,
     src: spriteOf(pokemon),

@@ -8,9 +8,12 @@ import { session } from "./session.ts";
 
 function running({ stage, message, sides }: NonNullable<LocalTradesView["trade"]>): Overlay {
   const names = [...sides.map(({ game }) => `Out of ${gameLabel(game)}`), "Into both saves"];
-  const reached = sides.every(({ given }) => given) ? names.length : sides.filter(({ taken }) => taken).length;
+  const reached = sides.every(({ given }) => given)
+    ? names.length
+    : sides.filter(({ taken }) => taken).length;
   const waiting = sides.find(({ live, taken, given }) => live && !(taken && given));
-  const byTheGame = waiting && `${gameLabel(waiting.game)} does its part at a quiet moment in the field, and saves.`;
+  const byTheGame =
+    waiting && `${gameLabel(waiting.game)} does its part at a quiet moment in the field, and saves.`;
   return swapping({
     pokemon: sides.map(({ sent }) => sent),
     heading: stage === "returning" ? "Putting them back…" : "Trading between your games…",
@@ -33,7 +36,8 @@ function column(side: LocalSideView | undefined): unknown {
   if (!side?.received) return nothing;
   const { received: came, evolvesInto: into } = side;
   const evolved = into > 0 && side.evolved;
-  const name = evolved && shownName(came) === speciesName(came.species) ? evolutionName(into) : shownName(came);
+  const name =
+    evolved && shownName(came) === speciesName(came.species) ? evolutionName(into) : shownName(came);
   return html`<div>
     ${arrived(came, { into, evolved, large: 96, small: 52 })}
     <strong>${name} is in your ${gameLabel(side.game)} save</strong>

@@ -13,7 +13,8 @@ import { askLocal, session, showSave } from "./session.ts";
 import { type Foot, tradeWindow } from "./window.ts";
 
 const bothGames = ({ viewer, other }: LocalTradesView): GameId[] => [viewer, other];
-const opposite = ({ viewer, other }: LocalTradesView, game: GameId): GameId => (game === viewer ? other : viewer);
+const opposite = ({ viewer, other }: LocalTradesView, game: GameId): GameId =>
+  game === viewer ? other : viewer;
 
 /** The first save that can't trade now. */
 export const blockedSave = (view: LocalTradesView) =>
@@ -23,7 +24,12 @@ export const blockedSave = (view: LocalTradesView) =>
 
 function sideShown(view: LocalTradesView): GameId {
   const ready = bothGames(view).filter((game) => view.saves[game].ready);
-  return ready.find((game) => game === session.localSide) ?? ready.find((game) => !view.picks[game]) ?? ready[0] ?? view.viewer;
+  return (
+    ready.find((game) => game === session.localSide) ??
+    ready.find((game) => !view.picks[game]) ??
+    ready[0] ??
+    view.viewer
+  );
 }
 
 const switchTo = (game: GameId) => () => {
@@ -67,7 +73,9 @@ function vacancy(view: LocalTradesView, game: GameId): Vacancy {
   return {
     line: `Pick from your ${label} save`,
     sentence: `Its party and boxes are on the left${shown ? "" : " once you switch to it"}. It goes to your ${gameLabel(opposite(view, game))} save.`,
-    control: shown ? nothing : html`<button type="button" @click=${switchTo(game)}>Show ${label}'s Pokémon</button>`,
+    control: shown
+      ? nothing
+      : html`<button type="button" @click=${switchTo(game)}>Show ${label}'s Pokémon</button>`,
   };
 }
 
@@ -82,7 +90,9 @@ function saveCard(view: LocalTradesView, game: GameId, scale: number): TemplateR
     name: trainer ? `${label} · ${trainer}` : label,
     tooltip: `Your ${label} save`,
     tag: source === "live" ? "Running" : "Save",
-    corner: view.trade ? nothing : html`<button type="button" class="small" @click=${switchTo(game)}>Change</button>`,
+    corner: view.trade
+      ? nothing
+      : html`<button type="button" class="small" @click=${switchTo(game)}>Change</button>`,
     summary: picked?.summary,
     problems: picked?.problems.map((problem) => `${there} can't take it: ${problem}`) ?? [],
     scale,
@@ -152,6 +162,10 @@ export function localWindow(view: LocalTradesView): TemplateResult {
       onPress: close,
     },
     takeBack: view.picks[side] && !view.trade ? { text: "Put back", onPress: () => putBack(side) } : null,
-    confirm: { text: underWay ? "Trading…" : tradeText, disabled: underWay || !view.canTrade, onPress: trade },
+    confirm: {
+      text: underWay ? "Trading…" : tradeText,
+      disabled: underWay || !view.canTrade,
+      onPress: trade,
+    },
   });
 }

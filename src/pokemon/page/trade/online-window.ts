@@ -67,7 +67,10 @@ function theirVacancy(room: TradeRoomView): Vacancy {
     };
   }
   if (!peer.present) {
-    return { line: `${peer.name || "They"} lost their connection`, sentence: "Waiting for them to come back…" };
+    return {
+      line: `${peer.name || "They"} lost their connection`,
+      sentence: "Waiting for them to come back…",
+    };
   }
   return {
     line: peer.name ? `${peer.name} is choosing…` : "They are choosing…",
@@ -102,7 +105,9 @@ function ownPicker({ game, you, trade, last }: TradeRoomView): TemplateResult {
     save,
     picked: trade ? null : you?.offer?.place,
     underWay: trade !== null,
-    hint: otherChosen ? `This room trades from your ${gameLabel(game)} save: choose that game on the Play page to pick.` : hint,
+    hint: otherChosen
+      ? `This room trades from your ${gameLabel(game)} save: choose that game on the Play page to pick.`
+      : hint,
     refusalOf: (pokemon) => refusalOf(pokemon, save?.party ?? []),
     onPick(place) {
       if (last) session.dismissed = last.tradeId;

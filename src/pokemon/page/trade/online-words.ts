@@ -24,7 +24,9 @@ export function tradeProgress(trade: RoomTrade, live: boolean): string {
     return `${TRADE_STAGE[mine]} The game does it at a quiet moment in the field and saves.`;
   }
   if (mine) return TRADE_STAGE[mine];
-  return isCalledOff(trade) ? "The trade was called off: your Pokémon is coming back to you." : "Both ready: trading…";
+  return isCalledOff(trade)
+    ? "The trade was called off: your Pokémon is coming back to you."
+    : "Both ready: trading…";
 }
 
 export function didNotHappen({ reason }: LastRoomTrade): string {
@@ -39,7 +41,8 @@ export function refusalOf(pokemon: ModelPokemon, party: readonly (ModelPokemon |
   return pokemon.area === "party" && !another ? "You can't trade your last Pokémon that can battle." : null;
 }
 
-export const theirGame = ({ peer }: TradeRoomView): string => (peer?.name ? `${peer.name}'s game` : "Their game");
+export const theirGame = ({ peer }: TradeRoomView): string =>
+  peer?.name ? `${peer.name}'s game` : "Their game";
 
 function offersFoot(room: TradeRoomView): Foot {
   const { you, peer } = room;
@@ -77,7 +80,9 @@ export function footStatus(room: TradeRoomView, live: boolean): Foot {
       : { text: "Share the trade code. Everything fills in once they join." };
   }
   if (peer.present) return offersFoot(room);
-  return { text: `${peer.name || "The other player"} lost their connection. Their place is kept for a minute.` };
+  return {
+    text: `${peer.name || "The other player"} lost their connection. Their place is kept for a minute.`,
+  };
 }
 
 export function readyText({ trade, you, peer, canReady }: TradeRoomView): string {

@@ -5,7 +5,16 @@ import type { ModelPokemon } from "../../../saves/model/save-model.ts";
 import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
 import { redraw } from "../held.ts";
 import { shownName, spriteOf } from "../names.ts";
-import { filled, levelCaption, placeOf, type Shelves, samePlace, shelfBar, shelfGrid, slotsOf } from "../shelf.ts";
+import {
+  filled,
+  levelCaption,
+  placeOf,
+  type Shelves,
+  samePlace,
+  shelfBar,
+  shelfGrid,
+  slotsOf,
+} from "../shelf.ts";
 import { session } from "./session.ts";
 
 type Picker<Pokemon> = {

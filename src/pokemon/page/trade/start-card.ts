@@ -14,7 +14,8 @@ const ROW_PICTURE = 30;
 
 function join(event: SubmitEvent): void {
   event.preventDefault();
-  if (event.target instanceof HTMLFormElement) void askOnline("open", String(new FormData(event.target).get("code")));
+  if (event.target instanceof HTMLFormElement)
+    void askOnline("open", String(new FormData(event.target).get("code")));
 }
 
 function openLocal(): void {

@@ -26,7 +26,8 @@ const button = ({ text, title, disabled, onPress }: Button, kind = "") =>
   html`<button type="button" class=${kind} title=${title || nothing} ?disabled=${disabled} @click=${onPress}>${text}</button>`;
 
 export function tradeWindow(parts: Parts): TemplateResult {
-  const { title, secondStep, offers, underWay, picker, cards, overlay, foot, leave, takeBack, confirm } = parts;
+  const { title, secondStep, offers, underWay, picker, cards, overlay, foot, leave, takeBack, confirm } =
+    parts;
   const names = ["Pick", secondStep, "Trade", "Done"];
   const reached = underWay ? 2 : Number(offers === 2);
   return html`<div id="trade-window" class="full-page" tabindex="-1">

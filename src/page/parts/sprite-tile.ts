@@ -4,6 +4,7 @@ import { keyed } from "lit-html/directives/keyed.js";
 
 /** In the order they stand in, from the corner on. */
 const MARKS = { shiny: "Shiny", shadow: "Shadow", edited: "Edited" } as const;
+const EDITED_TITLE = "Modified with the save editor";
 type Mark = keyof typeof MARKS;
 const MARK_ORDER: readonly Mark[] = ["shiny", "shadow", "edited"];
 
@@ -18,7 +19,7 @@ export type Sprite = {
 };
 
 const markOf = (mark: Mark) =>
-  html`<i class="sprite-mark ${mark}" role="img" aria-label=${MARKS[mark]} title=${MARKS[mark]}></i>`;
+  html`<i class="sprite-mark ${mark}" role="img" aria-label=${MARKS[mark]} title=${mark === "edited" ? EDITED_TITLE : MARKS[mark]}></i>`;
 
 function broken({ currentTarget }: Event): void {
   if (currentTarget instanceof HTMLElement) currentTarget.hidden = true;

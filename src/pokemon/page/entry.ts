@@ -1,3 +1,5 @@
+import "../ecards/page/ecards.css";
+import "../import/page/import.css";
 import "./sheet/sheet.css";
 import "./pokemon-page.css";
 import "./trade/trade.css";

@@ -4,13 +4,16 @@ import { teko } from "../../page/bridge.ts";
 import { element, find } from "../../page/dom.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
 import { pageWaiting } from "../../page/parts/page-states.ts";
+import { ecardPanel, refreshEcards } from "../ecards/page/ecard-panel.ts";
 import { setGameRunning } from "../editor/page/pokemon-editor.ts";
+import { importMenu } from "../import/page/import-menu.ts";
 import type { PokemonPageView } from "../model/view.ts";
 import { detail } from "./detail.ts";
 import { drawWith, held, redraw, refresh, setStatus, showFailure } from "./held.ts";
-import { forgetBattleNames, forgetDex, gameLabel, tradeNames } from "./names.ts";
+import { forgetBattleNames, forgetDex, gameLabel, shownName, spriteOf, tradeNames } from "./names.ts";
 import { setWaitsForGame, shadowtradePanel } from "./shadowtrade-panel.ts";
 import { drawSendDialog } from "./shadowtrade-send.ts";
+import { statSheet } from "./sheet/stat-sheet.ts";
 import { storage } from "./storage.ts";
 import { drawEveryStat } from "./trade/every-stat.ts";
 import { localWindow } from "./trade/local-window.ts";
@@ -21,6 +24,16 @@ import { localShown } from "./trade/session.ts";
 import { startCard } from "./trade/start-card.ts";
 
 const ignore = (): void => {};
+
+const importButton = importMenu({
+  say: setStatus,
+  refresh,
+  isLive: () => held.view?.source === "live",
+  readNames: tradeNames,
+  shownName,
+  picture: spriteOf,
+  statSheet,
+});
 
 function lead(view: PokemonPageView | null): string {
   if (!view) return "Your party and PC boxes, from your save.";
@@ -43,7 +56,7 @@ const body = (view: PokemonPageView) =>
       ${view.notice ? html`<p id="pokemon-notice" class="note warning">${view.notice}</p>` : nothing}
       <div class="sheet pokemon-pc">${view.model ? [storage(view.model), detail(view)] : NO_SAVE}</div>
     </div>
-    <div class="pane narrow scrolls pokemon-side">${startCard(view.game)} ${shadowtradePanel(view)}</div>
+    <div class="pane narrow scrolls pokemon-side">${startCard(view.game)} ${shadowtradePanel(view)} ${ecardPanel}</div>
   </div>`;
 
 function overview(): TemplateResult {
@@ -52,7 +65,7 @@ function overview(): TemplateResult {
     <header class="page-head">
       <div><h1 class="page-title">Pokémon</h1><p class="page-lead">${lead(view)}</p></div>
       <div class="actions">
-        ${view?.source ? SOURCES[view.source] : nothing}
+        ${view?.source ? SOURCES[view.source] : nothing} ${importButton}
         <button type="button" title="Read the save again and check on your trades" @click=${refreshByHand}>
           <i class="icon small icon-reread"></i>Refresh
         </button>
@@ -96,6 +109,7 @@ async function readTrades(): Promise<void> {
 
 function readSave(): void {
   void refresh();
+  void refreshEcards();
   // Whether the two games can trade goes by both saves, so the start card needs it as much as the window.
   readLocalTrades().catch(ignore);
 }

@@ -1,6 +1,7 @@
 import type { BakedClip } from "../formats/models/model-data.ts";
 import type { RenderedSong } from "../formats/sound/songs.ts";
-import type { HeroLooks, HeroModel, HeroMotion, ImportedFacts } from "../heroes/customize/answers.ts";
+import type { HeroLooks, HeroModel, HeroMotion } from "../heroes/customize/answers.ts";
+import type { CharacterEntry } from "../heroes/import/character.ts";
 import type { Looks } from "../heroes/looks/looks-record.ts";
 import type { AdapterAllowed } from "../integrations/adapter/adapter-check.ts";
 import type { AdapterStatus } from "../integrations/adapter/gc-adapter.ts";
@@ -216,9 +217,9 @@ export const REQUESTS = {
   "hero-clip": request<[id: string, motion: string, wesMoves: boolean], HeroMotion>(),
   "hero-save-model": request<[id: string, kind: string], string | null>(),
   "hero-close": request<[], void>(),
-  "hero-import-model": request<[], ImportedFacts | null>(),
+  "hero-import-model": request<[], CharacterEntry | null>(),
   "hero-remove-model": request<[id: string], boolean>(),
-  "hero-import-roles": request<[id: string, roles: unknown], ImportedFacts>(),
+  "hero-import-roles": request<[id: string, roles: unknown], CharacterEntry>(),
   "hero-looks": request<[], HeroLooks>(),
   "save-hero-looks": request<[looks: Looks], Looks>(),
   "hero-preset-copy": request<[text: string], true>(),

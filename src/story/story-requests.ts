@@ -1,13 +1,12 @@
 import { readFileSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { TrainerModelOperations } from "../heroes/trainer-model.worker.ts";
+import { trainerModel } from "../heroes/customize/reader.ts";
 import { writeWhole } from "../main/atomic-file.ts";
 import type { Handlers, Sender } from "../main/bridge.ts";
 import { choosePaths, chooseSavePath } from "../main/dialogs.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { config, requireFeature } from "../main/preferences.ts";
-import { keptWorker } from "../main/workers/workers.ts";
 import { chosenDisc } from "../pokedex/chosen-disc.ts";
 import { get } from "../settings/games.ts";
 import { MAX_VERSIONS, tooManyVersions } from "./edit-rules.ts";
@@ -23,11 +22,6 @@ import { readEntry, writeEntry } from "./versions/store.ts";
 const LARGEST_IMPORT = 8 * 1024 * 1024;
 const FILTERS = [{ name: "Story edits", extensions: ["json"] }];
 const CANCELLED = { cancelled: true } as const;
-
-const trainerReader = keptWorker<TrainerModelOperations>({
-  name: "trainer-model",
-  ended: "The trainer's model couldn't be read.",
-});
 
 /** What the page edits against. A save never waits for a disc, so saves keep their order and the last one lands. */
 let shown: StoryData | null = null;
@@ -106,6 +100,6 @@ export const storyRequests = {
     requireEditor();
     const rom = chosenDisc();
     const archive = typeof model === "number" ? discStory(rom).trainerModels[model] : null;
-    return archive ? trainerReader.ask("readTrainer", rom, archive.file) : null;
+    return archive ? trainerModel(rom, config.game, archive.file) : null;
   },
 } satisfies Partial<Handlers>;

@@ -4,6 +4,7 @@ import type { GameId } from "../../settings/games.ts";
 import type { ShownModel } from "../../turntable/shown-model.ts";
 import type { ModelKind } from "../catalogue/hero-record.ts";
 import type { Prepared } from "../colours/prepare.ts";
+import type { CharacterEntry } from "../import/character.ts";
 import type { Looks } from "../looks/looks-record.ts";
 
 export type HeroModel = Prepared & {
@@ -24,23 +25,11 @@ export type HeroMotion = {
   pace?: number;
 };
 
-/** What the page says of an imported character. */
-export type ImportedFacts = {
-  id: string;
-  label: string;
-  triangles: number;
-  joints: number;
-  clips: { name: string; frames: number }[];
-  materials: { width: number; height: number }[];
-  warnings: string[];
-  bytes: number;
-};
-
 export type HeroLooks = Looks & {
   /** Who the player's save plays as. */
   saveHero: string;
   game: GameId;
-  imported: ImportedFacts[];
+  imported: CharacterEntry[];
   /** The ids of the game's heroes. */
   heroes: string[];
 };

@@ -11,17 +11,18 @@ import { isRecord, oneOf, recordOf, textOf } from "../../rules/values.ts";
 import { saveHero } from "../../saves/stamps/hero-stamp.ts";
 import { heroesFor, setImported } from "../catalogue/catalogue.ts";
 import { heroFolders } from "../colours/texture-folders.ts";
+import type { CharacterEntry } from "../import/character.ts";
+import { characterStore } from "../import/store.ts";
 import { readLooks, saveLooks } from "../looks/looks-file.ts";
 import { PRESET_LIMIT, presetFileName } from "../looks/presets.ts";
-import type { ImportedFacts } from "./answers.ts";
 import type { Sources } from "./hero-look.worker.ts";
 import { heroStopWorker, reader } from "./reader.ts";
 
 const PRESET_KIND = "Hero colours";
 
 /** Also tells the catalogue of them: the looks may name one. */
-function importedCharacters(): ImportedFacts[] {
-  const imported: ImportedFacts[] = [];
+function importedCharacters(): CharacterEntry[] {
+  const imported = characterStore(dataFolder()).list();
   setImported(imported);
   return imported;
 }

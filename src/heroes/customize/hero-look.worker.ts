@@ -13,9 +13,10 @@ export type Sources = { rom: string; game: GameId; userData: string; imported: u
 let kept: { rom: string; game: GameId; reader: HeroReader } | undefined;
 let images: { key: string; index: TextureIndex } | undefined;
 
-function readerOf({ rom, game, imported }: Sources): HeroReader {
+function readerOf({ rom, game, userData, imported }: Sources): HeroReader {
   setImported(imported);
-  if (kept?.rom !== rom || kept.game !== game) kept = { rom, game, reader: createReader(rom, game) };
+  if (kept?.rom !== rom || kept.game !== game)
+    kept = { rom, game, reader: createReader(rom, game, userData) };
   return kept.reader;
 }
 

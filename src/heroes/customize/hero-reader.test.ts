@@ -1,12 +1,13 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { canvas } from "../../../world/heroes/canvas.ts";
+import { heroBattle } from "../../../world/heroes/hero-files.ts";
 import { fullDisc } from "../../../world/index.ts";
 import { useWorkers } from "../../../world/workers.ts";
 import { textureNames } from "../../port/textures/texture-names.ts";
-import { discHeroesFor, discHeroIn } from "../catalogue/catalogue.ts";
+import { discHeroesFor, discHeroIn, setImported } from "../catalogue/catalogue.ts";
 import { modelFor, motionsOf } from "../catalogue/motions.ts";
 import { asPng } from "../colours/hd-images.ts";
 import { createReader } from "./hero-reader.ts";
@@ -14,8 +15,11 @@ import { readModelFile } from "./model-files.ts";
 import { heroStopWorker, trainerModel } from "./reader.ts";
 
 const roms = { colosseum: await fullDisc("colosseum"), xd: await fullDisc("xd") };
-const readers = { colosseum: createReader(roms.colosseum, "colosseum"), xd: createReader(roms.xd, "xd") };
 const folder = mkdtempSync(join(tmpdir(), "hero-reader-"));
+const readers = {
+  colosseum: createReader(roms.colosseum, "colosseum", folder),
+  xd: createReader(roms.xd, "xd", folder),
+};
 afterAll(() => rmSync(folder, { recursive: true }));
 afterAll(await useWorkers(join(import.meta.dirname, "hero-look.worker.ts")));
 
@@ -61,6 +65,26 @@ test("what the game hasn't is refused", async () => {
   );
   expect(() => readers.xd.clip("rui", "idle")).toThrow("There's no such motion.");
   expect(() => readers.xd.clip("wes", "cartwheel")).toThrow("There's no such motion.");
+});
+
+test("an imported character plays its own animations, those picked for the story at the hero's pace, and his others", async () => {
+  mkdirSync(join(folder, "imported-models", "mine"), { recursive: true });
+  writeFileSync(join(folder, "imported-models", "mine", "model.pkx"), heroBattle("leaf", "colosseum"));
+  const clips = [{ frames: 60 }, { frames: 60 }];
+  setImported([
+    { id: "import:mine", joints: 30, clips, roles: { walk: 1 } },
+    { id: "import:gone", joints: 0 },
+  ]);
+  const { clip, hero } = readers.xd;
+  expect(await hero("import:mine", "stand", new Map())).toMatchObject({ hd: 0, refs: [], textures: [] });
+  const made = clip("import:mine", "own:1").clip!.frames;
+  const walk = clip("import:mine", "walk");
+  expect(walk).toMatchObject({ from: null, own: 1, pace: (made - 1) / (walk.clip!.frames - 1) });
+  expect(walk.clip!.frames).toBe(clip("michael", "walk").clip!.frames + 1);
+  expect([clip("import:mine", "run").from, clip("import:mine", "snag").from]).toEqual(["michael", "wes"]);
+  expect(clip("import:gone", "still").clip).toBeNull();
+  expect(() => clip("import:gone", "walk")).toThrow("There's no such motion.");
+  await expect(hero("import:gone", "battle", new Map())).rejects.toThrow("file is missing. Import it again.");
 });
 
 test("the motorcycle comes without its rider", async () => {

@@ -2,18 +2,21 @@
 import { parseClip } from "../../formats/models/hsd-model.ts";
 import type { GameId } from "../../settings/games.ts";
 import { discHeroIn, drawnModel, fieldHero, heroIn } from "../catalogue/catalogue.ts";
-import type { DiscHero, ModelKind, ModelReference } from "../catalogue/hero-record.ts";
-import { fieldClip, MOTIONS, type Motion, modelFor } from "../catalogue/motions.ts";
+import type { DiscHero, ImportedHero, ModelKind, ModelReference } from "../catalogue/hero-record.ts";
+import { fieldClip, MOTIONS, type Motion, modelFor, motionsOf } from "../catalogue/motions.ts";
+import { ROLES, type Role } from "../catalogue/roles.ts";
 import type { TextureIndex } from "../colours/hd-images.ts";
+import { bareDat } from "../dat/pkx.ts";
+import { clipFrames, prepare } from "../import/own-moves.ts";
+import { characterStore } from "../import/store.ts";
 import { asDrawn, withLimbsSet, withTargets } from "../pose/as-drawn.ts";
 import { matchJoints } from "../pose/match.ts";
 import { asBaked, retarget } from "../pose/retarget.ts";
 import type { HeroModel, HeroMotion } from "./answers.ts";
-import { idleOf, type ModelFile, readModelFile } from "./model-files.ts";
+import { idleOf, type ModelFile, modelFile, readModelFile, shownModel } from "./model-files.ts";
 import { paintedModel } from "./painted-model.ts";
 
 const NO_CLIP: HeroMotion = { clip: null, from: null };
-const NO_MOTION = "There's no such motion.";
 
 /** A clip of the game's own hero that others borrow. */
 type Loan = { from: string; file: ModelFile; index: number };
@@ -31,11 +34,12 @@ const ownClip = ({ pkx }: ModelFile, index = -1): HeroMotion =>
 
 export type HeroReader = ReturnType<typeof createReader>;
 
-export function createReader(rom: string, game: GameId) {
+export function createReader(rom: string, game: GameId, userData: string) {
   const filesOf = remembering((label: string) =>
     remembering((model: ModelReference) => readModelFile(rom, game, label, model)),
   );
   const fileOf = ({ label }: DiscHero, model: ModelReference) => filesOf(label)(model);
+  const characterFile = remembering((id: string) => modelFile(characterStore(userData).readModel(id)));
   const drawn = remembering(({ model }: ModelFile) => asDrawn(model));
   const matches = remembering((source: ModelFile) =>
     remembering((target: ModelFile) => matchJoints(drawn(source), drawn(target))),
@@ -82,18 +86,37 @@ export function createReader(rom: string, game: GameId) {
     return index >= 0 || hero.id === "wes" ? ownClip(file, index) : movedOver(hero.id, file, motion);
   }
 
+  const framesFor = remembering(({ slot }: Role) => {
+    const native = discHeroIn(fieldHero(game), game)!;
+    return native.stand ? clipFrames(bareDat(fileOf(native, native.stand).pkx), slot[game]) : null;
+  });
+
+  function importedClip({ id, roles }: ImportedHero, motion: Motion): HeroMotion {
+    if (motion.still) return NO_CLIP;
+    const file = characterFile(id);
+    if (motion.own !== undefined) return ownClip(file, motion.own);
+    const role = ROLES.find((one) => one.id === motion.id);
+    const own = role ? roles[role.id] : null;
+    if (!role || own === null || own >= file.model.animations.length) return movedOver(id, file, motion);
+    const told = prepare(file.model, parseClip(file.pkx, own), role.id, role.paced ? framesFor(role) : null);
+    return { clip: asBaked(told), from: null, own, pace: told.pace };
+  }
+
   return {
     async hero(id: string, kind: ModelKind, index: TextureIndex): Promise<HeroModel> {
       const hero = heroIn(id, game);
-      if (!hero || hero.imported) throw new Error("There's no such hero.");
+      if (!hero) throw new Error("There's no such hero.");
+      const { label } = hero;
+      if (hero.imported)
+        return { id, kind, label, model: shownModel(characterFile(id)), hd: 0, refs: [], textures: [] };
       const { model } = fileOf(hero, drawnModel(hero, kind));
-      return { id, kind, label: hero.label, ...(await paintedModel(hero, model, index)) };
+      return { id, kind, label, ...(await paintedModel(hero, model, index)) };
     },
     clip(id: string, motionId: string, { wesMoves = false } = {}): HeroMotion {
       const hero = heroIn(id, game);
-      const motion = MOTIONS.find((one) => one.id === motionId);
-      if (!hero || hero.imported || !motion) throw new Error(NO_MOTION);
-      return discClip(hero, motion, wesMoves);
+      const motion = (hero?.imported ? motionsOf(id, game) : MOTIONS).find((one) => one.id === motionId);
+      if (!hero || !motion) throw new Error("There's no such motion.");
+      return hero.imported ? importedClip(hero, motion) : discClip(hero, motion, wesMoves);
     },
   };
 }

@@ -4,7 +4,8 @@ import { fieldHero, hero } from "../catalogue/catalogue.ts";
 import type { Hero, ImportedHero } from "../catalogue/hero-record.ts";
 import { MOTION_GROUP, type Motion } from "../catalogue/motions.ts";
 import { ROLES } from "../catalogue/roles.ts";
-import type { HeroLooks, HeroMotion, ImportedFacts } from "../customize/answers.ts";
+import type { HeroLooks, HeroMotion } from "../customize/answers.ts";
+import type { CharacterEntry } from "../import/character.ts";
 import { storyHero } from "../looks/looks-record.ts";
 
 /** A pace nearer to 1 isn't worth a word. */
@@ -96,7 +97,7 @@ export const presetNote = (here: string[], away: string[]): string =>
 const counted = (count: number, word: string): string =>
   `${count.toLocaleString()} ${word}${count === 1 ? "" : "s"}`;
 
-export function figuresOf({ triangles, joints, clips, materials, bytes }: ImportedFacts): string {
+export function figuresOf({ triangles, joints, clips, materials, bytes }: CharacterEntry): string {
   const counts = [
     counted(triangles, "triangle"),
     counted(joints, "joint"),

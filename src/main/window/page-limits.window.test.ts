@@ -190,7 +190,8 @@ test("junk on any channel writes nothing and breaks nothing", async () => {
   const methods = channels
     .filter((name) => !/^(window-|(setup-guide|changelog)-seen$)/.test(name))
     .map(methodOf);
-  const asking = /^(choose(Rom|Repo|Location)|clean|removeBuildTools|saveActivityLog)$/.source;
+  const asking = /^(choose(Rom|Repo|Location)|clean|removeBuildTools|saveActivityLog|heroPreset(Save|Open))$/
+    .source;
   await page.evaluate(() => Promise.all([teko.setupGuideSeen!(), teko.markChangelogSeen!()]));
   const before = files(folder);
   const faults = await page.evaluate(

@@ -8,6 +8,7 @@ import "../../play/page/play-page.ts";
 import "../../saves/page/saves-page.ts";
 import "../../packs/page/entry.ts";
 import "../../pokedex/page/entry.ts";
+import "../../story/page/entry.ts";
 import "../../pokemon/page/entry.ts";
 import "../../teams/page/entry.ts";
 import "../../heroes/page/entry.ts";

@@ -1,0 +1,83 @@
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { fullDisc } from "../../../world/index.ts";
+import { useFolders } from "../../main/folders.ts";
+import { readPreferences, useConfig } from "../../main/preferences.ts";
+import { storyTeamsKey } from "../runs/run-view.ts";
+import { storyDiscData } from "../story-disc.ts";
+import { pick } from "./competitive-moves.ts";
+
+const discs = { colosseum: await fullDisc("colosseum"), xd: await fullDisc("xd") };
+const data = mkdtempSync(join(tmpdir(), "story-later-"));
+useFolders({ data, resources: join(import.meta.dirname, "../../port") });
+afterAll(() => rmSync(data, { recursive: true, force: true }));
+
+async function laterOf(game: "colosseum" | "xd", settings: object, colosseum = discs.colosseum) {
+  useConfig(
+    readPreferences({
+      game,
+      rom: colosseum,
+      repo: join(data, "game"),
+      settings,
+      games: { xd: { rom: discs.xd } },
+    }),
+  );
+  return (await storyDiscData()).later;
+}
+const withId = <Entry extends { id: number }>(list: Entry[], id: number) =>
+  list.find((entry) => entry.id === id);
+
+test("all later things are listed in XD's numbers, and marked by what the settings bring", async () => {
+  const later = await laterOf("xd", { battleRules: 4, generationPokemon: [4] });
+  expect(later.species.some(({ name }) => name === "Bonsly")).toBe(false);
+  expect([withId(later.species, 415), withId(later.species, 522)]).toMatchObject([
+    { name: "Turtwig", generation: 4, available: true, abilities: ["Overgrow"], setKey: 387 },
+    { name: "Victini", generation: 6, available: false },
+  ]);
+  expect(withId(later.moves, 375)).toMatchObject({ name: "Roost", available: true });
+  expect([withId(later.items, 0x252), later.items.find(({ group }) => group === "z")]).toMatchObject([
+    { name: "Adamant Orb", price: 10000, available: true },
+    { name: "Normalium Z", available: false },
+  ]);
+  expect(later.abilities[307]).toMatchObject([
+    { name: "Effect Spore" },
+    { name: "Poison Heal" },
+    { name: "Technician", slot: 2, off: true },
+  ]);
+  expect(later.sets).toMatchObject({ era: 4, partner: [] });
+}, 60_000);
+
+test("XD without Colosseum's disc has no lists, but its own movesets", async () => {
+  const later = await laterOf("xd", {}, "");
+  expect(later).toMatchObject({ partial: true, species: [], abilities: {} });
+  expect(later.sets?.species[1]?.slice(0, 6)).toEqual([73, 7, 202, 0, 188, 0]);
+});
+
+test("the lists are kept until a Pokémon is added inside a pack", async () => {
+  const pack = join(data, "mods/pokemon/mine");
+  mkdirSync(pack, { recursive: true });
+  utimesSync(pack, 1, 1);
+  const before = await laterOf("colosseum", {});
+  const key = storyTeamsKey();
+  expect(await laterOf("colosseum", {})).toBe(before);
+  expect(before.sets?.partner).toEqual(expect.arrayContaining([89, 153]));
+  mkdirSync(join(pack, "spark"));
+  writeFileSync(join(pack, "spark/pokemon.json"), JSON.stringify({ name: "Spark", base: 25 }));
+  expect((await laterOf("colosseum", {})).species.at(-1)).toMatchObject({
+    name: "Spark",
+    pack: "mine/spark",
+    available: true,
+  });
+  expect(storyTeamsKey()).not.toBe(key);
+}, 60_000);
+
+test.each([
+  ["a damaging move takes the fourth place", [1, 0, 2, 0, 3, 0, 4, 0, 50, 0], [], [1, 2, 3, 50]],
+  ["its own moves fill up, the latest first", [1, 0, 2, 0], [7, 8, 50, 0], [1, 2, 50, 8]],
+  ["none at its level", [50, 30], [7], null],
+  ["nothing that hits its partner", [51, 0, 1, 0], [51, 0, 0, 0], [1, 0, 0, 0]],
+])("competitive moves: %s", (_, list, own, moves) => {
+  expect(pick({ list, own, level: 10, attack: [50, 51], partner: [51], careful: true })).toEqual(moves);
+});

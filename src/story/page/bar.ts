@@ -1,0 +1,103 @@
+/** Above the two sides: the versions, the status line, and the note on a run's teams. */
+import { html, noChange, nothing } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { showDialog } from "../../page/dialogs.ts";
+import { button, element, find, setText } from "../../page/dom.ts";
+import { NAME_LENGTH } from "../edit-rules.ts";
+import type { ShownVersion } from "../versions/editor-state.ts";
+import { redraw, redrawAll } from "./drawing.ts";
+import { current, editor, loaded, remember } from "./editor.ts";
+import { segments } from "./pieces.ts";
+import {
+  changed,
+  deleteVersion,
+  duplicateVersion,
+  exportVersion,
+  importVersions,
+  newVersion,
+  selectVersion,
+  status,
+} from "./versions.ts";
+import { runNote } from "./words.ts";
+
+const field = (id: string) => element<HTMLInputElement>(id);
+
+/** A save's answer replaces the versions, so the one shown is looked up when a control is used. */
+const withShown = (use: (version: ShownVersion) => unknown) => (): void => {
+  const version = current();
+  if (version) void use(version);
+};
+
+const rename = withShown((version) => {
+  version.name = field("story-name").value.slice(0, NAME_LENGTH);
+  changed();
+});
+
+const play = withShown(({ id }) => {
+  loaded().active = field("story-play").checked ? id : null;
+  changed();
+});
+
+const askToDelete = withShown(({ id, name }) => {
+  setText(element("story-delete-question"), `Delete "${name}"? Export it first if you might want it again.`);
+  button("story-delete-confirm").onclick = () => deleteVersion(id);
+  showDialog("story-delete-dialog");
+});
+
+function startNew(): void {
+  if (newVersion()) field("story-name").select();
+}
+
+export function bar() {
+  const { state } = editor;
+  const version = current();
+  const { text, kind } = status();
+  // A save trims the name, which would take a blank from under the player's fingers.
+  const name = find("story-name");
+  const typing = name?.matches(":focus") && name.dataset.version === version?.id;
+  return html`<header class="page-head">
+      <div>
+        <h1 class="page-title">Story editor</h1>
+        <p class="page-lead">Every trainer in the story, place by place, and every shop. Change their Pokémon and what they sell, keep versions, and share them as files.</p>
+      </div>
+      <label class="switch">Play with this version
+        <input type="checkbox" role="switch" id="story-play" .checked=${live(version !== null && version.id === state?.active)} ?disabled=${!version} @change=${play} />
+      </label>
+    </header>
+    <div class="se-versions">
+      <label for="story-version" class="kicker">Version</label>
+      <select id="story-version" data-value=${version?.id ?? ""} ?disabled=${!state} @change=${() => selectVersion(field("story-version").value || null)}>
+        <option value="">The disc as it is (no edits)</option>
+        ${state?.versions.map((one) => html`<option value=${one.id}>${one.name}${one.id === state.active ? " ▶" : ""}</option>`)}
+      </select>
+      <input type="text" id="story-name" data-version=${version?.id ?? nothing} aria-label="Version name" placeholder="Version name" maxlength=${NAME_LENGTH} autocomplete="off"
+        .value=${typing ? noChange : live(version?.name ?? "")} ?disabled=${!version} @input=${rename} @blur=${() => queueMicrotask(() => redraw("bar"))} />
+      <button type="button" id="story-new" ?disabled=${!state} @click=${startNew}>New</button>
+      <button type="button" id="story-duplicate" ?disabled=${!version} @click=${withShown(duplicateVersion)}>Duplicate</button>
+      <button type="button" id="story-delete" ?disabled=${!version} @click=${askToDelete}>Delete</button>
+      <button type="button" id="story-import" title="Open a story edits file someone shared" ?disabled=${!state} @click=${() => importVersions(null)}>Import</button>
+      <button type="button" id="story-export" title="Save this version as a file to share" ?disabled=${!version} @click=${withShown(({ id }) => exportVersion(id))}>Export</button>
+    </div>
+    <p id="story-status" role="status" data-kind=${kind ?? nothing} ?hidden=${!text}>${text}</p>`;
+}
+
+function showTeams(showing: typeof editor.showing): void {
+  if (showing === editor.showing) return;
+  Object.assign(editor, { showing, open: null });
+  remember("show", showing);
+  redrawAll();
+}
+
+export function teamsNote() {
+  const text = editor.state && runNote(editor.state, editor.showing);
+  if (!text) return nothing;
+  const choice = (showing: typeof editor.showing, label: string) => ({
+    label,
+    on: editor.showing === showing,
+    press: () => showTeams(showing),
+  });
+  return html`<div id="story-teams-note" class="note">
+    <p id="story-teams-text">${text}</p>
+    ${segments("Teams shown", [choice("disc", "The disc's teams"), choice("run", "Your run")], "story-show")}
+  </div>`;
+}

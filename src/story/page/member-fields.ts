@@ -1,0 +1,248 @@
+/** The fields of one trainer's Pokémon. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { addedShadowLimit, MAX_LEVEL, takesAddedShadow } from "../edit-rules.ts";
+import { type AbilityChoice, EV_MAX, GENDERS, HIDDEN_ABILITY, IV_MAX, type Member } from "../story-data.ts";
+import { catalogue, current, itemName, nameOf, speciesOf, story } from "./editor.ts";
+import {
+  abilitiesOf,
+  changeMember,
+  removeMember,
+  undoMember,
+  useCompetitiveMoves,
+  withNature,
+  withShadowMark,
+  withSpecies,
+} from "./member-edits.ts";
+import { itemNeedsWhere, option, options, select } from "./options.ts";
+import { numberField, spriteOf } from "./pieces.ts";
+import { addedShadows, levelUpMoves, memberOf, type Slot, slotEdited } from "./teams.ts";
+
+const STAT_SHORT = ["HP", "Atk", "Def", "SpA", "SpD", "Spe"];
+/** The value of the option that stands for a Pokémon which the list doesn't offer now. */
+const NOT_OFFERED = -1;
+
+type Shown = Slot & {
+  member: Member;
+  shadowId: number;
+  set(change: (member: Member) => Partial<Member>): void;
+};
+
+const labelled = (label: string, control: TemplateResult) =>
+  html`<label class="se-field"><span>${label}</span>${control}</label>`;
+const notes = (texts: readonly (string | false | null | undefined)[]) =>
+  texts.filter(Boolean).map((text) => html`<p class="note">${text}</p>`);
+const isChecked = ({ target }: Event): boolean => target instanceof HTMLInputElement && target.checked;
+const moveOff = (id: number): boolean => catalogue().moves.get(id)?.available === false;
+const whatIsOff = (member: Member): string =>
+  speciesOf(member)?.available === false ? (member.pack ? "pack" : "generation") : "";
+const fixedText = ({ shadowId }: Shown) => story().shadows[shadowId]?.fixed;
+
+function subtitle({ shadowId, member, k }: Shown): string {
+  if (!shadowId) return member.addShadow ? `Slot ${k + 1} · a Shadow Pokémon you added` : `Slot ${k + 1}`;
+  const battles = catalogue().met.get(shadowId)?.length ?? 0;
+  const where =
+    battles > 1
+      ? `the same in all ${battles} of its battles and the Snag List`
+      : "the same wherever it's met, and in the Snag List";
+  return `Shadow Pokémon #${shadowId} · ${where}`;
+}
+
+function basics(shown: Shown) {
+  const { member, set } = shown;
+  const off = whatIsOff(member);
+  return html`<div class="se-basics">
+    ${labelled(
+      "Pokémon",
+      select({
+        label: "Pokémon",
+        list: options().species,
+        value: off ? NOT_OFFERED : member.species,
+        first: off !== "" && option(NOT_OFFERED, `${nameOf(member)} (its ${off} off)`, true),
+        disabled: Boolean(fixedText(shown)),
+        set: (id) => set((now) => withSpecies(now, id ?? 0)),
+      }),
+    )}
+    ${labelled("Level", numberField({ label: "Level", value: member.level, low: 1, high: MAX_LEVEL, set: (level) => set(() => ({ level })) }))}
+    ${labelled("Held item", select({ label: "Held item", list: options().items, value: member.item, set: (item) => set(() => ({ item: item ?? 0 })) }))}
+  </div>`;
+}
+
+function shadowSwitch({ trainer, member, shadowId, set }: Shown) {
+  const data = story();
+  if (shadowId || !takesAddedShadow(trainer, data)) return nothing;
+  const [used, limit] = [addedShadows(data, current()).length, addedShadowLimit(data)];
+  const taken = data.later.shadows.ok;
+  const marked = member.addShadow === true;
+  const note = [
+    !taken &&
+      "This version of the game can't play Shadow Pokémon you add yet. Update the game (Play page) to play with them.",
+    marked &&
+      "A Shadow Pokémon you add can be snagged like the story's: once it is, this trainer battles with it as an ordinary Pokémon.",
+    used >= limit && `All ${limit} Shadow Pokémon the game has room for are in this version.`,
+  ].find(Boolean);
+  return html`<label class="se-check">
+      <input type="checkbox" .checked=${live(marked)} ?disabled=${!marked && (used >= limit || !taken)}
+        @change=${(event: Event) => set(() => withShadowMark(trainer, isChecked(event)))} />
+      Shadow Pokémon <small class="muted">${used} of ${limit} added in this version</small>
+    </label>${notes([note])}`;
+}
+
+function leftOutNotes(shown: Shown) {
+  const { member } = shown;
+  const [off, needs] = [whatIsOff(member), itemNeedsWhere(catalogue().items.get(member.item))];
+  return notes([
+    off &&
+      `${nameOf(member)}'s ${off} is off under Settings → Later generations, so the disc's Pokémon battles in its place until you turn it on.`,
+    member.moves.some(moveOff) &&
+      `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`,
+    needs &&
+      `${itemName(member.item)} is held in battle with ${needs}. Until then this Pokémon holds no item; the version keeps it.`,
+    fixedText(shown),
+  ]);
+}
+
+function moveSelects(
+  { member, set }: Shown,
+  field: "moves" | "shadowMoves",
+  list: readonly TemplateResult[],
+) {
+  return html`<div class="se-moves">${member[field]?.map((id, i) =>
+    select({
+      label: `${field === "moves" ? "Move" : "Shadow move"} ${i + 1}`,
+      list,
+      value: id,
+      first:
+        moveOff(id) &&
+        option(id, `${catalogue().moves.get(id)?.name || `#${id}`} (its generation off)`, true),
+      set: (move) => set((now) => ({ [field]: now[field]?.with(i, move ?? 0) })),
+    }),
+  )}</div>`;
+}
+
+function moves(shown: Shown) {
+  const { member, set } = shown;
+  const knowsShadowMove = member.moves.some((id) => catalogue().moves.get(id)?.shadow);
+  const competitive = html`<button type="button" class="se-link"
+    title="The moves Pokémon Showdown's players use most on it, of those it can know at this level, as Difficulty's Competitive movesets give trainers"
+    @click=${() => useCompetitiveMoves(shown)}>Use competitive moves</button>`;
+  return html`<div class="se-field">
+      <div class="se-label"><span>Moves</span>
+        <button type="button" class="se-link" title="The moves it knows at this level from leveling up"
+          @click=${() => set((now) => ({ moves: levelUpMoves(speciesOf(now), now.level) }))}>Use level-up moves</button>
+        ${story().later.sets?.species[member.species] ? competitive : nothing}
+      </div>
+      ${moveSelects(shown, "moves", knowsShadowMove ? options().allMoves : options().moves)}
+    </div>
+    ${member.shadowMoves ? html`<div class="se-field"><span>Shadow moves</span>${moveSelects(shown, "shadowMoves", options().shadowMoves)}</div>` : nothing}`;
+}
+
+function hiddenOff(ability: AbilityChoice): boolean {
+  const { ok, on } = story().later.hidden;
+  return !ok || !on || ability.off === true;
+}
+
+function abilityOptions(member: Member): TemplateResult[] {
+  const choices = abilitiesOf(speciesOf(member));
+  const list = choices.map((one) =>
+    option(
+      one.slot,
+      one.slot === HIDDEN_ABILITY ? `${one.name} (Hidden${hiddenOff(one) ? ", off" : ""})` : one.name,
+    ),
+  );
+  const { ability } = member;
+  if (ability !== null && !choices.some(({ slot }) => slot === ability)) {
+    list.push(option(ability, ability === HIDDEN_ABILITY ? "Hidden ability" : `Ability ${ability + 1}`));
+  }
+  return [
+    ...(story().game === "xd" ? [] : [option("", "Random")]),
+    ...(list.length ? list : [option(0, "—")]),
+  ];
+}
+
+function hiddenNote(member: Member): string {
+  if (member.ability !== HIDDEN_ABILITY) return "";
+  if (!story().later.hidden.ok) {
+    return "This version of the game can't give trainers' Pokémon their hidden ability yet. Update the game (Play page) to play with it; until then it has its first ability.";
+  }
+  const hidden = abilitiesOf(speciesOf(member)).find(({ slot }) => slot === HIDDEN_ABILITY);
+  if (hidden && !hiddenOff(hidden)) return "";
+  const start = hidden
+    ? `${hidden.name} is ${nameOf(member)}'s hidden ability: it has it`
+    : "It has its hidden ability";
+  return `${start} with Hidden abilities on (Settings → Later generations → Customize rules). Until then it has its first ability; the version keeps it.`;
+}
+
+function statFields({ member, set }: Shown, field: "ivs" | "evs", disabled: boolean) {
+  const [kind, high] = field === "ivs" ? (["IV", IV_MAX] as const) : (["EV", EV_MAX] as const);
+  return html`<div class="se-stats">${STAT_SHORT.map((stat, i) =>
+    labelled(
+      stat,
+      numberField({
+        label: `${stat} ${kind}`,
+        value: member[field]?.[i] ?? 0,
+        high,
+        disabled,
+        set: (value) => set((now) => ({ [field]: now[field]?.with(i, value) })),
+      }),
+    ),
+  )}</div>`;
+}
+
+function traits(shown: Shown) {
+  const { member, set } = shown;
+  const xd = story().game === "xd";
+  const rolled = xd && member.nature === null;
+  const randomIvs = html`<label class="se-check"><input type="checkbox" .checked=${live(!member.ivs)}
+    @change=${(event: Event) => set(() => ({ ivs: isChecked(event) ? null : STAT_SHORT.map(() => IV_MAX) }))} />Random</label>`;
+  return html`<details class="fold">
+    <summary>Ability, nature and stats</summary>
+    <div class="se-fields">
+      <div class="se-traits">
+        ${labelled("Ability", select({ label: "Ability", list: abilityOptions(member), value: member.ability, set: (ability) => set(() => ({ ability })) }))}
+        ${labelled("Nature", select({ label: "Nature", list: options().natures, value: member.nature, set: (nature) => set((now) => withNature(now, nature)) }))}
+        ${labelled(
+          "Gender",
+          select({
+            label: "Gender",
+            list: options().genders,
+            value: member.gender !== null && member.gender < GENDERS.length ? member.gender : null,
+            // XD has no way to roll the gender alone.
+            first: option("", "Random", xd),
+            disabled: rolled,
+            set: (gender) => set(() => ({ gender })),
+          }),
+        )}
+      </div>
+      ${notes([hiddenNote(member), rolled && "With a random nature, XD rolls its gender, IVs and EVs too."])}
+      <div class="se-field">
+        <div class="se-label"><span>IVs</span>${xd ? nothing : randomIvs}</div>
+        ${member.ivs ? statFields(shown, "ivs", false) : html`<p class="muted">${xd ? "Rolled by the game." : "Random, as the game rolls them."}</p>`}
+      </div>
+      <div class="se-field"><span>EVs</span>${statFields(shown, "evs", rolled)}</div>
+    </div>
+  </details>`;
+}
+
+/** Without `close` the fields stand for good. */
+export function memberFields(slot: Slot, close?: () => void) {
+  const member = memberOf(story(), current(), slot);
+  if (!member) return nothing;
+  const shadowId = slot.trainer.team[slot.k]?.shadow ?? 0;
+  const shown: Shown = { ...slot, member, shadowId, set: (change) => changeMember(slot, change) };
+  const edited = slotEdited(story(), current(), slot);
+  const action = (label: string, title: string, press: () => void) =>
+    html`<button type="button" class="small" title=${title} @click=${press}>${label}</button>`;
+  return html`<div class="se-member se-fields" ?data-shadow=${shadowId > 0 || member.addShadow} ?data-edited=${edited}>
+    <div class="se-head">
+      ${spriteOf(member, "large")}
+      <div class="se-words"><strong>${nameOf(member)}</strong><small>${subtitle(shown)}</small></div>
+      <div class="actions">
+        ${edited ? action("Undo", "Put back the disc's Pokémon", () => undoMember(slot)) : nothing}
+        ${shadowId ? nothing : action("Remove", "Take this Pokémon out of the team", () => removeMember(slot))}
+        ${close ? action("Done", "Hide these fields", close) : nothing}
+      </div>
+    </div>
+    ${basics(shown)} ${shadowSwitch(shown)} ${leftOutNotes(shown)} ${moves(shown)} ${traits(shown)}
+  </div>`;
+}

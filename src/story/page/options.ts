@@ -1,0 +1,119 @@
+/** The long lists that the fields offer, made once for each load. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
+import { GENDERS, type ItemGroup, NATURES, type StoryView } from "../story-data.ts";
+import type { AnyItem } from "./catalogue.ts";
+import { story } from "./editor.ts";
+
+const ITEM_GROUPS: Record<ItemGroup, { heading: string; needs: string }> = {
+  gen4: { heading: "Generation 4 items", needs: "Diamond and Pearl (Gen 4) battle rules or later" },
+  gen6: {
+    heading: "Generation 5 and 6 items",
+    needs: "X and Y (Gen 6) battle rules or later, or the Gen 6 items rule",
+  },
+  mega: {
+    heading: "Mega Stones",
+    needs: "X and Y (Gen 6) battle rules or later, or the Mega Evolution rule",
+  },
+  z: { heading: "Z-Crystals", needs: "Sun and Moon (Gen 7) battle rules, or the Z-Moves rule" },
+  gen7: {
+    heading: "Generation 7 items",
+    needs: "Sun and Moon (Gen 7) battle rules, or the Gen 7 items rule",
+  },
+};
+const SPECIES_GROUPS = [
+  [4, "Generation 4 Pokémon"],
+  [6, "Generation 5 and 6 Pokémon"],
+  [7, "Generation 7 Pokémon"],
+  [null, "Pokémon packs"],
+] as const;
+
+/** What a later item needs before the game has it; empty when it has. */
+export function itemNeeds(item: AnyItem | undefined): string {
+  if (!item?.group || item.available) return "";
+  return story().later.shadows.ok ? ITEM_GROUPS[item.group].needs : "an update of the game (Play page)";
+}
+
+/** The same, with where it is turned on. */
+export const itemNeedsWhere = (item: AnyItem | undefined): string =>
+  itemNeeds(item) && itemNeeds(item) + (story().later.shadows.ok ? " (Settings → Later generations)" : "");
+
+export const option = (value: number | "", text: string, disabled = false): TemplateResult =>
+  html`<option value=${value} ?disabled=${disabled}>${text}</option>`;
+
+type Named = { id: number; name: string };
+const collator = new Intl.Collator();
+
+const byName = <Entry extends Named>(entries: readonly Entry[], text = ({ name }: Entry) => name) =>
+  entries.toSorted((a, b) => collator.compare(a.name, b.name)).map((entry) => option(entry.id, text(entry)));
+
+/** The disc's own get a heading only beside others. */
+function grouped(ownHeading: string, own: TemplateResult[], others: [heading: string, TemplateResult[]][]) {
+  const filled = others.filter(([, list]) => list.length);
+  if (!filled.length) return own;
+  return [[ownHeading, own] as const, ...filled].map(
+    ([heading, list]) => html`<optgroup label=${heading}>${list}</optgroup>`,
+  );
+}
+
+function makeOptions({ game, species, moves, items, later }: StoryView) {
+  const whose = game === "xd" ? "XD's" : "Colosseum's";
+  const itemList = (verb: string, text?: (item: AnyItem) => string) =>
+    grouped(
+      `${whose} items`,
+      byName<AnyItem>(items, text),
+      Object.entries(ITEM_GROUPS).map(([group, { heading }]) => {
+        const list = later.items.filter((item) => item.group === group);
+        const off = list.every(({ available }) => !available);
+        return [
+          off ? `${heading} (${verb} with ${itemNeeds(list[0])})` : heading,
+          byName<AnyItem>(list, text),
+        ];
+      }),
+    );
+  const moveList = (list: readonly Named[]) => [option(0, "—"), ...byName(list)];
+  const laterMoves = later.moves.filter(({ available }) => available);
+  return {
+    species: grouped(
+      `${whose} Pokémon`,
+      byName(species),
+      SPECIES_GROUPS.map(([generation, heading]) => [
+        heading,
+        byName(later.species.filter((one) => one.available && one.generation === generation)),
+      ]),
+    ),
+    moves: moveList([...moves.filter(({ shadow }) => !shadow), ...laterMoves]),
+    allMoves: moveList([...moves, ...laterMoves]),
+    shadowMoves: moveList(moves.filter(({ shadow }) => shadow)),
+    items: [option(0, "No item"), ...itemList("held")],
+    shopItems: itemList("sold", ({ name, price }) => `${name} · ₽${price}`),
+    natures: [option("", "Random"), ...NATURES.map((name, i) => option(i, name))],
+    genders: GENDERS.map((name, i) => option(i, name)),
+  };
+}
+
+let made: { data: StoryView; lists: ReturnType<typeof makeOptions> } | null = null;
+
+export function options(): ReturnType<typeof makeOptions> {
+  if (made?.data !== story()) made = { data: story(), lists: makeOptions(story()) };
+  return made.lists;
+}
+
+type Select = {
+  label: string;
+  list: readonly TemplateResult[];
+  /** Null is the random one. */
+  value: number | null;
+  /** What stands before the list, such as a value that it doesn't offer now. */
+  first?: TemplateResult | false;
+  disabled?: boolean;
+  set(value: number | null): void;
+};
+
+export function select({ label, list, value, first, disabled = false, set }: Select): TemplateResult {
+  const commit = ({ target }: Event): void => {
+    if (target instanceof HTMLSelectElement) set(target.value === "" ? null : Number(target.value));
+  };
+  return html`<select aria-label=${label} data-value=${value ?? ""} ?disabled=${disabled} @change=${commit}
+    >${first || nothing}${guard([list], () => list)}</select>`;
+}

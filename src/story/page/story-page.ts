@@ -1,0 +1,175 @@
+/** The Story editor's page: its frame, and what is drawn where. */
+import { html, nothing, render } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { teko } from "../../page/bridge.ts";
+import { element } from "../../page/dom.ts";
+import { onDraw } from "../../page/draw.ts";
+import { errorText } from "../../page/errors.ts";
+import { needsDisc, pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
+import { current as record } from "../../page/record.ts";
+import { fillPortraits } from "../../pokedex/page/trainer-portraits.ts";
+import { bar, teamsNote } from "./bar.ts";
+import { detail } from "./detail.ts";
+import { drawWith, type Part, redraw, redrawAll } from "./drawing.ts";
+import { catalogue, current, editor, remember, type View } from "./editor.ts";
+import { list, moreShadows, RESULTS } from "./lists.ts";
+import { fillValues, segments } from "./pieces.ts";
+import { flush, importVersions, load } from "./versions.ts";
+
+/** While the player types, only the results in sight are drawn; the rest follow at the first pause. */
+const IN_SIGHT = 12;
+const PAUSE = 150;
+
+const VIEWS: [view: View, label: string, placeholder: string][] = [
+  ["places", "Places", "Search trainers or Pokémon"],
+  ["shadows", "Shadow Pokémon", "Search Shadow Pokémon"],
+  ["shops", "Shops", "Search shops or items"],
+];
+
+const page = element("page-story");
+let visible = false;
+let loading = false;
+let failure = "";
+let typing: ReturnType<typeof setTimeout> | undefined;
+
+function countOf(view: View): number {
+  const { cards, data } = catalogue();
+  if (view === "places") return cards.size;
+  return view === "shops"
+    ? data.shops.filter(({ locked }) => !locked).length
+    : Object.keys(data.shadows).length + moreShadows().length;
+}
+
+function chooseView(view: View): void {
+  if (!editor.state || view === editor.view) return;
+  Object.assign(editor, { view, search: "", open: null });
+  redrawAll();
+}
+
+function search(): void {
+  editor.search = element<HTMLInputElement>("story-search").value;
+  clearTimeout(typing);
+  typing = setTimeout(() => {
+    typing = undefined;
+    redraw("list");
+  }, PAUSE);
+  redraw("list");
+}
+
+function side() {
+  const { state } = editor;
+  const placeholder = VIEWS.find(([view]) => view === editor.view)?.[2];
+  const tabs = VIEWS.map(([view, label]) => ({
+    label: html`<span>${label}</span> <small>${state ? countOf(view) : "·"}</small>`,
+    on: view === editor.view,
+    press: () => chooseView(view),
+  }));
+  return html`${segments("What to edit", tabs, "story-views")}
+    <label class="search-field"><i class="icon icon-search"></i>
+      <input type="search" id="story-search" aria-label=${placeholder} placeholder=${placeholder} autocomplete="off" spellcheck="false"
+        .value=${live(editor.search)} ?disabled=${!state} @input=${search} />
+    </label>
+    <div id="story-list" class="scrolls">${state ? list(typing ? IN_SIGHT : RESULTS) : nothing}</div>`;
+}
+
+function withoutStory() {
+  if (!record()?.config.rom)
+    return needsDisc({ text: "The Story editor reads every trainer and shop from your own disc." });
+  return failure
+    ? pageFailed(failure, show)
+    : html`<div id="story-loading">${pageWaiting("Reading your disc…")}</div>`;
+}
+
+function drawInto(id: string, content: unknown): void {
+  const root = element(id);
+  const focused = root.contains(document.activeElement) ? document.activeElement : null;
+  const card = focused?.closest(".se-card");
+  const tile = card?.querySelector('[aria-expanded="true"]');
+  render(content, root);
+  fillValues(root);
+  // A control that moved or went must not send the keyboard back to the top of the page.
+  if (!focused || (document.activeElement === focused && !focused.matches(":disabled"))) return;
+  const next = [
+    focused,
+    tile,
+    card?.querySelector(".se-member select"),
+    card?.querySelector(".se-tile, select"),
+  ];
+  const target = next.find((control) => control?.isConnected && !control.matches(":disabled"));
+  if (target instanceof HTMLElement) target.focus({ preventScroll: true });
+}
+
+function drawPart(part: Part): void {
+  const { state } = editor;
+  if (part === "bar") {
+    const version = current();
+    if (version) remember("editor", version.id);
+    drawInto("story-bar", bar());
+    drawInto("story-teams", teamsNote());
+    return;
+  }
+  if (part === "list") drawInto("story-side", side());
+  else drawInto("story-detail", state ? detail() : withoutStory());
+  if (state && visible) fillPortraits(page, state.game);
+}
+
+const carriesFiles = ({ dataTransfer }: DragEvent): boolean =>
+  editor.state !== null && Boolean(dataTransfer?.types.includes("Files"));
+
+page.addEventListener("dragover", (event) => {
+  if (!carriesFiles(event)) return;
+  event.preventDefault();
+  page.classList.add("dropping");
+});
+page.addEventListener("dragleave", ({ relatedTarget }) => {
+  if (!(relatedTarget instanceof Node && page.contains(relatedTarget))) page.classList.remove("dropping");
+});
+page.addEventListener("drop", (event) => {
+  page.classList.remove("dropping");
+  const paths = [...(event.dataTransfer?.files ?? [])].flatMap((file) => teko.droppedPath(file) ?? []);
+  if (!paths.length) return;
+  event.preventDefault();
+  void importVersions(paths);
+});
+
+render(
+  html`<div class="full-page">
+    <div id="story-bar"></div>
+    <div class="panes">
+      <div id="story-side" class="pane narrow"></div>
+      <div class="pane"><div id="story-teams"></div><div id="story-detail" class="scrolls"></div></div>
+    </div>
+  </div>`,
+  page,
+);
+drawWith(drawPart);
+
+async function read(): Promise<void> {
+  loading = true;
+  failure = "";
+  if (!editor.state) redrawAll();
+  try {
+    await load();
+  } catch (error) {
+    failure = errorText(error);
+  }
+  loading = false;
+  redrawAll();
+}
+
+export function show(): void {
+  visible = true;
+  if (!loading) void read();
+}
+
+export function hide(): void {
+  visible = false;
+  void flush();
+}
+
+// A disc that is chosen from this page is read at once.
+let disc = record()?.config.rom;
+onDraw("locations", ({ config }) => {
+  if (config.rom !== disc && visible && !editor.state) show();
+  disc = config.rom;
+});

@@ -19,6 +19,7 @@ export async function scene(folder: string): Promise<void> {
   await editor.getByText("Ability, nature and stats").click();
   await shown("story-member");
   await press("Done");
+  await press(/^Phenac City Edited 10/);
   await shown("story");
   await page.locator("#story-search").fill("cipher");
   await shown("story-search");

@@ -4,3 +4,4 @@ export const SNAG_VERSION = 4;
 export const VEHICLES_VERSION = 1;
 export const LOOK_VERSION = 4;
 export const STORY_COLORS_VERSION = 5;
+export const IMPORTED_VERSION = 7;

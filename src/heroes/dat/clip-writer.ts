@@ -20,7 +20,13 @@ export const tolerancesFor = (height: number): Tolerances => [1e-4, Math.PI / 36
 
 export const FIELD_MISFIT = "A field motion doesn't fit the hero's skeleton.";
 
-function addTracks(added: Added, clip: TimedClip, joint: number, { keyed, tolerances }: Keying): number {
+/** Answers where a joint's animation lies; 0 for one without keys. */
+export function addTracks(
+  added: Added,
+  clip: TimedClip,
+  joint: number,
+  { keyed, tolerances }: Keying,
+): number {
   const channels = [...keyed[joint]!].sort((a, b) => a - b);
   if (!channels.length) return 0;
   const aobj = added.alloc(AOBJ.size);

@@ -14,6 +14,13 @@ function nearestTo(previous: Vector, [x, y, z]: Vector): { angles: Triple; away:
   return { angles, away: angles.reduce((sum, angle, axis) => sum + Math.abs(angle - previous[axis]!), 0) };
 }
 
+/** A turn has two sets of angles, and each angle can go any number of times round. */
+export function nearestEuler([x, y, z]: Vector, previous: Vector): Triple {
+  const plain = nearestTo(previous, [x, y, z]);
+  const other = nearestTo(previous, [x + Math.PI, Math.PI - y, z + Math.PI]);
+  return (other.away < plain.away ? other : plain).angles;
+}
+
 /** Rewrites each turn as the angles nearest the frame before: other angles for it would spin the joint in between. */
 export function steadyTurns({ frames, values }: Clip, rest: Float32Array): void {
   for (let first = ROTATION; first < rest.length; first += CHANNELS) {
@@ -22,13 +29,8 @@ export function steadyTurns({ frames, values }: Clip, rest: Float32Array): void 
     let previous = restAngles;
     for (let frame = 0; frame < frames; frame++) {
       const at = frame * rest.length + first;
-      const [x, y, z] = tripleAt(values, at);
-      if (turnApart(turnOf([x, y, z]), restTurn) <= 1e-5) previous = restAngles;
-      else {
-        const plain = nearestTo(previous, [x, y, z]);
-        const other = nearestTo(previous, [x + Math.PI, Math.PI - y, z + Math.PI]);
-        previous = (other.away < plain.away ? other : plain).angles;
-      }
+      const angles = tripleAt(values, at);
+      previous = turnApart(turnOf(angles), restTurn) <= 1e-5 ? restAngles : nearestEuler(angles, previous);
       values.set(previous, at);
     }
   }

@@ -1,0 +1,95 @@
+/** Makes a model of the game's from a rigged .glb, keeping its skeleton, weights, materials and animations. */
+import { parseModel } from "../../../formats/models/hsd-model.ts";
+import { listOf } from "../../../rules/values.ts";
+import { asPkx } from "../../dat/pkx.ts";
+import { limbs, skeletonOf } from "../../pose/body.ts";
+import type { CharacterInfo } from "../character.ts";
+import { damaged, readGlb } from "../gltf/glb.ts";
+import { sceneNodes } from "../gltf/scene.ts";
+import { readAnimations } from "./animations.ts";
+import type { Weights } from "./envelopes.ts";
+import { readMaterials } from "./materials.ts";
+import { type Mesh, type Model, readMesh, type Skinning } from "./mesh.ts";
+import { writeCharacter } from "./scene-writer.ts";
+import { jointPlaces, readJoints } from "./skeleton.ts";
+
+const VERSION = 1;
+const UNITS_PER_METRE = 10;
+/** About Wes's. */
+const FALLBACK_HEIGHT = 16;
+/** The heights that are taken to be in metres. */
+const METRES = { least: 0.3, most: 3.5 };
+const FINE_WEIGHTS: Weights = { steps: 10, joints: 3 };
+
+export type Conversion = { pkx: Uint8Array; info: CharacterInfo };
+
+/** Brings the mesh to the game's units. */
+function scaleToGame({ positions }: Mesh, warn: Model["warn"]): { scale: number; height: number } {
+  let [low, high] = [Infinity, -Infinity];
+  for (let at = 1; at < positions.length; at += 3) {
+    low = Math.min(low, positions[at]!);
+    high = Math.max(high, positions[at]!);
+  }
+  const height = high === low ? 1 : high - low;
+  const inMetres = height >= METRES.least && height <= METRES.most;
+  if (!inMetres) {
+    warn(
+      `The model is ${height.toPrecision(3)} units tall, too tall or short to be in metres, so it's made Wes's height.`,
+    );
+  }
+  const scale = inMetres ? UNITS_PER_METRE : FALLBACK_HEIGHT / height;
+  for (let at = 0; at < positions.length; at++) {
+    positions[at]! *= scale;
+    if (!Number.isFinite(Math.fround(positions[at]!))) damaged("a vertex lies nowhere");
+  }
+  return { scale, height: height * scale };
+}
+
+export function convert(
+  glb: Uint8Array,
+  { weights = FINE_WEIGHTS, still = new Set() }: Partial<Skinning> = {},
+): Conversion {
+  const warnings = new Set<string>();
+  const warn = (warning: string) => void warnings.add(warning);
+  const file = readGlb(glb);
+  if (!listOf(file.json.meshes).length) throw new Error("That model has no meshes.");
+  if (listOf(file.json.skins).length > 1)
+    warn("That model has more than one skin; each joint keeps the first one's rest pose.");
+  const scene = sceneNodes(file.json);
+  const model: Model = { file, scene, skeleton: readJoints(file.json, scene), warn };
+  const { joints } = model.skeleton;
+
+  const mesh = readMesh(model, { weights, still });
+  const { scale, height } = scaleToGame(mesh, warn);
+  const rest = jointPlaces(joints, ({ world }) => world, scale);
+  const materials = readMaterials(model, [...mesh.triangles.keys()]);
+  const animations = joints.length ? readAnimations(model, scale) : [];
+  if (!joints.length)
+    warn(
+      "The model has no skeleton, so it can't move. Rig it (Mixamo does this for free), then import it again.",
+    );
+
+  const { dat, meshes } = writeCharacter({ joints, rest, mesh, materials, animations });
+  const pkx = asPkx(dat);
+  const info: CharacterInfo = {
+    version: VERSION,
+    triangles: [...mesh.triangles.values()].reduce((sum, corners) => sum + corners.length / 3, 0),
+    meshes,
+    vertices: mesh.envelopeOf.length,
+    joints: joints.length,
+    height,
+    materials: materials.map(({ name, width, height, alphaMode }) => {
+      return { name, width, height, format: alphaMode === "OPAQUE" ? "CMPR" : "RGB5A3", alphaMode };
+    }),
+    clips: animations.map(({ name, frames }) => ({ name, frames })),
+    jointNames: joints.map(({ name }) => name),
+    warnings: [...warnings],
+    bytes: pkx.length,
+  };
+  return { pkx, info };
+}
+
+/** Refuses a character that the game's moves can't be put on. One without joints only stands still. */
+export function checkStands({ pkx, info }: Conversion): void {
+  if (info.joints) limbs(skeletonOf(parseModel(pkx)));
+}

@@ -10,8 +10,8 @@ import { playFolder } from "../../play/run.ts";
 import { isMade } from "../made-once.ts";
 import { FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION } from "../versions.ts";
 
-/** `besides` is all else that the folder is made from. */
-type Place = { rom: string; root: string; besides?: string };
+/** `besides` is all else that the folder is made from; `name` is the note's, where the root's own says too little. */
+type Place = { rom: string; root: string; besides?: string; name?: string };
 
 function stampOf(rom: string): string {
   const { ino, size, mtimeMs, ctimeMs } = statSync(rom);
@@ -19,13 +19,13 @@ function stampOf(rom: string): string {
 }
 
 export async function knownFolder(
-  { rom, root, besides = "" }: Place,
+  { rom, root, besides = "", name = basename(root) }: Place,
   find: () => Promise<string>,
 ): Promise<string> {
-  const note = join(playFolder(), `${basename(root)}.json`);
+  const note = join(playFolder(), `${name}.json`);
   const stamp = attempt(() => stampOf(rom) + besides);
   const last = readRecord(note);
-  const key = stamp && last?.stamp === stamp && namesIn(root).find((name) => name === last.key);
+  const key = stamp && last?.stamp === stamp && namesIn(root).find((found) => found === last.key);
   if (key && isMade(join(root, key))) return join(root, key);
 
   const folder = await find();

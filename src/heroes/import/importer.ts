@@ -1,0 +1,12 @@
+/** The imported characters as the main process reaches them. */
+import { dataFolder } from "../../main/folders.ts";
+import { jobWorker } from "../../main/workers/workers.ts";
+import type { ImportOperations } from "./model-import.worker.ts";
+import { characterStore } from "./store.ts";
+
+export const characters = () => characterStore(dataFolder());
+
+export const importer = jobWorker<ImportOperations>({
+  name: "model-import",
+  ended: "The work on the model stopped before it was done. It may be too large for this computer's memory.",
+});

@@ -1,0 +1,60 @@
+/** A story played as an imported character. */
+import { rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { writeWhole } from "../../../main/atomic-file.ts";
+import { attempt, readText } from "../../../main/files.ts";
+import { log } from "../../../main/log.ts";
+import { asError } from "../../../main/task-error.ts";
+import { playFolder } from "../../../play/run.ts";
+import { heldGame } from "../../../port/running/game-note.ts";
+import { running } from "../../../port/running/running.ts";
+import type { GameId } from "../../../settings/games.ts";
+import type { ImportedHero } from "../../catalogue/hero-record.ts";
+import { knownFolder } from "../../play/known-folders.ts";
+import { IMPORTED_VERSION } from "../../versions.ts";
+import { characters, importer } from "../importer.ts";
+
+/** A file, since a game can outlive the launcher that started it. */
+const playedNote = (): string => join(playFolder(), "story-character");
+
+/** Notes whom the story that starts plays as, where that is an imported character. */
+export function notePlayedCharacter(id: string | null): void {
+  attempt(() => (id ? writeWhole(playedNote(), id) : rmSync(playedNote(), { force: true })));
+}
+
+/** The game reads the character's files for as long as it runs. */
+export const isBeingPlayed = (id: string): boolean =>
+  readText(playedNote()) === id && Boolean(running.storyStarting || running.storyGame || heldGame());
+
+function filesOf(id: string) {
+  const paths = characters().paths(id);
+  const { size, mtimeMs } = statSync(paths.glb);
+  return { ...paths, stamp: `${size}:${mtimeMs}` };
+}
+
+/** The folder of the character's files for a game; null, with the reason logged, where there is none to be had. */
+export async function makeImportedHero(
+  rom: string,
+  { id, roles }: Pick<ImportedHero, "id" | "roles">,
+  game: GameId,
+): Promise<string | null> {
+  let files: ReturnType<typeof filesOf>;
+  try {
+    files = filesOf(id);
+  } catch (error) {
+    log(`The imported character couldn't be read for the story (${asError(error).message}).`);
+    return null;
+  }
+  const job = { rom, game, roles, root: join(files.game, game), model: files.model, glb: files.glb };
+  const besides = JSON.stringify([IMPORTED_VERSION, id, roles, files.stamp]);
+  try {
+    return await knownFolder({ ...job, besides, name: `character-${game}` }, () =>
+      importer.ask("storyFolder", job),
+    );
+  } catch (error) {
+    log(
+      `The imported character couldn't be made for the story (${asError(error).message}); it plays as the save's own hero.`,
+    );
+    return null;
+  }
+}

@@ -3,7 +3,7 @@ import { buildRequests } from "../build/build-requests.ts";
 import { checkTools } from "../build/tools/prepare-tools.ts";
 import { toolRequests } from "../build/tools/tool-requests.ts";
 import { customizeRequests } from "../heroes/customize/customize-requests.ts";
-import { importRequests } from "../heroes/import/import-requests.ts";
+import { characterRequests } from "../heroes/import/character-requests.ts";
 import { integrationRequests } from "../integrations/integration-requests.ts";
 import { jukeboxRequests } from "../jukebox/jukebox-requests.ts";
 import { type Channel, type Handlers, REQUESTS, type Sender } from "../main/bridge.ts";
@@ -58,7 +58,7 @@ export const handlers: Handlers = {
   ...ecardRequests,
   ...jukeboxRequests,
   ...customizeRequests,
-  ...importRequests,
+  ...characterRequests,
   ...integrationRequests,
   ...portRequests,
   ...storyRequests,

@@ -55,7 +55,7 @@ function modelFiles(id: string, kind: unknown): Parameters<typeof saveModel>[1] 
   return withDisc(chosenDisc(), (disc) => discModelFiles(disc, hero.label, model));
 }
 
-export const importRequests: Handlers = {
+export const characterRequests: Handlers = {
   "hero-import-model": importModel,
   "hero-save-model": (sender, id, kind) => {
     requireCustomize();

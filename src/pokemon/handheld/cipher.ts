@@ -1,4 +1,4 @@
-import { le16, le32, listOf, wordSum } from "./little-endian.ts";
+import { le16, le32, wordSum } from "./little-endian.ts";
 
 /** What the handheld games share from the third generation on: their generator, and four shuffled blocks. */
 
@@ -11,12 +11,12 @@ export function rng(seed: number): () => number {
   };
 }
 
-/** Where each of the four blocks is stored, for the 24 orders of them counted alphabetically. */
-export function blockPlaces(order: number): number[] {
-  const left = [0, 1, 2, 3];
-  const stored = [6, 2, 1, 1].map((step) => left.splice(Math.floor((order % 24) / step) % left.length, 1)[0]);
-  return listOf(4, (block) => stored.indexOf(block));
-}
+/** For the 24 orders of the blocks A to D, counted alphabetically: the place of A, of B, of C and of D. */
+const ORDERS =
+  "0123 0132 0213 0312 0231 0321 1023 1032 2013 3012 2031 3021 1203 1302 2103 3102 2301 3201 1230 1320 2130 3120 2310 3210";
+
+export const blockPlaces = (order: number): number[] =>
+  [0, 1, 2, 3].map((block) => Number(ORDERS[(order % 24) * 5 + block]));
 
 /** Enciphers and deciphers. */
 function cipher(bytes: Uint8Array, seed: number): Uint8Array {

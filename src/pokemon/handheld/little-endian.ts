@@ -10,7 +10,7 @@ export const le32 = (bytes: Uint8Array, at: number): number =>
 /** The 16-bit sum of 16-bit words that every generation's Pokémon carries. */
 export function wordSum(bytes: Uint8Array): number {
   let sum = 0;
-  for (let at = 0; at + 1 < bytes.length; at += 2) sum += le16(bytes, at);
+  for (let at = 0; at + 1 < bytes.length; at += 2) sum += bytes[at]! | (bytes[at + 1]! << 8);
   return sum & 0xffff;
 }
 

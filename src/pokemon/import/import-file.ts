@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { load } from "../../generations/data-files.ts";
 import { attempt } from "../../main/files.ts";
 import { givingWay } from "../../main/give-way.ts";
@@ -56,12 +57,11 @@ async function gbaFile(bytes: Uint8Array): Promise<ImportFile> {
 
 async function laterFile(save: HandheldSave, generation: 4 | 5 | 6 | 7): Promise<ImportFile> {
   // The first Pokémon would else read all three data files at one stretch.
-  const giveWay = givingWay();
   for (const file of generation === 4 ? [4] : [4, 6, 7]) {
-    await giveWay();
+    await setImmediate();
     load(file);
   }
-  await giveWay();
+  await setImmediate();
   const title = generation === 4 ? dsTitle : unicodeTitle;
   const boxes = save.boxes.map(({ name, pokemon }) => ({ name: title(name), pokemon }));
   return {

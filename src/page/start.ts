@@ -30,7 +30,8 @@ function takeActivity(task: TaskRecord | null): void {
 function wireKeys(): void {
   document.addEventListener("keydown", (event) => {
     if (event.defaultPrevented || services.capturing?.()) return;
-    if (event.key === "Escape" && !openDialog() && currentPage() !== "play") showPage("play");
+    const isCovered = () => openDialog() ?? document.querySelector('[popover=""]:popover-open');
+    if (event.key === "Escape" && !isCovered() && currentPage() !== "play") showPage("play");
     const macFullScreen = event.key.toLowerCase() === "f" && event.ctrlKey && event.metaKey;
     if ((event.key === "F11" || macFullScreen) && !event.repeat) {
       event.preventDefault();

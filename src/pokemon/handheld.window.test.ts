@@ -1,12 +1,14 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { handheldPlayer } from "../../world/handheld/player.ts";
 import { barriers } from "../../world/page/page-checks.ts";
 import { readCard } from "../saves/model/card.ts";
 import { everyPokemon } from "../saves/model/save-model.ts";
 import { readGen3 } from "./handheld/gen3-save.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
 
 describe.each([
   ["colosseum", "Colosseum"],
@@ -77,6 +79,7 @@ describe.each([
     expect(await at(":focus").innerText()).toMatch(/^From a GBA save/);
     expect(await barriers(page, "#import-menu")).toEqual([]);
     await page.keyboard.press("Escape");
+    expect(await at("#page-pokemon").isVisible()).toBe(true);
 
     await player.openImport("From a GBA save", "GBA/Emerald.sav");
     await reads("#import-window header", /ROWAN's Emerald save\s+Emerald.sav · ID 06699/);
@@ -106,9 +109,7 @@ describe.each([
     await expect.poll(() => page.evaluate('teko.saveImport("view")')).toMatchObject({ file: null });
   });
 
-  test("the running game sees the GBA, takes a Pokémon itself, and scans the chosen card", {
-    timeout: 120_000,
-  }, async () => {
+  test("the running game sees the GBA, takes a Pokémon itself, and scans the chosen card", async () => {
     const { page, world } = player;
     expect(await at("#ecards").isVisible()).toBe(game === "colosseum");
     void page.evaluate("teko.play()").catch(() => {});

@@ -10,10 +10,9 @@ import { importMenu } from "../import/page/import-menu.ts";
 import type { PokemonPageView } from "../model/view.ts";
 import { detail } from "./detail.ts";
 import { drawWith, held, redraw, refresh, setStatus, showFailure } from "./held.ts";
-import { forgetBattleNames, forgetDex, gameLabel, shownName, spriteOf, tradeNames } from "./names.ts";
+import { forgetBattleNames, forgetDex, gameLabel, tradeNames } from "./names.ts";
 import { setWaitsForGame, shadowtradePanel } from "./shadowtrade-panel.ts";
 import { drawSendDialog } from "./shadowtrade-send.ts";
-import { statSheet } from "./sheet/stat-sheet.ts";
 import { storage } from "./storage.ts";
 import { drawEveryStat } from "./trade/every-stat.ts";
 import { localWindow } from "./trade/local-window.ts";
@@ -29,10 +28,6 @@ const importButton = importMenu({
   say: setStatus,
   refresh,
   isLive: () => held.view?.source === "live",
-  readNames: tradeNames,
-  shownName,
-  picture: spriteOf,
-  statSheet,
 });
 
 function lead(view: PokemonPageView | null): string {

@@ -2,6 +2,7 @@ import { html, nothing, render } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
 import { errorText } from "../../../page/errors.ts";
 import { chosenGame, current } from "../../../page/record.ts";
+import { tradeNames } from "../../page/names.ts";
 import type { ImportKind, ImportWindowView } from "../view.ts";
 import type { ImportHost } from "./import-host.ts";
 import { showImport } from "./import-window.ts";
@@ -42,7 +43,7 @@ export function importMenu(host: ImportHost): HTMLElement {
   }
 
   async function openSave(kind: ImportKind): Promise<void> {
-    const [view] = await Promise.all([ask("open", kind), host.readNames()]);
+    const [view] = await Promise.all([ask("open", kind), tradeNames()]);
     showImport(host, view);
   }
 

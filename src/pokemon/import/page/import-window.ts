@@ -5,6 +5,8 @@ import { showDialog } from "../../../page/dialogs.ts";
 import { errorText } from "../../../page/errors.ts";
 import { sprite } from "../../../page/parts/sprite-tile.ts";
 import { current } from "../../../page/record.ts";
+import { shownName, spriteOf } from "../../page/names.ts";
+import { statSheet } from "../../page/sheet/stat-sheet.ts";
 import type { FileView, ImportWindowView, PlaceView } from "../view.ts";
 import type { ImportHost } from "./import-host.ts";
 import {
@@ -77,7 +79,7 @@ async function bring(now: Shown): Promise<void> {
     const summaries = new Map(sent.map((place) => [placeKey(place), place.summary]));
     now.status = outcome(results, sent.length, now.into, ({ place, nickname }) => {
       const summary = summaries.get(placeKey(place));
-      return summary ? host.shownName(summary) : nickname;
+      return summary ? shownName(summary) : nickname;
     });
     for (const { ok, place } of results) if (ok) picked.delete(placeKey(place));
     if (view.file) now.file = view.file;
@@ -118,7 +120,7 @@ function tile(now: Shown, place: PlaceView | null): TemplateResult {
   }
   const { summary, canImport, already } = place;
   const key = placeKey(place);
-  const name = summary ? now.host.shownName(summary) : "Damaged";
+  const name = summary ? shownName(summary) : "Damaged";
   const title = [summary && `${name}, level ${summary.level}`, reasonsOf(place)[0]]
     .filter(Boolean)
     .join(". ");
@@ -129,7 +131,7 @@ function tile(now: Shown, place: PlaceView | null): TemplateResult {
   return html`<button type="button" role="option" class="sprite-tile" data-layout="card" data-key=${key} title=${title}
     aria-selected=${now.picked.has(key)} ?data-looked-at=${now.lookedAt === key} @click=${press}>
     ${sprite({
-      src: summary && now.host.picture(summary),
+      src: summary && spriteOf(summary),
       size: now.tab === "party" ? "large" : "small",
       marks: { shiny: summary?.shiny },
       dimmed: canImport ? null : "grey",
@@ -183,19 +185,18 @@ function picker(now: Shown): TemplateResult {
   </section>`;
 }
 
-function detail({ host, file, into, lookedAt }: Shown): unknown {
+function detail({ file, into, lookedAt }: Shown): unknown {
   const place = everyPlace(file).find((one) => placeKey(one) === lookedAt);
   if (!place) {
     return html`<div class="empty"><i class="icon icon-pokemon"></i>
       <p>Pick the Pokémon to bring to your ${into} save: each one you click is ticked, and its every stat shows here.</p></div>`;
   }
-  const problems = reasonsOf(place);
   const heading = `In ${file.trainer || "your"}'s ${file.gameName} save`;
-  return html`${
-    place.summary
-      ? host.statSheet(place.summary, heading, { problems, from: file.gameName })
-      : problems.map((problem) => html`<p class="note error">${problem}</p>`)
-  }${place.notes.map((note) => html`<p class="note warning" role="note">${note}</p>`)}`;
+  return html`${place.summary ? statSheet(place.summary, heading, { from: file.gameName }) : nothing}
+    <div class="import-notes">
+      ${reasonsOf(place).map((problem) => html`<p class="note error">${problem}</p>`)}
+      ${place.notes.map((note) => html`<p class="note warning" role="note">${note}</p>`)}
+    </div>`;
 }
 
 function bringLabel({ picked, into }: Shown): string {

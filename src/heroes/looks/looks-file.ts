@@ -6,6 +6,8 @@ import { type Looks, normalizeLooks } from "./looks-record.ts";
 const stored = storedRecord({
   file: () => join(dataFolder(), "hero-looks.json"),
   name: "The heroes' colours",
+  // The page keeps what it was told first, so a later good read must not let its defaults over the file.
+  editedElsewhere: true,
 });
 
 /** The defaults in place of a file that can't be read; the next save sets that file aside. */

@@ -1,6 +1,7 @@
 import type { Handlers } from "../main/bridge.ts";
 import { activeGame } from "../main/preferences.ts";
 import { textOf } from "../rules/values.ts";
+import { dancerClip, dancerModel } from "./dancer-models.ts";
 import {
   closeJukeboxWindow,
   jukeboxWindowOpen,
@@ -19,6 +20,10 @@ export const jukeboxRequests: Handlers = {
   "jukebox-tracks": jukeboxTracks,
   "jukebox-render": (_sender, id, lane, most) => jukeboxRender(idOf(id), lane, asked(most)),
   "jukebox-close": jukeboxStopWorker,
+  "jukebox-ludicolo-model": () => dancerModel("ludicolo"),
+  "jukebox-ludicolo-clip": (_sender, index) => dancerClip("ludicolo", index),
+  "jukebox-miror-model": () => dancerModel("miror"),
+  "jukebox-miror-clip": (_sender, index) => dancerClip("miror", index),
   "jukebox-playlists": readJukeboxPlaylists,
   "jukebox-playlists-save": (_sender, list) => saveJukeboxPlaylists(list),
   "jukebox-window-open": (_sender, snapshot) => openJukeboxWindow(snapshot),

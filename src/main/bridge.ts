@@ -44,6 +44,7 @@ import type { BuilderData } from "../teams/battle-data/shapes.ts";
 import type { LocalTradeAction, LocalTradesView } from "../trades/local/view.ts";
 import type { OnlineTradeAction, OnlineTradesView } from "../trades/online/view.ts";
 import type { ShadowtradeView } from "../trades/shadowtrade/view.ts";
+import type { ShownModel } from "../turntable/shown-model.ts";
 import type { ActivityEntry } from "./activity-log.ts";
 import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
 
@@ -196,10 +197,10 @@ export const REQUESTS = {
   "jukebox-render": request<[id: string, lane: string, most: number], RenderedSong>(),
   "jukebox-close": request<[], void>(),
   "jukebox-game": request<[], GameId>(),
-  "jukebox-ludicolo-model": request<[]>(),
-  "jukebox-ludicolo-clip": request<[index: number]>(),
-  "jukebox-miror-model": request<[]>(),
-  "jukebox-miror-clip": request<[index: number]>(),
+  "jukebox-ludicolo-model": request<[], ShownModel | null>(),
+  "jukebox-ludicolo-clip": request<[index: number], BakedClip>(),
+  "jukebox-miror-model": request<[], ShownModel | null>(),
+  "jukebox-miror-clip": request<[index: number], BakedClip>(),
   "jukebox-playlists": request<[], Playlists>(),
   "jukebox-playlists-save": request<[list: Playlists], Playlists>(),
   "jukebox-window-open": request<[snapshot: Snapshot | null], true>(),

@@ -7,6 +7,7 @@ import { needsDisc, pageFailed, pageWaiting } from "../../page/parts/page-states
 import { current } from "../../page/record.ts";
 import type { Snapshot } from "../snapshot.ts";
 import type { Track } from "../tracks.ts";
+import { wireChamber } from "./chamber/controls.ts";
 import { favoritesTab } from "./list/favorites.ts";
 import { choose, songTab } from "./list/song-tab.ts";
 import { carryOn, close, snapshot, watchEnd } from "./player/player.ts";
@@ -121,6 +122,7 @@ export function windowChanged(open: boolean, handoff: Snapshot | null): void {
 
 drawWith(draw);
 wireBar();
+wireChamber();
 onClick("jukebox-pop-out", () => void teko.jukeboxWindowOpen(snapshot()).catch(ignore));
 onClick("jukebox-bring-back", () => void teko.jukeboxWindowClose().catch(ignore));
 teko.onJukeboxStop(close);

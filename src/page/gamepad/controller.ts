@@ -15,6 +15,7 @@ function gamepadBack(): void {
   } else if (consoleOpen()) {
     setConsoleOpen(false);
   } else if (currentPage() !== "play") {
+    if (services.stopWatching?.()) return;
     showPage("play");
     element(pages.play.button).focus();
   } else {

@@ -63,13 +63,15 @@ export function orderedMesh(
   return mesh;
 }
 
+/** Textures that several copies of a model share stay the caller's to free, with their HD images. */
 export function createModelMeshes(
   model: ShownModel,
   lighting: Lighting,
   shiny?: ShinyFilter | null,
+  shared?: THREE.Texture[],
 ): ModelMeshes {
   const group = new THREE.Group();
-  const textures = model.textures.map(createTexture);
+  const textures = shared ?? model.textures.map(createTexture);
   const surfaces = createSurfaces(model.materials);
   const materials = new Map<string, THREE.ShaderMaterial>();
 
@@ -118,11 +120,11 @@ export function createModelMeshes(
       for (const made of [
         ...rig.meshes.map(({ geometry }) => geometry),
         ...materials.values(),
-        ...textures,
+        ...(shared ? [] : textures),
       ]) {
         made.dispose();
       }
-      releaseHdImages(model);
+      if (!shared) releaseHdImages(model);
     },
   };
 }

@@ -1,23 +1,8 @@
 /** What a visualizer hears of the player. It asks in every frame, so nothing here makes anything new. */
-import type { BeatGrid } from "../../study/grid.ts";
-import type { Profile } from "../../study/profile.ts";
+import type { ListeningSource } from "../../dance/ear.ts";
 import type { Deck } from "./deck.ts";
 import { studySong } from "./held-songs.ts";
 import { deck, isPlaying, position, sounding } from "./player.ts";
-
-export type ListeningSource = {
-  analyser: AnalyserNode;
-  playing(): boolean;
-  /** Seconds into the song, going round with its loop. */
-  position(): number;
-  id(): string | null;
-  /** The seconds over which the song came in. */
-  fade(): number;
-  grid(): BeatGrid | null;
-  intensity(): Profile | null;
-  /** Seconds from the analyser to the ear. */
-  latency(): number;
-};
 
 const sourceOf = ({ analyser, context }: Deck): ListeningSource => ({
   analyser,

@@ -22,6 +22,7 @@ import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import type { GameId } from "../settings/games.ts";
+import { motionsToDance, repertoireOf } from "./dance/repertoire.ts";
 import { jukeboxRequests } from "./jukebox-requests.ts";
 import { asked } from "./lanes.ts";
 import { aged, snapshotOf } from "./snapshot.ts";
@@ -222,6 +223,43 @@ describe("the player's own music", () => {
     };
     await expect(install(music(), "title", source, leaveAnObstacle)).rejects.toThrow("Your file is kept as");
     expect(readFileSync(`${source}.tmp`, "utf8")).toBe(source);
+  });
+});
+
+describe("the dancers", () => {
+  test.each(["colosseum", "xd"] as const)(
+    "come from %s's disc with motions fit for the whole dance",
+    async (game) => {
+      choose(game);
+      for (const [role, name] of [
+        ["ring", "ludicolo"],
+        ["star", "miror"],
+      ] as const) {
+        const { idle, hop, moves } = motionsToDance(role, (await ask(`jukebox-${name}-model`))!);
+        const clip = (index?: number) => ask(`jukebox-${name}-clip`, String(index ?? 0));
+        const clips = {
+          idle: await clip(idle),
+          hop: await clip(hop),
+          moves: await Promise.all(moves.map(clip)),
+        };
+        const { leap, landing, strikes } = repertoireOf(role, clips);
+        expect([leap !== null, landing.length > 1, strikes.length > 0]).toEqual([
+          true,
+          true,
+          role === "star",
+        ]);
+      }
+      await expect(ask("jukebox-miror-clip", "junk")).rejects.toThrow(
+        "That animation isn't in this Pokémon's model.",
+      );
+    },
+  );
+
+  test("may be missing", async () => {
+    choose("colosseum", join(folder, "small.iso"));
+    writeFileSync(config.rom, musicDisc([]));
+    expect(await ask("jukebox-miror-model")).toBeNull();
+    await expect(ask("jukebox-miror-clip", 0)).rejects.toThrow("Miror B. isn't on this disc.");
   });
 });
 

@@ -1,4 +1,4 @@
-/** How fast a song of three minutes and 32 voices is rendered, started and studied. */
+/** How fast a song of three minutes and 32 voices is rendered, started and studied, and what the chamber costs. */
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -8,6 +8,7 @@ import { withDisc } from "../../src/formats/disc/disc.ts";
 import { createRenderer } from "../../src/jukebox/renderer.ts";
 import { study } from "../../src/jukebox/study/study.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { countDrawing, drawnSoon, rehearsal } from "../../world/page/chamber-window.ts";
 import { BEAT } from "../../world/sound/musyx-files.ts";
 import { bandFor } from "../../world/sound/sequenced.ts";
 import { musicDisc } from "../../world/sound/test-music.ts";
@@ -73,6 +74,33 @@ async function thrice(measure: () => Promise<number>): Promise<number> {
   return median([await measure(), await measure(), await measure()]);
 }
 
+/** Through a song's peak and its hop, all seven dancing; then with the page left while a song plays. */
+async function chamber(folder: string): Promise<Row[]> {
+  const world = await livedInWorld(folder);
+  const { page, close } = await openLauncher(world);
+  try {
+    const drawn = await countDrawing(page);
+    await page.locator("#nav-jukebox").click();
+    await page.getByTitle("Phenac City").click();
+    await page.locator("#jukebox-bar").getByText("Playing").waitFor();
+    while (!(await drawnSoon(page, drawn)));
+    await page.locator("#nav-play").click();
+    const hidden = await drawnSoon(page, drawn);
+    const frames = await (await rehearsal(page, "mirrorbo")).evaluate((own) => own.upTo(96, 2));
+    return [
+      {
+        name: "The page's own work in a frame of the chamber, without drawing, in ms",
+        value: frames.reduce((sum, one) => sum + one) / frames.length,
+        goal: 4,
+      },
+      { name: "Drawn by the chamber while it is hidden", value: hidden, goal: 0 },
+    ];
+  } finally {
+    await close();
+    await world.close();
+  }
+}
+
 export async function jukebox(): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), "launcher-bench-"));
   const rom = join(folder, "heavy.iso");
@@ -90,6 +118,8 @@ export async function jukebox(): Promise<Row[]> {
   const { page, close } = await openLauncher(world);
   try {
     const chromium = await thrice(() => chromiumsMix(page));
+    // Without a graphics card the chamber would take the processor from the song.
+    await page.evaluate("localStorage.setItem('teko.jukebox.chamber', 'off')");
     await page.locator("#nav-jukebox").click();
     const firstSound = await thrice(() => pressToSound(page));
     return [
@@ -118,6 +148,7 @@ export async function jukebox(): Promise<Row[]> {
         value: studying / 1000 / SECONDS,
         goal: 0.01,
       },
+      ...(await chamber(join(folder, "chamber"))),
     ];
   } finally {
     await close();

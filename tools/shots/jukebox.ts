@@ -11,6 +11,7 @@ export async function scene(folder: string): Promise<void> {
     await page.locator("#nav-jukebox").click();
     await page.getByTitle("Phenac City").click();
     await page.locator("#jukebox-bar").getByText("Playing").waitFor();
+    await page.getByText("Calling in the Ludicolo…").waitFor({ state: "detached" });
     await take(page, "jukebox");
     await press("List");
     await take(page, "jukebox-list");

@@ -1,21 +1,18 @@
 /** The two model files that the Jukebox's chamber asks for by name. */
-import { creatureOf } from "../creatures/art/creature.ts";
-import { kinOf } from "../creatures/art/kin.ts";
-import { modelOf } from "../creatures/art/model.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
 import { archive } from "../discs/fsys.ts";
 import { battleModel } from "../heroes/people/person-files.ts";
 import { colosseumModel, xdModel } from "../models/model.ts";
+import { dancingCreature } from "./creature.ts";
 import { SHOWMAN, SHOWMAN_SLOTS } from "./showman.ts";
 
-const LUDICOLO = 272;
 const FIRST_ID = 0x0bf00000;
 const FIRST_NUMBER = 2990;
 
 export const onDisc: OnDisc = (game) => {
   const xd = game === "xd";
   const archives = Object.entries({
-    runpappa: (xd ? xdModel : colosseumModel)(modelOf(creatureOf(kinOf(LUDICOLO)))),
+    runpappa: (xd ? xdModel : colosseumModel)(dancingCreature()),
     [xd ? "mirrabo_0101" : "boss555_a1"]: battleModel(SHOWMAN, game, { slots: SHOWMAN_SLOTS }),
   }).map(([name, data], i) => {
     const number = FIRST_NUMBER + i;

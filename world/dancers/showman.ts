@@ -24,15 +24,28 @@ export const SHOWMAN: Look = {
   gloves: GOLD,
 };
 
-const hands = (hand: Place, elbow: Place): Partial<Pose> => ({ handL: hand, handR: hand, elbowL: elbow, elbowR: elbow });
+const hands = (hand: Place, elbow: Place): Partial<Pose> => ({
+  handL: hand,
+  handR: hand,
+  elbowL: elbow,
+  elbowR: elbow,
+});
 const feet = (foot: Place, heel = 0): Partial<Pose> => ({
   footL: foot,
   footR: foot,
   stepL: [heel, 0.4, 0],
   stepR: [heel, 0.4, 0],
 });
-const LOW: Partial<Pose> = { hips: [0, -0.16, -0.04], chest: [0.5, 0, 0], ...hands([0.12, -0.22, -0.12], [0.4, 0, -1]) };
-const SPREAD: Partial<Pose> = { chest: [-0.2, 0, 0], head: [-0.25, 0, 0], ...hands([0.21, 0.22, 0.04], [1, -1, 0]) };
+const LOW: Partial<Pose> = {
+  hips: [0, -0.16, -0.04],
+  chest: [0.5, 0, 0],
+  ...hands([0.12, -0.22, -0.12], [0.4, 0, -1]),
+};
+const SPREAD: Partial<Pose> = {
+  chest: [-0.2, 0, 0],
+  head: [-0.25, 0, 0],
+  ...hands([0.21, 0.22, 0.04], [1, -1, 0]),
+};
 
 /** One hand to the sky or across to the floor, the other on the hip; `x` is 1 for the left. */
 function point(x: 1 | -1, up: boolean): Partial<Pose> {

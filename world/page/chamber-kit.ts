@@ -68,7 +68,11 @@ export async function rehearse(file: string) {
       const tier = TIERS[tierNumber]!;
       const took: number[] = [];
       screen.fit(canvas.clientWidth, canvas.clientHeight, tier);
-      for (let left = beat === null ? 120 : Math.ceil((map.timeAt(beat) - position) / STEP); left > 0; left--) {
+      for (
+        let left = beat === null ? 120 : Math.ceil((map.timeAt(beat) - position) / STEP);
+        left > 0;
+        left--
+      ) {
         if (beat !== null) await playOn();
         const start = performance.now();
         advance(tier.lamps);

@@ -32,6 +32,8 @@ export async function countDrawing(page: Page): Promise<() => Promise<number>> {
 /** What is drawn during the page's next ten frames. */
 export async function drawnSoon(page: Page, drawn: () => Promise<number>): Promise<number> {
   const before = await drawn();
-  await page.evaluate("(async () => { for (let i = 0; i < 10; i++) await new Promise(requestAnimationFrame); })()");
+  await page.evaluate(
+    "(async () => { for (let i = 0; i < 10; i++) await new Promise(requestAnimationFrame); })()",
+  );
   return (await drawn()) - before;
 }

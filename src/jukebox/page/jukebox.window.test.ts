@@ -5,6 +5,7 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { atRest, closeBy, openLauncher } from "../../../shell/drive.ts";
 import { livedInWorld } from "../../../world/index.ts";
+import { plugInController } from "../../../world/page/controller.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import type { GameId } from "../../settings/games.ts";
 
@@ -17,6 +18,8 @@ async function openJukebox(game: GameId) {
   onTestFinished(world.close);
   const launcher = await openLauncher(world);
   onTestFinished(launcher.close);
+  // The chamber has tests of its own, and is drawn by the processor here.
+  await launcher.page.evaluate("localStorage.setItem('teko.jukebox.chamber', 'off')");
   await launcher.page.locator("#nav-jukebox").click();
   return { ...launcher, world };
 }
@@ -138,4 +141,52 @@ test("its window closes when another game is chosen, and with the launcher's", a
   await (await popOut(page)).getByTitle("Gateon Port").waitFor();
   await closeBy(page, () => press(page, "Close window"));
   await expect.poll(() => process.exitCode, PATIENCE).toBe(0);
+});
+
+test("a game's start stops the music in its window too, and none comes back from it", async () => {
+  const { page, world } = await openJukebox("colosseum");
+  await page.getByTitle("Phenac City").click();
+  await reads(page, "status", /^Playing$/);
+  const own = await popOut(page);
+  await reads(own, "place", /0:0[2-9]|0:[1-5]\d/);
+  await page.locator("#nav-play").click();
+  await page.locator("main").getByRole("button", { name: "Play", exact: true }).click();
+  await own.locator("#jukebox-bar").waitFor({ state: "hidden" });
+  world.tell("exit 0");
+  await page.getByText("Ready to play", { exact: true }).first().waitFor();
+  await page.locator("#nav-jukebox").click();
+  await closeBy(own, () => press(page, "Bring it back here"));
+  await page.getByTitle("Phenac City").waitFor();
+  expect(await page.locator("#jukebox-bar").isVisible()).toBe(false);
+});
+
+test("a controller plays, pauses and seeks a song, and goes in and out of the chamber", async () => {
+  const { page } = await openJukebox("colosseum");
+  await page.getByTitle("Phenac City").waitFor();
+  const pad = await plugInController(page);
+  const focused = (selector: string) => page.locator(`${selector}:focus`).count();
+  async function goTo(selector: string, direction: "up" | "down" | "left" | "right") {
+    for (let i = 0; i < 12 && !(await focused(selector)); i++) await pad(direction);
+    expect(await focused(selector), selector).toBe(1);
+  }
+  await goTo(".song .song-button", "down");
+  await pad("confirm");
+  await reads(page, "status", /^Playing$/);
+  await goTo("#jukebox-bar *", "down");
+  await goTo("#jukebox-play", "right");
+  await pad("confirm");
+  await reads(page, "status", /^Paused$/);
+  await goTo("#jukebox-seek", "down");
+  await expect
+    .poll(() => pad("right").then(() => page.locator("#jukebox-place").textContent()), PATIENCE)
+    .toMatch(/0:[3-5]\d/);
+
+  await goTo("#jukebox-head-tools *", "up");
+  await goTo("#jukebox-chamber-switch", "left");
+  await pad("confirm", "right", "confirm");
+  expect(await focused("#jukebox-show-overlay")).toBe(1);
+  await pad("back");
+  expect(await focused("#jukebox-hide-overlay")).toBe(1);
+  await pad("back");
+  expect(await page.locator("#page-jukebox").isVisible()).toBe(false);
 });

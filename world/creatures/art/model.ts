@@ -204,7 +204,10 @@ function effectOf({ genes, figure, head }: Creature): { bone: Bone; root: Emitte
 }
 
 /** With `shiny` its colours are the shiny ones themselves; else it carries the filter that makes them. */
-export function modelOf(creature: Creature, { shiny = false } = {}): ModelSpec {
+export function modelOf(
+  creature: Creature,
+  { shiny = false, acts = motionsOf(creature.genes) } = {},
+): ModelSpec {
   const { genes, figure } = creature;
   const effect = effectOf(creature);
   const { root, rigged } = rig(figure.bones, sizeOf(genes));
@@ -228,7 +231,7 @@ export function modelOf(creature: Creature, { shiny = false } = {}): ModelSpec {
         ),
       ],
     ]);
-  const motions = motionsOf(genes).map(({ frames, attitude, moods }): ClipSpec => {
+  const motions = acts.map(({ frames, attitude, moods }): ClipSpec => {
     const moments = Array.from({ length: frames / KEY_STEP + 1 }, (_, key) => (key * KEY_STEP) / frames);
     const attitudes = moments.map(attitude);
     const tracks = [...rigged].map(

@@ -86,11 +86,7 @@ export function createPost(renderer: THREE.WebGLRenderer) {
   const copy = passOf(COPY, ["source"]);
   const trail = passOf(TRAIL, ["previous", "glow", "decay", "zoom", "turn", "inject", "aspect"]);
   const blur = passOf(BLUR, ["source", "texel"]);
-  const composite = passOf(
-    COMPOSITE,
-    ["trail", "near", "far", "trailGain", "bloomGain"],
-    SCREENED,
-  );
+  const composite = passOf(COMPOSITE, ["trail", "near", "far", "trailGain", "bloomGain"], SCREENED);
   const quad = new FullScreenQuad();
   const texel = new THREE.Vector2();
   const clearColour = new THREE.Color();

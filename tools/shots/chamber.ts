@@ -24,6 +24,10 @@ export async function scene(folder: string): Promise<void> {
           await page.screenshot({ path: join(SHOTS, `chamber-${game}-${moment}-${TIERS[tier]!.name}.png`) });
         }
       }
+      await page.keyboard.press("Escape");
+      await page.getByRole("button", { name: "List", exact: true }).click();
+      await atRest(page);
+      await page.screenshot({ path: join(SHOTS, `chamber-${game}-veiled.png`) });
     } finally {
       await close();
       await world.close();

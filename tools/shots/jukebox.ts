@@ -15,6 +15,7 @@ export async function scene(folder: string): Promise<void> {
     await take(page, "jukebox");
     await press("List");
     await take(page, "jukebox-list");
+    await page.getByRole("checkbox", { name: "Visualizer" }).uncheck();
     await page.getByRole("tab", { name: "Sound effects" }).click();
     await press("Compact list");
     await take(page, "jukebox-effects");
@@ -24,6 +25,7 @@ export async function scene(folder: string): Promise<void> {
     await page.locator("#nav-play").click();
     await take(page, "jukebox-bar");
     await page.locator("#nav-jukebox").click();
+    await page.getByRole("checkbox", { name: "Visualizer" }).check();
     const opened = page.context().waitForEvent("page");
     await press("Pop out");
     const own = await opened;

@@ -42,13 +42,6 @@ const COMPOSITE = `uniform sampler2D trail, near, far;
     #include <colorspace_fragment>
   }`;
 
-/** Adds less where the picture is bright already: a plain sum burns the whole floor white at a song's peak. */
-const SCREENED = {
-  blending: THREE.CustomBlending,
-  blendSrc: THREE.OneMinusDstColorFactor,
-  blendDst: THREE.OneFactor,
-} as const;
-
 /** What becomes of the trail in one frame, and how much of the new glow joins it. */
 export type Drift = { decay: number; zoom: number; turn: number; inject: number; aspect: number };
 
@@ -58,17 +51,16 @@ type Buffers = { glow: Target; trail: [Target, Target]; near: [Target, Target]; 
 function passOf<Name extends string>(
   shader: string,
   names: Name[],
-  settings: THREE.ShaderMaterialParameters = {},
+  blending: THREE.Blending = THREE.NoBlending,
 ) {
   const uniforms = Object.fromEntries(names.map((name) => [name, new THREE.Uniform<unknown>(null)]));
   const material = new THREE.ShaderMaterial({
     uniforms,
     vertexShader: VERTEX,
     fragmentShader: `varying vec2 at;\n${shader}`,
-    blending: THREE.NoBlending,
+    blending,
     depthTest: false,
     depthWrite: false,
-    ...settings,
   });
   return {
     material,
@@ -86,7 +78,11 @@ export function createPost(renderer: THREE.WebGLRenderer) {
   const copy = passOf(COPY, ["source"]);
   const trail = passOf(TRAIL, ["previous", "glow", "decay", "zoom", "turn", "inject", "aspect"]);
   const blur = passOf(BLUR, ["source", "texel"]);
-  const composite = passOf(COMPOSITE, ["trail", "near", "far", "trailGain", "bloomGain"], SCREENED);
+  const composite = passOf(
+    COMPOSITE,
+    ["trail", "near", "far", "trailGain", "bloomGain"],
+    THREE.AdditiveBlending,
+  );
   const quad = new FullScreenQuad();
   const texel = new THREE.Vector2();
   const clearColour = new THREE.Color();

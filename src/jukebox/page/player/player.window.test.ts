@@ -39,6 +39,7 @@ async function open(answers: NonNullable<Parameters<typeof windows.open>[0]>["an
       ...answers,
     },
   });
+  await window.page.evaluate("localStorage.setItem('teko.jukebox.chamber', 'off')");
   onTestFinished(() => {
     expect(window.faults).toEqual([]);
     window.release();

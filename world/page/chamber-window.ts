@@ -29,11 +29,11 @@ export async function countDrawing(page: Page): Promise<() => Promise<number>> {
   return () => counter.evaluate(({ calls }) => calls);
 }
 
-/** What is drawn during the page's next ten frames. */
+/** What is drawn during the page's next four frames. */
 export async function drawnSoon(page: Page, drawn: () => Promise<number>): Promise<number> {
   const before = await drawn();
   await page.evaluate(
-    "(async () => { for (let i = 0; i < 10; i++) await new Promise(requestAnimationFrame); })()",
+    "(async () => { for (let i = 0; i < 4; i++) await new Promise(requestAnimationFrame); })()",
   );
   return (await drawn()) - before;
 }

@@ -24,8 +24,8 @@ const CALM_TIER = 2;
 const SLOW_MS = 26;
 const JUDGE_FRAMES = 75;
 const SETTLE_FRAMES = 45;
-/** A gap this long is a stall, which says nothing of the machine. */
-const STALL = { ms: 250, frames: 10 };
+/** A gap this long is a stall, which says nothing of the machine, unless so many come in a row. */
+const STALL = { ms: 250, frames: 10, inARow: 8 };
 /** Animation frames come a little unevenly. */
 const CAP_SLACK_MS = 5;
 
@@ -35,6 +35,13 @@ export function createQuality(start: number, reducedMotion: boolean, slowed: (ti
   let settling = SETTLE_FRAMES;
   let judged = 0;
   let total = 0;
+  let stalls = 0;
+
+  function stepDown(): void {
+    stalls = 0;
+    settling = SETTLE_FRAMES;
+    slowed(--tier);
+  }
 
   return {
     tier: (): Tier => TIERS[tier]!,
@@ -44,12 +51,14 @@ export function createQuality(start: number, reducedMotion: boolean, slowed: (ti
       return fps > 0 && gap < 1000 / fps - CAP_SLACK_MS;
     },
     judge(gap: number): void {
+      if (tier === 0) return;
       if (gap >= STALL.ms) {
         judged = total = 0;
         settling = Math.max(settling, STALL.frames);
+        if (++stalls >= STALL.inARow) stepDown();
         return;
       }
-      if (tier === 0) return;
+      stalls = 0;
       if (settling > 0) {
         settling--;
         return;
@@ -58,9 +67,7 @@ export function createQuality(start: number, reducedMotion: boolean, slowed: (ti
       if (++judged < JUDGE_FRAMES) return;
       const slow = total / judged > SLOW_MS;
       judged = total = 0;
-      if (!slow) return;
-      settling = SETTLE_FRAMES;
-      slowed(--tier);
+      if (slow) stepDown();
     },
   };
 }

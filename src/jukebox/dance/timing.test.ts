@@ -92,6 +92,7 @@ describe("quality", () => {
     ["not before they have settled and are judged", frames(119, 27), []],
     ["fast enough ones don't", frames(400, 25), []],
     ["a stall begins the judging anew", [...frames(119, 27), 300, ...frames(84, 27)], []],
+    ["nothing but stalls is too slow", [...frames(7, 300), 16, ...frames(8, 300)], [1]],
     ["it ends at the lowest", frames(1000, 100), [1, 0]],
   ])("%s", (_, gaps, expected) => {
     const saved: number[] = [];

@@ -166,12 +166,18 @@ test("a controller plays, pauses and seeks a song, and goes in and out of the ch
   const pad = await plugInController(page);
   const focused = (selector: string) => page.locator(`${selector}:focus`).count();
   async function goTo(selector: string, direction: "up" | "down" | "left" | "right") {
-    for (let i = 0; i < 12 && !(await focused(selector)); i++) await pad(direction);
-    expect(await focused(selector), selector).toBe(1);
+    const way: unknown[] = [];
+    while (way.length < 12 && !(await focused(selector))) {
+      await pad(direction);
+      way.push(await page.evaluate("document.activeElement.id || document.activeElement.title"));
+    }
+    expect(await focused(selector), way.join()).toBe(1);
   }
   await goTo(".song .song-button", "down");
   await pad("confirm");
   await reads(page, "status", /^Playing$/);
+  // To the middle of the row, which has the bar's buttons under it.
+  await pad("right", "right", "right");
   await goTo("#jukebox-bar *", "down");
   await goTo("#jukebox-play", "right");
   await pad("confirm");

@@ -40,7 +40,7 @@ export function createScreen(canvas: HTMLCanvasElement) {
       glow?.prepare(scene, view.camera, mode === "full" ? drift : null);
       renderer.setClearColor(palette.bg);
       renderer.render(scene, view.camera);
-      const dark = 1 - 0.4 * palette.tone;
+      const dark = 1 - 0.65 * palette.tone;
       const bloom =
         (0.14 + 0.28 * energy + 0.18 * conductor.ear.pulse * energy) * (1 + 0.8 * conductor.effects.flash);
       glow?.composite((0.22 + 0.3 * buildup) * dark, bloom * dark);

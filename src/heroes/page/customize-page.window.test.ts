@@ -1,5 +1,5 @@
 import { afterAll, expect, onTestFinished, test } from "vitest";
-import { largeModel } from "../../../world/models/bodies.ts";
+import { heroBattle } from "../../../world/heroes/hero-files.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
@@ -9,7 +9,7 @@ import { normalizeLooks } from "../looks/looks-record.ts";
 const windows = await pageWindows();
 afterAll(windows.close);
 
-const pkx = largeModel({ joints: 2, vertices: 1000, clips: 1 });
+const pkx = heroBattle("may", "colosseum");
 const record = stateRecord({ config: { rom: "/discs/colosseum.iso" } });
 const MINE = {
   id: "import:mine-000000",

@@ -105,6 +105,9 @@ test("colours are shared by clipboard and file, and each hero has the controls t
   await withFile("Open file…", file, "Open");
   await page.getByText("That file is too big to be a hero colour preset.").waitFor();
 
+  await withFile("Save model…", join(world.downloads, "Wes.dat"), "Save");
+  await page.getByText("Saved Wes's model as Wes.dat, with all its motions").waitFor();
+
   await page.getByRole("tab", { name: "Brendan" }).click();
   await page.getByLabel("Motion", { exact: true }).selectOption("Snag Ball throw");
   await page

@@ -23,6 +23,7 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#nav-pokemon").click();
   await page.getByRole("button", { name: "Scan next" }).nth(1).click();
   await page.getByText("Next scan: 002").waitFor();
+  await page.setViewportSize({ width: 900, height: 600 });
   await page.locator("#ecards [data-next]").scrollIntoViewIfNeeded();
   await take(page, "ecards");
   await press("Import");

@@ -1,12 +1,16 @@
-/** What a full handheld save costs to open and judge, and how long that holds the main process. */
+/** What a full handheld save costs to open and judge, how long that holds the main process, and the page's drawing. */
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { openLauncher } from "../../shell/drive.ts";
 import { generationDataFolder, useGenerationData } from "../../src/generations/data-files.ts";
 import { mapStored, readFile } from "../../src/pokemon/import/import-file.ts";
 import { type ImportReceiver, judge } from "../../src/pokemon/import/judge.ts";
 import { summary } from "../../src/trades/summary.ts";
 import { threeDsSave } from "../../world/handheld/later-saves.ts";
+import { livedInWorld } from "../../world/index.ts";
+import { putSave } from "../../world/saves/cards.ts";
+import { fullSave } from "../../world/saves/played.ts";
 import { median, type Row } from "../measuring.ts";
 
 const RUNS = 15;
@@ -81,10 +85,46 @@ async function importing(folder: string): Promise<Row[]> {
   ];
 }
 
+/** From the start of the drawing of a save read anew until it is laid out; the box shown has new Pokémon each time. */
+async function drawing(folder: string): Promise<Row> {
+  const world = await livedInWorld(folder);
+  const content = fullSave("colosseum", true);
+  putSave(world.cards.colosseum, "colosseum", content);
+  const { page, close } = await openLauncher(world);
+  try {
+    await page.locator("#nav-pokemon").click();
+    await page.getByRole("button", { name: "Boxes", exact: true }).click();
+    await page.locator(".shelf-grid .sprite-tile").first().click();
+    // Every drawing begins by looking the page up.
+    await page.evaluate(`{
+      globalThis.drawTimes = [];
+      const root = document.getElementById("page-pokemon");
+      let start = 0;
+      const find = document.getElementById.bind(document);
+      document.getElementById = (id) => (id === root.id && (start = performance.now()), find(id));
+      new MutationObserver(() => drawTimes.push((root.offsetHeight, performance.now() - start)))
+        .observe(root, { subtree: true, characterData: true });
+    }`);
+    for (let run = 1; run <= RUNS; run++) {
+      putSave(world.cards.colosseum, "colosseum", {
+        ...content,
+        boxes: { ...content.boxes, 0: content.boxes?.[run] ?? [] },
+      });
+      await page.getByRole("button", { name: "Refresh" }).click();
+      while ((await page.evaluate<number>("drawTimes.length")) < run) await page.waitForTimeout(20);
+    }
+    const value = median(await page.evaluate<number[]>("drawTimes"));
+    return { name: "Drawing the page again with full boxes, in ms (median)", value, goal: 8 };
+  } finally {
+    await close();
+    await world.close();
+  }
+}
+
 export async function pokemon(): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-pokemon-"));
   try {
-    return await importing(folder);
+    return [...(await importing(folder)), await drawing(folder)];
   } finally {
     rmSync(folder, { recursive: true });
   }

@@ -1,0 +1,77 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { cardFileName } from "../../saves/files/card-files.ts";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { speciesOf } from "../../../world/creatures/facts/facts.ts";
+import { installedGames } from "../../../world/port/installed-game.ts";
+import { putSave } from "../../../world/saves/cards.ts";
+import { firstCard, runningStory } from "../../../world/saves/running.ts";
+import { running } from "../../port/running/running.ts";
+import { FIRST_PLACE } from "../../saves/pokemon/identity.ts";
+import { desk } from "../../trades/trades.ts";
+import { changeForm } from "./forms.ts";
+import { pokemonPage } from "./page-model.ts";
+
+vi.mock("electron", () => ({ app: { getVersion: () => "1.0.0" }, net: { fetch } }));
+
+const DEOXYS = speciesOf(386).id;
+const ATTACK_FORM = 10748;
+const party = [{ species: 25 }, { species: DEOXYS }, { species: DEOXYS, egg: true, rnd: 7 }];
+let place: ReturnType<typeof installedGames>;
+const cardFile = () => join(firstCard(place, "colosseum"), cardFileName("colosseum"));
+const save = () => putSave(firstCard(place, "colosseum"), "colosseum", { party });
+
+beforeAll(() => {
+  place = installedGames();
+  for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
+  place.open("colosseum", { settings: { generationPokemon: ["6"] } });
+});
+afterAll(() => place.remove());
+
+test("without a save, and with a damaged one, the page has no model and can do nothing", () => {
+  rmSync(cardFile());
+  const nothing = { model: null, source: null, canTrade: false, canEdit: false, gameRunning: false };
+  expect(pokemonPage()).toMatchObject({ ...nothing, notice: null });
+  writeFileSync(cardFile(), "short");
+  expect(pokemonPage()).toMatchObject({
+    ...nothing,
+    notice: expect.stringContaining("This save is damaged"),
+  });
+});
+
+test("an older game says why it can't trade while it runs, and its save isn't changed", async () => {
+  save();
+  onTestFinished(() => void Object.assign(running, { storyGame: null, storyLive: null }));
+  running.storyGame = "colosseum";
+  const { model, ...view } = pokemonPage();
+  expect(view).toMatchObject({ source: "card", canTrade: false, canEdit: false, gameRunning: true });
+  expect(view.notice).toContain("This is your last save. This version of the game can't trade");
+  await expect(changeForm(FIRST_PLACE, model!.party[1]!, ATTACK_FORM)).rejects.toThrow(
+    "Close Colosseum first",
+  );
+
+  const story = await runningStory(place, "colosseum");
+  onTestFinished(story.stop);
+  running.storyLive = story.live;
+  expect(pokemonPage()).toMatchObject({ source: "live", canTrade: true, notice: null });
+  place.tell("entries 1");
+  await expect
+    .poll(pokemonPage, { timeout: 15_000 })
+    .toMatchObject({ canTrade: false, notice: expect.stringContaining("Update the game") });
+});
+
+test("a form changes wherever the Pokémon has moved, and a refusal leaves the card alone", async () => {
+  save();
+  const file = cardFile();
+  const before = readFileSync(file);
+  const [pikachu, deoxys, egg] = pokemonPage().model!.party;
+  expect([pikachu?.forms, deoxys?.forms?.by, egg?.forms]).toEqual([null, "Meteorite", null]);
+  await expect(changeForm(FIRST_PLACE, deoxys!, 386)).rejects.toThrow("can't change into that form");
+  await expect(changeForm(FIRST_PLACE, { ...deoxys!, rnd: 1 }, ATTACK_FORM)).rejects.toThrow("any more");
+  vi.spyOn(desk(), "isClaimed").mockReturnValueOnce(true);
+  await expect(changeForm(FIRST_PLACE, deoxys!, ATTACK_FORM)).rejects.toThrow("Wait for the trade");
+  expect(readFileSync(file).equals(before)).toBe(true);
+
+  await changeForm(FIRST_PLACE, deoxys!, ATTACK_FORM);
+  expect(pokemonPage().model?.party[1]?.forms?.current).toBe(ATTACK_FORM);
+});

@@ -1,0 +1,204 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { openLauncher } from "../../../shell/drive.ts";
+import { speciesOf } from "../../../world/creatures/facts/facts.ts";
+import { livedInWorld } from "../../../world/index.ts";
+import { plugInController } from "../../../world/page/controller.ts";
+import { barriers } from "../../../world/page/page-checks.ts";
+import { putSave } from "../../../world/saves/cards.ts";
+import { RIVAL_TRADE_CODE } from "../../../world/servers/rooms/trades.ts";
+import { readCard } from "../../saves/model/card.ts";
+import { everyPokemon } from "../../saves/model/save-model.ts";
+import { GAMES, type GameId, ids } from "../../settings/games.ts";
+import { otherGame } from "../../trades/local/entry.ts";
+
+async function opened(game: GameId, settings = {}) {
+  const folder = mkdtempSync(join(tmpdir(), "pokemon-page-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const world = await livedInWorld(folder, { game, settings });
+  onTestFinished(world.close);
+  const { page, close } = await openLauncher(world);
+  onTestFinished(close);
+  page.setDefaultTimeout(8000);
+  const thrown: Error[] = [];
+  page.on("pageerror", (error) => thrown.push(error));
+  onTestFinished(() => expect(thrown).toEqual([]));
+  const button = (name: string | RegExp, within = "#page-pokemon") =>
+    page.locator(within).getByRole("button", { name, exact: true }).first();
+  async function press(...names: (string | RegExp)[]): Promise<void> {
+    for (const name of names) await button(name).click();
+  }
+  const text = async (part: string) => (await page.locator(part).textContent())?.replace(/\s+/g, " ");
+  await page.locator("#nav-pokemon").click();
+  return {
+    world,
+    page,
+    button,
+    press,
+    says: (part: string, words: string | RegExp) => expect.poll(() => text(part)).toMatch(words),
+    saved: (of = game) => everyPokemon(readCard(world.cards[of], of)!),
+    log: () => page.evaluate<string>("teko.state().then((state) => JSON.stringify(state.logs))"),
+    other: GAMES[otherGame(game)].shortName,
+    async play() {
+      await page.evaluate("void teko.launchGame()");
+      await page.getByText("Live from the game").waitFor();
+    },
+    async send() {
+      await press("Send to Shadowtrade");
+      await button("Send to Shadowtrade", "dialog[open]").click();
+    },
+  };
+}
+
+const SECOND_BOX = ["Boxes", "Next box"];
+const PARTY_SHADOW = { colosseum: /Entei/, xd: /Magmar/ };
+
+test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
+  const { world, page, button, press, says, saved, send } = await opened(game);
+  await says("#page-pokemon .page-head", /(WES|MICHAEL)'s party and PC boxes.*From your save/);
+  await press(PARTY_SHADOW[game]);
+  await says("#pokemon-detail", /Party, slot 5.*Shadow Pokémon/);
+  expect(await page.getByText("Heart gauge 62% closed").count()).toBe(game === "colosseum" ? 1 : 0);
+  expect(await barriers(page, "#page-pokemon")).toEqual([]);
+
+  // The same Pokémon is sent again after a cancel, while its first trade is the newest in the history.
+  const { pool } = world.services.rooms.trades;
+  pool.stocked = false;
+  await press("Send to Shadowtrade");
+  expect(await page.getByText("Ho-Oh needs all 48").count()).toBe(game === "colosseum" ? 1 : 0);
+  await button("Keep it", "dialog[open]").click();
+  for (const _ of ["first", "again"]) {
+    await press(PARTY_SHADOW[game]);
+    await send();
+    await says("#pokemon-status", "is in the Shadowtrade pool.");
+    await press("Cancel");
+    await says("#shadowtrade", /No trades on their way.*came back to you/);
+  }
+  pool.stocked = true;
+  await press(PARTY_SHADOW[game]);
+  await send();
+  await says("#pokemon-status", /^Traded! \w+ from .+ is in your save\.$/);
+
+  await press("Boxes", "Previous box");
+  expect(await page.getByLabel("Box", { exact: true }).inputValue()).toBe("BOX 32 (0/30)");
+  await says("#pokemon-storage", "This box is empty.");
+  await press("Next box", "Next box", /Egg/);
+  await says("#pokemon-detail", "Eggs can't be edited.");
+  await button(/Kadabra/).dblclick();
+  await page.getByLabel("Nickname", { exact: true }).fill("<img src>");
+  await page.keyboard.press("Tab");
+  await button("Save to save file", "dialog[open]").click();
+  await says(
+    "#pokemon-status",
+    "Saved changes to <img src> in your save file. Your previous save was backed up.",
+  );
+  await says("#pokemon-detail", /<img src>.*FRIENDS, slot 1.*Edited/);
+
+  await button(/<img src>/).focus();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Enter");
+  await says("#pokemon-detail", "Machoke");
+  await (await plugInController(page))("right", "confirm");
+  await says("#pokemon-detail", "Haunter");
+
+  await press("Make a trade code");
+  await says("#trade-window", /\w{3}-\w{3}.*Waiting for someone to join/);
+  await press("Copy", "Leave room");
+  await page.getByLabel("Trade code").fill("nonsense");
+  await press("Join");
+  await says("#pokemon-status", /code/);
+  await page.getByLabel("Trade code").fill(RIVAL_TRADE_CODE);
+  await page.keyboard.press("Enter");
+  await press(...SECOND_BOX, /Egg/);
+  await says("#trade-picker", "Eggs can't be traded.");
+  await press(/Sparky/);
+  await says(".trade-cards", /The other player sees this warning too.*Evolves into Golem on arrival/);
+  expect(await barriers(page, "#page-pokemon")).toEqual([]);
+  await press("Compare every stat");
+  await says("#every-stat", /You offer.*186\/186.*JUNIPER offers.*Evolves into Golem when it arrives/);
+  expect(await barriers(page, "#every-stat")).toEqual([]);
+  await page.keyboard.press("Escape");
+  await press(/^Ready/);
+  await says("#trade-overlay", /It evolves into Golem the next time you play.*Sparky went to JUNIPER/);
+  await press("Trade again", "Leave room");
+  await says("#trade-start", "Sparky for Graveler from JUNIPER, evolves when you next play");
+  expect(saved().map(({ nickname }) => nickname)).not.toContain("Sparky");
+});
+
+test.each(ids())("the running %s is shown, and trades in all three ways", async (game) => {
+  const { world, page, button, press, says, saved, play, send, other } = await opened(game);
+  const before = saved();
+  await play();
+  await press(PARTY_SHADOW[game]);
+  await says("#pokemon-detail", "Close the game to edit Pokémon in your save.");
+
+  // The party moves up under the open question, which must not go on to ask about the next Pokémon.
+  await press("Send to Shadowtrade");
+  world.tell("release party 0 3", "menu");
+  await page.locator("#shadowtrade-confirm").waitFor({ state: "hidden" });
+  await says("#pokemon-notice", "A trade happens once you are walking around");
+  await press(PARTY_SHADOW[game]);
+  await send();
+  await says("#shadowtrade", "Waiting for the game: walk around in the field");
+  world.tell("field");
+  await says("#pokemon-status", "Traded!");
+
+  await page.getByLabel("Trade code").fill(RIVAL_TRADE_CODE);
+  await press("Join");
+  await page.locator("#trade-window").waitFor();
+  await press(...SECOND_BOX, /Kadabra/, /^Ready/);
+  await says("#trade-overlay", "Graveler from JUNIPER evolved into Golem! It's in your save.");
+  await press("Leave room", `Trade with your ${other} save`);
+  await page.locator("#trade-window").waitFor();
+  await press(...SECOND_BOX, /Machoke/);
+  await says("#trade-picker h2", `${other} Pokémon`);
+  await press(...SECOND_BOX, /Haunter/);
+  await says(".trade-cards", `Evolves into Machamp in ${other}`);
+  world.tell("menu");
+  await expect.poll(() => page.evaluate("teko.pokemonPage().then(({ live }) => live.safe)")).toBeFalsy();
+  await press("Trade Machoke for Haunter");
+  await says("#trade-overlay", /Trading between your games….*at a quiet moment in the field/);
+  expect(await button("Close").isDisabled()).toBe(true);
+  world.tell("field");
+  await says("#trade-overlay", /Gengar is in your.*It evolved from Haunter!.*Machamp the next time you play/);
+  expect(await barriers(page, "#page-pokemon")).toEqual([]);
+  await press("Close");
+  expect(saved()).toHaveLength(before.length - 1);
+
+  world.tell("title");
+  await says("#pokemon-notice", "Continue your save in the game");
+  world.tell("exit 0");
+  await page.locator("#pokemon-notice").waitFor({ state: "hidden" });
+});
+
+test.each(ids())("a Pokémon that came to %s changes its form, and is not given again", async (game) => {
+  const { world, page, button, press, says, saved, play, log, other } = await opened(game, {
+    generation6Pokemon: true,
+  });
+  const party = [{ species: 25 }, { species: speciesOf(386).id, rnd: 386 }];
+  putSave(world.cards[otherGame(game)], otherGame(game), { party });
+  await press(`Trade with your ${other} save`);
+  await page.locator("#trade-window").waitFor();
+  await press(...SECOND_BOX, /Gyarados/, /Deoxys/, "Trade Gyarados for Deoxys");
+  await says("#trade-overlay", `Gyarados is in your ${other} save ${other} shows it the next time you play.`);
+  await press("Close");
+  const came = () => saved().filter(({ rnd }) => rnd === 386);
+  const [{ box, species } = expect.unreachable()] = came();
+  await page.locator("#pokemon-overview").waitFor();
+  await press("Boxes");
+  await page.getByLabel("Box", { exact: true }).selectOption({ index: box });
+  await press(/Deoxys/);
+  await page.getByLabel("Form", { exact: true }).selectOption({ index: 1 });
+  await press("Change form");
+  await says("#pokemon-status", /Deoxys is now .*Attack/);
+  expect(await page.getByLabel("Form", { exact: true }).inputValue()).toBe("10748");
+  expect(came()[0]?.species).not.toBe(species);
+
+  await play();
+  expect(await button("Change form").isDisabled()).toBe(true);
+  await expect.poll(log).toContain("Trades: the game showed");
+  expect(came()).toHaveLength(1);
+  world.tell("exit 0");
+});

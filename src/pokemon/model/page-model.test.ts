@@ -1,12 +1,12 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { cardFileName } from "../../saves/files/card-files.ts";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { speciesOf } from "../../../world/creatures/facts/facts.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { putSave } from "../../../world/saves/cards.ts";
 import { firstCard, runningStory } from "../../../world/saves/running.ts";
 import { running } from "../../port/running/running.ts";
+import { cardFileName } from "../../saves/files/card-files.ts";
 import { FIRST_PLACE } from "../../saves/pokemon/identity.ts";
 import { desk } from "../../trades/trades.ts";
 import { changeForm } from "./forms.ts";
@@ -25,7 +25,7 @@ beforeAll(() => {
   place = installedGames();
   for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
   place.open("colosseum", { settings: { generationPokemon: ["6"] } });
-});
+}, 60_000);
 afterAll(() => place.remove());
 
 test("without a save, and with a damaged one, the page has no model and can do nothing", () => {

@@ -40,7 +40,7 @@ function friendshipGauge({ egg, friendship }: PagePokemon): unknown {
 export function detail(view: PokemonPageView): TemplateResult {
   const pokemon = selectedPokemon();
   if (!pokemon) {
-    return html`<div class="pokemon-detail unpicked">${ball()}<p class="hint">Pick a Pokémon to see it here.</p></div>`;
+    return html`<div class="pokemon-detail unpicked">${ball()}<p class="fine-print">Pick a Pokémon to see it here.</p></div>`;
   }
   const where = pokemon.area === "party" ? "Party" : view.model?.boxes[pokemon.box]?.name;
   const problem = editProblem(pokemon);
@@ -48,7 +48,7 @@ export function detail(view: PokemonPageView): TemplateResult {
     <div class="detail-stage" data-type=${pokemon.shadow ? "shadow" : typeOf(pokemon)}>${picture(pokemon, 96)}</div>
     <div>
       <h2>${shownName(pokemon)}</h2>
-      <p class="hint">${speciesName(pokemon.species)} · Lv. ${pokemon.level} · ${where}, slot ${pokemon.slot + 1}</p>
+      <p class="fine-print">${speciesName(pokemon.species)} · Lv. ${pokemon.level} · ${where}, slot ${pokemon.slot + 1}</p>
     </div>
     ${badges(pokemon)} ${heartGauge(pokemon)} ${friendshipGauge(pokemon)}
     <div class="detail-part">
@@ -59,8 +59,8 @@ export function detail(view: PokemonPageView): TemplateResult {
         @click=${() => editIfPossible(pokemon)}
       >Edit Pokémon</button>
       ${sendButton(pokemon, view)}
-      ${problem ? html`<p class="hint">${problem}</p>` : nothing}
-      <p class="hint">${sendNote(pokemon, view)}</p>
+      ${problem ? html`<p class="fine-print">${problem}</p>` : nothing}
+      <p class="fine-print">${sendNote(pokemon, view)}</p>
     </div>
     ${formSection(pokemon, view.gameRunning)}
   </section>`;

@@ -65,7 +65,7 @@ export function formSection(pokemon: PagePokemon, gameRunning: boolean): unknown
     <label class="kicker" for="pokemon-form">Form</label>
     ${keyed(pokemon.key, html`<select id="pokemon-form" name="form">${options}</select>`)}
     <button type="submit" ?disabled=${gameRunning || changingForm}>Change form</button>
-    <p class="hint">${
+    <p class="fine-print">${
       gameRunning
         ? "Close the game to change its form: it changes in your save."
         : `In the 3DS and DS games, the ${forms.by} does this. Its stats, type and ability change with it, and its own move too.`

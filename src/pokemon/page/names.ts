@@ -72,7 +72,7 @@ export const battleNames = {
   species: new Map<number, SpeciesFacts>(),
 };
 
-export function keepBattleNames(data: BuilderData): void {
+function keepBattleNames(data: BuilderData): void {
   const later = laterOffers(data);
   for (const item of data.otherItems) battleNames.items.set(item.id, item);
   // Of two with one number the last stays: the oldest move or item, but the newest species before the disc's.

@@ -4,6 +4,7 @@ import { teko } from "../../page/bridge.ts";
 import { element, find } from "../../page/dom.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
 import { pageWaiting } from "../../page/parts/page-states.ts";
+import { chosenGame, current } from "../../page/record.ts";
 import { ecardPanel, refreshEcards } from "../ecards/page/ecard-panel.ts";
 import { setGameRunning } from "../editor/page/pokemon-editor.ts";
 import { importMenu } from "../import/page/import-menu.ts";
@@ -144,6 +145,9 @@ teko.onLocalTrades((view) => {
 
 export function show(): void {
   held.shown = true;
+  // Every request goes to the chosen game's save: the other's Pokémon must not stand there to be pressed.
+  if (held.view && held.view.game !== chosenGame(current()).id)
+    Object.assign(held, { view: null, local: null });
   redraw();
   readSave();
   teko.shadowtradeSync().then(refresh, ignore);

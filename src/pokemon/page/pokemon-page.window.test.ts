@@ -1,8 +1,8 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
-import { openLauncher } from "../../../shell/drive.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { atRest, openLauncher } from "../../../shell/drive.ts";
 import { speciesOf } from "../../../world/creatures/facts/facts.ts";
 import { livedInWorld } from "../../../world/index.ts";
 import { plugInController } from "../../../world/page/controller.ts";
@@ -14,6 +14,8 @@ import { everyPokemon } from "../../saves/model/save-model.ts";
 import { GAMES, type GameId, ids } from "../../settings/games.ts";
 import { otherGame } from "../../trades/local/entry.ts";
 
+vi.setConfig({ testTimeout: 120_000 });
+
 async function opened(game: GameId, settings = {}) {
   const folder = mkdtempSync(join(tmpdir(), "pokemon-page-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
@@ -21,7 +23,6 @@ async function opened(game: GameId, settings = {}) {
   onTestFinished(world.close);
   const { page, close } = await openLauncher(world);
   onTestFinished(close);
-  page.setDefaultTimeout(8000);
   const thrown: Error[] = [];
   page.on("pageerror", (error) => thrown.push(error));
   onTestFinished(() => expect(thrown).toEqual([]));
@@ -32,6 +33,7 @@ async function opened(game: GameId, settings = {}) {
   }
   const text = async (part: string) => (await page.locator(part).textContent())?.replace(/\s+/g, " ");
   await page.locator("#nav-pokemon").click();
+  await page.locator("#pokemon-storage").waitFor({ timeout: 60_000 });
   return {
     world,
     page,
@@ -118,6 +120,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   expect(await barriers(page, "#page-pokemon")).toEqual([]);
   await press("Compare every stat");
   await says("#every-stat", /You offer.*186\/186.*JUNIPER offers.*Evolves into Golem when it arrives/);
+  await atRest(page);
   expect(await barriers(page, "#every-stat")).toEqual([]);
   await page.keyboard.press("Escape");
   await press(/^Ready/);

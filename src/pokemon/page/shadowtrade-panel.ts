@@ -60,7 +60,7 @@ function tradeRow(trade: ShadowtradeRow): TemplateResult {
     ${picture(sent, 30)}
     <div>
       <strong>${received?.returned || stage === "taken" ? `${name} is coming back` : `Sent ${name}`}</strong>
-      <p class="hint">${progress(trade)}</p>
+      <p class="fine-print">${progress(trade)}</p>
       ${
         stage === "taken" || stage === "waiting"
           ? html`<button
@@ -92,8 +92,8 @@ export function shadowtradePanel({ game, trades: view }: PokemonPageView): Templ
   const history = view.history.filter((item) => item.game === game).slice(0, RECENT);
   return html`<section id="shadowtrade" class="sheet side-card" aria-labelledby="shadowtrade-title">
     <h2 id="shadowtrade-title">Shadowtrade</h2>
-    <p class="hint">Trade a Shadow Pokémon with another player, sight unseen, in Pokémon Colosseum or Pokémon XD. Yours leaves your save; another player's Shadow Pokémon comes back, still to be purified. One from the other game arrives as one of your story's Shadow Pokémon, its heart gauge just as open. Only ones your save can take come to you.</p>
-    ${trades.length ? html`<ul class="trade-rows">${trades.map(tradeRow)}</ul>` : html`<p class="hint none-yet">No trades on their way.</p>`}
+    <p class="fine-print">Trade a Shadow Pokémon with another player, sight unseen, in Pokémon Colosseum or Pokémon XD. Yours leaves your save; another player's Shadow Pokémon comes back, still to be purified. One from the other game arrives as one of your story's Shadow Pokémon, its heart gauge just as open. Only ones your save can take come to you.</p>
+    ${trades.length ? html`<ul class="trade-rows">${trades.map(tradeRow)}</ul>` : html`<p class="fine-print none-yet">No trades on their way.</p>`}
     ${recentTrades("Recent trades", history.map(historyRow))}
   </section>`;
 }

@@ -49,6 +49,6 @@ export function storage(save: PageSave): TemplateResult {
   return html`<section id="pokemon-storage" aria-label="Party and boxes">
     ${shelfBar(save, shelf, { boxTitle })}
     <div class="scrolls">${shelfGrid(shelf, slots, tile)}</div>
-    ${slots.some(Boolean) ? nothing : html`<p class="hint">${empty}</p>`}
+    ${slots.some(Boolean) ? nothing : html`<p class="fine-print">${empty}</p>`}
   </section>`;
 }

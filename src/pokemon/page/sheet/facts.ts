@@ -32,6 +32,8 @@ export function moveFacts({ id, dataId, pp, ppUps }: TradeSummary["moves"][numbe
     move,
     name: move?.name ?? `Move #${id}`,
     type: move?.type ?? "?",
+    // A power of 1 only says that it is worked out in use.
+    power: move && move.power > 1 ? move.power : 0,
     pp: move?.pp ? `${pp}/${Math.floor((move.pp * (5 + ppUps)) / 5)}` : `${pp}`,
   };
 }
@@ -68,8 +70,7 @@ export const editedBanner = (sharedOnline = false): TemplateResult =>
 
 export type Problem = string | { text: string };
 
-export const problemText = (problem: Problem): string =>
-  typeof problem === "string" ? problem : problem.text;
+const problemText = (problem: Problem): string => (typeof problem === "string" ? problem : problem.text);
 
 export const problemLines = (problems: readonly Problem[]): TemplateResult[] =>
   problems.map((problem) => html`<p class="note error">${problemText(problem)}</p>`);

@@ -96,10 +96,10 @@ function stats(summary: TradeSummary, scale: number): TemplateResult {
 
 function moveTile(known: TradeSummary["moves"][number] | undefined): TemplateResult {
   if (!known) return html`<li class="vacant">—</li>`;
-  const { move, name, type, pp } = moveFacts(known);
+  const { move, name, type, power, pp } = moveFacts(known);
   return html`<li data-type=${typeKey(type)} title=${move?.doc || nothing}>
     <strong>${name}</strong>
-    <small><span>${type}${move?.power ? ` · ${move.power}` : nothing}</span> <span>PP ${pp}</span></small>
+    <small><span>${type}${power ? ` · ${power}` : nothing}</span> <span>PP ${pp}</span></small>
   </li>`;
 }
 

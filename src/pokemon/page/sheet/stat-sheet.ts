@@ -86,9 +86,9 @@ function statsTable(summary: TradeSummary): TemplateResult {
 
 function movesTable({ moves }: TradeSummary): TemplateResult {
   const rows = moves.map((known) => {
-    const { move, name, type, pp } = moveFacts(known);
+    const { move, name, type, power, pp } = moveFacts(known);
     const shownType = move ? typePill(type, { small: true }) : type;
-    return row(name, [shownType, move?.category, move?.power || "—", move?.accuracy || "—", pp, known.ppUps]);
+    return row(name, [shownType, move?.category, power || "—", move?.accuracy || "—", pp, known.ppUps]);
   });
   return html`<table class="sheet-moves">
     ${columns("Move", "Type", "Kind", "Power", "Acc.", "PP", "PP Ups")}

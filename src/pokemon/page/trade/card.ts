@@ -47,7 +47,7 @@ export function offerCard(card: Card): TemplateResult {
         ? offerBody(summary, card)
         : html`<div class="offer-vacancy">
           ${ball(vacancy.waiting)}<strong>${vacancy.line}</strong>${vacancy.control}
-          <p class="hint">${vacancy.sentence}</p>
+          <p class="fine-print">${vacancy.sentence}</p>
           ${problemLines(problems)}
         </div>`
     }

@@ -41,7 +41,7 @@ function column(side: LocalSideView | undefined): unknown {
   return html`<div>
     ${arrived(came, { into, evolved, large: 96, small: 52 })}
     <strong>${name} is in your ${gameLabel(side.game)} save</strong>
-    <p class="hint">${whatNext(side, came)}</p>
+    <p class="fine-print">${whatNext(side, came)}</p>
   </div>`;
 }
 

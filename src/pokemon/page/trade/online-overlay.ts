@@ -59,7 +59,7 @@ function complete({ view, room, live }: Scene, tradeId: string): Overlay {
 
   const told = html`${came ? arrived(came, { into: item ? into : 0, evolved, large: 112, small: 60 }) : nothing}
     <p>${came ? `${shownName(came)} from ${from} ${whereItIs()}` : "The trade is done."}</p>
-    ${went ? html`<p class="hint">${shownName(went)} went to ${from}.</p>` : nothing}`;
+    ${went ? html`<p class="fine-print">${shownName(went)} went to ${from}.</p>` : nothing}`;
   return ended(tradeId, true, told);
 }
 

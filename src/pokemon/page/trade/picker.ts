@@ -74,6 +74,6 @@ export function picker<Pokemon extends ModelPokemon>(options: Picker<Pokemon>): 
     <h2 id="trade-picker-title">${title}</h2>
     ${shelfBar(save, shelf, { boxTitle, onTab: clearRefusal })}
     <div class="scrolls">${shelfGrid(shelf, slotsOf(save, shelf), tile)}</div>
-    <p class="hint ${session.refusal ? "problem" : ""}" role="status">${underWay ? UNDER_WAY : (session.refusal ?? hint)}</p>
+    <p class="fine-print ${session.refusal ? "problem" : ""}" role="status">${underWay ? UNDER_WAY : (session.refusal ?? hint)}</p>
   </section>`;
 }

@@ -29,7 +29,7 @@ function localStart(game: GameId): TemplateResult {
   const blocked = view && blockedSave(view);
   return html`<p class="or-rule">or, on this computer</p>
     <button type="button" ?disabled=${!view || blocked} @click=${openLocal}>Trade with your ${other} save</button>
-    <p class="hint">${
+    <p class="fine-print">${
       blocked?.notice ??
       `Swap a Pokémon between your ${gameLabel(game)} and ${other} saves, no one else needed. Trade evolutions happen in the game it goes to.`
     }</p>`;
@@ -41,7 +41,7 @@ function onItsWay({ sent, received, returned, from, message, stage }: OnlineTrad
     ${picture(came ?? sent, ROW_PICTURE)}
     <div>
       <strong>${came ? `${shownName(came)} from ${from || "another player"}` : `Trading ${shownName(sent)}`}</strong>
-      <p class="hint">${message || TRADE_STAGE[stage]}</p>
+      <p class="fine-print">${message || TRADE_STAGE[stage]}</p>
     </div>
   </li>`;
 }
@@ -68,7 +68,7 @@ export function startCard(game: GameId): TemplateResult {
   return html`<section id="trade-start" class="sheet side-card" aria-labelledby="trade-start-title">
     <div><span class="kicker">ONLINE TRADE</span><h2 id="trade-start-title">Trade with a friend</h2></div>
     ${notice ? html`<p class="note warning" role="status">${notice}</p>` : nothing}
-    <p class="hint">Make a trade code and share it, or join theirs. You both pick a Pokémon, see every stat of the other's, and ready up. Colosseum and XD trade with each other, and trade evolutions happen when the Pokémon arrives.</p>
+    <p class="fine-print">Make a trade code and share it, or join theirs. You both pick a Pokémon, see every stat of the other's, and ready up. Colosseum and XD trade with each other, and trade evolutions happen when the Pokémon arrives.</p>
     <button type="button" class="primary" @click=${() => askOnline("open")}>Make a trade code</button>
     <form @submit=${join}>
       <input name="code" maxlength="9" placeholder="ABC-DEF" aria-label="Trade code" autocomplete="off" spellcheck="false" />

@@ -6,12 +6,20 @@ export const TEXTURE_SCHEME = "teko-texture";
 const IMAGE_LINK = `${TEXTURE_SCHEME}://image/`;
 
 const listImages = new Map<string, Uint8Array>();
+const makers = new Map<string, () => string | null>();
 const listLinks = new Map<string, string | null>();
 
 export function listImageUrl(png: Uint8Array | null | undefined): string | null {
   if (!png) return null;
   const link = IMAGE_LINK + createHash("sha1").update(png).digest("hex");
   if (!listImages.has(link)) listImages.set(link, png);
+  return link;
+}
+
+/** The link of a picture that is made, as a PNG data URL, only when the page loads it. `name` is that picture's alone. */
+export function onDemandImageUrl(name: string, make: () => string | null): string {
+  const link = IMAGE_LINK + createHash("sha1").update(name).digest("hex");
+  makers.set(link, make);
   return link;
 }
 
@@ -28,4 +36,4 @@ export function asListImage(url: string | null): string | null {
 
 /** The PNG behind a list link or a data URL. */
 export const listImageBytes = (url: string | null | undefined): Uint8Array | null =>
-  url ? (listImages.get(url) ?? pngUrlBytes(url)) : null;
+  url ? (listImages.get(url) ?? pngUrlBytes(makers.get(url)?.() ?? url)) : null;

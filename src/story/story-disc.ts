@@ -2,7 +2,6 @@
 import { statSync } from "node:fs";
 import { config } from "../main/preferences.ts";
 import { chosenDisc } from "../pokedex/chosen-disc.ts";
-import { asListImage } from "../pokedex/list-images.ts";
 import { readStoryData } from "./disc/read-story.ts";
 import { storyLater } from "./later/later.ts";
 import type { DiscStory, StoryData } from "./story-data.ts";
@@ -12,11 +11,7 @@ let storyDisc: { key: string; story: DiscStory } | null = null;
 export function discStory(rom: string): DiscStory {
   const { size, mtimeMs } = statSync(rom);
   const key = `${size}:${mtimeMs}:${rom}`;
-  if (storyDisc?.key !== key) {
-    const story = readStoryData(rom);
-    for (const species of story.species) species.sprite = asListImage(species.sprite);
-    storyDisc = { key, story };
-  }
+  if (storyDisc?.key !== key) storyDisc = { key, story: readStoryData(rom, key) };
   return storyDisc.story;
 }
 

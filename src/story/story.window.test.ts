@@ -51,6 +51,14 @@ test.each(GAMES)(
     await button(/^Osan/).click();
     const card = editor.getByRole("article", { name: "Osan" });
     await card.locator(".se-portrait img").waitFor({ timeout: 60_000 });
+    await expect
+      .poll(() =>
+        card
+          .locator(".sprite img")
+          .first()
+          .evaluate((image: HTMLImageElement) => image.naturalWidth),
+      )
+      .toBeGreaterThan(0);
     await card.locator(".se-tile").first().click();
     await field("Pokémon").selectOption({ label: "Pikachu" });
     await type("Level", "150");
@@ -198,6 +206,15 @@ test(
 
     for (let count = 1; count <= 50; count++) await button("New").dispatchEvent("click");
     await says("You can keep up to 50 versions.");
+
+    await field("Version name").evaluate((name: HTMLInputElement) => {
+      name.value = "Just before closing";
+      name.dispatchEvent(new Event("input"));
+      setTimeout(() => teko.closeWindow());
+    });
+    await expect
+      .poll(() => readFileSync(store, "utf8"), { timeout: 20_000 })
+      .toContain("Just before closing");
   },
   SLOW,
 );

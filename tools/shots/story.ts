@@ -38,6 +38,8 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#randomizer-apply").click();
   await take(page, "randomizer-apply");
   await page.locator("#randomizer-confirm").click();
+  await page.locator("#message").getByRole("button").last().click();
+  await page.setViewportSize({ width: 900, height: 600 });
   await page.locator("#randomizer-spoilers").scrollIntoViewIfNeeded();
   await take(page, "randomizer-your-save");
   await page.locator("#nav-story").click();

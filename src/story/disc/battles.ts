@@ -2,7 +2,7 @@
 import { u8, u16, u32, view } from "../../formats/bytes.ts";
 import type { OpenStory } from "./tables.ts";
 
-export type BattleKind = "story" | "challenge" | "mountain";
+type BattleKind = "story" | "challenge" | "mountain";
 /** `place` is in the game's capitals; `keys` are its trainers'. */
 export type Battle = { index: number; kind: BattleKind; place: string; area: number | null; keys: string[] };
 

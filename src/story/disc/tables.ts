@@ -9,7 +9,7 @@ import { attempt } from "../../main/files.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { DiscSpecies, DiscStory, Item, Move, Species } from "../story-data.ts";
 
-export type Messages = ReadonlyMap<number, string>;
+type Messages = ReadonlyMap<number, string>;
 
 const LAST_ABILITY = 77;
 const LAST_PLAIN_MOVE = 354;
@@ -68,11 +68,15 @@ const abilityNames = (messages: Messages): Record<number, string> =>
     ),
   );
 
+/** Gives a species' picture its address. Making hundreds of them takes longer than all the rest of the reading. */
+export type SpriteLink = (species: number, make: () => string | null) => string | null;
+
 export type OpenStory = { disc: Disc; game: GameId; data: Uint8Array; messages: Messages };
 
 function readSpecies(
   { disc, game, data, messages }: OpenStory,
   abilities: Record<number, string>,
+  link: SpriteLink,
 ): DiscSpecies[] {
   const xd = game === "xd";
   const { offset, size } = xd ? TABLES.species : SPECIES;
@@ -88,7 +92,8 @@ function readSpecies(
       national,
       abilities: abilityIds(row).map((ability) => abilities[ability] ?? ""),
       learnset: learnset(row, LEARNSET_AT[game]),
-      sprite: sprites && attempt(() => bodySprite(sprites, { id, national, row }, xd)?.url ?? null),
+      sprite:
+        sprites && link(id, () => attempt(() => bodySprite(sprites, { id, national, row }, xd)?.url ?? null)),
     };
   });
   if (species[0]?.name !== "Bulbasaur")
@@ -130,10 +135,11 @@ function readItems({ disc, game, data, messages }: OpenStory): Item[] {
 
 export function readTables(
   story: OpenStory,
+  link: SpriteLink,
 ): Pick<DiscStory, "species" | "moves" | "items" | "abilityNames"> {
   const abilities = abilityNames(story.messages);
   return {
-    species: readSpecies(story, abilities),
+    species: readSpecies(story, abilities, link),
     moves: readMoves(story),
     items: readItems(story),
     abilityNames: abilities,

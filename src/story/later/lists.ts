@@ -48,7 +48,7 @@ const ITEM_GROUPS: {
 ];
 
 /** In XD's story tables the packs' rows move on too. */
-export const storySpecies = (game: GameId, id: number): number =>
+const storySpecies = (game: GameId, id: number): number =>
   game === "xd" && id >= FIRST_PACK_ROW ? id + XD_OWN_ROWS : speciesFromColosseum(game, id);
 
 /** The first of each number that the disc doesn't have. */

@@ -162,12 +162,12 @@ test("a game's start stops the music in its window too, and none comes back from
 
 test("a controller plays, pauses and seeks a song, and goes in and out of the chamber", async () => {
   const { page } = await openJukebox("colosseum");
-  await page.getByTitle("Phenac City").waitFor();
+  await press(page, "List");
   const pad = await plugInController(page);
   const focused = (selector: string) => page.locator(`${selector}:focus`).count();
   async function goTo(selector: string, direction: "up" | "down" | "left" | "right") {
     const way: unknown[] = [];
-    while (way.length < 12 && !(await focused(selector))) {
+    while (way.length < 20 && !(await focused(selector))) {
       await pad(direction);
       way.push(await page.evaluate("document.activeElement.id || document.activeElement.title"));
     }
@@ -176,9 +176,8 @@ test("a controller plays, pauses and seeks a song, and goes in and out of the ch
   await goTo(".song .song-button", "down");
   await pad("confirm");
   await reads(page, "status", /^Playing$/);
-  // To the middle of the row, which has the bar's buttons under it.
-  await pad("right", "right", "right");
   await goTo("#jukebox-bar *", "down");
+  await goTo("#jukebox-stop", "left");
   await goTo("#jukebox-play", "right");
   await pad("confirm");
   await reads(page, "status", /^Paused$/);
@@ -187,6 +186,8 @@ test("a controller plays, pauses and seeks a song, and goes in and out of the ch
     .poll(() => pad("right").then(() => page.locator("#jukebox-place").textContent()), PATIENCE)
     .toMatch(/0:[3-5]\d/);
 
+  await goTo(".jukebox-tools *", "up");
+  await goTo(".jukebox-tools .segments *", "right");
   await goTo("#jukebox-head-tools *", "up");
   await goTo("#jukebox-chamber-switch", "left");
   await pad("confirm", "right", "confirm");

@@ -11,6 +11,7 @@ import "../../pokedex/page/entry.ts";
 import "../../story/page/entry.ts";
 import "../../pokemon/page/entry.ts";
 import "../../teams/page/entry.ts";
+import "../../online/page/entry.ts";
 import "../../heroes/page/entry.ts";
 import "../../pokemon/editor/page/entry.ts";
 import "../../jukebox/page/entry.ts";

@@ -13,15 +13,12 @@ import {
 } from "../battle/game-lines.ts";
 import { whoWon } from "../battle/outcomes.ts";
 import { type GameSummary, gameSummary, type Replay, type ReplayGame } from "./replay-file.ts";
+import { NORMAL_SPEED, SPEEDS } from "./speeds.ts";
 
 /**
  * A replay plays as a spectator's game does, with every line there at once. A battle can't go backwards, so
  * going back starts the game again and plays fast to the turn.
  */
-
-/** In tenths of the normal speed. */
-export const SPEEDS = [5, 10, 20, 40, 80];
-const NORMAL_SPEED = 10;
 
 type Ending =
   { reason: "over"; winner: Side | null } | { reason: "desync"; turn: number } | { reason: "closed" };

@@ -1,0 +1,25 @@
+/** The battle under way. It stands above the modes and never scrolls away. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { teko } from "../../../page/bridge.ts";
+import type { BattleView } from "../../online-state.ts";
+import type { MyVersions } from "../../rooms/online-versions.ts";
+import { pressButton } from "../controls.ts";
+import { showFailure } from "../held.ts";
+import { replayPlayer } from "../replays/replay-player.ts";
+import { bannerWords } from "./banner-words.ts";
+import { teamPreview } from "./team-preview.ts";
+
+const WAITS: readonly BattleView["status"][] = ["connecting", "waiting", "watch-waiting"];
+
+export function battleBanner(battle: BattleView, mine: MyVersions): TemplateResult {
+  const { title, detail, leave } = bannerWords(battle, mine);
+  const lost = battle.peerLost !== false;
+  return html`<section id="online-banner" class=${lost ? "lost" : ""} aria-label="The battle under way">
+    <header>
+      ${lost || WAITS.includes(battle.status) ? html`<span class="spinner"></span>` : html`<i class="icon icon-online"></i>`}
+      <div role="status"><h2>${title}</h2><p>${detail}</p></div>
+      ${pressButton({ label: leave, onPress: () => void teko.onlineLeave().catch(showFailure) })}
+    </header>
+    ${battle.replay ? replayPlayer(battle.replay, battle.players) : nothing} ${teamPreview(battle)}
+  </section>`;
+}

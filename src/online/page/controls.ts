@@ -1,0 +1,110 @@
+/** The page's small controls. Each is written to only where it differs, so a drawing never closes an open list. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { repeat } from "lit-html/directives/repeat.js";
+
+export type Option<Value> = readonly [value: Value, text: string, disabled?: boolean];
+
+type Control<Value> = { label: string; title?: string; disabled?: boolean; onChange(value: Value): void };
+type Choice<Value> = Control<Value> & { options: readonly Option<Value>[]; value: Value; spoken?: string };
+
+export const withInput =
+  (handle: (input: HTMLInputElement) => void) =>
+  ({ currentTarget }: Event): void => {
+    if (currentTarget instanceof HTMLInputElement) handle(currentTarget);
+  };
+
+export function choice<Value>(given: Choice<Value>): TemplateResult {
+  const { label, spoken = label, title, options, value, disabled = false, onChange } = given;
+  function changed({ currentTarget }: Event): void {
+    const chosen = currentTarget instanceof HTMLSelectElement && options[currentTarget.selectedIndex];
+    if (chosen) onChange(chosen[0]);
+  }
+  return html`<label class="online-choice" title=${title ?? nothing}>
+    <span>${label}</span>
+    <select aria-label=${spoken} ?disabled=${disabled} @change=${changed}>
+      ${repeat(
+        options,
+        ([own]) => own,
+        ([own, text, off = false]) =>
+          html`<option value=${String(own)} ?disabled=${off} .selected=${live(own === value)}>${text}</option>`,
+      )}
+    </select>
+  </label>`;
+}
+
+type Tick = Control<boolean> & { checked: boolean; note?: string };
+
+const box = ({ checked, disabled = false, onChange }: Tick, role?: "switch") =>
+  html`<input
+    type="checkbox"
+    role=${role ?? nothing}
+    .checked=${live(checked)}
+    ?disabled=${disabled}
+    @change=${withInput((input) => onChange(input.checked))}
+  />`;
+
+const words = ({ label, note }: Tick) =>
+  html`<span class="words">${label}${note ? html` <small>${note}</small>` : nothing}</span>`;
+
+export const checkBox = (tick: Tick): TemplateResult =>
+  html`<label class="online-check" title=${tick.title ?? nothing}>${box(tick)}${words(tick)}</label>`;
+
+export const switchRow = (tick: Tick): TemplateResult =>
+  html`<label class="switch" title=${tick.title ?? nothing}>${words(tick)}${box(tick, "switch")}</label>`;
+
+type Press = {
+  label: string;
+  /** Shown in place of the label, which is then its tooltip. */
+  picture?: string;
+  title?: string;
+  style?: string;
+  off?: boolean;
+  pressed?: boolean;
+  onPress(): void;
+};
+
+/** One that is off keeps the focus: pushes turn these off and on again under the player's hand. */
+export function pressButton({
+  label,
+  picture,
+  title,
+  style = "",
+  off,
+  pressed,
+  onPress,
+}: Press): TemplateResult {
+  return html`<button
+    type="button"
+    class="${style} ${picture ? "icon-button" : ""}"
+    title=${title ?? (picture ? label : nothing)}
+    aria-label=${picture ? label : nothing}
+    aria-disabled=${off ? "true" : nothing}
+    aria-pressed=${pressed ?? nothing}
+    @click=${() => off || onPress()}
+  >${picture ? html`<i class="icon icon-${picture}"></i>` : label}</button>`;
+}
+
+type CodeField = {
+  label: string;
+  placeholder: string;
+  text: string;
+  onInput(text: string): void;
+  onEnter(): void;
+};
+
+export const codeField = ({ label, placeholder, text, onInput, onEnter }: CodeField): TemplateResult =>
+  html`<input
+    class="code-field"
+    maxlength="7"
+    autocomplete="off"
+    spellcheck="false"
+    aria-label=${label}
+    placeholder=${placeholder}
+    .value=${live(text)}
+    @input=${withInput(({ value }) => onInput(value))}
+    @keydown=${({ key, repeat: held }: KeyboardEvent) => key === "Enter" && !held && onEnter()}
+  />`;
+
+export const sectionHead = (title: string, controls: unknown): TemplateResult =>
+  html`<header class="online-section-head"><h2>${title}</h2><div class="actions">${controls}</div></header>`;

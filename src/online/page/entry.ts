@@ -1,0 +1,28 @@
+import "./online.css";
+import "./battle/battle.css";
+import "./coop/coop.css";
+import "./parties/parties.css";
+import "./replays/replays.css";
+import "./rooms/rooms.css";
+import { inJukeboxWindow, teko } from "../../page/bridge.ts";
+import { element, setAttribute } from "../../page/dom.ts";
+import { onDraw } from "../../page/draw.ts";
+import { lazyPage } from "../../page/lazy-page.ts";
+import { showError } from "../../page/message-bar.ts";
+import { provide } from "../../page/services.ts";
+import type { OnlineState } from "../online-state.ts";
+
+const page = lazyPage(() => import("./online-page.ts"));
+provide({ tekoOnline: page });
+
+/** From every other page, a battle under way shows as a light on this one's button. */
+function markBattle({ battle }: OnlineState): void {
+  setAttribute(element("nav-online"), "data-battle", battle?.status ?? null);
+  // A page that was loaded anew in the middle of a battle must still keep team preview's deadline.
+  if (battle && !page.loaded()) page.load().then((module) => module.askState(), showError);
+}
+
+if (!inJukeboxWindow()) teko.onOnline(markBattle);
+onDraw("task", ({ online }) => {
+  if (online && !page.loaded()) markBattle(online);
+});

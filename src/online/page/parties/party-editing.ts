@@ -1,0 +1,55 @@
+/** The way into the team builder, and what becomes of the party that it gives back. */
+import { GENDER, genderOf, genders, normalizeSet, type TeamSet } from "../../../rules/team-sets.ts";
+import { PARTY_SIZE, type Party } from "../../../settings/online-setup.ts";
+import type { BuiltParty } from "../../../teams/page/team-builder.ts";
+import { loadTeamData, speciesName, teamData } from "../../../teams/page/team-data.ts";
+import type { StoryState } from "../../party/story-state.ts";
+import { changeSetup, held, showFailure } from "../held.ts";
+import { latestGeneration } from "./chosen-party.ts";
+
+type Copy = { from: TeamSet[]; name: string; generation: number };
+
+function keepParty(built: BuiltParty): void {
+  const party = { ...built, id: built.id ?? `party-${Date.now().toString(36)}` };
+  changeSetup(({ parties, selected }) => ({
+    parties: parties.some(({ id }) => id === party.id)
+      ? parties.map((other) => (other.id === party.id ? party : other))
+      : [...parties, party],
+    selected: selected ?? (party.members.length === PARTY_SIZE ? party.id : null),
+  }));
+}
+
+export function editParty(party: Party | null, copy?: Copy): void {
+  if (!held.state) return;
+  const { parties, level, battleRules } = held.state.setup;
+  const options = {
+    name: `Party ${parties.length + 1}`,
+    generation: party?.generation ?? Math.min(battleRules, 6),
+    ...copy,
+    level,
+    battleRules,
+    done: keepParty,
+    remove: () => changeSetup((setup) => ({ parties: setup.parties.filter(({ id }) => id !== party?.id) })),
+  };
+  import("../../../teams/page/team-builder.ts")
+    .then(({ openTeamBuilder }) => openTeamBuilder(party, options))
+    .catch(showFailure);
+}
+
+function copiedSet(set: StoryState["members"][number]["set"], generation: number): TeamSet {
+  const { species, genderByte } = set;
+  const data = teamData();
+  const ratio =
+    (data?.generations[generation]?.species[species] ?? data?.species[species])?.gender ?? GENDER.none;
+  const gender = genders(ratio).length > 1 ? genderOf(genderByte, ratio) : "";
+  const nickname = set.nickname.toLowerCase() === speciesName(species).toLowerCase() ? "" : set.nickname;
+  return normalizeSet({ ...set, nickname, gender }, species, generation);
+}
+
+export async function copyStory({ members, trainer }: StoryState): Promise<void> {
+  await loadTeamData();
+  const sets = members.slice(0, PARTY_SIZE).map(({ set }) => set);
+  const generation = latestGeneration(sets);
+  const from = sets.map((set) => copiedSet(set, generation));
+  editParty(null, { from, generation, name: trainer ? `${trainer}'s team` : "Story team" });
+}

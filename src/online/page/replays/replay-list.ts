@@ -1,0 +1,123 @@
+/** The saved battles: to keep, share, delete and watch, and to add those that others sent. */
+import { html, nothing, render, type TemplateResult } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
+import { teko } from "../../../page/bridge.ts";
+import { madeDialog } from "../../../page/parts/made-dialog.ts";
+import type { OnlineState } from "../../online-state.ts";
+import type { ReplayRow } from "../../replays/replay-folder.ts";
+import type { ReplaysState } from "../../replays/replays.ts";
+import { pressButton, sectionHead } from "../controls.ts";
+import { clearResult, held, redraw, showFailure, takeState } from "../held.ts";
+import { keepingLine, replayLine, replayProblem, versionMark, vsText } from "./replay-words.ts";
+
+const OTHER_VERSION =
+  "Saved with another version of the game. It plays as long as this version plays the battle the same way, and stops if it doesn't.";
+
+let list: ReplaysState | null = null;
+
+function takeList(answer: ReplaysState): void {
+  list = answer;
+  redraw();
+}
+
+const changeList = (answer: Promise<ReplaysState>): void => void answer.then(takeList, showFailure);
+export const loadReplays = (): void => changeList(teko.replaysList());
+const showFile = (file: string | null): void => void teko.replaysShow(file).catch(showFailure);
+
+/** Without paths, the main process asks which files. */
+export function importReplays(paths: string[] | null): void {
+  clearResult();
+  teko.replaysImport(paths).then((answer) => {
+    if (answer.files.length || paths) held.mode = "replays";
+    takeList(answer);
+    if (answer.problems.length) showFailure(answer.problems.join(" "));
+  }, showFailure);
+}
+
+function watchReplay(file: string): void {
+  clearResult();
+  teko.replaysWatch(file).then(takeState, showFailure);
+}
+
+function askToDelete(file: string, question: string): void {
+  const dialog = madeDialog("replay-delete");
+  render(
+    html`<header><h2 id="replay-delete-title">${question}</h2></header>
+      <div class="dialog-body"><p class="muted">Its file is deleted from this computer.</p></div>
+      <footer>
+        <button type="button" data-close-modal>Cancel</button>
+        <button type="button" class="danger" data-close-modal @click=${() => changeList(teko.replaysDelete(file))}>Delete</button>
+      </footer>`,
+    dialog,
+  );
+  dialog.showModal();
+}
+
+const binButton = (label: string, file: string, question: string) =>
+  pressButton({ label, picture: "bin", style: "quiet", onPress: () => askToDelete(file, question) });
+
+function replayRow(row: ReplayRow, shown: ReplaysState, state: OnlineState): TemplateResult {
+  const { file, name } = row;
+  if ("error" in row) {
+    return html`<li>
+      <div class="row-words"><p class="row-name">${name}</p><p class="warns">${row.error}</p></div>
+      ${binButton("Delete this file", file, `Delete ${name}?`)}
+    </li>`;
+  }
+  const match = vsText(row.players);
+  const problem = replayProblem(row, shown.game, state.replaysSupported);
+  const refusal = problem ?? (state.battle && "Finish the battle first.");
+  const mark = versionMark(row, shown);
+  return html`<li class=${state.battle?.replay?.file === file ? "playing" : ""}>
+    ${pressButton({
+      label: row.kept
+        ? "Kept: it stays until you delete it. Press to let it go with the oldest."
+        : `Keep: it stays when newer battles push out the oldest of the ${shown.keep}`,
+      picture: "keep",
+      style: "quiet replay-star",
+      pressed: row.kept,
+      onPress: () => changeList(teko.replaysKeep(file, !row.kept)),
+    })}
+    <div class="row-words">
+      <p class="row-name">${match}</p>
+      <p>${replayLine(row)}${mark ? html`<em class="warns" title=${OTHER_VERSION}>${mark}</em>` : nothing}</p>
+    </div>
+    ${problem ? html`<span class="row-reason">${problem}</span>` : nothing}
+    ${pressButton({ label: "Watch", title: refusal ?? `Watch ${match}`, off: refusal !== null, onPress: () => watchReplay(file) })}
+    <span class="replay-file">
+      ${pressButton({ label: "Show the file, to send it to someone", picture: "folder", style: "quiet", onPress: () => showFile(file) })}
+      ${binButton("Delete this replay", file, `Delete the replay of ${match}?`)}
+    </span>
+  </li>`;
+}
+
+const replayRows = (shown: ReplaysState, state: OnlineState) =>
+  html`<ul class="online-rows" ?hidden=${!shown.replays.length}>
+      ${repeat(
+        shown.replays,
+        ({ file }) => file,
+        (row) => replayRow(row, shown, state),
+      )}
+    </ul>
+    <p class=${shown.replays.length ? "online-aside" : "online-empty"}>${keepingLine(shown)}</p>`;
+
+export const replaysMode = (state: OnlineState): TemplateResult =>
+  html`<div class="online-column">
+    <section id="online-replays" aria-label="Saved battles">
+      ${sectionHead("Saved battles", [
+        pressButton({
+          label: "Open replay…",
+          title: "Add a replay someone sent you",
+          style: "small",
+          onPress: () => importReplays(null),
+        }),
+        pressButton({
+          label: "Show folder",
+          title: "Show the folder your replays are saved in, to send one to someone",
+          style: "small",
+          onPress: () => showFile(null),
+        }),
+      ])}
+      ${list ? replayRows(list, state) : html`<p class="online-empty"><span class="spinner"></span>Reading your replays…</p>`}
+    </section>
+  </div>`;

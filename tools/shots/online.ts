@@ -1,0 +1,45 @@
+import { writeFileSync } from "node:fs";
+import { openLauncher } from "../../shell/drive.ts";
+import { livedInWorld } from "../../world/index.ts";
+import { take } from "../taking.ts";
+
+export async function scene(folder: string): Promise<void> {
+  const world = await livedInWorld(folder);
+  const { page, close } = await openLauncher(world);
+  const press = (name: string, within = "#page-online") =>
+    page.locator(within).getByRole("button", { name, exact: true }).first().click();
+  const rivalsRoom = (host: string) => `#online-rooms li:has-text("${host}")`;
+
+  await page.locator("#nav-online").click();
+  await page.locator("#online-tab-battles .badge").waitFor();
+  await take(page, "online-coop");
+  await page.locator("#online-tab-battles").click();
+  await page.locator(".party-slot img").first().waitFor();
+  await take(page, "online-battles");
+
+  await page.getByRole("radio", { name: "Desert runners" }).click();
+  await page.getByLabel("Format", { exact: true }).selectOption("quarn");
+  await press("Customise");
+  await page.getByLabel("Soul Dew allowed").check();
+  await take(page, "online-format");
+  await press("Done");
+
+  await page.getByRole("radio", { name: "Story party" }).click();
+  await press("Join", rivalsRoom("Marlowe"));
+  for (const slot of [2, 0]) await page.locator("#online-pick .pick").nth(slot).click();
+  await take(page, "online-pick");
+  await press("Leave");
+  await page.locator("#online-banner").waitFor({ state: "detached" });
+
+  writeFileSync(`${world.env.WORLD_GAME_COMMANDS}.hold`, "3");
+  await page.locator("#online-tab-replays").click();
+  await page.locator("#online-replays li").first().waitFor();
+  await take(page, "online-replays");
+  await press("Watch");
+  await page.getByText("Turn 3 of").waitFor();
+  await take(page, "online-replay");
+  await press("Stop replay");
+  await page.locator("#online-banner").waitFor({ state: "detached" });
+  await close();
+  await world.close();
+}

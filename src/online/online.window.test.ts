@@ -3,11 +3,12 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
 import { closeBy } from "../../shell/drive.ts";
 import { type OnlinePlayer, onlinePlayer } from "../../world/page/online-player.ts";
+import { barriers } from "../../world/page/page-checks.ts";
+import { importTeam } from "../../world/page/team-dialogs.ts";
 import { type RoomServer, startRoomServer } from "../../world/servers/room-server.ts";
 import { seedsWonBy } from "../../world/servers/rooms/small-battle.ts";
-import type { OnlineSetup } from "../settings/online-setup.ts";
 
-/** Three launchers and their games, through one room server. Bob plays XD. */
+/** Three launchers and their games, through one room server, worked by the Online page. Bob plays XD. */
 
 let server: RoomServer;
 let ann: OnlinePlayer;
@@ -38,202 +39,288 @@ afterAll(async () => {
   await server.close();
 });
 
-const choose = async (player: OnlinePlayer, options: Partial<OnlineSetup>) =>
-  player.ask("onlineSave", { ...(await player.state()).setup, ...options });
+const BANNER = "#online-banner";
+const RESULT = "#online-result";
+const ROOMS = "#online-rooms li";
+const REPLAYS = "#online-replays li";
+const CODE = /[0-9A-Z]{3}-[0-9A-Z]{3}/;
+
+async function codeIn(player: OnlinePlayer, selector: string): Promise<string> {
+  await player.shows(selector, CODE);
+  return CODE.exec(await player.words(selector))![0];
+}
+
+async function createRoom(player: OnlinePlayer): Promise<string> {
+  await player.open("battles");
+  await player.press("Create room");
+  return codeIn(player, BANNER);
+}
+
+async function enterByCode(player: OnlinePlayer, button: "Join" | "Watch", code: string): Promise<void> {
+  await player.open("battles");
+  await player.page.getByLabel("Room code").fill(code);
+  await player.press(button, ".by-code");
+}
+
+async function pick(player: OnlinePlayer, slots: number[]): Promise<void> {
+  for (const slot of slots) await player.page.locator("#online-pick .pick").nth(slot).click();
+  await player.press("Battle", "#online-pick");
+}
+
+async function buildParty(player: OnlinePlayer, name: string, species: string[]): Promise<void> {
+  await player.open("battles");
+  await player.press("New party");
+  await importTeam(player.page, species.join("\n\n"));
+  await player.press("Done", "#team-builder");
+  await player.page.getByRole("radio", { name }).click();
+}
+
+const usable = async ({ page }: OnlinePlayer) => expect(await barriers(page, "#page-online")).toEqual([]);
 
 test("a best of three between the two games, watched, through a lost connection, and then as a replay", async () => {
   server.battles.seeds = seedsWonBy([0, 1, 0], 3);
-  await choose(ann, { format: "hoenn", bestOf: 3 });
-  const { code } = await ann.ask("onlineCreate");
-  await ann.reads(new RegExp(`battle: config 0 100 3 [0-5] ${code}`));
-  const [room] = await bob.ask("onlineRooms");
-  expect(room).toMatchObject({ name: "Ann Lee", status: "waiting", build: "cross-battle-3", bestOf: 3 });
-  await cat.ask("onlineWatch", code.toLowerCase());
-  await cat.sees({ battle: { status: "watch-waiting" } });
-
-  const presses = await Promise.allSettled([bob.ask("onlineJoin", room!.code), bob.ask("onlineJoin", code)]);
-  expect(presses).toMatchObject([
-    { value: { code } },
-    { reason: { message: expect.stringContaining("Finish what the launcher is doing first.") } },
+  await buildParty(ann, "Party 2", [
+    "Chikorita\n- Tackle",
+    "Charmander\n- Scratch",
+    "Squirtle\n- Tackle",
+    "Pikachu\n- Thunder Shock",
+    "Machop\n- Low Kick",
+    "Geodude\n- Tackle",
   ]);
+  await ann.choose({ Format: "Hoenn Stadium (singles)", Games: "Best of 3" });
+  const code = await createRoom(ann);
+  await ann.reads(new RegExp(`battle: config 0 100 3 [0-5] ${code}`));
+  await enterByCode(cat, "Watch", code.toLowerCase());
+  await cat.shows(
+    BANNER,
+    `Watching room ${code} Waiting for the battle to start. Hoenn Stadium · Best of 3.`,
+  );
+
+  await bob.open("battles");
+  await bob.shows(ROOMS, "Ann Lee Hoenn Stadium · Best of 3 · Colosseum, either game can join");
+  await usable(bob);
+  // Two presses before the first has its answer enter the room once.
+  await bob.button("Join", ROOMS).evaluate((join: HTMLElement) => [join.click(), join.click()]);
+  await bob.shows(RESULT, "Finish what the launcher is doing first.");
 
   // The spectator stays in the first game until the set is over.
   cat.holdAt(2);
   bob.holdAt(3);
   for (const game of [1, 2, 3]) {
-    await ann.sees({
-      battle: { status: "picking", game, opponent: "Bob", watchers: 1, preview: { size: 3 } },
-    });
-    await bob.sees({ battle: { status: "picking", game, side: 1 } });
+    await ann.shows(
+      BANNER,
+      new RegExp(`Choosing for Bob · game ${game} of 3 .* 1 watching.*Game ${game}: choose 3`),
+    );
+    await bob.shows(BANNER, `Choosing for Ann Lee · game ${game} of 3`);
+    if (game === 2) await bob.shows(BANNER, "You 0, Ann Lee 1.");
     await expect(ann.ask("onlinePick", [0, 0, 1])).rejects.toThrow("Choose 3 Pokémon.");
-    await ann.ask("onlinePick", [3, 0, 1]);
-    await bob.ask("onlinePick", [5, 4, 2]);
+    await pick(ann, [3, 0, 1]);
+    await ann.shows(BANNER, "Waiting for Bob to choose…");
+    if (game === 1) await usable(bob);
+    await pick(bob, [5, 4, 2]);
     if (game > 1) continue;
 
     await bob.reads(
-      /crossplay=1[\s\S]*battle: start \d+ Ann_Lee Bob 25 1 4 0 0 0 74 66 7 0 0 0[\s\S]*turn 2:/,
+      /crossplay=1[\s\S]*battle: start \d+ Ann_Lee Bob 25 152 4 0 0 0 74 66 7 0 0 0[\s\S]*turn 2:/,
     );
     const mend = server.fail(/key=/, "lose");
     server.cut(/join/);
-    await ann.sees({ battle: { peerLost: true } });
-    await cat.sees({ battle: { peerLost: 1 } });
+    for (const player of [ann, cat])
+      await player.shows(BANNER, "Bob lost their connection. Waiting for them to come back.");
     bob.holdAt();
     mend();
   }
-  await ann.sees({ battle: null, result: { message: "You won the set 2–1!", won: true, opponent: "Bob" } });
-  await bob.sees({ battle: null, result: { message: "You lost the set 1–2." } });
-  await cat.sees({ battle: { status: "watching", game: 1 } });
+  await ann.shows(RESULT, "You won the set 2–1!");
+  await bob.shows(RESULT, "You lost the set 1–2.");
+  await cat.shows(BANNER, "Watching Ann Lee vs Bob · game 1 of 3");
   cat.holdAt();
-  await cat.sees({ battle: null, result: { message: "Ann Lee won the set 2–1." } });
+  await cat.shows(RESULT, "Ann Lee won the set 2–1.");
+  for (const player of [ann, bob, cat]) {
+    await player.shows(BANNER, /^$/);
+    await player.open("replays");
+    await player.shows(REPLAYS, /^Ann Lee vs Bob .* Hoenn Stadium · 3 games · Ann Lee won the set 2–1/);
+  }
+  await cat.shows(REPLAYS, "watched · from Colosseum");
 
-  const rows = await Promise.all([ann, bob, cat].map(async (one) => (await one.ask("replaysList")).replays));
-  const games = [0, 1, 0].map((winner) => ({ result: { reason: "over", winner } }));
-  expect(rows).toMatchObject(
-    ["host", "joiner", "watcher"].map((role) => [{ role, games, set: { wins: [2, 1] } }]),
-  );
+  // XD's replay, sent to a friend with Colosseum, who has no more use for their own.
+  await cat.press("Delete this replay");
+  await cat.shows("#replay-delete", "Delete the replay of Ann Lee vs Bob?");
+  await cat.press("Delete", "#replay-delete");
+  await cat.shows("#online-replays", "Each online battle you play or watch is saved here");
+  await cat.open("coop");
+  const [sent] = (await bob.ask("replaysList")).replays;
+  await cat.launcher.drop("#page-online", [cat.world.discs.xd]);
+  await cat.shows(RESULT, "Only replay files (.replay) can be dropped here.");
+  await cat.launcher.drop("#page-online", [cat.world.discs.xd, sent!.file]);
+  await cat.shows(REPLAYS, "from XD");
 
-  // XD's replay, sent to a friend with Colosseum.
-  const { files } = await cat.ask("replaysImport", [rows[1]![0]!.file]);
-  const sees = (replay: object) => cat.sees({ battle: { replay } });
   cat.holdAt(2);
-  await cat.ask("replaysWatch", files[0]!);
-  await sees({ turn: 2, sameBuild: true });
-  await cat.ask("replaysControl", { action: "speed", value: 40 });
-  await cat.ask("replaysControl", { action: "pause", value: true });
+  await cat.press("Watch", REPLAYS);
+  await cat.shows(BANNER, /Replay: Ann Lee vs Bob · game 1 of 3 .* Turn 2 of/);
+  await usable(cat);
+  await cat.page.getByLabel("Speed", { exact: true }).selectOption("4x");
+  await cat.press("Pause");
   await cat.reads("battle: pause 1");
-  await cat.ask("replaysControl", { action: "seek", turn: 5 });
-  await sees({ turn: 5, seekTo: 0, paused: false });
-  await cat.ask("replaysControl", { action: "seek", turn: 3, index: 1 });
-  await sees({ index: 1, turn: 3, speed: 40, restarting: false });
-  await cat.reads("battle: seek 3\nbattle: speed 40");
+  await cat.shows(BANNER, /Turn 2 of \d+ · paused/);
+  const timeline = cat.page.getByRole("slider", { name: "Timeline" });
+  const turnWidth =
+    (await timeline.boundingBox())!.width / Number(await timeline.getAttribute("aria-valuemax"));
+  await timeline.click({ position: { x: turnWidth * 4.5, y: 14 } });
+  await cat.shows(BANNER, /Turn 5 of \d+ Game/);
+  await timeline.press("ArrowLeft");
+  await cat.reads("battle: seek 4\nbattle: speed 40");
+  await cat.shows(BANNER, "Turn 4 of");
+  await cat.press("Game 2");
+  await cat.shows(BANNER, /game 2 of 3 .* Turn 2 of/);
   cat.holdAt();
-  await cat.sees({ battle: null, result: { message: "Ann Lee won game 3." } });
-});
+  await cat.shows(RESULT, "Ann Lee won game 3.");
+}, 180_000);
 
 test("the Story party battles whole; who leaves keeps the battle as far as it went", async () => {
-  const { story } = await choose(bob, { selected: "story", size: 6 });
-  expect(story).toMatchObject({ trainer: "MICHAEL", leftOut: 2, members: { length: 4 } });
+  await bob.open("battles");
+  await bob.shows(".party-card", /MICHAEL's team, .* 2 Shadow Pokémon stay home until purified/);
+  await bob.page.getByRole("radio", { name: "Story party" }).press("Space");
+  await bob.shows(
+    "#online-blocked",
+    "Your Story party has 4 Pokémon that can battle: choose 3 each to create a room.",
+  );
+  expect(await bob.button("Create room").isDisabled()).toBe(true);
   await expect(bob.ask("onlineCreate")).rejects.toThrow(
     "Your Story party has 4 Pokémon that can battle, so it can only take 3 each. Shadow Pokémon stay home",
   );
-  const twins = { id: "twins", name: "Twins", generation: 3, members: [25, 25, 1, 4, 7, 66], sets: [] };
-  await choose(cat, { parties: [twins], format: "hoenn" });
-  await expect(cat.ask("onlineCreate")).rejects.toThrow(/Your party can't play Hoenn Stadium: .*Pikachu/);
+  await bob.press("Copy to a new party");
+  await bob.press("Done", "#team-builder");
+  await bob.shows(".party-card", /MICHAEL's team – – 2 more to battle with this party/);
 
-  await choose(bob, { size: 3, listed: false });
+  await buildParty(cat, "Party 2", ["Pikachu", "Pikachu", "Bulbasaur", "Charmander", "Squirtle", "Machop"]);
+  await cat.choose({ Format: "Hoenn Stadium (singles)" });
+  const twins = /Your party can't play Hoenn Stadium: .*Pikachu/;
+  await cat.shows("#online-blocked", twins);
+  await expect(cat.ask("onlineCreate")).rejects.toThrow(twins);
+  await cat.choose({ Format: "Casual" });
+
+  await bob.choose({ Battle: "3 Pokémon each" });
+  await bob.page.getByLabel("Show on the room list").uncheck();
   bob.holdAt(4);
-  const { code } = await bob.ask("onlineCreate");
+  const code = await createRoom(bob);
   expect(await ann.ask("onlineRooms")).toEqual([]);
-  await ann.ask("onlineJoin", code);
-  await ann.reads(`battle: member 0 0 ${story.members[0]!.species} `);
+  await enterByCode(ann, "Join", code);
+  await ann.reads(`battle: member 0 0 ${(await bob.state()).story.members[0]!.species} `);
   await bob.reads("turn 3:");
-  await bob.ask("onlineLeave");
-  await ann.sees({ battle: null, result: { message: "The other player left the battle." } });
+  await bob.press("Leave");
+  await ann.shows(RESULT, "The other player left the battle.");
   await bob.sees({ battle: null, result: null });
-  const [partway] = (await bob.ask("replaysList")).replays;
-  expect(partway).toMatchObject({ turns: 3, result: null });
+  await bob.open("replays");
+  await bob.shows(REPLAYS, "3 turns · Saved partway");
 
   // One line changed, and the game no longer agrees.
-  const changed = join(bob.world.downloads, "changed.replay");
-  writeFileSync(changed, readFileSync(partway!.file, "utf8").replace(/"seed":\d+/, '"seed":1'));
-  await bob.ask("replaysWatch", changed);
-  await bob.sees({
-    battle: null,
-    result: { message: expect.stringContaining("The replay stopped at turn 1:") },
-  });
-});
+  const [partway] = (await bob.ask("replaysList")).replays;
+  writeFileSync(partway!.file, readFileSync(partway!.file, "utf8").replace(/"seed":\d+/, '"seed":1'));
+  await bob.press("Watch", REPLAYS);
+  await bob.shows(RESULT, "The replay stopped at turn 1:");
+}, 120_000);
 
 test("Leave lets a story run that was started while waiting to watch", async () => {
-  const { code } = await ann.ask("onlineCreate");
-  await cat.ask("onlineWatch", code);
+  await enterByCode(cat, "Watch", await createRoom(ann));
+  await cat.shows(BANNER, "Watching room");
   const story = cat.ask("play");
   await cat.reads("The game is linked to the launcher");
-  await cat.ask("onlineLeave");
+  await cat.press("Stop watching");
+  await cat.shows(BANNER, /^$/);
   cat.world.tell("say still here", "exit 0");
   await story;
   expect(await cat.log()).toMatch("still here");
-  expect((await cat.state()).battle).toBeNull();
 });
 
-const together = (player: OnlinePlayer) =>
-  expect.poll(() => player.ask("togetherState"), { timeout: 20_000 });
+const HOST = "#coop-host";
+
+async function joinStory(player: OnlinePlayer, code: string): Promise<void> {
+  await player.open("coop");
+  await player.page.getByLabel("Host's co-op code").fill(code);
+  await player.page.keyboard.press("Enter");
+}
 
 test("a story hosted and joined, with the host's Pokémon", async () => {
-  const hosting = ann.ask("playTogether", { mode: "host", name: "Ann", listed: true });
-  await together(ann).toMatchObject({ active: { hosting: true, listed: true, playing: false } });
-  await expect.poll(() => cat.ask("togetherRooms")).toMatchObject([{ host: "Ann", status: "waiting" }]);
-  const { code } = (await ann.ask("togetherState")).active!;
-  await expect(bob.ask("playTogether", { mode: "join", name: "Bob", code })).rejects.toThrow(
-    "on the other game",
-  );
+  await ann.open("coop");
+  await ann.page.getByLabel("Show in public lobby").check();
+  await ann.press("Host game");
+  await ann.shows(HOST, "Room open · public lobby · waiting for Player 2");
+  const code = await codeIn(ann, HOST);
+  await joinStory(bob, code);
+  await bob.shows("#coop-error", "on the other game");
+  await bob.press("Refresh");
+  await bob.shows("#coop-rooms", "Switch to Pokémon Colosseum on the Play page to join.");
+  await usable(bob);
 
-  const joining = cat.ask("playTogether", { mode: "join", name: "Cat", code });
+  await cat.open("coop");
+  await cat.press("Refresh");
+  await cat.shows("#coop-rooms", "Ann Lee Colosseum Waiting for Player 2 · just opened");
+  await cat.press("Join", "#coop-rooms");
   await cat.reads(
-    /Ann is playing with you\.\nJoining Ann's co-op game\.[\s\S]*\(Generation 4 Pokémon, the game's own/,
+    /Ann Lee is playing with you\.\nJoining Ann Lee's co-op game\.[\s\S]*\(Generation 4 Pokémon, the game's own/,
   );
   await cat.reads("co-op: welcome Ann");
+  await cat.shows(HOST, /Copy Playing with Ann Lee$/);
+  expect(await cat.page.getByLabel("Host's co-op code").inputValue()).toBe(code);
   ann.world.tell("coop-say this way");
   await cat.reads("co-op: says this way");
-  expect(await ann.ask("togetherListed", false)).toMatchObject({ active: { listed: false, peer: "Cat" } });
+  await ann.page.getByLabel("Show in public lobby").uncheck();
   await ann.reads("launcher: coop-listed listed=0");
 
   // The room goes, and the games play on.
-  await ann.ask("togetherStop");
-  await together(cat).toMatchObject({ active: null, code: code.replace("-", "") });
-  for (const player of [ann, cat]) player.world.tell("exit 0");
-  expect(await Promise.all([hosting, joining])).toEqual([{ ok: true }, { ok: true }]);
+  await ann.press("Close");
+  await cat.shows("#online-tab-coop", /^Co-op Story(?! Live)/);
+  for (const player of [ann, cat]) player.world.tell("say plays on", "exit 0");
+  for (const player of [ann, cat]) await player.reads("plays on");
 });
 
-test("a running story is opened to co-op by its game, and by the page", async () => {
+test("a running story is opened to co-op by the page, and by its game", async () => {
   const story = ann.ask("play");
-  await together(ann).toMatchObject({ liveGame: "colosseum", active: null });
-  ann.world.tell("send coop-host listed=1", "send coop-host listed=1");
-  await together(ann).toMatchObject({ listed: true, active: { live: true, listed: true } });
-  const { code } = (await ann.ask("togetherState")).active!;
-  expect(await ann.ask("playTogether", { mode: "host", name: "Ann", listed: true })).toMatchObject({ code });
-
-  const joining = cat.ask("playTogether", { mode: "join", name: "Cat", code });
+  await ann.open("coop");
+  await ann.shows(HOST, "Colosseum running");
+  await ann.press("Open current save to co-op");
+  await joinStory(cat, await codeIn(ann, HOST));
   await cat.reads("co-op: welcome Ann Lee");
-  await together(ann).toMatchObject({ active: { playing: true, peer: "Cat" } });
+  await ann.shows(HOST, "Playing with Cat");
   cat.world.tell("exit 0");
-  await joining;
-  await ann.reads("The other player has left.");
+  await ann.shows(HOST, "Room open · waiting for Player 2");
+  await ann.press("Close");
+  await ann.shows(HOST, "Open current save to co-op");
 
+  ann.world.tell("send coop-host listed=1", "send coop-host listed=1");
+  await ann.shows(HOST, "Room open · public lobby");
+  await expect.poll(() => cat.ask("togetherRooms")).toHaveLength(1);
   server.cut(/coop\/new/);
   await ann.reads(/The room server closed the room\.[\s\S]*launcher: coop-closed/);
   server.coop.refuseHosts = "launcher";
   ann.world.tell("send coop-host");
   await ann.reads("That host's launcher plays co-op another way.");
-  await together(ann).toMatchObject({ active: null });
+  await ann.shows(HOST, "Open current save to co-op");
   server.coop.refuseHosts = null;
   ann.world.tell("exit 0");
   await story;
-  await together(ann).toMatchObject({ liveGame: null });
+  await ann.shows(HOST, "Host game");
 });
 
 test("someone alone finds rivals to battle and to watch, and a replay that a friend sent", async () => {
   const player = await onlinePlayer({ name: "Dee" });
   onTestFinished(player.close);
-  const rooms = await player.ask("onlineRooms");
-  expect(rooms.map(({ name, status }) => `${name} ${status}`).sort()).toEqual([
-    "Corvin battling",
-    "Juniper waiting",
-    "Marlowe waiting",
-  ]);
-  const codeOf = (host: string) => rooms.find(({ name }) => name === host)!.code;
-  await player.ask("onlineJoin", codeOf("Juniper"));
+  await player.open("battles");
+  await player.shows("#online-tab-battles", "3 rooms");
+  await player.press("Join", `${ROOMS}:has-text("Juniper")`);
   await player.sees({ battle: null, result: { opponent: "Juniper", draw: false } });
-  await player.ask("onlineWatch", codeOf("Corvin"));
+  await player.press("Watch", `${ROOMS}:has-text("Corvin")`);
   await player.reads(/start \d+ Corvin Juniper[\s\S]*turn 2:/);
   await player.ask("onlineLeave");
   await player.sees({ battle: null });
 
-  const importing = player.ask("replaysImport");
+  await player.open("replays");
+  await player.press("Open replay…");
   const dialog = await player.launcher.dialog();
   await dialog
     .getByLabel("File", { exact: true })
     .fill(join(player.world.downloads, "Corvin vs Marlowe.replay"));
   await closeBy(dialog, () => dialog.getByRole("button", { name: "Open" }).click());
-  await player.ask("replaysWatch", (await importing).files[0]!);
-  await player.sees({ battle: null, result: { message: "Corvin won the battle." } });
-});
+  await player.press("Watch", `${REPLAYS}:has-text("Corvin vs Marlowe")`);
+  await player.shows(RESULT, "Corvin won the battle.");
+}, 120_000);

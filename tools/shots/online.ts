@@ -21,6 +21,8 @@ export async function scene(folder: string): Promise<void> {
   await page.getByLabel("Format", { exact: true }).selectOption("quarn");
   await press("Customise");
   await page.getByLabel("Soul Dew allowed").check();
+  await page.setViewportSize({ width: 900, height: 600 });
+  await page.locator("#online-format").evaluate((part) => part.scrollIntoView());
   await take(page, "online-format");
   await press("Done");
 

@@ -48,7 +48,33 @@ export async function onlinePlayer({ name, game = "colosseum", env, settings = {
   const state = async () => (await ask("state")).online!;
   const log = async () => (await ask("state")).logs.map(({ text }) => text).join("\n");
 
+  const { page } = launcher;
+  const button = (label: string, within = "#page-online") =>
+    page.locator(within).getByRole("button", { name: label, exact: true }).first();
+  const words = async (selector: string) =>
+    (await page.locator(`${selector}:visible`).allInnerTexts()).join(" ").replace(/\s+/g, " ");
+
   return {
+    page,
+    button,
+    words,
+    press: (label: string, within?: string) => button(label, within).click(),
+    /** Goes to the Online page, in one of its modes. */
+    async open(mode: "coop" | "battles" | "replays"): Promise<void> {
+      await page.locator("#nav-online").click();
+      await page.locator(`#online-tab-${mode}`).click();
+    },
+    /** Chooses in the room's options, each by its label. */
+    async choose(options: Record<string, string>): Promise<void> {
+      for (const [label, option] of Object.entries(options))
+        await page
+          .locator("#online-options")
+          .getByLabel(label, { exact: true })
+          .selectOption({ label: option });
+    },
+    /** Waits until this part of the page shows these words. */
+    shows: (selector: string, text: string | RegExp) =>
+      expect.poll(() => words(selector), { timeout: 30_000 }).toMatch(text),
     world,
     launcher,
     ask,
@@ -57,7 +83,7 @@ export async function onlinePlayer({ name, game = "colosseum", env, settings = {
     /** Waits until the online state holds all this. */
     sees: (part: object) => expect.poll(state, { timeout: 20_000 }).toMatchObject(part),
     /** Waits until the activity log has these words. */
-    reads: (words: string | RegExp) => expect.poll(log, { timeout: 20_000 }).toMatch(words),
+    reads: (text: string | RegExp) => expect.poll(log, { timeout: 20_000 }).toMatch(text),
     /** Has this player's game wait before a turn of its battles; without one, play on. */
     holdAt: (turn?: number) => writeFileSync(hold, String(turn ?? "")),
     async close(): Promise<void> {

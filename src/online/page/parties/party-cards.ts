@@ -51,7 +51,7 @@ function card({ name, slots, notes, button, usable, chosen, onChoose }: Card): T
       @click=${usable ? onChoose : nothing}
       @keydown=${onKey}
     >
-      <p class="party-name">${name}</p>
+      <p class="party-title">${name}</p>
       <p class="party-slots">${Array.from({ length: PARTY_SIZE }, (_, place) => slotOf(slots[place]))}</p>
       ${notes}
     </div>

@@ -68,7 +68,7 @@ function replayRow(row: ReplayRow, shown: ReplaysState, state: OnlineState): Tem
   const problem = replayProblem(row, shown.game, state.replaysSupported);
   const refusal = problem ?? (state.battle && "Finish the battle first.");
   const mark = versionMark(row, shown);
-  return html`<li class=${state.battle?.replay?.file === file ? "playing" : ""}>
+  return html`<li class=${state.battle?.replay?.file === file ? "replaying" : ""}>
     ${pressButton({
       label: row.kept
         ? "Kept: it stays until you delete it. Press to let it go with the oldest."

@@ -1,0 +1,253 @@
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { plugInController } from "../../../world/page/controller.ts";
+import { stateRecord } from "../../../world/page/page-state.ts";
+import { pageWindows } from "../../../world/page/page-window.ts";
+import { normalize as rulesOf } from "../../rules/formats.ts";
+import { normalize, type OnlineSetup } from "../../settings/online-setup.ts";
+import type { BattleView, OnlineState } from "../online-state.ts";
+import { roomRow } from "../rooms/room-rows.ts";
+
+/** The page by itself, for what a real main process can't be made to do on cue. */
+
+let windows: Awaited<ReturnType<typeof pageWindows>>;
+beforeAll(async () => {
+  windows = await pageWindows();
+});
+afterAll(() => windows.close());
+
+const SIX = [1, 4, 7, 25, 66, 74];
+const BUILD = "colosseum-battle-3";
+const STATE: OnlineState = {
+  setup: normalize({
+    mechanics: { physicalSpecialSplit: true },
+    parties: [
+      { id: "kanto", name: "Kanto", members: SIX },
+      { id: "twins", name: "Twins", members: [25, ...SIX] },
+      { id: "kalos", name: "Kalos", members: SIX, generation: 6 },
+    ],
+  }),
+  mine: {
+    build: BUILD,
+    version: "2026.1.1",
+    launcher: "1.0.0",
+    battle: 3,
+    waiting: { launcher: false, game: true },
+  },
+  story: {
+    error: null,
+    supported: true,
+    trainer: null,
+    leftOut: 0,
+    packsLeftOut: 0,
+    crossLeftOut: [],
+    members: [],
+  },
+  ...{ ready: null, build: BUILD, crossBuild: null, result: null, game: "Colosseum", battle: null },
+  ...{ rulesSupported: true, timersSupported: true, fairySupported: true, mechanicsSupported: true },
+  ...{
+    platinumSupported: true,
+    crossPlatinumSupported: true,
+    spectateSupported: true,
+    replaysSupported: true,
+  },
+};
+
+function picking(deadline: number, more: Partial<BattleView> = {}): OnlineState {
+  const preview: BattleView["preview"] = {
+    players: [
+      { name: "Ann", party: SIX },
+      { name: "Bob", party: SIX },
+    ],
+    ...{ size: 3, picked: null, deadline },
+  };
+  const battle: BattleView = {
+    ...{
+      status: "picking",
+      role: "host",
+      code: "KQ7-M2D",
+      rules: rulesOf({ format: "hoenn" }),
+      bestOf: 1,
+      game: 1,
+    },
+    ...{ wins: [0, 0], side: 0, opponent: "Bob", players: null, peerLost: false, watchers: 0, preview },
+    ...more,
+  };
+  return { ...STATE, battle };
+}
+
+type Answers = NonNullable<Parameters<typeof windows.open>[0]>["answers"];
+const savedAs = (setup: unknown): OnlineState => ({ ...STATE, setup: normalize(setup) });
+
+async function open(answers: Answers = {}, state: Partial<OnlineState> = {}) {
+  const record = { ...stateRecord(), online: { ...STATE, ...state } };
+  const shown = await windows.open({ record, answers: { "online-save": savedAs, ...answers } });
+  onTestFinished(() => {
+    expect(shown.faults).toEqual([]);
+    shown.release();
+  });
+  const { page, requests } = shown;
+  await page.click("#nav-online");
+  await page.click("#online-tab-battles");
+  const asked = (wanted: string) =>
+    requests.filter(({ channel }) => channel === wanted).map(({ args }) => args[0]);
+  return {
+    ...shown,
+    asked,
+    field: (label: string) => page.locator("#page-online").getByLabel(label, { exact: true }).first(),
+    button: (name: string) => page.locator("#page-online").getByRole("button", { name, exact: true }),
+    saved: () => expect.poll(() => asked("online-save").at(-1) as OnlineSetup),
+    text: (selector: string) =>
+      expect.poll(async () => (await page.innerText(selector)).replace(/\s+/g, " ")),
+  };
+}
+
+test("neither an older answer nor a push undoes a newer change, and a room is made only of what is saved", async () => {
+  const answers: (() => void)[] = [];
+  const { field, button, push, saved, asked } = await open({
+    "online-save": (setup) => new Promise((answer) => answers.push(() => answer(savedAs(setup)))),
+    "online-create": () => ({}),
+  });
+  await field("Level").selectOption("100");
+  await field("Games").selectOption("3");
+  await expect.poll(() => answers.length).toBe(2);
+  answers[0]!();
+  await push("online", STATE);
+  await field("Seconds for each choice").selectOption("30");
+  await saved().toMatchObject({ level: 100, bestOf: 3, turnTime: 30 });
+  await button("Create room").click();
+  expect(asked("online-create")).toEqual([]);
+  for (const answer of answers) answer();
+  await expect.poll(() => asked("online-create")).toHaveLength(1);
+});
+
+test("a change that couldn't be saved is told, kept, and sent again with the next", async () => {
+  let full = true;
+  const { field, push, saved, text } = await open({
+    "online-save": (setup) => (full ? Promise.reject(new Error("The disk is full.")) : savedAs(setup)),
+  });
+  await field("Level").selectOption("100");
+  await text("#online-result").toMatch(/^The disk is full\./);
+  full = false;
+  await push("online", STATE);
+  await field("Games").selectOption("5");
+  await saved().toMatchObject({ level: 100, bestOf: 5 });
+});
+
+test("pushes leave typing, picks and the focus alone, and the deadline fills the picks up on any page, once", async () => {
+  const { page, field, push, asked, text } = await open({
+    "online-pick": () => Promise.reject(new Error("Choose 3 Pokémon.")),
+  });
+  const later = Date.now() + 90_000;
+  await field("Trainer name").fill("Mir");
+  await push("online", picking(later));
+  await page.keyboard.type("or");
+  expect(await page.inputValue("#online-trainer")).toBe("Miror");
+  await page.fill("#online-trainer", STATE.setup.trainer);
+
+  await page.locator(".pick").nth(2).click();
+  const press = await plugInController(page);
+  await press("right", "right", "right", "confirm");
+  await push("online", picking(later, { watchers: 2 }));
+  await text("#online-banner").toMatch("2 watching.");
+  expect(await page.locator(".pick").allInnerTexts()).toEqual(["", "", "1", "", "", "2"]);
+  expect(await page.innerText(".pick:focus")).toBe("2");
+
+  await page.click("#nav-play");
+  await push("online", picking(Date.now() + 600));
+  expect(await page.getAttribute("#nav-online", "data-battle")).toBe("picking");
+  await expect.poll(() => page.textContent("#online-result")).toMatch("Choose 3 Pokémon.");
+  expect(asked("online-pick")).toEqual([[2, 5, 0]]);
+
+  for (const [peerLost, name] of [
+    [0, "Ann"],
+    [1, "Bob"],
+    [true, "A player"],
+  ] as const) {
+    await push("online", picking(later, { role: "watcher", players: ["Ann", "Bob"], peerLost }));
+    expect(await page.textContent("#online-banner")).toMatch(`${name} lost their connection.`);
+  }
+});
+
+test("each room says why it can't be joined, and the list outlasts a server that has gone", async () => {
+  const room = { status: "waiting", build: BUILD, version: "2026.1.1" };
+  const markup = '<img src=x onerror="alert(1)">';
+  let rooms: object[] | null = [
+    { ...room, code: "AAAAAA", name: markup },
+    { ...room, code: "BBBBBB", name: "Strict", rules: { format: "hoenn" } },
+    { ...room, code: "CCCCCC", name: "Ahead", build: "colosseum-battle-4" },
+    { ...room, code: "DDDDDD", name: "Behind", build: "colosseum-battle-2", status: "battling" },
+  ];
+  const { page, field, button, asked, text } = await open({
+    "online-rooms": () => rooms?.map(roomRow) ?? Promise.reject(new Error("No answer.")),
+  });
+  await page.getByRole("radio", { name: "Twins" }).click();
+  await text("#online-rooms").toMatch("Strict Hoenn Stadium your party can't play this");
+  await text("#online-rooms").toMatch(
+    /Newer game: update to join · .* Older game: they need to update · .* in battle/,
+  );
+  expect(await page.locator("#online-rooms .row-name").first().innerText()).toBe(markup);
+  const buttons = await page.locator("#online-rooms li button").all();
+  expect(
+    await Promise.all(buttons.map(async (one) => [await one.innerText(), await one.isEnabled()])),
+  ).toEqual([
+    ["Join", true],
+    ["Join", false],
+    ["Update to join", true],
+    ["Watch", false],
+  ]);
+
+  await field("Room code").fill("   ");
+  await page.keyboard.press("Enter");
+  rooms = null;
+  await button("Refresh").dblclick({ force: true });
+  await text("#online-rooms").toMatch(/Couldn't reach the room server\..*Strict/);
+  expect([asked("online-join").length, asked("online-rooms").length]).toEqual([0, 2]);
+
+  await button("Update to join").click();
+  await text("dialog[open]").toMatch("Update to battle Ahead");
+});
+
+test("a format keeps only what differs from it, and a later party brings its battle rules", async () => {
+  const { page, field, button, saved, text } = await open();
+  await field("Format").selectOption("quarn");
+  await button("Customise").click();
+  await field("Level").selectOption("50");
+  await text("#online-format").toMatch(/^Quarn Colosseum\* \(custom\) Done Changed: Level 50\./);
+  await field("Pokémon").selectOption("legends");
+  await text("#online-format").toMatch(/^Quarn Limited Done/);
+  await field("Level").selectOption("100");
+  await saved().toHaveProperty("custom", { quarn: { pool: "legends" } });
+  await button("Back to Quarn Colosseum").click();
+  await saved().toHaveProperty("custom", {});
+  await field("Format").selectOption("hoenn");
+  await button("Customise").waitFor();
+
+  await text("#online-options summary").toMatch("1 changed from the rules");
+  await page.getByRole("radio", { name: "Kalos" }).click();
+  await saved().toMatchObject({ selected: "kalos", battleRules: 6, fairy: true });
+  await text("#online-options summary").toMatch("As the rules have them");
+  await page.click("#online-options summary");
+  await page.locator("#online-options details input").nth(1).uncheck();
+  await saved().toHaveProperty("mechanics", { physicalSpecialSplit: false });
+  await field("Rules").selectOption("4");
+  await saved().toMatchObject({ battleRules: 4, fairy: false });
+});
+
+test("an older game is offered only what it plays", async () => {
+  const { page, button, text } = await open(
+    {},
+    {
+      setup: { ...STATE.setup, format: "hoenn" },
+      ...{ rulesSupported: false, timersSupported: false, mechanicsSupported: false, fairySupported: false },
+    },
+  );
+  await text("#online-format").toMatch("Changed: no turn timer, no battle timer.");
+  expect(await button("Create room").isDisabled()).toBe(true);
+  expect(await page.locator("#online-options option[disabled]").allTextContents()).toEqual([
+    "Quarn Colosseum (doubles)",
+    "Hoenn Stadium (singles)",
+    "Gen 3 OU (6 on 6)",
+    "X and Y (Gen 6)",
+  ]);
+  expect(await page.isVisible("#online-options details")).toBe(false);
+});

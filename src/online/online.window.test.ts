@@ -191,6 +191,12 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await bob.press("Copy to a new party");
   await bob.press("Done", "#team-builder");
   await bob.shows(".party-card", /MICHAEL's team – – 2 more to battle with this party/);
+  await bob.press("Edit", '.party-card:has-text("2 more")');
+  await bob.page
+    .locator("#team-builder")
+    .getByRole("button", { name: /^Delete/ })
+    .click();
+  await bob.sees({ setup: { parties: [{ name: "Six" }] } });
 
   await buildParty(cat, "Party 2", ["Pikachu", "Pikachu", "Bulbasaur", "Charmander", "Squirtle", "Machop"]);
   await cat.choose({ Format: "Hoenn Stadium (singles)" });
@@ -212,12 +218,19 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await bob.sees({ battle: null, result: null });
   await bob.open("replays");
   await bob.shows(REPLAYS, "3 turns · Saved partway");
+  await bob.page.locator(".replay-star").first().click();
+  await bob.page.getByRole("button", { name: /^Kept:/, pressed: true }).waitFor();
 
   // One line changed, and the game no longer agrees.
   const [partway] = (await bob.ask("replaysList")).replays;
   writeFileSync(partway!.file, readFileSync(partway!.file, "utf8").replace(/"seed":\d+/, '"seed":1'));
   await bob.press("Watch", REPLAYS);
   await bob.shows(RESULT, "The replay stopped at turn 1:");
+  writeFileSync(partway!.file, "no replay");
+  await bob.open("replays");
+  await bob.press("Delete this file");
+  await bob.shows("#replay-delete", `Delete ${partway!.name}?`);
+  await bob.press("Cancel", "#replay-delete");
 }, 120_000);
 
 test("Leave lets a story run that was started while waiting to watch", async () => {
@@ -246,6 +259,8 @@ test("a story hosted and joined, with the host's Pokémon", async () => {
   await ann.press("Host game");
   await ann.shows(HOST, "Room open · public lobby · waiting for Player 2");
   const code = await codeIn(ann, HOST);
+  await ann.press("Copy");
+  await ann.shows(HOST, "Copied!");
   await joinStory(bob, code);
   await bob.shows("#coop-error", "on the other game");
   await bob.press("Refresh");

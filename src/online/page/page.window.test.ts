@@ -251,3 +251,10 @@ test("an older game is offered only what it plays", async () => {
   ]);
   expect(await page.isVisible("#online-options details")).toBe(false);
 });
+
+test("a page loaded anew in the middle of team preview keeps the deadline without being shown", async () => {
+  const record = { ...stateRecord(), online: picking(Date.now()) };
+  const { requests, release } = await windows.open({ record, answers: { "online-pick": () => STATE } });
+  onTestFinished(release);
+  await expect.poll(() => requests).toContainEqual({ channel: "online-pick", args: [[0, 1, 2]] });
+});

@@ -1,18 +1,23 @@
 /** What the heroes cost a play, and a dragged colour picker. */
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { NodeIO } from "@gltf-transform/core";
 import { parseModel } from "../../src/formats/models/hsd-model.ts";
 import { hero } from "../../src/heroes/catalogue/catalogue.ts";
 import { hex } from "../../src/heroes/colours/lab.ts";
 import { prepare } from "../../src/heroes/colours/prepare.ts";
 import { paintsFor, recolor } from "../../src/heroes/colours/recolor.ts";
+import { importer } from "../../src/heroes/import/importer.ts";
 import { saveLooks } from "../../src/heroes/looks/looks-file.ts";
 import { heroModels } from "../../src/heroes/play/hero-models.ts";
 import { storyColors } from "../../src/heroes/play/story-colors.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { GAMES, type GameId } from "../../src/settings/games.ts";
 import { heroBattle } from "../../world/heroes/hero-files.ts";
+import { characterGlb } from "../../world/heroes/own/character.ts";
+import { MOTIONS } from "../../world/heroes/people/motions.ts";
 import { fullDisc } from "../../world/index.ts";
 import { useWorkers } from "../../world/workers.ts";
 import { median, type Row, took } from "../measuring.ts";
@@ -73,13 +78,59 @@ function repainting(): Row {
   };
 }
 
+const TRIANGLES = 150_000;
+
+async function timed(run: () => Promise<unknown>): Promise<number> {
+  const times: number[] = [];
+  for (let round = 0; round < 3; round++) {
+    const start = performance.now();
+    await run();
+    times.push(performance.now() - start);
+  }
+  return median(times);
+}
+
+async function importing(): Promise<Row[]> {
+  const data = mkdtempSync(join(tmpdir(), "bench-import-"));
+  const animations = Object.entries(MOTIONS)
+    .slice(0, 10)
+    .map(([name, motion]) => ({ name, motion }));
+  async function character(triangles: number): Promise<string> {
+    const file = join(data, `${triangles}.glb`);
+    writeFileSync(file, await characterGlb({ triangles, joints: 60, animations }));
+    return file;
+  }
+  const [large, small] = [await character(TRIANGLES), await character(TRIANGLES / 10)];
+  const read = await timed(() => new NodeIO().read(large));
+  const tenth = await timed(() => importer.ask("importCharacter", small, data));
+  const holds = monitorEventLoopDelay({ resolution: 1 });
+  holds.enable();
+  const whole = await timed(() => importer.ask("importCharacter", large, data));
+  holds.disable();
+  rmSync(data, { recursive: true });
+  const againstReading = `${whole.toFixed(0)} ms, ${(whole / read).toFixed(0)} times glTF Transform's reading`;
+  return [
+    {
+      name: `Importing 150,000 triangles (${againstReading}), against a tenth of them`,
+      value: whole / tenth,
+      goal: 12,
+    },
+    { name: "The event loop's longest hold meanwhile, in ms", value: holds.max / 1e6, goal: 50 },
+  ];
+}
+
 export async function heroes(): Promise<Row[]> {
   const end = await useWorkers(
-    ...["hero-files", "hero-story"].map((name) =>
-      join(import.meta.dirname, `../../src/heroes/play/${name}.worker.ts`),
+    ...["play/hero-files", "play/hero-story", "import/model-import"].map((name) =>
+      join(import.meta.dirname, `../../src/heroes/${name}.worker.ts`),
     ),
   );
-  const rows = [repainting(), await filesAlreadyMade("colosseum"), await filesAlreadyMade("xd")];
+  const rows = [
+    repainting(),
+    await filesAlreadyMade("colosseum"),
+    await filesAlreadyMade("xd"),
+    ...(await importing()),
+  ];
   end();
   return rows;
 }

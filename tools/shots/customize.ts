@@ -1,10 +1,11 @@
-import { openLauncher } from "../../shell/drive.ts";
+import { join } from "node:path";
+import { closeBy, openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
   const world = await livedInWorld(folder);
-  const { page, close } = await openLauncher(world);
+  const { page, dialog, close } = await openLauncher(world);
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   async function choose(name: string): Promise<void> {
     await page.getByRole("tab", { name }).click();
@@ -22,6 +23,12 @@ export async function scene(folder: string): Promise<void> {
   await choose("Motorcycle");
   await press("Shadow");
   await take(page, "customize-motorcycle");
+  await press("Import model…");
+  const chooser = await dialog();
+  await chooser.getByRole("textbox").fill(join(world.downloads, "Juniper.glb"));
+  await closeBy(chooser, () => chooser.getByRole("button", { name: "Open" }).click());
+  await choose("Juniper");
+  await take(page, "customize-own-character");
   await close();
   await world.close();
 }

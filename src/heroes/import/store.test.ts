@@ -1,0 +1,62 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { smallGlb } from "../../../world/heroes/own/small-glb.ts";
+import { convert } from "./convert/convert.ts";
+import { characterStore, labelOf } from "./store.ts";
+
+function newStore() {
+  const data = mkdtempSync(join(tmpdir(), "characters-"));
+  onTestFinished(() => rmSync(data, { recursive: true }));
+  const store = characterStore(data);
+  const glb = smallGlb();
+  const { pkx, info } = convert(glb);
+  info.clips = ["Idle", "Walk", "Run"].map((name) => ({ name, frames: 9 }));
+  return { data, store, pkx, save: (file: string) => store.save({ label: labelOf(file), glb, pkx, info }) };
+}
+
+test.each([
+  ["Pokémon Trainer.GLB", "Pokémon Trainer", "poke-mon-trainer"],
+  ["サトシ.glb", "サトシ", "model"],
+  [".glb", "Imported model", "imported-model"],
+])("%s is kept, listed and removed", async (file, label, slug) => {
+  const { store, save, pkx } = newStore();
+  const entry = await save(file);
+  expect(entry).toMatchObject({ label, id: expect.stringMatching(`^import:${slug}-[0-9a-f]{6}$`) });
+  expect(store.list()).toEqual([entry]);
+  expect(Buffer.compare(store.readModel(entry.id), pkx)).toBe(0);
+  expect([await store.remove(entry.id), await store.remove(entry.id), store.list()]).toEqual([
+    true,
+    false,
+    [],
+  ]);
+  expect(() => store.readModel(entry.id)).toThrow("file is missing. Import it again.");
+});
+
+test("what is unfinished or damaged isn't listed, and a save that fails leaves nothing", async () => {
+  const { data, store, save, pkx } = newStore();
+  const [whole, damaged, bare] = [await save("a"), await save("b"), await save("c")];
+  writeFileSync(join(dirname(store.paths(damaged.id).model), "info.json"), "{");
+  rmSync(store.paths(bare.id).model);
+  await expect(store.save({ label: "d", pkx, glb: null as never, info: whole })).rejects.toThrow();
+  expect(store.list()).toEqual([whole]);
+  expect(readdirSync(join(data, "imported-models"))).toHaveLength(3);
+});
+
+test.each(["import:../x", "import:", "import:..", "x"])("%s names no folder", async (id) => {
+  const { data, store, save } = newStore();
+  await save("a");
+  mkdirSync(join(data, "x"));
+  expect(await store.remove(id)).toBe(false);
+  expect(() => store.setRoles(id, {})).toThrow("There's no such imported model.");
+  expect([existsSync(join(data, "x")), store.list().length]).toEqual([true, 1]);
+});
+
+test("only animations that the character has are kept as its roles", async () => {
+  const { store, save } = newStore();
+  const { id } = await save("a");
+  store.setRoles(id, { idle: 5, run: 1 });
+  expect(store.list()[0]!.roles).toEqual({ idle: null, walk: null, run: 1 });
+  expect(store.setRoles(id, "junk").roles).toEqual({ idle: null, walk: null, run: null });
+});

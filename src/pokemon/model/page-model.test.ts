@@ -60,7 +60,7 @@ test("an older game says why it can't trade while it runs, and its save isn't ch
     .toMatchObject({ canTrade: false, notice: expect.stringContaining("Update the game") });
 });
 
-test("a form changes wherever the Pokémon has moved, and a refusal leaves the card alone", async () => {
+test("a form changes wherever the Pokémon has moved, its arrival follows, and a refusal leaves the card alone", async () => {
   save();
   const file = cardFile();
   const before = readFileSync(file);
@@ -72,6 +72,17 @@ test("a form changes wherever the Pokémon has moved, and a refusal leaves the c
   await expect(changeForm(FIRST_PLACE, deoxys!, ATTACK_FORM)).rejects.toThrow("Wait for the trade");
   expect(readFileSync(file).equals(before)).toBe(true);
 
+  const { arrivals } = desk();
+  arrivals.add({
+    game: "colosseum",
+    kind: "local",
+    from: "XD",
+    data: "AAAA",
+    identity: deoxys!,
+    place: null,
+  });
   await changeForm(FIRST_PLACE, deoxys!, ATTACK_FORM);
-  expect(pokemonPage().model?.party[1]?.forms?.current).toBe(ATTACK_FORM);
+  const changed = pokemonPage().model!.party[1]!;
+  expect(changed.forms?.current).toBe(ATTACK_FORM);
+  expect(arrivals.pending("colosseum")).toMatchObject([{ identity: { species: changed.species } }]);
 });

@@ -1,8 +1,22 @@
-import { mkdtempSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
-import { writeWhole } from "./atomic-file.ts";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { writeWhole, writeWholePatiently } from "./atomic-file.ts";
+
+vi.mock("node:fs", async (original) => {
+  const fs = await original<typeof import("node:fs")>();
+  return { ...fs, renameSync: vi.fn(fs.renameSync) };
+});
 
 test("a file is replaced whole, whatever an ended launcher left in the way", () => {
   const folder = mkdtempSync(join(tmpdir(), "atomic-"));
@@ -16,4 +30,20 @@ test("a file is replaced whole, whatever an ended launcher left in the way", () 
   expect(readFileSync(join(folder, "elsewhere"), "utf8")).toBe("kept");
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readdirSync(join(folder, "new"))).toEqual(["file"]);
+});
+
+test("a file that Windows keeps busy is waited for without holding the launcher up", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "atomic-"));
+  const file = join(folder, "file");
+  writeWhole(file, "old");
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  onTestFinished(() => platform.mockRestore());
+  vi.mocked(renameSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error("in use"), { code: "EBUSY" });
+  });
+  const writing = writeWholePatiently(file, "new");
+  await nextTurn();
+  expect(readFileSync(file, "utf8")).toBe("old");
+  await writing;
+  expect([readFileSync(file, "utf8"), readdirSync(folder)]).toEqual(["new", ["file"]]);
 });

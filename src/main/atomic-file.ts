@@ -1,6 +1,7 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { renameOver } from "./rename.ts";
+import { attempt } from "./files.ts";
+import { renameOver, renameRetrying } from "./rename.ts";
 
 /** Makes a new file and writes it through to the drive; fails when there is one of that name. */
 export function writeNew(file: string, data: string | Uint8Array, mode = 0o666): void {
@@ -13,6 +14,15 @@ export function writeNew(file: string, data: string | Uint8Array, mode = 0o666):
   }
 }
 
+type Options = { mode?: number; temporary?: string };
+
+function writeTemporary(file: string, temporary: string, data: string | Uint8Array, mode?: number): void {
+  mkdirSync(dirname(file), { recursive: true });
+  // An older temporary file would keep its own, perhaps wider, permissions.
+  rmSync(temporary, { force: true });
+  writeNew(temporary, data, mode);
+}
+
 /**
  * Writes a file so that its path always holds either the whole old content or the whole new one,
  * also when the power goes: a temporary file beside it is flushed to disk, then renamed over it.
@@ -20,20 +30,28 @@ export function writeNew(file: string, data: string | Uint8Array, mode = 0o666):
 export function writeWhole(
   file: string,
   data: string | Uint8Array,
-  {
-    mode,
-    temporary = `${file}.tmp`,
-    patience,
-  }: { mode?: number; temporary?: string; patience?: number } = {},
+  { mode, temporary = `${file}.tmp` }: Options = {},
 ): void {
-  mkdirSync(dirname(file), { recursive: true });
-  // An older temporary file would keep its own, perhaps wider, permissions.
-  rmSync(temporary, { force: true });
   try {
-    writeNew(temporary, data, mode);
-    renameOver(temporary, file, { patience });
+    writeTemporary(file, temporary, data, mode);
+    renameOver(temporary, file);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    attempt(() => rmSync(temporary, { force: true }));
+    throw error;
+  }
+}
+
+/** The same, but a file that Windows keeps busy is waited for a minute, while the launcher goes on. */
+export async function writeWholePatiently(
+  file: string,
+  data: string | Uint8Array,
+  { mode, temporary = `${file}.tmp` }: Options = {},
+): Promise<void> {
+  try {
+    writeTemporary(file, temporary, data, mode);
+    await renameRetrying(temporary, file, { move: async (from, to) => renameSync(from, to) });
+  } catch (error) {
+    attempt(() => rmSync(temporary, { force: true }));
     throw error;
   }
 }

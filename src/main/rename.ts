@@ -18,19 +18,20 @@ const pause = (ms: number): void => {
 };
 
 const PAUSE_MS = 100;
+const PATIENCE_MS = 2000;
 
-/** Puts a small file in another's place before anything else happens; tries for `patience` milliseconds. */
+/** Puts a small file in another's place before anything else happens; tries for two seconds. */
 export function renameOver(
   from: string,
   to: string,
-  { platform = process.platform, move = renameSync, wait = pause, patience = 2000 } = {},
+  { platform = process.platform, move = renameSync, wait = pause } = {},
 ): void {
   for (let attempt = 1; ; attempt++) {
     try {
       move(from, to);
       return;
     } catch (error) {
-      if (!isBusy(error as NodeJS.ErrnoException, platform) || attempt * PAUSE_MS >= patience) throw error;
+      if (!isBusy(error as NodeJS.ErrnoException, platform) || attempt * PAUSE_MS >= PATIENCE_MS) throw error;
       wait(PAUSE_MS);
     }
   }

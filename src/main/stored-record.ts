@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { type AnyRecord, isRecord } from "../rules/values.ts";
-import { writeWhole } from "./atomic-file.ts";
+import { writeWhole, writeWholePatiently } from "./atomic-file.ts";
 import { log } from "./log.ts";
 import { renameOver } from "./rename.ts";
 import { asError, refused, type TaskError } from "./task-error.ts";
@@ -38,10 +38,9 @@ export type StoredRecord = {
   read(): AnyRecord | null;
   /** Fails, with the file as it was, when it can't be written or an unreadable one can't be set aside. */
   write(record: object): void;
+  /** Waits out a file that Windows keeps busy. One at a time: the next begins when this has ended. */
+  writePatiently(record: object): Promise<void>;
 };
-
-/** How long a journal waits for a file that Windows keeps busy. Nothing may overtake its write. */
-const JOURNAL_PATIENCE_MS = 60_000;
 
 const isLocked = ({ code }: TaskError): boolean => code !== undefined && code !== "ENOENT";
 
@@ -58,7 +57,7 @@ export function storedRecord(options: Options): StoredRecord {
     options;
   /** Files whose content nobody has seen: what is written next can't have been made from it. */
   const unread = new Set<string>();
-  const patience = journal ? JOURNAL_PATIENCE_MS : undefined;
+  const textOf = (record: object): string => JSON.stringify(record, null, compact ? 0 : 2);
 
   function parse(path: string): AnyRecord {
     const saved: unknown = JSON.parse(readFileSync(path, "utf8"));
@@ -92,7 +91,7 @@ export function storedRecord(options: Options): StoredRecord {
       return null;
     }
     setAside(path);
-    renameOver(`${path}.tmp`, path, { patience });
+    renameOver(`${path}.tmp`, path);
     return saved;
   }
 
@@ -116,7 +115,12 @@ export function storedRecord(options: Options): StoredRecord {
     write(record) {
       const path = file();
       setAside(path);
-      writeWhole(path, JSON.stringify(record, null, compact ? 0 : 2), { mode: 0o600, patience });
+      writeWhole(path, textOf(record), { mode: 0o600 });
+    },
+    async writePatiently(record) {
+      const path = file();
+      setAside(path);
+      await writeWholePatiently(path, textOf(record), { mode: 0o600 });
     },
   };
 }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { type StoredRecord, storedRecord } from "../main/stored-record.ts";
 import { type AnyRecord, isRecord } from "../rules/values.ts";
+import { Queue } from "./queue.ts";
 
 /** Every kind of trade writes here what it is about to do to a save, and afterwards what it did. */
 
@@ -20,6 +21,7 @@ type Options<State> = {
 export class Journal<State extends object> {
   private readonly options: Options<State>;
   private readonly file: StoredRecord;
+  private readonly writes = new Queue();
   private held: State | null = null;
 
   constructor(options: Options<State>) {
@@ -38,18 +40,19 @@ export class Journal<State extends object> {
     return this.held;
   }
 
-  write(): void {
-    this.file.write({ version: STATE_VERSION, ...this.state });
+  /** Nothing that relies on a change may happen before this has settled. */
+  async write(): Promise<void> {
+    await this.writes.run(() => this.file.writePatiently({ version: STATE_VERSION, ...this.state }));
     this.options.onChange();
   }
 
   /** What couldn't be written down hasn't begun, and mustn't be carried out by the next sync. */
-  begin<Entry>(list: Entry[], entry: Entry): void {
+  async begin<Entry>(list: Entry[], entry: Entry): Promise<void> {
     list.push(entry);
     try {
-      this.write();
+      await this.write();
     } catch (error) {
-      list.pop();
+      drop(list, entry);
       throw error;
     }
   }

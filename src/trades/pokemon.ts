@@ -1,4 +1,3 @@
-import { attempt } from "../main/files.ts";
 import type { CommandResult, SaveAccess } from "../saves/access/save-access.ts";
 import { COLOSSEUM, XD } from "../saves/layouts.ts";
 import type { SaveContext } from "../saves/model/context.ts";
@@ -51,10 +50,14 @@ export function homecoming(game: GameId, bytes: Uint8Array): Uint8Array {
 export async function whileTaking(
   access: SaveAccess,
   take: () => Promise<CommandResult>,
-  note: (ctx: SaveContext) => void,
+  note: (ctx: SaveContext) => Promise<void>,
 ): Promise<CommandResult> {
   // A journal that can't be written now fails the write that follows the take.
-  const stop = access.watch?.((ctx) => attempt(() => note(ctx)));
+  const seen = (ctx: SaveContext): void => void note(ctx).catch(() => {});
+  const stop = access.watch?.(seen);
+  // The journal's write may have taken a while.
+  const now = stop && access.read();
+  if (now) seen(now.ctx);
   try {
     return await take();
   } finally {

@@ -42,11 +42,11 @@ export function openTradeDesk(options: DeskOptions) {
       .flatMap((kind) => kind.claims())
       .some((claim) => claim.game === game && samePokemon(claim.identity, identity));
 
-  function shown(arrival: Arrival, result: CommandDone): void {
+  async function shown(arrival: Arrival, result: CommandDone): Promise<void> {
     const { kind, tradeId, game } = arrival;
     log(`Trades: the game showed ${whoIs(arrival)}${result.evolved ? ", which evolved" : ""}.`);
-    if (tradeId && kind === "trade") online.steps.arrived(tradeId, result);
-    if (tradeId && kind === "local") local.steps.arrived(tradeId, result);
+    if (tradeId && kind === "trade") await online.steps.arrived(tradeId, result);
+    if (tradeId && kind === "local") await local.steps.arrived(tradeId, result);
     onSaveChanged(game);
   }
 

@@ -96,13 +96,12 @@ export const isInTrade = (game: GameId, identity: PokemonIdentity): boolean =>
 
 /** After a change of form or an edit on the card: an arrival that can't find its Pokémon would put it in again. */
 export function tellArrivals(game: GameId, before: PokemonIdentity, after: PokemonIdentity): void {
-  try {
+  const tell = async (): Promise<void> => {
     const { arrivals } = desk();
     const ctx = arrivals.pending(game).length ? newestCopy(saveDirectoryOf(game), game)?.ctx : null;
-    if (ctx) arrivals.changed(ctx, before, after);
-  } catch (error) {
-    log(`Trades: ${asError(error).message}`);
-  }
+    if (ctx) await arrivals.changed(ctx, before, after);
+  };
+  tell().catch((error) => log(`Trades: ${asError(error).message}`));
 }
 
 /** Has the running game show the arrivals that wait for it, when it is at a moment for that. */

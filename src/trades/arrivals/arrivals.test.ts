@@ -24,8 +24,8 @@ async function arriving(save: SaveContent, more: Partial<Arrival> = {}, env = {}
     place: inBox(0),
     tradeId: "1",
   };
-  const arrival = player.desk.arrivals.add({ game: "xd", kind: "trade", ...given, ...more })!;
-  expect(player.desk.arrivals.add(arrival)).toBeNull();
+  const arrival = (await player.desk.arrivals.add({ game: "xd", kind: "trade", ...given, ...more }))!;
+  expect(await player.desk.arrivals.add(arrival)).toBeNull();
   await player.play("xd", env);
   const species = () => player.pokemon("xd").flatMap((one) => (one.rnd === 7 ? [one.species] : []));
   return { player, arrival, species, waiting: () => player.desk.arrivals.pending().length };
@@ -101,8 +101,8 @@ test("an arrival follows an edit that gave its Pokémon another personality, and
   const edited = { ...KADABRA, rnd: 8 };
   const { player, arrival, waiting } = await arriving({ boxes: { 2: [edited] } });
   const after = identityOf("xd", savedPokemon("xd", edited));
-  player.desk.arrivals.changed(player.access("xd")!.read()!.ctx, arrival.identity, after);
+  await player.desk.arrivals.changed(player.access("xd")!.read()!.ctx, arrival.identity, after);
   player.restart();
   expect(player.desk.arrivals.pending()).toMatchObject([{ identity: after, place: { box: 2, slot: 0 } }]);
-  expect([player.desk.arrivals.left("xd", { ...after, species: 65 }), waiting()]).toEqual([1, 0]);
+  expect([await player.desk.arrivals.left("xd", { ...after, species: 65 }), waiting()]).toEqual([1, 0]);
 });

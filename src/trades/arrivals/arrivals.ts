@@ -53,7 +53,7 @@ type Options = {
   log(text: string): void;
   onChange(): void;
   describe(arrival: Arrival): Promise<ArrivalCard>;
-  onDone(arrival: Arrival, result: CommandDone): void;
+  onDone(arrival: Arrival, result: CommandDone): Promise<void>;
   trainerOf(game: GameId): number | null;
   onRestored(arrival: Arrival): void;
   /** Whether an unfinished trade is about its Pokémon, which may then be missing for a good reason. */
@@ -116,7 +116,7 @@ export class Arrivals {
   }
 
   /** Null when its trade has one waiting already. */
-  add(given: NewArrival): Arrival | null {
+  async add(given: NewArrival): Promise<Arrival | null> {
     if (given.tradeId && this.isWaiting(given.tradeId)) return null;
     const arrival: Arrival = {
       id: randomBytes(8).toString("hex"),
@@ -127,7 +127,7 @@ export class Arrivals {
       restored: 0,
       ...given,
     };
-    this.journal.begin(this.waiting, arrival);
+    await this.journal.begin(this.waiting, arrival);
     return arrival;
   }
 
@@ -140,21 +140,21 @@ export class Arrivals {
   }
 
   /** Lets go of a Pokémon that the launcher took out of the save again; gives how many arrivals it had. */
-  left(game: GameId, identity: PokemonIdentity): number {
+  async left(game: GameId, identity: PokemonIdentity): Promise<number> {
     const gone = this.pending(game).filter((arrival) => samePokemon(arrival.identity, identity));
     if (!gone.length) return 0;
     for (const arrival of gone) {
       drop(this.waiting, arrival);
       this.said.delete(arrival.id);
     }
-    this.journal.write();
+    await this.journal.write();
     const [who, whom] = gone.length > 1 ? [gone.length, "them"] : ["a", "it"];
     this.log(`${who} Pokémon not shown in the game yet left the save again, so the game won't show ${whom}.`);
     return gone.length;
   }
 
   /** Follows a Pokémon that is another by now, such as after a change of form or an edit. */
-  changed(ctx: SaveContext, before: PokemonIdentity, after: PokemonIdentity): void {
+  async changed(ctx: SaveContext, before: PokemonIdentity, after: PokemonIdentity): Promise<void> {
     const own = this.pending(ctx.game).filter((arrival) => sameIdentity(arrival.identity, before));
     const found = own.length ? findPokemon(ctx, after) : null;
     if (!found) return;
@@ -165,7 +165,7 @@ export class Arrivals {
       // One on an entry of its own carries that entry's id in the save, with which it couldn't be given again.
       if (arrival.kind !== "shadowtrade") arrival.data = toBase64(found.bytes);
     }
-    this.journal.write();
+    await this.journal.write();
   }
 
   /** Only a running game shows them; a card's wait. */
@@ -183,7 +183,7 @@ export class Arrivals {
       if (!this.waiting.includes(arrival) || this.said.has(arrival.id)) continue;
       const onlyNotice = !arrival.evolvesInto && !arrival.restored;
       if (onlyNotice && Date.now() - arrival.at > SHOW_DAYS * DAY_MS) {
-        this.remove(arrival);
+        await this.remove(arrival);
         continue;
       }
       const { saveTrainer } = arrival;
@@ -193,15 +193,15 @@ export class Arrivals {
       let result = await this.show(arrival, access);
       if (isMissing(result)) result = await this.recover(arrival, access, knownSave);
       if (result.ok) {
-        this.remove(arrival);
-        this.options.onDone(arrival, result);
+        await this.remove(arrival);
+        await this.options.onDone(arrival, result);
       } else if (result !== KEPT && !isMissing(result)) return;
     }
   }
 
-  private remove(arrival: Arrival): void {
+  private async remove(arrival: Arrival): Promise<void> {
     drop(this.waiting, arrival);
-    this.journal.write();
+    await this.journal.write();
   }
 
   private async show(arrival: Arrival, access: SaveAccess): Promise<CommandResult> {
@@ -236,7 +236,7 @@ export class Arrivals {
       if (!findPokemon(ctx, now)) return KEPT;
       // The answer to an earlier showing may have been lost.
       const evolved = now.species === arrival.evolvesInto ? now.species : 0;
-      this.changed(ctx, arrival.identity, now);
+      await this.changed(ctx, arrival.identity, now);
       const result = await this.show(arrival, access);
       return result.ok && evolved ? { ...result, evolved } : result;
     }
@@ -264,7 +264,7 @@ export class Arrivals {
     arrival.restored++;
     arrival.identity = identityOf(arrival.game, bytes);
     arrival.place = placeOfResult(result) ?? arrival.place;
-    this.journal.write();
+    await this.journal.write();
     this.log(`${who} wasn't in the save the game has (it was saved over), so the launcher put it back.`);
     attempt(() => this.options.onRestored(arrival));
     return result;

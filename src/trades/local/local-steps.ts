@@ -50,19 +50,19 @@ export class LocalSteps {
       side.taking = false;
       if (!entry.sides.some(({ taken }) => taken)) {
         drop(this.journal.state.journal, entry);
-        this.journal.write();
+        await this.journal.write();
         return outcome.refusal;
       }
-      this.callOff(entry, `${outcome.refusal} Your other Pokémon goes back where it was.`);
+      await this.callOff(entry, `${outcome.refusal} Your other Pokémon goes back where it was.`);
     }
     if (entry.stage === "trading") await this.swap(entry);
     if (entry.stage === "returning") await this.giveBack(entry);
-    if (entry.sides.every(({ given, taken }) => given || !taken)) this.finish(entry);
+    if (entry.sides.every(({ given, taken }) => given || !taken)) await this.finish(entry);
     return null;
   }
 
   /** A side's game has shown what it got. */
-  arrived(arrivalId: string, { evolved }: CommandDone): void {
+  async arrived(arrivalId: string, { evolved }: CommandDone): Promise<void> {
     const [tradeId, game] = arrivalId.split(":");
     const item = this.journal.state.history.find((one) => one.tradeId === tradeId);
     const side = item?.sides.find((one) => one.game === game);
@@ -70,12 +70,12 @@ export class LocalSteps {
     side.evolved = evolved !== 0;
     if (!side.evolved) side.evolvesInto = 0;
     side.shown = true;
-    this.journal.write();
+    await this.journal.write();
   }
 
   private async take(entry: LocalTradeEntry, side: Side): Promise<"taken" | "waits" | Refusal> {
     const { game, identity, place } = side;
-    const access = this.reach(entry, game);
+    const access = await this.reach(entry, game);
     if (!access) return "waits";
     const inDoubt = side.taking;
     if (inDoubt && !access.has(identity)) return this.markTaken(entry, side);
@@ -86,27 +86,27 @@ export class LocalSteps {
     if (!now || now.problem) return { refusal: now?.problem ?? localTradeError(failed("missing")) };
     side.data = now.data;
     side.taking = true;
-    this.journal.write();
-    const keepUp = (ctx: SaveContext): void => {
+    await this.journal.write();
+    const keepUp = async (ctx: SaveContext): Promise<void> => {
       const found = findPokemon(ctx, identity, place);
       if (!found || toBase64(found.bytes) === side.data) return;
       side.data = toBase64(found.bytes);
-      this.journal.write();
+      await this.journal.write();
     };
     const result = await whileTaking(access, () => access.tradeTake(identity, place), keepUp);
     // The game may have got to the first command after all.
     if (result.ok || (inDoubt && result.code === "missing")) return this.markTaken(entry, side);
     if (result.code !== "unknown") return { refusal: localTradeError(result) };
-    this.wait(entry, localTradeError(result));
+    await this.wait(entry, localTradeError(result));
     return "waits";
   }
 
-  private markTaken(entry: LocalTradeEntry, side: Side): "taken" {
+  private async markTaken(entry: LocalTradeEntry, side: Side): Promise<"taken"> {
     // First: after a cut between the two, an arrival that stayed would put the Pokémon back.
-    this.options.arrivals.left(side.game, side.identity);
+    await this.options.arrivals.left(side.game, side.identity);
     side.taken = true;
     side.taking = false;
-    this.wait(entry, null);
+    await this.wait(entry, null);
     this.log(`${nicknameOf(side)} left your ${shortGameName(side.game)} save.`);
     return "taken";
   }
@@ -138,10 +138,10 @@ export class LocalSteps {
     }
   }
 
-  private callOff(entry: LocalTradeEntry, reason: string): void {
+  private async callOff(entry: LocalTradeEntry, reason: string): Promise<void> {
     entry.stage = "returning";
     entry.reason = reason;
-    this.wait(entry, reason);
+    await this.wait(entry, reason);
   }
 
   private async giveBack(entry: LocalTradeEntry): Promise<void> {
@@ -153,31 +153,29 @@ export class LocalSteps {
 
   /** Whether the Pokémon is in the save now. */
   private async give(entry: LocalTradeEntry, side: Side, bytes: Uint8Array): Promise<boolean> {
-    const access = this.reach(entry, side.game);
+    const access = await this.reach(entry, side.game);
     if (!access) return false;
     const identity = identityOf(side.game, bytes);
     const there = side.giving && access.has(identity);
-    if (!side.giving) {
-      side.giving = true;
-      this.journal.write();
-    }
+    side.giving = true;
+    await this.journal.write();
     const result = there ? done({ already: true }) : await access.tradeGive(bytes);
     side.giving = !result.ok && result.code === "unknown";
     if (result.ok) {
       side.given = true;
       side.placed = { identity, place: placeOfResult(result), data: toBase64(bytes) };
     }
-    this.wait(entry, result.ok ? (entry.reason ?? null) : localTradeError(result));
+    await this.wait(entry, result.ok ? (entry.reason ?? null) : localTradeError(result));
     return result.ok;
   }
 
-  private finish(entry: LocalTradeEntry): void {
+  private async finish(entry: LocalTradeEntry): Promise<void> {
     const { tradeId, sides, reason = null } = entry;
     const returned = entry.stage === "returning";
     for (const { game, data, placed, evolvesInto } of returned ? [] : sides) {
       const from = `your ${shortGameName(otherGame(game))} save`;
       const partner = speciesOf(fromBase64(data));
-      this.options.arrivals.add({
+      await this.options.arrivals.add({
         game,
         kind: "local",
         from,
@@ -203,22 +201,22 @@ export class LocalSteps {
       })),
     });
     this.onFinished(tradeId);
-    this.journal.write();
+    await this.journal.write();
     const went = sides.map((side) => `${nicknameOf(side)} went to ${shortGameName(otherGame(side.game))}`);
     this.log(returned ? "called off, both Pokémon are back where they were." : `${went.join(", ")}.`);
   }
 
   /** Without an access the trade waits, and says why. */
-  private reach(entry: LocalTradeEntry, game: GameId): SaveAccess | null {
+  private async reach(entry: LocalTradeEntry, game: GameId): Promise<SaveAccess | null> {
     const access = this.options.accessFor(game);
-    if (!access) this.wait(entry, this.options.unavailable(game));
+    if (!access) await this.wait(entry, this.options.unavailable(game));
     return access;
   }
 
   /** Writes the entry down as it is, with what holds it up. */
-  private wait(entry: LocalTradeEntry, message: string | null): void {
+  private async wait(entry: LocalTradeEntry, message: string | null): Promise<void> {
     entry.message = message;
-    this.journal.write();
+    await this.journal.write();
   }
 
   log(text: string): void {

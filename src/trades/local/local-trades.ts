@@ -99,7 +99,7 @@ export class LocalTrades {
         sides,
       };
       this.window.last = tradeId;
-      this.journal.begin(this.journal.state.journal, entry);
+      await this.journal.begin(this.journal.state.journal, entry);
       const refusal = await this.steps.step(entry);
       if (refusal) throw new Error(refusal);
       return tradeId;

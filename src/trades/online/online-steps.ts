@@ -49,14 +49,14 @@ export class OnlineSteps {
   /** Writes a trade down and takes its Pokémon out. Gives the sentence of a refusal, which leaves no entry. */
   async take(entry: OnlineTradeEntry, access: SaveAccess): Promise<string | null> {
     const { identity, place, summary } = entry.sent;
-    this.journal.begin(this.journal.state.journal, entry);
+    await this.journal.begin(this.journal.state.journal, entry);
     const result = await access.tradeTake(identity, place);
     if (result.ok) {
-      this.markTaken(entry);
+      await this.markTaken(entry);
       this.log(`${summary.nickname} left the save for the trade.`);
-    } else if (result.code === "unknown") this.wait(entry, onlineTradeError(result));
+    } else if (result.code === "unknown") await this.wait(entry, onlineTradeError(result));
     else {
-      this.forget(entry);
+      await this.forget(entry);
       return onlineTradeError(result);
     }
     return null;
@@ -71,29 +71,29 @@ export class OnlineSteps {
   }
 
   /** The running game has shown the Pokémon that a trade brought. */
-  arrived(tradeId: string, { evolved, already }: CommandDone): void {
+  async arrived(tradeId: string, { evolved, already }: CommandDone): Promise<void> {
     const item = this.history.find((one) => one.tradeId === tradeId);
     if (!item) return;
     item.evolved = evolved !== 0 || (item.evolvedInto !== 0 && already);
     if (!item.evolved) item.evolvedInto = 0;
     item.shown = true;
-    this.journal.write();
+    await this.journal.write();
   }
 
   private async settleTake(entry: OnlineTradeEntry): Promise<void> {
     const access = this.options.accessFor(entry.game);
     if (!access) return;
     if (!access.has(entry.sent.identity)) return this.markTaken(entry);
-    this.forget(entry);
+    await this.forget(entry);
     // Else the room calls it off at its deadline.
     await this.post(entry, "abort", { reason: "not taken" }).catch(() => {});
   }
 
-  private markTaken(entry: OnlineTradeEntry): void {
+  private async markTaken(entry: OnlineTradeEntry): Promise<void> {
     // First: after a cut between the two, an arrival that stayed would put the Pokémon back.
-    this.options.arrivals.left(entry.game, entry.sent.identity);
+    await this.options.arrivals.left(entry.game, entry.sent.identity);
     entry.stage = "taken";
-    this.wait(entry, null);
+    await this.wait(entry, null);
   }
 
   /** The room's word on the trade once it has been offered this side's Pokémon. */
@@ -127,7 +127,7 @@ export class OnlineSteps {
     }
     if (entry.received) entry.stage = "received";
     else if (stage === "done") entry.stage = "given";
-    this.wait(entry, null);
+    await this.wait(entry, null);
   }
 
   /** What comes, in this game's layout; fails with why the game can't take it. */
@@ -150,10 +150,8 @@ export class OnlineSteps {
       return this.wait(entry, asError(error).message);
     }
     const identity = identityOf(game, bytes);
-    if (entry.stage === "received") {
-      entry.stage = "giving";
-      this.journal.write();
-    }
+    entry.stage = "giving";
+    await this.journal.write();
     const result = access.has(identity) ? done({ already: true }) : await access.tradeGive(bytes);
     if (!result.ok) {
       entry.stage = result.code === "unknown" ? "giving" : "received";
@@ -162,7 +160,7 @@ export class OnlineSteps {
     entry.stage = "given";
     entry.placed = { identity, place: placeOfResult(result), data: toBase64(bytes) };
     entry.evolvesInto = received.returned ? 0 : tradeEvolution(game, bytes, fromBase64(sent.data));
-    this.wait(entry, null);
+    await this.wait(entry, null);
     this.log(
       received.returned
         ? `${sent.summary.nickname} is back in the save (the trade was called off).`
@@ -180,7 +178,15 @@ export class OnlineSteps {
     const { tradeId, game, sent, received, from, returned, evolvesInto } = rowOf(entry);
     if (entry.placed && !returned) {
       const partner = speciesOf(fromBase64(entry.sent.data));
-      arrivals.add({ game, kind: "trade", from: from ?? "", ...entry.placed, evolvesInto, partner, tradeId });
+      await arrivals.add({
+        game,
+        kind: "trade",
+        from: from ?? "",
+        ...entry.placed,
+        evolvesInto,
+        partner,
+        tradeId,
+      });
     }
     const evolution = {
       evolvedInto: evolvesInto,
@@ -196,18 +202,18 @@ export class OnlineSteps {
       ...evolution,
       at: Date.now(),
     });
-    this.forget(entry);
+    await this.forget(entry);
   }
 
   /** Writes the entry down as it is, with what holds it up. */
-  private wait(entry: OnlineTradeEntry, message: string | null): void {
+  private async wait(entry: OnlineTradeEntry, message: string | null): Promise<void> {
     entry.message = message;
-    this.journal.write();
+    await this.journal.write();
   }
 
-  private forget(entry: OnlineTradeEntry): void {
+  private async forget(entry: OnlineTradeEntry): Promise<void> {
     drop(this.journal.state.journal, entry);
-    this.journal.write();
+    await this.journal.write();
   }
 
   private post({ code, key, tradeId }: OnlineTradeEntry, action: string, fields: object = {}) {

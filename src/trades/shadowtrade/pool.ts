@@ -51,14 +51,14 @@ export class Pool {
     const trade = recordOf(answer?.trade);
     if (trade.tradeId === tradeId && trade.status !== "cancelled") this.apply(entry, trade);
     if (entry.stage !== "taken") {
-      this.journal.write();
+      await this.journal.write();
       return null;
     }
     this.options.log(
       `Shadowtrade: ${sent.summary.nickname || "the Pokémon"} wasn't sent (${reason}): calling the trade off.`,
     );
     entry.recall = reason;
-    this.journal.write();
+    await this.journal.write();
     await this.recall(entry);
     return reason;
   }
@@ -75,7 +75,7 @@ export class Pool {
       entry.recall = undefined;
       entry.message = null;
     }
-    this.journal.write();
+    await this.journal.write();
   }
 
   /** Asks for a trade back; fails when the server gives no answer to that. */
@@ -113,7 +113,7 @@ export class Pool {
       const entry = journal.find(({ tradeId }) => tradeId === trade.tradeId);
       if (entry) this.apply(entry, trade);
     }
-    this.journal.write();
+    await this.journal.write();
   }
 
   async acknowledge({ pool, tradeId }: ShadowtradeEntry): Promise<void> {

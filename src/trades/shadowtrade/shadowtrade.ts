@@ -102,7 +102,7 @@ export class Shadowtrade {
   offer(access: SaveAccess, place: PokemonPlace): Promise<ShadowtradeView> {
     return this.exclusive(async () => {
       const entry = this.newEntry(access, place);
-      this.journal.begin(this.journal.state.journal, entry);
+      await this.journal.begin(this.journal.state.journal, entry);
       await this.take(entry, access);
       const why = await this.pool.send(entry);
       if (entry.stage === "received") await this.deliver(entry, access);
@@ -149,7 +149,7 @@ export class Shadowtrade {
         );
       });
       if (entry.received) entry.message = null;
-      this.journal.write();
+      await this.journal.write();
       if (entry.stage === "waiting")
         throw new Error("It has already gone to another player: yours is on its way.");
       if (entry.stage === "taken") {
@@ -197,53 +197,53 @@ export class Shadowtrade {
   /** Fails unless the Pokémon has left the save. */
   private async take(entry: ShadowtradeEntry, access: SaveAccess): Promise<void> {
     const { sent } = entry;
-    const keepUp = (ctx: SaveContext): void => {
+    const keepUp = async (ctx: SaveContext): Promise<void> => {
       const now = toSend(ctx, sent.identity, sent.place);
       if (!now || (now.data === sent.data && now.record === sent.record)) return;
       Object.assign(sent, now);
-      this.journal.write();
+      await this.journal.write();
     };
     const stillThere = () => attempt(() => access.has(sent.identity));
     const result = await whileTaking(access, () => access.take(sent.identity, sent.place), keepUp).catch(
-      (error) => {
-        if (stillThere()) this.forget(entry);
+      async (error) => {
+        if (stillThere()) await this.forget(entry);
         throw error;
       },
     );
     if (!result.ok && result.code === "unknown") {
       entry.message =
         "The game didn't say whether it traded. Shadowtrade checks your save, and brings the Pokémon back if it left.";
-      this.journal.write();
+      await this.journal.write();
       throw new Error(entry.message);
     }
     if (!result.ok) {
       if (result.code !== "missing" || stillThere() !== false) {
-        this.forget(entry);
+        await this.forget(entry);
         throw new Error(shadowtradeError(result));
       }
       this.log("the Pokémon had already left the save.");
     }
-    this.markTaken(entry);
+    await this.markTaken(entry);
     this.log(`${sent.summary.nickname} left the save for the ${entry.pool} pool.`);
   }
 
-  private markTaken(entry: ShadowtradeEntry): void {
+  private async markTaken(entry: ShadowtradeEntry): Promise<void> {
     // First: after a cut between the two, an arrival that stayed would put the Pokémon back.
-    this.options.arrivals.left(entry.game, entry.sent.identity);
+    await this.options.arrivals.left(entry.game, entry.sent.identity);
     entry.stage = "taken";
-    this.journal.write();
+    await this.journal.write();
   }
 
-  private forget(entry: ShadowtradeEntry): void {
+  private async forget(entry: ShadowtradeEntry): Promise<void> {
     drop(this.journal.state.journal, entry);
-    this.journal.write();
+    await this.journal.write();
   }
 
   /** A take that was cut short is settled by the save; one that the server never confirmed is called off. */
   private async settleUnsent(entry: ShadowtradeEntry, accessFor: AccessFor): Promise<void> {
     const access = entry.stage === "taking" ? accessFor(entry.game) : null;
     if (access?.has(entry.sent.identity)) return this.forget(entry);
-    if (access) this.markTaken(entry);
+    if (access) await this.markTaken(entry);
     if (entry.stage === "taken") await this.pool.recall(entry);
   }
 
@@ -272,10 +272,8 @@ export class Shadowtrade {
       entry.message = asError(error).message;
       return this.journal.write();
     }
-    if (entry.stage === "received") {
-      entry.stage = "giving";
-      this.journal.write();
-    }
+    entry.stage = "giving";
+    await this.journal.write();
     const identity = identityOf(game, bytes.data);
     let result: CommandResult;
     if (access.has(identity)) result = done({ already: true });
@@ -292,9 +290,9 @@ export class Shadowtrade {
     Object.assign(entry, { stage: "given", placedAt: place, message: null });
     if (!received.returned && !result.already) {
       const data = toBase64(bytes.data);
-      this.options.arrivals.add({ game, kind: "shadowtrade", from, data, identity, place, tradeId });
+      await this.options.arrivals.add({ game, kind: "shadowtrade", from, data, identity, place, tradeId });
     }
-    this.journal.write();
+    await this.journal.write();
     this.log(`${summary.nickname} from ${from || "another player"} is in the save.`);
     await this.finish(entry);
   }
@@ -318,7 +316,7 @@ export class Shadowtrade {
       placedAt,
       at: Date.now(),
     });
-    this.forget(entry);
+    await this.forget(entry);
   }
 
   private log(text: string): void {

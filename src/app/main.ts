@@ -44,8 +44,10 @@ import { gbaLink } from "../pokemon/gba/link.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
 import { loadConfig } from "../port/start-preferences.ts";
 import { installed } from "../port/versions/versions.ts";
+import { useTradeSettling } from "../saves/card-lock.ts";
 import { giveStoryEdits } from "../story/edits/story-play.ts";
 import { startShadowtrade, syncWaitingTrades, tradesIdle, watchSave } from "../trades/trade-timer.ts";
+import { desk } from "../trades/trades.ts";
 import { handlers, registerHandlers } from "./requests.ts";
 
 const portable = root();
@@ -106,6 +108,7 @@ function joinUp(): void {
   usePlayAdditions(packAdditions);
   usePlayAdditions(coopAdditions);
   usePlayAdditions({ tradesIdle, watchSave, syncTrades: syncWaitingTrades });
+  useTradeSettling((game) => desk().settle(game));
   usePlayAdditions({ storyEdits: giveStoryEdits });
   useTaskHooks({ broadcastOnline });
   usePlayAdditions({ gbaLink });

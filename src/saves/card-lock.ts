@@ -31,6 +31,19 @@ export async function holdCard<T>(game: GameId, change: () => T | Promise<T>): P
   return lock.last.then(() => turn);
 }
 
+let settleTrades = async (_game: GameId): Promise<void> => {};
+
+/** `settle` fails while a trade has still to find out from that game's save how a change went. */
+export function useTradeSettling(settle: typeof settleTrades): void {
+  settleTrades = settle;
+}
+
+/** For a change that puts another save in the place of the one that is played. */
+export async function replaceSave<T>(game: GameId, change: () => T): Promise<T> {
+  await settleTrades(game);
+  return holdCard(game, change);
+}
+
 /** Gives the card to its game for one run, after the changes already asked for. */
 export async function playOnCard<T>(game: GameId, run: () => Promise<T>): Promise<T> {
   const lock = locks[game];

@@ -13,7 +13,7 @@ import {
   backupRoot,
   backupSaves,
 } from "./backups/backups.ts";
-import { saveDirectory, slotDirectory } from "./card-folders.ts";
+import { activeSlot, slotDirectory } from "./card-folders.ts";
 import { moveSharedXdSave, sharedXdCard } from "./slots/shared-xd-save.ts";
 import { listSlots } from "./slots/slots.ts";
 
@@ -27,8 +27,9 @@ export function playsSaveSlots(game: GameId = chosen()): boolean {
   return Boolean(checkout) && existsSync(join(checkout as string, "host", "saveslots.c"));
 }
 
-export const cardDirectory = (game: GameId = chosen()): string =>
-  playsSaveSlots(game) ? saveDirectory(game) : slotDirectory(game);
+export const slotInUse = (game: GameId): number => (playsSaveSlots(game) ? activeSlot(game) : 1);
+
+export const cardDirectory = (game: GameId = chosen()): string => slotDirectory(game, slotInUse(game));
 
 /** Whether a game's card must be left alone: this launcher works, or the game was left running by another. */
 export const cardInUse = (game: GameId): boolean => busy() || runsFromBefore(game);

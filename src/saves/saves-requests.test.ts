@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { dialog } from "electron";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { colosseumSave, gciFile } from "../../world/saves/saves.ts";
 import type { Channel, Sender } from "../main/bridge.ts";
@@ -14,6 +14,7 @@ import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
 import { listBackups } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
+import { useTradeSettling } from "./card-lock.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
 import { savesRequests } from "./saves-requests.ts";
 import { savesState } from "./saves-state.ts";
@@ -271,4 +272,22 @@ test("the player reads what an import brings before it replaces anything", async
   expect(reportOffer()).toBeNull();
   vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: true, filePaths: [] });
   expect(await ask("import-dolphin-save", null)).toEqual({ cancelled: true });
+});
+
+test("no other save takes the place of one that a trade has still to look at", async () => {
+  for (const number of [1, 2]) place.save(slot(number), "colosseum");
+  makeSaveBackup("manual");
+  const [backup] = savesState().backups;
+  const file = join(place.home, "save.gci");
+  writeFileSync(file, gciFile(colosseumSave()));
+  const before = savesState();
+  answering(1);
+  useTradeSettling(() => Promise.reject(new Error("Not settled.")));
+  onTestFinished(() => useTradeSettling(async () => {}));
+  for (const action of ["new", "use", "delete"]) {
+    await expect(ask("save-slot", action, 2)).rejects.toThrow("Not settled.");
+  }
+  await expect(ask("restore-saves", backup?.id)).rejects.toThrow("Not settled.");
+  await expect(ask("import-dolphin-save", [file])).rejects.toThrow("Not settled.");
+  expect(savesState()).toEqual(before);
 });

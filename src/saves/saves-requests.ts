@@ -8,7 +8,7 @@ import type { Game, GameId } from "../settings/games.ts";
 import { backupsOf } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
 import { restoreBackup } from "./backups/restore.ts";
-import { holdCard } from "./card-lock.ts";
+import { replaceSave } from "./card-lock.ts";
 import { cardInUse, currentSaveDirectory, makeSaveBackup, playsSaveSlots } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
 import { slotSummary } from "./slots/slot-summary.ts";
@@ -36,7 +36,7 @@ async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Pro
     throw new Error("Update the game from the Play page to keep more than one save.");
   switch (action) {
     case "new": {
-      const slot = await holdCard(game, () => newSlot(game));
+      const slot = await replaceSave(game, () => newSlot(game));
       log(
         `The next New Game in ${name} starts a new save (save ${slot}). Your other saves stay as they are.`,
       );
@@ -44,7 +44,7 @@ async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Pro
     }
     case "use": {
       const { slot } = listedSlot(game, wanted);
-      await holdCard(game, () => useSlot(slot, game));
+      await replaceSave(game, () => useSlot(slot, game));
       log(`${name} plays save ${slot} from now on.`);
       return { slot };
     }
@@ -71,7 +71,7 @@ async function deleteOnceConfirmed(
   // The game may have been started while the question was open.
   refuseInUse(game, SLOTS_IN_USE);
   const { slot } = listedSlot(game, wanted);
-  const { backup } = await holdCard(game, () => deleteSlot(slot, game));
+  const { backup } = await replaceSave(game, () => deleteSlot(slot, game));
   log(`Deleted ${name} save ${slot}.${backup ? ` Backed up to ${backup}.` : ""}`);
   return { backup };
 }
@@ -89,7 +89,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Answer
   });
   if (!sure) return { cancelled: true };
   refuseInUse(game, CARD_IN_USE);
-  const result = await holdCard(game, () => restoreBackup(backup.id, card));
+  const result = await replaceSave(game, () => restoreBackup(backup.id, card));
   log(`Restored ${result.restored} memory card file(s) from ${backup.id}.`);
   return result;
 }

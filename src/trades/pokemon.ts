@@ -1,6 +1,6 @@
 import type { CommandResult, SaveAccess } from "../saves/access/save-access.ts";
-import { COLOSSEUM, XD } from "../saves/layouts.ts";
 import type { SaveContext } from "../saves/model/context.ts";
+import { abilitySlotOf, writeAbilitySlot } from "../saves/pokemon/ability.ts";
 import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
 import { convert, type TradeReceiver } from "../saves/pokemon/problems.ts";
 import { variantOf, writeVariant } from "../saves/pokemon/variant.ts";
@@ -37,8 +37,7 @@ export function homecoming(game: GameId, bytes: Uint8Array): Uint8Array {
   const afresh = convert(game, bytes, takingAll(game)).bytes;
   if (!afresh) return bytes;
   // The common record knows neither a hidden ability nor a forced look.
-  const ability = game === "xd" ? XD.at.flags : COLOSSEUM.at.ability;
-  afresh[ability] = bytes[ability]!;
+  writeAbilitySlot(game, afresh, abilitySlotOf(game, bytes));
   writeVariant(game, afresh, variantOf(game, bytes));
   return afresh;
 }

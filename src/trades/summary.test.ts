@@ -54,3 +54,8 @@ test.each(GAMES)("a Pokémon of %s shows its ability's slot, and comes home with
     expect(summary(game, homecoming(game, bytes))).toEqual(summary(game, bytes));
   }
 });
+
+test("a nickname that fills its room is read whole", () => {
+  const bytes = savedPokemon("xd", { species: 25, nickname: "ELEVENCHARS" });
+  expect(summary("xd", bytes).nickname).toBe("ELEVENCHARS");
+});

@@ -1,7 +1,8 @@
-import { u8, u16 } from "../formats/bytes.ts";
+import { u16 } from "../formats/bytes.ts";
 import { itemFromColosseum, moveFromColosseum, speciesFromColosseum } from "../generations/numbering.ts";
-import { HIDDEN_ABILITY, NATURES, shinyFor } from "../rules/team-sets.ts";
-import { COLOSSEUM, EDITED_FLAG, XD } from "../saves/layouts.ts";
+import { NATURES, shinyFor } from "../rules/team-sets.ts";
+import { EDITED_FLAG } from "../saves/layouts.ts";
+import { abilitySlotOf } from "../saves/pokemon/ability.ts";
 import { textOfUnits } from "../saves/pokemon/names.ts";
 import { read } from "../saves/pokemon/record.ts";
 import type { GameId } from "../settings/games.ts";
@@ -57,13 +58,6 @@ export type TradeSummary = {
   evolvesInto: number;
 };
 
-function hasHiddenAbility(game: GameId, bytes: Uint8Array): boolean {
-  if (game === "colosseum") return u8(bytes, COLOSSEUM.at.ability) === HIDDEN_ABILITY;
-  // Beside the second ability's bit the mark is only the GameCube game's noise.
-  const { hiddenAbility, secondAbility } = XD.flag;
-  return (u8(bytes, XD.at.flags) & (hiddenAbility | secondAbility)) === hiddenAbility;
-}
-
 export function summary(game: GameId, bytes: Uint8Array, viewerGame: GameId = game): TradeSummary {
   const pokemon = read(game, bytes);
   const dataItem = Math.max(0, pokemon.item);
@@ -83,7 +77,7 @@ export function summary(game: GameId, bytes: Uint8Array, viewerGame: GameId = ga
     personality: pokemon.rnd,
     shiny: shinyFor(pokemon.otId, pokemon.rnd),
     nature: pokemon.rnd % NATURES.length,
-    abilitySlot: hasHiddenAbility(game, bytes) ? HIDDEN_ABILITY : pokemon.abilitySlot,
+    abilitySlot: abilitySlotOf(game, bytes),
     ball: pokemon.ball,
     hp: pokemon.hp,
     maxHp: pokemon.stats[0]!,

@@ -11,6 +11,9 @@ export type AskServer = (path: string, options: { body: unknown }) => Promise<Ro
 /** A Pokémon of a game's save that an unfinished trade may still take, give or announce. */
 export type Claim = { game: GameId; identity: PokemonIdentity };
 
+/** One of a game's saves. A trade of an earlier launcher doesn't say which. */
+export type SaveSlot = { game: GameId; slot?: number };
+
 /** What every kind of trade is made with. */
 export type Surroundings = {
   /** Its journal's. */
@@ -26,6 +29,12 @@ export type Surroundings = {
    * Pokémon in the save, so a second trade that moved it meanwhile would have the first one copy it.
    */
   isClaimed(claim: Claim): boolean;
+  slotInUse(game: GameId): number;
+  /**
+   * The sentence for a trade whose save isn't the one that is played now. It waits for its own: its Pokémon is
+   * missing from every other, which would pass for a take that happened.
+   */
+  elsewhere(save: SaveSlot): string | null;
 };
 
 export const STILL_TRADING = "That Pokémon's last trade isn't finished yet. Try again once it is.";

@@ -1,4 +1,6 @@
 import { join } from "node:path";
+import { attempt } from "../main/files.ts";
+import { shortGameName } from "../port/running/game-note.ts";
 import type { CommandDone } from "../saves/access/save-access.ts";
 import type { SaveModel } from "../saves/model/save-model.ts";
 import type { TradeReceiver } from "../saves/pokemon/problems.ts";
@@ -9,7 +11,7 @@ import { OnlineTrades } from "./online/online-trades.ts";
 import type { OpenSocket } from "./online/trade-session.ts";
 import { samePokemon } from "./pokemon.ts";
 import { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
-import type { AccessFor, AskServer, Claim } from "./surroundings.ts";
+import type { AccessFor, AskServer, Claim, SaveSlot } from "./surroundings.ts";
 
 /** Each is also its journal's folder. */
 export type TradeKind = "shadowtrade" | "online-trades" | "local-trades";
@@ -24,6 +26,8 @@ export type DeskOptions = {
   access: Record<TradeKind, AccessFor>;
   receiverFor(game: GameId): TradeReceiver;
   saveNow(game: GameId): SaveModel | null;
+  slotInUse(game: GameId): number;
+  slotHasSave(game: GameId, slot: number): boolean;
   onlineUnavailable(game: GameId): string | null;
   localUnavailable(game: GameId): string;
   describe(arrival: Arrival): Promise<ArrivalCard>;
@@ -35,12 +39,39 @@ export type TradeDesk = ReturnType<typeof openTradeDesk>;
 
 /** The three kinds of trade and their arrivals, joined up. Nothing is read before it is asked for. */
 export function openTradeDesk(options: DeskOptions) {
-  const { dataFolder, log, ask, receiverFor, saveNow, onChange, onSaveChanged } = options;
+  const { dataFolder, access, log, ask, receiverFor, saveNow, slotInUse, onChange, onSaveChanged } = options;
 
   const isClaimed = ({ game, identity }: Claim): boolean =>
     [shadowtrade, online.steps, local]
       .flatMap((kind) => kind.claims())
       .some((claim) => claim.game === game && samePokemon(claim.identity, identity));
+
+  /** One whose save was deleted goes on with the save that there is. */
+  const elsewhere = ({ game, slot }: SaveSlot): string | null =>
+    slot !== undefined && slot !== slotInUse(game) && options.slotHasSave(game, slot)
+      ? `This trade began with ${shortGameName(game)}'s save ${slot}: it goes on once that save is played again.`
+      : null;
+
+  /** Before another save takes this one's place. One that can't be read settles nothing, and may be restored. */
+  async function settle(game: GameId): Promise<void> {
+    const kinds = [
+      { doubts: () => shadowtrade.doubts(), sync: () => shadowtrade.sync(), reach: access.shadowtrade },
+      { doubts: () => online.steps.doubts(), sync: () => online.sync(), reach: access["online-trades"] },
+      { doubts: () => local.doubts(), sync: () => local.sync(), reach: access["local-trades"] },
+    ];
+    const unsettled = () =>
+      kinds.filter(
+        ({ doubts, reach }) =>
+          doubts().some((save) => save.game === game && !elsewhere(save)) &&
+          attempt(() => reach(game)?.read()),
+      );
+    await Promise.allSettled(unsettled().map(({ sync }) => sync()));
+    // An operation keeps the card that it began with.
+    while (shadowtrade.busy) await shadowtrade.busy;
+    if (unsettled().length) {
+      throw new Error("A trade hasn't finished with this save yet. The Pokémon page says what it waits for.");
+    }
+  }
 
   async function shown(arrival: Arrival, result: CommandDone): Promise<void> {
     const { kind, tradeId, game } = arrival;
@@ -64,11 +95,13 @@ export function openTradeDesk(options: DeskOptions) {
   const around = (kind: TradeKind) => ({
     folder: join(dataFolder, kind),
     onChange: () => onChange(kind),
-    accessFor: options.access[kind],
+    accessFor: access[kind],
     log,
     receiverFor,
     arrivals,
     isClaimed,
+    slotInUse,
+    elsewhere,
   });
   const shadowtrade: Shadowtrade = new Shadowtrade({ ...around("shadowtrade"), ask });
   const local: LocalTrades = new LocalTrades({
@@ -83,5 +116,5 @@ export function openTradeDesk(options: DeskOptions) {
     launcher: options.launcher,
     unavailable: options.onlineUnavailable,
   });
-  return { shadowtrade, online, local, arrivals, isClaimed };
+  return { shadowtrade, online, local, arrivals, isClaimed, settle };
 }

@@ -9,8 +9,10 @@ import { openRoomSocket } from "../main/room-server/socket.ts";
 import { asError } from "../main/task-error.ts";
 import { heldMessage } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
+import { slotInUse } from "../saves/cards.ts";
 import { newestCopy } from "../saves/model/card.ts";
 import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
+import { listSlots } from "../saves/slots/slots.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
 import {
@@ -72,6 +74,8 @@ export function desk(): TradeDesk {
     },
     receiverFor: tradeReceiver,
     saveNow,
+    slotInUse,
+    slotHasSave: (game, slot) => listSlots(game).some((one) => one.slot === slot && one.save),
     onlineUnavailable: (game) => (isHeld(game) ? heldMessage(game) : null),
     localUnavailable: localTradeUnavailable,
     describe: async (arrival) => (await import("./arrivals/arrival-card.ts")).describeArrival(arrival),

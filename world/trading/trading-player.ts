@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { WebSocket } from "ws";
@@ -7,6 +7,7 @@ import { openRoomSocket } from "../../src/main/room-server/socket.ts";
 import { cardAccess } from "../../src/saves/access/card-access.ts";
 import { liveAccess } from "../../src/saves/access/live-access.ts";
 import type { SaveAccess } from "../../src/saves/access/save-access.ts";
+import { slotName } from "../../src/saves/card-folders.ts";
 import { readCard } from "../../src/saves/model/card.ts";
 import { everyPokemon } from "../../src/saves/model/save-model.ts";
 import type { TradeReceiver } from "../../src/saves/pokemon/problems.ts";
@@ -38,8 +39,11 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
   let lives = 0;
   let writesLeft = Number.POSITIVE_INFINITY;
 
+  const slots = { colosseum: 1, xd: 1 };
+  const card = (game: GameId, slot = slots[game]): string => join(place.cards[game], slotName(slot));
+
   function reach(game: GameId): SaveAccess | null {
-    if (playing?.game !== game) return cardAccess({ game, saveDir: firstCard(place, game) });
+    if (playing?.game !== game) return cardAccess({ game, saveDir: card(game) });
     const live = playing.story?.live;
     // The link outlives a cut here, and keeps its picture until it hears of the end; a new launcher has none.
     if (live?.link.socket?.destroyed) return null;
@@ -78,7 +82,7 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
         const guarded = async (...given: never[]) => {
           mustLive();
           if (access?.mode === "card" && playing?.game === game) throw new Error("The game has its card.");
-          player.onCommand?.(name);
+          player.onCommand?.(name, game);
           return change?.(...given).finally(wrote);
         };
         if (change) Object.assign(access!, { [name]: guarded });
@@ -102,6 +106,8 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       access: { shadowtrade: accessFor, "online-trades": accessFor, "local-trades": accessFor },
       receiverFor: (game) => ({ ...takingAll(game), ...player.takes[game] }),
       saveNow: (game) => reach(game)?.read()?.model ?? null,
+      slotInUse: (game) => slots[game],
+      slotHasSave: (game, slot) => existsSync(card(game, slot)),
       onlineUnavailable: () => null,
       localUnavailable: (game) => `No ${game} save now.`,
       describe: async () => ({ lines: [], art: [] }),
@@ -115,6 +121,9 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
   const player = {
     place,
     journals,
+    /** The save of each game that is reached on its card. */
+    slots,
+    card,
     log: [] as string[],
     /** What the settings turn off. */
     takes: {} as Partial<Record<GameId, Partial<TradeReceiver>>>,
@@ -122,7 +131,7 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
     patience: 15_000,
     lastChange: 0,
     /** Called as a save is about to be asked for a change. */
-    onCommand: null as ((name: (typeof CHANGES)[number]) => void) | null,
+    onCommand: null as ((name: (typeof CHANGES)[number], game: GameId) => void) | null,
     get desk() {
       return run.desk;
     },
@@ -137,12 +146,13 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
     },
     access: (game: GameId) => run.accessFor(game),
     /** On the card, in the party and the boxes. */
-    pokemon: (game: GameId) => everyPokemon(readCard(firstCard(place, game), game)!),
+    pokemon: (game: GameId, slot?: number) => everyPokemon(readCard(card(game, slot), game)!),
 
     /** Cuts the launcher off after so many more writes, answers and changes of a view. */
     cutAfter(writes: number): void {
       writesLeft = writes;
     },
+    cut: (): void => run.cut(),
     restart(): void {
       run.cut();
       run = start();

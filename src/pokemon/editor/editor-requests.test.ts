@@ -2,10 +2,14 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { worldBuilderData } from "../../../world/creatures/builder-data.ts";
 import { cardsHome } from "../../../world/saves/cards.ts";
-import { tellArrivals, tradeInProgress } from "../../trades/trades.ts";
+import { isInTrade, tellArrivals, tradeInProgress } from "../../trades/trades.ts";
 import { editorRequests } from "./editor-requests.ts";
 
-vi.mock("../../trades/trades.ts", () => ({ tellArrivals: vi.fn(), tradeInProgress: vi.fn() }));
+vi.mock("../../trades/trades.ts", () => ({
+  isInTrade: vi.fn(),
+  tellArrivals: vi.fn(),
+  tradeInProgress: vi.fn(),
+}));
 
 const SENDER = { window: null };
 const PLACE = { area: "party", box: 0, slot: 0 };
@@ -21,10 +25,12 @@ test("an edit waits for a trade, and arrivals learn who the Pokémon has become"
   const save = async (species: number) =>
     editorRequests["pokemon-edit-save"]!(SENDER, { ...opened, values: { species } });
 
-  vi.mocked(tradeInProgress).mockReturnValue(true);
-  await expect(open()).rejects.toThrow("Wait for the trade in progress");
-  await expect(save(26)).rejects.toThrow("Wait for the trade in progress");
-  vi.mocked(tradeInProgress).mockReturnValue(false);
+  for (const reason of [vi.mocked(tradeInProgress), vi.mocked(isInTrade)]) {
+    reason.mockReturnValue(true);
+    await expect(open()).rejects.toThrow("Wait for the trade in progress");
+    await expect(save(26)).rejects.toThrow("Wait for the trade in progress");
+    reason.mockReturnValue(false);
+  }
   await expect(save(413)).rejects.toThrow("The game doesn't have that Pokémon with your settings");
   const { result } = await save(26);
   expect(result.identity.species).toBe(26);

@@ -1,7 +1,7 @@
 import { gameSpecies, generationOf, numberOf, speciesId } from "../../generations/numbering.ts";
 import { hasHidden } from "../../learnsets/learnsets.ts";
 import { EV_TOTAL, HIDDEN_ABILITY } from "../../rules/team-sets.ts";
-import { COLOSSEUM, XD } from "../../saves/layouts.ts";
+import { writeAbilitySlot } from "../../saves/pokemon/ability.ts";
 import { problems, type TradeProblem, type TradeReceiver } from "../../saves/pokemon/problems.ts";
 import { type PokemonFields, write } from "../../saves/pokemon/record.ts";
 import { finished, type ImportEntry, type LaterAbility, speciesData } from "./entry.ts";
@@ -123,8 +123,7 @@ function sentencesOf(
 
 function laidOut(pokemon: PokemonFields, { game }: ImportReceiver, marked: boolean): Uint8Array {
   const bytes = write(game, pokemon);
-  if (marked && game === "xd") bytes[XD.at.flags]! |= XD.flag.hiddenAbility;
-  else if (marked) bytes[COLOSSEUM.at.ability] = HIDDEN_ABILITY;
+  if (marked) writeAbilitySlot(game, bytes, HIDDEN_ABILITY);
   return bytes;
 }
 

@@ -7,7 +7,7 @@ import { log } from "../../main/log.ts";
 import { activeGame, requireFeature } from "../../main/preferences.ts";
 import { refused } from "../../main/task-error.ts";
 import { refuseOnOpenCard } from "../../port/running/game-from-before.ts";
-import { holdCard } from "../card-lock.ts";
+import { replaceSave } from "../card-lock.ts";
 import { currentSaveDirectory } from "../cards.ts";
 import { exportName } from "../files/card-files.ts";
 import { isRun } from "../stamps/run-stamp.ts";
@@ -65,7 +65,7 @@ export async function importDolphinSave(sender: Sender, dropped: unknown): Promi
   const card = currentSaveDirectory();
   if (!(await confirmed(sender, question(chosen, card)))) return { cancelled: true };
   const { converted, skipped } = chosen;
-  const written = await holdCard(activeGame().id, () => importGci(converted, card));
+  const written = await replaceSave(activeGame().id, () => importGci(converted, card));
   const previous = written.previous ? ` Previous saves: ${written.previous}` : "";
   log(`Imported Dolphin ${converted.title} save into ${card}.${previous}`);
   const { trainer, party } = converted;

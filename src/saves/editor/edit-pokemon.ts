@@ -1,9 +1,10 @@
-import { copy, dataView, u8, u16 } from "../../formats/bytes.ts";
+import { copy, dataView, u16 } from "../../formats/bytes.ts";
 import { itemFromColosseum, moveFromColosseum, speciesFromColosseum } from "../../generations/numbering.ts";
 import { expAt } from "../../rules/experience.ts";
-import { cleanNickname, genderOf, HIDDEN_ABILITY, NATURES, shinyFor, stats } from "../../rules/team-sets.ts";
+import { cleanNickname, genderOf, NATURES, shinyFor, stats } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
-import { COLOSSEUM, EDITED_FLAG, layoutOf, MOVE_SLOTS, XD } from "../layouts.ts";
+import { EDITED_FLAG, layoutOf, MOVE_SLOTS } from "../layouts.ts";
+import { abilitySlotOf, writeAbilitySlot } from "../pokemon/ability.ts";
 import { writeName } from "../pokemon/names.ts";
 import { type PokemonFields, read } from "../pokemon/record.ts";
 import { variantOf, writeVariant } from "../pokemon/variant.ts";
@@ -18,25 +19,17 @@ function speciesIn(tables: EditTables, id: number): EditSpecies {
   return species;
 }
 
-function abilityOf(game: GameId, bytes: Uint8Array, { abilitySlots }: EditSpecies): number {
-  const hidden =
-    game === "xd"
-      ? u8(bytes, XD.at.flags) & XD.flag.hiddenAbility
-      : u8(bytes, COLOSSEUM.at.ability) === HIDDEN_ABILITY;
-  const slots = [...(hidden ? [HIDDEN_ABILITY] : []), read(game, bytes).abilitySlot];
-  return slots.find((slot) => abilitySlots.includes(slot)) ?? 0;
-}
-
 /** Fails for a species that the tables don't have. */
 export function valuesOf(game: GameId, bytes: Uint8Array, tables: EditTables): EditValues {
   const { species, nicknameText, level, rnd, otId, item, friendship, moves, ivs, evs } = read(game, bytes);
   const facts = speciesIn(tables, species);
+  const ability = abilitySlotOf(game, bytes);
   return {
     species,
     nickname: nicknameText,
     level,
     nature: rnd % NATURES.length,
-    ability: abilityOf(game, bytes, facts),
+    ability: facts.abilitySlots.includes(ability) ? ability : 0,
     gender: genderOf(rnd, facts.gender),
     shiny: shinyFor(otId, rnd),
     item,
@@ -46,13 +39,6 @@ export function valuesOf(game: GameId, bytes: Uint8Array, tables: EditTables): E
     evs,
     variant: variantOf(game, bytes),
   };
-}
-
-function writeAbility(game: GameId, bytes: Uint8Array, slot: number): void {
-  const { secondAbility, hiddenAbility } = XD.flag;
-  const others = u8(bytes, XD.at.flags) & ~(secondAbility | hiddenAbility);
-  if (game === "xd") bytes[XD.at.flags] = others | ([0, secondAbility, hiddenAbility][slot] ?? 0);
-  else bytes[COLOSSEUM.at.ability] = slot;
 }
 
 /** A move that it knew keeps its PP and PP Ups, wherever it goes. */
@@ -118,7 +104,7 @@ export function editPokemon(
     data.setUint32(at.exp, expAt(to.growthRate, values.level));
   }
   if (newSpecies || "ability" in changes) {
-    writeAbility(game, bytes, to.abilitySlots.includes(values.ability) ? values.ability : 0);
+    writeAbilitySlot(game, bytes, to.abilitySlots.includes(values.ability) ? values.ability : 0);
   }
   if (newSpecies || "variant" in changes) writeVariant(game, bytes, changes.variant ?? null);
   if (changes.item !== undefined) data.setUint16(at.item, itemFromColosseum(game, changes.item));

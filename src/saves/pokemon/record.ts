@@ -9,7 +9,7 @@ import {
   speciesToColosseum,
 } from "../../generations/numbering.ts";
 import type { GameId } from "../../settings/games.ts";
-import { COLOSSEUM, layoutOf, MOVE_SLOTS, PURIFIED_GAUGE, SIZE, XD } from "../layouts.ts";
+import { COLOSSEUM, layoutOf, MOVE_SLOTS, NAME_UNITS, PURIFIED_GAUGE, SIZE, XD } from "../layouts.ts";
 import { readName, textOfUnits, unitsOf, writeName } from "./names.ts";
 
 /** The common record: one Pokémon apart from any game's layout, in Colosseum's numbering. */
@@ -131,7 +131,8 @@ function readXd(bytes: Uint8Array) {
 export function read(game: string, bytes: Uint8Array): PokemonFields {
   if (!isGame(game) || bytes.length !== SIZE[game]) throw new Error("That isn't a Pokémon of this game.");
   const { at } = layoutOf(game);
-  const nicknameText = readName(bytes, at.nickname);
+  // One that fills its room has no zero to end it.
+  const nicknameText = readName(bytes, at.nickname, NAME_UNITS + 1);
   return {
     game,
     species: speciesToColosseum(game, u16(bytes, at.species)),

@@ -8,6 +8,8 @@ import type { LocalTradeStage } from "./view.ts";
 
 export type Side = {
   game: GameId;
+  /** The save that it began with. */
+  slot?: number;
   trainer: string | null;
   /** Of the Pokémon that this save sends. */
   identity: PokemonIdentity;

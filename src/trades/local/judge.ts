@@ -1,7 +1,8 @@
+import { speciesFromColosseum, speciesToColosseum } from "../../generations/numbering.ts";
 import { attempt } from "../../main/files.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
 import type { SaveContext } from "../../saves/model/context.ts";
-import { findPokemon } from "../../saves/model/places.ts";
+import { findPokemon, holds } from "../../saves/model/places.ts";
 import { pokemonAt, type SaveModel } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
@@ -21,6 +22,15 @@ export function judge(receiver: TradeReceiver, bytes: Uint8Array, partner?: Uint
     bytes: made?.bytes ?? null,
     evolvesInto: made?.bytes ? tradeEvolution(receiver.game, made.bytes, partner) : 0,
   };
+}
+
+/** One that the receiving save has already, as after an import into both games, would count as given and be gone. */
+export function twinProblem(receiving: SaveContext, sent: PokemonIdentity): string | null {
+  const { game } = receiving;
+  const species = speciesFromColosseum(game, speciesToColosseum(otherGame(game), sent.species));
+  return holds(receiving, { ...sent, species })
+    ? `${shortGameName(game)} can't take it: that save has this very Pokémon already.`
+    : null;
 }
 
 /** A picked Pokémon as it is in its save now, and why it can't go so; null when it isn't there. */

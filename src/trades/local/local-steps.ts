@@ -75,7 +75,7 @@ export class LocalSteps {
 
   private async take(entry: LocalTradeEntry, side: Side): Promise<"taken" | "waits" | Refusal> {
     const { game, identity, place } = side;
-    const access = await this.reach(entry, game);
+    const access = await this.reach(entry, side);
     if (!access) return "waits";
     const inDoubt = side.taking;
     if (inDoubt && !access.has(identity)) return this.markTaken(entry, side);
@@ -153,7 +153,7 @@ export class LocalSteps {
 
   /** Whether the Pokémon is in the save now. */
   private async give(entry: LocalTradeEntry, side: Side, bytes: Uint8Array): Promise<boolean> {
-    const access = await this.reach(entry, side.game);
+    const access = await this.reach(entry, side);
     if (!access) return false;
     const identity = identityOf(side.game, bytes);
     const there = side.giving && access.has(identity);
@@ -172,6 +172,9 @@ export class LocalSteps {
   private async finish(entry: LocalTradeEntry): Promise<void> {
     const { tradeId, sides, reason = null } = entry;
     const returned = entry.stage === "returning";
+    // An arrival would be put into the other save, which lacks it.
+    const elsewhere = !returned && sides.map(this.options.elsewhere).find(Boolean);
+    if (elsewhere) return this.wait(entry, elsewhere);
     for (const { game, data, placed, evolvesInto } of returned ? [] : sides) {
       const from = `your ${shortGameName(otherGame(game))} save`;
       const partner = speciesOf(fromBase64(data));
@@ -207,9 +210,10 @@ export class LocalSteps {
   }
 
   /** Without an access the trade waits, and says why. */
-  private async reach(entry: LocalTradeEntry, game: GameId): Promise<SaveAccess | null> {
-    const access = this.options.accessFor(game);
-    if (!access) await this.wait(entry, this.options.unavailable(game));
+  private async reach(entry: LocalTradeEntry, side: Side): Promise<SaveAccess | null> {
+    const elsewhere = this.options.elsewhere(side);
+    const access = elsewhere ? null : this.options.accessFor(side.game);
+    if (!access) await this.wait(entry, elsewhere ?? this.options.unavailable(side.game));
     return access;
   }
 

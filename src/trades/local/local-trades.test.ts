@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { putSave } from "../../../world/saves/cards.ts";
@@ -112,12 +114,28 @@ test("once a save may have the other's Pokémon, a change of the settings makes 
   expect(whoIsWhere(player)).toEqual([133, 415]);
 });
 
+test("a Pokémon that the other save has already isn't traded, as it would be gone", async () => {
+  const twin = { ...PIKACHU, otId: 5 };
+  const player = playerWith({ colosseum: holding(twin), xd: { boxes: { 0: [EEVEE, twin] } } });
+  player.desk.local.open();
+  for (const game of ids()) player.desk.local.pick(game, inBox(0));
+  await expect(player.desk.local.trade()).rejects.toThrow(
+    "XD can't take it: that save has this very Pokémon",
+  );
+  expect(whoIsWhere(player)).toEqual([25, 133]);
+});
+
 test("only the thirty newest trades are remembered", async () => {
   const player = picked();
-  const made: string[] = [];
-  while (made.length < 31) {
-    made.unshift(await player.desk.local.trade());
-    for (const game of ids()) player.desk.local.pick(game, third(player, game)!);
-  }
-  expect(view(player).history.map(({ tradeId }) => tradeId)).toEqual(made.slice(0, 30));
+  await player.desk.local.trade();
+  const file = join(player.journals, "local-trades", "state.json");
+  const saved = JSON.parse(readFileSync(file, "utf8"));
+  const older = Array.from({ length: 30 }, (_, age) => String(age));
+  const history = older.map((tradeId) => ({ ...saved.history[0], tradeId }));
+  writeFileSync(file, JSON.stringify({ ...saved, history }));
+  player.restart();
+  player.desk.local.open();
+  for (const game of ids()) player.desk.local.pick(game, third(player, game)!);
+  const newest = await player.desk.local.trade();
+  expect(view(player).history.map(({ tradeId }) => tradeId)).toEqual([newest, ...older.slice(0, 29)]);
 });

@@ -12,9 +12,9 @@ import { localTradeError } from "../command-errors.ts";
 import { toBase64 } from "../journal.ts";
 import { identityOnly } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
-import { type Claim, STILL_TRADING, UNDER_WAY } from "../surroundings.ts";
+import { type Claim, type SaveSlot, STILL_TRADING, UNDER_WAY } from "../surroundings.ts";
 import { type LocalJournal, type LocalTradeEntry, openJournal, otherGame, type Side } from "./entry.ts";
-import { asItIsNow } from "./judge.ts";
+import { asItIsNow, twinProblem } from "./judge.ts";
 import { type LocalOptions, LocalSteps } from "./local-steps.ts";
 import { localView, type TradeWindow } from "./local-view.ts";
 import type { LocalTradesView } from "./view.ts";
@@ -43,6 +43,11 @@ export class LocalTrades {
 
   get isOpen(): boolean {
     return this.window.isOpen;
+  }
+
+  /** The saves that were asked for a change whose outcome isn't known. */
+  doubts(): SaveSlot[] {
+    return this.entries.flatMap(({ sides }) => sides.filter(({ taking, giving }) => taking || giving));
   }
 
   /** Either Pokémon may be in either save. */
@@ -85,11 +90,14 @@ export class LocalTrades {
   trade(): Promise<string> {
     return this.job(async () => {
       if (this.entries.length) throw new Error(UNDER_WAY);
+      const picked = ids().map((game) => this.sideOf(game));
+      for (const { side, save } of picked) {
+        const other = picked.find((one) => one.side !== side)!;
+        const twin = twinProblem(save.ctx, other.side.identity);
+        if (twin) throw new Error(twin);
+      }
       // The running game may not get to it, and then nothing has changed.
-      const sides = ids()
-        .map((game) => this.sideOf(game))
-        .sort((a, b) => Number(b.live) - Number(a.live))
-        .map(({ side }) => side);
+      const sides = picked.sort((a, b) => Number(b.live) - Number(a.live)).map(({ side }) => side);
       const tradeId = randomBytes(8).toString("hex");
       const entry: LocalTradeEntry = {
         tradeId,
@@ -138,7 +146,7 @@ export class LocalTrades {
     return { place: placeOf(found), identity: identityOnly(pokemon), data: toBase64(found.bytes) };
   }
 
-  private sideOf(game: GameId): { side: Side; live: boolean } {
+  private sideOf(game: GameId) {
     const label = shortGameName(game);
     const pick = this.window.picks[game];
     if (!pick) throw new Error(`Pick a Pokémon from your ${label} save too.`);
@@ -152,7 +160,15 @@ export class LocalTrades {
     if (now.problem) throw new Error(now.problem);
     if (this.options.isClaimed({ game, identity: pick.identity })) throw new Error(STILL_TRADING);
     const untouched = { taken: false, taking: false, given: false, placed: null, evolvesInto: 0 };
-    const side = { game, trainer: save.model.trainer || null, ...pick, data: now.data, ...untouched };
-    return { side, live: save.model.source === "live" };
+    const slot = this.options.slotInUse(game);
+    const side: Side = {
+      game,
+      slot,
+      trainer: save.model.trainer || null,
+      ...pick,
+      data: now.data,
+      ...untouched,
+    };
+    return { side, save, live: save.model.source === "live" };
   }
 }

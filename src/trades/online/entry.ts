@@ -16,6 +16,8 @@ export type OnlineTradeEntry = {
   key: string;
   role: TradeRole;
   game: GameId;
+  /** The save that it began with. */
+  slot?: number;
   stage: OnlineTradeStage;
   createdAt: number;
   peerName: string | null;

@@ -10,7 +10,7 @@ import { CONFLICT, exchangeWith, NOT_FOUND, unlessForgotten, wasAnswered } from 
 import { drop, fromBase64, remember, toBase64 } from "../journal.ts";
 import { homecoming } from "../pokemon.ts";
 import { speciesOf, summary } from "../summary.ts";
-import type { AskServer, Claim, Surroundings } from "../surroundings.ts";
+import type { AskServer, Claim, SaveSlot, Surroundings } from "../surroundings.ts";
 import { type OnlineJournal, type OnlineTradeEntry, openJournal, rowOf } from "./entry.ts";
 import { type RoomTrade, roomTradeFrom } from "./room-state.ts";
 import type { OnlineTradeHistoryItem } from "./view.ts";
@@ -36,6 +36,11 @@ export class OnlineSteps {
 
   get history(): readonly OnlineTradeHistoryItem[] {
     return this.journal.state.history;
+  }
+
+  /** The saves that were asked for a change whose outcome isn't known. */
+  doubts(): SaveSlot[] {
+    return this.entries.filter(({ stage }) => stage === "taking" || stage === "giving");
   }
 
   claims(): Claim[] {
@@ -64,8 +69,11 @@ export class OnlineSteps {
 
   /** As far as it can go now. `known` is what the open room says of it. */
   async step(entry: OnlineTradeEntry, known: RoomTrade | null): Promise<void> {
-    if (entry.stage === "taking") await this.settleTake(entry);
+    if (entry.stage === "taking" && !this.options.elsewhere(entry)) await this.settleTake(entry);
     if (entry.stage === "taken") await this.deposit(entry, known);
+    // Also once it is given: its arrival would be put into the other save, which lacks it.
+    const elsewhere = entry.stage !== "taken" && this.options.elsewhere(entry);
+    if (elsewhere) return this.wait(entry, elsewhere);
     if (entry.stage === "received" || entry.stage === "giving") await this.give(entry);
     if (entry.stage === "given") await this.finish(entry);
   }
@@ -174,7 +182,9 @@ export class OnlineSteps {
     } catch (error) {
       return this.log(`couldn't tell the server yet (${asError(error).message}).`);
     }
-    const { arrivals } = this.options;
+    const { arrivals, elsewhere } = this.options;
+    // The player may have chosen another save while the server was waited for.
+    if (elsewhere(entry)) return;
     const { tradeId, game, sent, received, from, returned, evolvesInto } = rowOf(entry);
     if (entry.placed && !returned) {
       const partner = speciesOf(fromBase64(entry.sent.data));

@@ -90,6 +90,25 @@ test("a Pokémon that changed since it was offered stays", async () => {
   expect(speciesOf(wes, "colosseum")).toEqual([64]);
 });
 
+test("a party's last Pokémon stays, also when the others left after it was offered", async () => {
+  const kadabra = { species: 64, rnd: 1 };
+  const { wes, michael } = await pair({ party: [kadabra, { species: 25 }] });
+  wes.desk.online.offer({ area: "party", box: 0, slot: 0 });
+  await agree(michael);
+  await shows(wes, { canReady: true });
+  putSave(firstCard(wes.place, "colosseum"), "colosseum", { party: [kadabra] });
+  for (const { desk } of [wes, michael]) desk.online.ready();
+  await shows(wes, { last: { reason: expect.stringContaining("your last Pokémon") } });
+  expect(speciesOf(wes, "colosseum")).toEqual([64]);
+});
+
+test("a Pokémon that the save has already is refused, as it would be gone", async () => {
+  const save = { boxes: { 0: [{ species: 25, rnd: 1, otId: 5 }] } };
+  const { wes } = await pair(save, save);
+  wes.desk.online.offer(inBox(0));
+  await shows(wes, { you: { refusedBecause: expect.stringContaining("this very Pokémon already") } });
+});
+
 test("an offer and a verdict lost with the connection are sent again, and the key is never logged", async () => {
   const { wes, michael } = await pair();
   let lost = 0;

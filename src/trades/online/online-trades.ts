@@ -1,9 +1,9 @@
 import { attempt } from "../../main/files.ts";
 import { asError } from "../../main/task-error.ts";
-import { findPokemon, placeOf } from "../../saves/model/places.ts";
+import { findPokemon, holds, placeOf } from "../../saves/model/places.ts";
 import { pokemonAt, type SaveModel } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";
-import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
+import { identityOf, type PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { convert } from "../../saves/pokemon/problems.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
@@ -44,6 +44,9 @@ const CLOSED: Record<CloseReason, string> = {
 const CHANGED =
   "Your Pokémon changed in the game since you offered it, so the trade was called off. Offer it again.";
 const FULL = { code: "full", text: "The other player's party and boxes are full." };
+
+/** It would count as given, and so be gone from its own save without coming into this one. */
+const TWIN = { code: "twin", text: "The other player's save has this very Pokémon already." };
 
 const isFull = ({ party, boxes }: SaveModel): boolean =>
   !party.includes(null) && boxes.every(({ pokemon }) => !pokemon.includes(null));
@@ -235,9 +238,10 @@ export class OnlineTrades {
     if (!converted) return { problems: [{ code: "invalid", text: DAMAGED }], made: null, evolvesInto: 0 };
     const { bytes: made, problems } = converted;
     if (!made) return { problems, made, evolvesInto: 0 };
-    const save = mine ? null : attempt(() => this.options.accessFor(game)?.read());
+    const save = attempt(() => this.options.accessFor(game)?.read());
     const evolvesInto = tradeEvolution(game, made, mine && fromBase64(mine.data));
-    return { problems: save && isFull(save.model) ? [FULL] : [], made, evolvesInto };
+    if (save && holds(save.ctx, identityOf(game, made))) return { problems: [TWIN], made, evolvesInto };
+    return { problems: save && !mine && isFull(save.model) ? [FULL] : [], made, evolvesInto };
   }
 
   private async advance(room: Room, trade: RoomTrade): Promise<void> {
@@ -262,10 +266,13 @@ export class OnlineTrades {
     const access = this.options.accessFor(game);
     const save = attempt(() => access?.read());
     const found = mine && save && findPokemon(save.ctx, mine.identity, mine.place);
-    if (!mine || !access || !found || toBase64(found.bytes) !== mine.data || !code || !key) {
+    if (!mine || !access || !save || !found || toBase64(found.bytes) !== mine.data || !code || !key) {
       room.mine = null;
       return CHANGED;
     }
+    // The rest of the party may have left since it was offered, and a card refuses nothing by itself.
+    const problem = tradeProblem(save.model, pokemonAt(save.model, found));
+    if (problem) return problem;
     if (this.options.isClaimed({ game, identity: mine.identity })) return STILL_TRADING;
     const { confirmed: _, ...sent } = mine;
     const peerName = server?.peer.name || null;
@@ -275,6 +282,7 @@ export class OnlineTrades {
       key,
       role,
       game,
+      slot: this.options.slotInUse(game),
       stage: "taking",
       createdAt: Date.now(),
       peerName,

@@ -31,6 +31,8 @@ export type Received = ShadowText & {
 export type ShadowtradeEntry = {
   tradeId: string;
   game: GameId;
+  /** The save that it began with. */
+  slot?: number;
   pool: string;
   stage: ShadowtradeStage;
   createdAt: number;

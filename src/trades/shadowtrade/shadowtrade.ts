@@ -21,6 +21,7 @@ import {
   type AskServer,
   type Claim,
   NO_SAVE,
+  type SaveSlot,
   STILL_TRADING,
   type Surroundings,
 } from "../surroundings.ts";
@@ -80,6 +81,11 @@ export class Shadowtrade {
   /** The operation that runs. */
   get busy(): Promise<unknown> | null {
     return this.queue.busy;
+  }
+
+  /** The saves that were asked for a change whose outcome isn't known. */
+  doubts(): SaveSlot[] {
+    return this.entries.filter(({ stage }) => stage === "taking" || stage === "giving");
   }
 
   claims(): Claim[] {
@@ -177,6 +183,7 @@ export class Shadowtrade {
     return {
       tradeId: randomBytes(16).toString("hex"),
       game,
+      slot: this.options.slotInUse(game),
       pool,
       stage: "taking",
       createdAt: Date.now(),
@@ -239,9 +246,18 @@ export class Shadowtrade {
     await this.journal.write();
   }
 
+  /** While another save is played the trade waits, and says so. */
+  private async isHere(entry: ShadowtradeEntry): Promise<boolean> {
+    const elsewhere = this.options.elsewhere(entry);
+    if (!elsewhere) return true;
+    entry.message = elsewhere;
+    await this.journal.write();
+    return false;
+  }
+
   /** A take that was cut short is settled by the save; one that the server never confirmed is called off. */
   private async settleUnsent(entry: ShadowtradeEntry, accessFor: AccessFor): Promise<void> {
-    const access = entry.stage === "taking" ? accessFor(entry.game) : null;
+    const access = entry.stage === "taking" && (await this.isHere(entry)) ? accessFor(entry.game) : null;
     if (access?.has(entry.sent.identity)) return this.forget(entry);
     if (access) await this.markTaken(entry);
     if (entry.stage === "taken") await this.pool.recall(entry);
@@ -264,7 +280,7 @@ export class Shadowtrade {
 
   private async deliver(entry: ShadowtradeEntry, access: SaveAccess | null): Promise<void> {
     const { game, tradeId, received } = entry;
-    if (!access || !received) return;
+    if (!access || !received || !(await this.isHere(entry))) return;
     let bytes: ShadowBytes;
     try {
       bytes = this.deliverable(received, access);

@@ -1,0 +1,140 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { putSave } from "../../world/saves/cards.ts";
+import {
+  candidate,
+  census,
+  countedPlayer,
+  settle,
+  showAllArrivals,
+  unfinished,
+} from "../../world/trading/counted-players.ts";
+import { eventually, withRoomServer } from "../../world/trading/trade-tests.ts";
+import type { TradingPlayer } from "../../world/trading/trading-player.ts";
+import { cardFileName } from "../saves/files/card-files.ts";
+import { ids } from "../settings/games.ts";
+
+/** Each kind of trade, with its launcher cut after its first step, then after its second, and so on to the end. */
+
+const server = withRoomServer();
+afterEach(() => server().trades.pool.trades.clear());
+
+/** Gets a trade ready, and gives what makes it. */
+type Trade = (own: TradingPlayer, other: TradingPlayer) => Promise<() => Promise<unknown>>;
+
+const sendShadow = (player: TradingPlayer) =>
+  player.desk.shadowtrade.offer(player.access("xd")!, candidate(player, "xd", true, 0));
+
+const online =
+  (calledOff: boolean): Trade =>
+  async (own, other) => {
+    const room = ({ desk }: TradingPlayer) => desk.online.view().room;
+    await own.desk.online.open("xd", null);
+    await other.desk.online.open("xd", room(own)!.code);
+    for (const one of [own, other]) one.desk.online.offer(candidate(one, "xd", false, 0));
+    await eventually(() => expect([own, other].map((one) => room(one)?.canReady)).toEqual([true, true]));
+    other.desk.online.ready();
+    await eventually(() => expect(room(own)?.peer?.ready).toBe(true));
+    other.onCommand = (name) => {
+      if (calledOff && name === "tradeTake") throw new Error("The disk is full.");
+    };
+    return async () => {
+      const before = own.desk.online.view().history[0]?.tradeId;
+      own.desk.online.ready();
+      await eventually(() => {
+        if (own.alive) expect(own.desk.online.view().history[0]?.tradeId).not.toBe(before);
+      });
+    };
+  };
+
+const TRADES: Record<string, Trade> = {
+  Shadowtrade: async (own, other) => {
+    await sendShadow(other);
+    return () => sendShadow(own);
+  },
+  "Shadowtrade, taken back": async (own) => async () => {
+    const { trades } = await sendShadow(own);
+    await own.desk.shadowtrade.cancel(trades[0]!.tradeId);
+  },
+  online: online(false),
+  "online, called off": online(true),
+  "between the player's games": async (own) => {
+    own.desk.local.open();
+    for (const game of ids()) own.desk.local.pick(game, candidate(own, game, false, 0));
+    return () => own.desk.local.trade();
+  },
+};
+
+function twoPlayers(): [TradingPlayer, TradingPlayer] {
+  const players: [TradingPlayer, TradingPlayer] = [countedPlayer(0), countedPlayer(1)];
+  for (const player of players) onTestFinished(player.remove);
+  return players;
+}
+
+test.for(Object.entries(TRADES))(
+  "%s: wherever the launcher is cut, every Pokémon ends up in one place",
+  { timeout: 300_000 },
+  async ([, trade]) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    const before = census(players);
+    for (let steps = 1, wasCut = true; wasCut; steps++) {
+      const make = await trade(own, other);
+      own.cutAfter(steps);
+      await make().catch((error) => {
+        if (own.alive) throw error;
+      });
+      wasCut = !own.alive;
+      await settle(players, server());
+      expect([players.flatMap(unfinished), census(players)], `cut after ${steps}`).toEqual([[], before]);
+    }
+    await showAllArrivals(players);
+    expect(census(players)).toEqual(before);
+  },
+);
+
+test.each(["Shadowtrade", "online", "between the player's games"])(
+  "%s: a take in doubt waits while another save is played, and is settled before one is chosen",
+  async (kind) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    const before = census(players);
+    const make = await TRADES[kind]!(own, other);
+    own.onCommand = (_name, game) => {
+      if (game !== "xd") return;
+      own.cut();
+      throw new Error("cut");
+    };
+    await make().catch(() => {});
+    own.onCommand = null;
+    own.restart();
+
+    putSave(own.card("xd", 2), "xd");
+    const second = own.pokemon("xd", 2);
+    own.slots.xd = 2;
+    await own.syncAll();
+    await own.desk.settle("xd");
+    expect(unfinished(own)).toMatchObject([{ message: expect.stringContaining("began with XD's save 1") }]);
+
+    own.slots.xd = 1;
+    await own.desk.settle("xd");
+    expect(unfinished(own)).toEqual([]);
+    await settle(players, server());
+    expect([census(players), own.pokemon("xd", 2)]).toEqual([before, second]);
+  },
+  120_000,
+);
+
+test("a save that a trade can't settle with stays in its place, unless it is damaged", async () => {
+  const [own, other] = twoPlayers();
+  const make = await TRADES["between the player's games"]!(own, other);
+  own.onCommand = () => {
+    throw new Error("The disk is full.");
+  };
+  await expect(make()).rejects.toThrow("The disk is full.");
+  await expect(own.desk.settle("colosseum")).rejects.toThrow("A trade hasn't finished with this save yet.");
+  await own.desk.settle("xd");
+  writeFileSync(join(own.card("colosseum"), cardFileName("colosseum")), "damaged");
+  await own.desk.settle("colosseum");
+}, 120_000);

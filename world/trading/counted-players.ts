@@ -1,0 +1,71 @@
+import { everyPokemon } from "../../src/saves/model/save-model.ts";
+import { type GameId, ids } from "../../src/settings/games.ts";
+import type { SaveContent } from "../saves/saves.ts";
+import type { RoomServer } from "../servers/room-server.ts";
+import { type TradingPlayer, tradingPlayer } from "./trading-player.ts";
+
+/** Players whose Pokémon are counted before and after their trades. */
+
+const KADABRA = 64;
+
+/** Every Pokémon has a personality of its own, by which it is counted whatever it becomes. */
+function saveOf(player: number, game: GameId): SaveContent {
+  let rnd = 1000 * (player + 1) + (game === "xd" ? 100 : 0);
+  const one = (species: number, more = {}) => ({ species, level: 30, rnd: rnd++, ...more });
+  const shadow = (id: number, received = false) => one(150 + id, { shadow: { id, received } });
+  return {
+    trainerId: rnd,
+    party: [one(25), one(KADABRA), shadow(2)],
+    boxes: { 0: [one(KADABRA), shadow(3, true)] },
+  };
+}
+
+export const countedPlayer = (player: number): TradingPlayer =>
+  tradingPlayer({ colosseum: saveOf(player, "colosseum"), xd: saveOf(player, "xd") });
+
+/** The newest first, so that what has just come is traded on. */
+export function candidate(player: TradingPlayer, game: GameId, shadow: boolean, index: number) {
+  const model = player.access(game)?.read()?.model;
+  const all = model ? everyPokemon(model).filter((one) => one.shadow === shadow) : [];
+  const found = all.toSorted(
+    (a, b) => Number(a.area === "box") - Number(b.area === "box") || b.slot - a.slot,
+  );
+  if (!found.length) throw new Error("Nothing to trade.");
+  return found[index % found.length]!;
+}
+
+export const unfinished = ({ desk }: TradingPlayer) => [
+  ...desk.shadowtrade.entries,
+  ...desk.online.steps.entries,
+  ...desk.local.entries,
+];
+
+/** Starts every launcher again, and lets all trades end one way or the other. */
+export async function settle(players: TradingPlayer[], server: RoomServer): Promise<void> {
+  for (const player of players) {
+    await player.quit();
+    player.restart();
+  }
+  for (const room of server.trades.rooms.values()) room.expire();
+  for (let round = 0; round < 3 && players.some((one) => unfinished(one).length); round++)
+    for (const player of players) await player.syncAll();
+  // What is still in the pool must be able to come home.
+  for (const { desk } of players) {
+    for (const { tradeId } of [...desk.shadowtrade.entries]) await desk.shadowtrade.cancel(tradeId);
+  }
+}
+
+/** An arrival that outlived its Pokémon would now put it in a second time. */
+export async function showAllArrivals(players: TradingPlayer[]): Promise<void> {
+  for (const player of players) {
+    for (const game of ids().filter((id) => player.desk.arrivals.pending(id).length)) {
+      await player.play(game);
+      player.place.tell("next-command");
+      await player.showArrivals();
+      await player.quit();
+    }
+  }
+}
+
+export const census = (players: TradingPlayer[]): number[] =>
+  players.flatMap((player) => ids().flatMap((game) => player.pokemon(game).map(({ rnd }) => rnd))).sort();

@@ -42,7 +42,7 @@ function makeFieldModels(rom: string, game: GameId): Promise<string | null> {
 }
 
 /** Says which of someone's rides are missing, from the failures that their folder's marker keeps. */
-export function logRideFailures(who: string, failures: unknown): void {
+function logRideFailures(who: string, failures: unknown): void {
   const each = Object.entries(recordOf(failures)).map(([ride, why]) => `${ride}: ${why}`);
   if (each.length) log(`${who}'s rides between places couldn't all be made: ${each.join("; ")}`);
 }

@@ -36,7 +36,7 @@ const JUNIPER: Look = {
 const CENTIMETRES = JUNIPER.size * 10;
 
 /** `travel` is how far forward it takes her, in her own measures. */
-export type Animated = { name: string; motion: Motion; travel?: number };
+type Animated = { name: string; motion: Motion; travel?: number };
 
 const ANIMATIONS: readonly Animated[] = [
   { name: "Idle", motion: MOTIONS.stand },

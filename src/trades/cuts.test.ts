@@ -88,6 +88,10 @@ test.for(Object.entries(TRADES))(
       wasCut = !own.alive;
       await settle(players, server());
       expect([players.flatMap(unfinished), census(players)], `cut after ${steps}`).toEqual([[], before]);
+      // One that outlived its Pokémon would put it in a second time.
+      for (const { game, identity } of own.desk.arrivals.pending()) {
+        expect(own.access(game)?.has(identity), `arrival, cut after ${steps}`).toBe(true);
+      }
     }
     await showAllArrivals(players);
     expect(census(players)).toEqual(before);

@@ -8,7 +8,7 @@ import { type ArriveOptions, type CommandResult, failed, poolFor, type SaveAcces
 
 /** How long a command waits for the game to reach a safe moment. */
 export const COMMAND_TIMEOUT_MS = 600_000;
-export const COMMAND_POLL_MS = 250;
+const COMMAND_POLL_MS = 250;
 /** How long a command that was given up on waits for the game to say so. */
 export const CANCEL_WAIT_MS = 30_000;
 /** A game that is carrying out a command gets at least this much longer. */

@@ -10,7 +10,7 @@ export type LiveChange = {
 };
 
 /** The second line of a result: "ok [already] <area> <box> <slot> [shown] [evolved <species>] [pc]", or a refusal. */
-export function readResult(line: string): CommandResult {
+function readResult(line: string): CommandResult {
   const [first, ...words] = line.trim().split(/\s+/);
   if (first !== "ok") return failed(words[0] ?? "error", words.slice(1).join(" "));
   const after = (word: string, steps = 1): number =>

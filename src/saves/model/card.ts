@@ -23,30 +23,37 @@ import { idOf, isSideData, namedId, nameId, SIDE_KINDS, type SideKind, sideFileN
 
 type CardCopy = { index: number; count: number; ctx: SaveContext };
 
-/** Null also for a file that is gone or isn't what its name says; the copy goes on naming it. */
-function readSide(folder: string, game: GameId, plain: Uint8Array, kind: SideKind): Uint8Array | null {
-  const id = namedId(game, plain, kind);
-  const data = id && contentOf(join(folder, sideFileName(game, kind, id)));
+/** Null for a file that is gone or isn't what its name says; the copy goes on naming it. */
+function readSide(folder: string, game: GameId, kind: SideKind, id: string): Uint8Array | null {
+  const data = contentOf(join(folder, sideFileName(game, kind, id)));
   if (!data || idOf(data) !== id || !isSideData(game, kind, data)) return null;
   return new Uint8Array(data.buffer, data.byteOffset, data.length);
 }
 
-const withSides = (folder: string, game: GameId, plain: Uint8Array): SaveContext | null =>
-  contextOf(game, plain, {
-    boxes: readSide(folder, game, plain, "boxes"),
-    shadows: readSide(folder, game, plain, "shadows"),
-  });
+/** A card's copies mostly name the same files: `newer`, while it is unchanged, saves reading and proving them again. */
+function withSides(folder: string, game: GameId, plain: Uint8Array, newer?: SaveContext): SaveContext | null {
+  const side = (kind: SideKind): Uint8Array | null => {
+    const id = namedId(game, plain, kind);
+    if (!id) return null;
+    const known = newer && namedId(game, newer.plain, kind) === id && newer.side[kind];
+    return known ? copy(known) : readSide(folder, game, kind, id);
+  };
+  return contextOf(game, plain, { boxes: side("boxes"), shadows: side("shadows") });
+}
 
-/** Newest first, each as it is stored, and read only when it is asked for. */
+/** Newest first, each as it is stored, and read only when it is asked for. Change none before the last is read. */
 function* storedCopies(folder: string, game: GameId, data: Uint8Array): Generator<CardCopy, void> {
   if (game === "colosseum" && data.length !== cardFileSize(game)) {
     throw new Error(
       "This save is damaged: it isn't the size the game writes. Restore a backup from the Saves tab.",
     );
   }
+  let newer: SaveContext | undefined;
   for (const { slot, count, plain } of game === "xd" ? loadablePacks(data) : loadableCopies(data)) {
-    const ctx = withSides(folder, game, plain);
-    if (ctx) yield { index: slot, count, ctx };
+    const ctx = withSides(folder, game, plain, newer);
+    if (!ctx) continue;
+    newer = ctx;
+    yield { index: slot, count, ctx };
   }
 }
 

@@ -32,7 +32,7 @@ function isSnagged(ctx: SaveContext, id: number): boolean {
   return record ? xdStatus(record) === XD_STATUS.snagged : ctx.game === "colosseum";
 }
 
-export const isEgg = ({ game }: SaveContext, { buffer, at }: Spot): boolean =>
+const isEgg = ({ game }: SaveContext, { buffer, at }: Spot): boolean =>
   (game === "xd" ? u8(buffer, at + XD.at.flags) & XD.flag.egg : u8(buffer, at + COLOSSEUM.at.egg)) !== 0;
 
 function pokemonIn(ctx: SaveContext, where: Slot): ModelPokemon | null {

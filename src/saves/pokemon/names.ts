@@ -4,13 +4,13 @@ import { NAME_UNITS } from "../layouts.ts";
 /** Names in a save: UTF-16 units up to a zero, after which lies whatever the console had in memory. */
 
 export function readName(bytes: Uint8Array, at: number, most: number = NAME_UNITS): string {
-  let name = "";
+  const units: number[] = [];
   for (let i = 0; i < most; i++) {
     const unit = u16(bytes, at + i * 2);
     if (!unit) break;
-    name += String.fromCharCode(unit);
+    units.push(unit);
   }
-  return name;
+  return String.fromCharCode(...units);
 }
 
 /** A name's whole room: its units, then zeros. */

@@ -80,10 +80,11 @@ export function usableAmong(moves: readonly { id: number }[]): UsableMove {
     number < FIRST_NEW_MOVE || played.has(colosseumMove(number)) ? colosseumMove(number) : 0;
 }
 
+// Pairs go by index: taking 20,000 of them apart is a good part of a run's first build.
 export const levelUpMoves = (entry: SpeciesEntry, usable: UsableMove): LevelMove[] =>
   entry.levelUp
-    .map(([level, move]): LevelMove => [Math.max(1, level), usable(move)])
-    .filter(([, move]) => move)
+    .map((pair): LevelMove => [Math.max(1, pair[0]), usable(pair[1])])
+    .filter((pair) => pair[1])
     .slice(0, ALL_LEVEL_MOVES);
 
 const abilityNumbers = new WeakMap<GenerationFile, Map<string, number>>();
@@ -133,7 +134,10 @@ export function speciesSpec(data: Generation, number: number, context: SpecConte
     entry;
   const learns = learnData?.species[number] ?? entry;
   const moves = levelUpMoves(learns, usable);
-  const taught = [...learns.tm, ...learns.tutor, ...learns.levelUp.map(([, move]) => move)];
+  const taught = learns.tm.concat(
+    learns.tutor,
+    learns.levelUp.map((pair) => pair[1]),
+  );
   const abilities = abilitiesOf(data, entry, context);
   return {
     base: baseOf(data, number, entry),

@@ -16,3 +16,12 @@ export function normalize(input: AnyRecord): ModelSources {
     laterModels: oneOf(["3ds", "substitute"], input.laterModels, "3ds"),
   };
 }
+
+/** Generation 4's source; "auto" is Battle Revolution, unless only a 3DS ROM is chosen. */
+export function gen4Source(
+  choice: ModelSources["gen4Models"],
+  files: { pbrDisc: string; usumRom: string },
+): "pbr" | "3ds" | "substitute" {
+  if (choice !== "auto") return choice;
+  return !files.pbrDisc && files.usumRom ? "3ds" : "pbr";
+}

@@ -9,7 +9,7 @@ import { madeNumbers } from "./made-numbers.ts";
 import { pbrWork, usumWork, wantedFrom } from "./sources.ts";
 
 type Settings = { textures?: unknown };
-export type TextureSource = "pbr" | "3ds";
+type TextureSource = "pbr" | "3ds";
 
 export const TEXTURES = {
   pbr: { work: pbrWork, pack: pbrTexturePack },

@@ -5,6 +5,7 @@ import { FIRST_GEN7, generationOf, OWN_LAST } from "../../generations/numbering.
 import { dataFolder } from "../../main/folders.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
 import { playsOwnModels } from "../../port/probes.ts";
+import { gen4Source } from "../../settings/model-sources.ts";
 
 export type ModelSource = "original" | "pbr" | "3ds" | "substitute";
 export type ModelSources = Record<"own" | 4 | 5 | 6 | 7, ModelSource>;
@@ -32,10 +33,9 @@ export const canTakeOwnModels = (root = config.repo): boolean =>
 /** As they play now, in the chosen game's checkout unless another is given. */
 export function modelSources(root = config.repo): ModelSources {
   const { ownModels, gen4Models, laterModels } = config.settings;
-  const auto = !config.pbrDisc && config.usumRom ? "3ds" : "pbr";
   return {
     own: canTakeOwnModels(root) ? ownModels : "original",
-    4: gen4Models === "auto" ? auto : gen4Models,
+    4: gen4Source(gen4Models, config),
     5: laterModels,
     6: laterModels,
     7: laterModels,
@@ -55,7 +55,7 @@ export function sourceModels(source: ModelSource): string | null {
   return source === "3ds" ? usumModels() : null;
 }
 
-export const ownModelsOn = (): boolean => modelSources().own !== "original";
+export const ownModelsOn = (root?: string): boolean => modelSources(root).own !== "original";
 
 /** The National numbers of the Pokémon that the settings give a source's models. */
 export function wantedFrom(source: ModelSource): number[] {

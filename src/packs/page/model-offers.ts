@@ -10,6 +10,7 @@ import { fill } from "../../page/settings/settings-controls.ts";
 import type { SettingKey } from "../../page/settings/settings-keys.ts";
 import { saveSettings } from "../../page/settings/settings-save.ts";
 import { isUsable, modelFile } from "../../play/page/model-files.ts";
+import { gen4Source } from "../../settings/model-sources.ts";
 import { SOURCE_IDS, SOURCE_NAMES, type SourceId } from "../source-names.ts";
 import { ACTIONS, checkNote } from "./model-sources.ts";
 import { neededFile, whatIsDue } from "./model-words.ts";
@@ -55,17 +56,16 @@ function offerFor(choice: string): void {
   if (id) offerModels(id);
 }
 
-function offerGeneration4({ config: { settings, pbrDisc, usumRom } }: StateRecord): void {
-  if (!settings.generation4Pokemon) return;
-  const auto = !pbrDisc && usumRom ? "3ds" : "pbr";
-  offerFor(settings.gen4Models === "auto" ? auto : settings.gen4Models);
+function offerGeneration4({ config }: StateRecord): void {
+  if (config.settings.generation4Pokemon) offerFor(gen4Source(config.settings.gen4Models, config));
 }
 
 function warnOfReplacing(record: StateRecord): void {
   const id = sourceOf(record.config.settings.ownModels);
-  const source = id && modelFile(record, id);
-  if (!source?.supported || source.made >= source.wanted || openDialog()) return;
-  setText(element("replace-models-source"), SOURCE_NAMES[id!].file);
+  if (!id) return;
+  const source = modelFile(record, id);
+  if (!source.supported || source.made >= source.wanted || openDialog()) return;
+  setText(element("replace-models-source"), SOURCE_NAMES[id].file);
   showDialog("replace-models");
 }
 

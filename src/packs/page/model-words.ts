@@ -41,7 +41,7 @@ export function rowNote(record: StateRecord, id: SourceId): string {
   return whatIsDue(record, id) || `All ${made} Pokémon have their models from it.`;
 }
 
-export type Banner = { title: string; detail: string; action: "Make now" | "Open Settings" };
+type Banner = { title: string; detail: string; action: "Make now" | "Open Settings" };
 
 export function bannerOf(record: StateRecord, id: SourceId): Banner | null {
   const source = modelFile(record, id);

@@ -1,5 +1,4 @@
 import type { StateRecord } from "../../main/state-record.ts";
-import { isRecord, recordOf, textOf } from "../../rules/values.ts";
 
 /** The player's own disc and ROM that later generations' models are made from, as the record tells of them. */
 
@@ -16,30 +15,17 @@ type ModelFile = {
   choice: { ok: boolean; file: string; message: string; warning: string } | null;
 };
 
-const FIELDS = {
-  pbr: { file: "disc", found: "discFound", problem: "discProblem" },
-  usum: { file: "rom", found: "romFound", problem: "romProblem" },
-} as const;
 const NOUNS = { pbr: "disc", usum: "ROM" } as const;
 
+function chosenFile({ pbr, usum }: StateRecord, id: SourceId) {
+  return id === "pbr"
+    ? pbr && { file: pbr.disc, found: pbr.discFound, problem: pbr.discProblem }
+    : usum && { file: usum.rom, found: usum.romFound, problem: usum.romProblem };
+}
+
 export function modelFile(record: StateRecord, id: SourceId): ModelFile {
-  const state = recordOf(record[id]);
-  const fields = FIELDS[id];
-  const choice = isRecord(state.choice) ? state.choice : null;
-  return {
-    supported: state.supported === true,
-    file: textOf(state[fields.file]),
-    found: state[fields.found] === true,
-    problem: textOf(state[fields.problem]),
-    wanted: Number(state.wanted) || 0,
-    made: Number(state.made) || 0,
-    choice: choice && {
-      ok: choice.ok === true,
-      file: textOf(choice.file),
-      message: textOf(choice.message),
-      warning: textOf(choice.warning),
-    },
-  };
+  const { supported = false, wanted = 0, made = 0, choice = null } = record[id] ?? {};
+  return { file: "", found: false, problem: "", ...chosenFile(record, id), supported, wanted, made, choice };
 }
 
 export const isUsable = ({ found, problem }: ModelFile): boolean => found && !problem;

@@ -1,9 +1,9 @@
 import { dataView, latin1, marked } from "../formats/bytes.ts";
 
 const PCM = 1;
-const LONGEST_SECONDS = 4;
+const MOST_SAMPLES = 32000 * 4;
 
-export type Cry = { rate: number; channels: number; bits: number; samples: number };
+type Cry = { rate: number; channels: number; bits: number; samples: number };
 
 function chunksOf(wav: Uint8Array): Map<string, DataView> {
   const chunks = new Map<string, DataView>();
@@ -32,6 +32,7 @@ export function readCry(wav: Uint8Array): Cry {
   if (rate < 8000 || rate > 48000) throw new Error("must be from 8000 to 48000 Hz");
   const samples = Math.floor(data.byteLength / ((channels * bits) / 8));
   if (!samples) throw new Error("holds no sound");
-  if (samples > rate * LONGEST_SECONDS) throw new Error(`is longer than ${LONGEST_SECONDS} seconds`);
+  if (samples > MOST_SAMPLES)
+    throw new Error(`is longer than ${MOST_SAMPLES} samples (4 seconds at 32000 Hz)`);
   return { rate, channels, bits, samples };
 }

@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import fc from "fast-check";
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { fullDisc } from "../../world/index.ts";
 import {
@@ -114,6 +115,37 @@ describe("a row", () => {
     expect(evolutionBytes(way, targetFor(settings))).toEqual(bytes && Uint8Array.from(bytes)),
   );
 
+  test("is made of any pokemon.json, or refused with a sentence that names the field", () => {
+    const target = targetFor({ generationPokemon: [4] });
+    const sound = describeRow(target.tables.species[0]!, target.tables);
+    const names = fc.constantFrom("constructor", "__proto__", "Mew", "generation:448", "Dusk Stone", "Fairy");
+    const value = fc.oneof(
+      fc.jsonValue({ maxDepth: 2 }),
+      names,
+      fc.integer({ min: -1, max: 900 }),
+      fc.boolean(),
+    );
+    const ways = ["level", "item", "heldItem", "friendship", "knowsMove", "withPokemon", "trade"];
+    const way = fc
+      .tuple(value, fc.constantFrom(...ways), value)
+      .map(([into, key, how]) => [{ into, [key]: how }]);
+    const field = fc.constantFrom(...Object.keys(sound), "cry", "form", "national");
+    const change = fc.oneof(
+      fc.tuple(field, fc.oneof(value, fc.array(value), fc.array(fc.tuple(value, value)))),
+      fc.tuple(fc.constant("evolutions"), way),
+    );
+    fc.assert(
+      fc.property(change, ([key, given]) => {
+        try {
+          buildRow({ ...sound, [key]: given }, target);
+        } catch (error) {
+          expect(String(error)).toMatch(new RegExp(`^Error: "${key}\\b`));
+        }
+      }),
+      { numRuns: 1000, seed: 1 },
+    );
+  });
+
   test("falls back where the settings lack a later base, type, ability or move", () => {
     const json = {
       base: "Lucario",
@@ -207,6 +239,19 @@ describe("packs", () => {
     expect((await played()).said.at(-1)).toBe("107 Pokemon added, 107 of them dolls; 0 models");
     expect(logged()).toContain("Pokémon packs weren't loaded: ");
     expect(readFileSync(list, "utf8")).toBe("{");
+  });
+
+  test("a packs folder that can't be listed is not taken for an empty one", async () => {
+    putFiles(place.data, { "mods/pokemon": "a file in its place" });
+    await expect(read()).rejects.toThrow();
+    await played();
+    expect(logged()).toContain("Pokémon packs weren't loaded: ");
+  });
+
+  test("sprites that can't be kept for the next play still reach this one", async () => {
+    putPacks(packPokemon("p/x", { base: "Mew" }, creature));
+    putFiles(place.data, { "game-cache/sprites": "a file in its place" });
+    expect((await played()).said[1]).toMatch(/^row 252 is MEW .* 3 sprites/);
   });
 
   test("Make a pack never writes over one, and its originals are good files for a pack", async () => {

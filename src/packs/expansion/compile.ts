@@ -2,7 +2,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { givingWay } from "../../main/give-way.ts";
-import { asError, type TaskError } from "../../main/task-error.ts";
+import { asError } from "../../main/task-error.ts";
 import { rowOf } from "../../rules/form-rows.ts";
 import { readCry } from "../cry.ts";
 import { withFile } from "../folder/pack-files.ts";
@@ -57,10 +57,8 @@ export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Op
     const orProblem = (add: () => void) => {
       try {
         add();
-      } catch (thrown) {
-        const error: TaskError = asError(thrown);
-        if (error.code) throw error;
-        compiled.problems.push({ ...where, message: error.message });
+      } catch (error) {
+        compiled.problems.push({ ...where, message: asError(error).message });
       }
     };
     // A form with a row of its own has its models there.
@@ -71,7 +69,7 @@ export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Op
       if (!sprites.some(Boolean)) return;
       const set = store(sprites);
       compiled.sprites.push(set);
-      compiled.chunks.push({ tag: "SPRT", species, body: set.stored });
+      compiled.chunks.push({ tag: "SPRT", species, body: set.body });
     });
     orProblem(() => looks.cry && compiled.chunks.push(cryChunk(species, looks.cry.file)));
   }

@@ -10,7 +10,7 @@ import { roomSettings } from "../../rules/rooms/room-settings.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { keepRows } from "../folder/kept-rows.ts";
 import { hasPackEntries } from "../folder/read-packs.ts";
-import { modelLooks } from "../models/sources.ts";
+import { modelLooks, ownModelsOn } from "../models/sources.ts";
 import { pokemonPacksDirectory, problemText } from "../pack-pokemon.ts";
 import { withFairyType } from "../playable-settings.ts";
 import { readPokemonPacks } from "../pokemon-packs.ts";
@@ -22,7 +22,7 @@ import type { SpriteSet } from "./sprite-store.ts";
 const MB = 1024 * 1024;
 const RELEARNER: Chunk = { tag: "RELN", body: new Uint8Array() };
 
-export type PlayPacks = {
+type PlayPacks = {
   file: string | null;
   /** How many Pokémon of the player's own packs it holds. */
   own: number;
@@ -57,11 +57,11 @@ function plansFor({ battle, settings, root }: Play): Plan[] {
   const asked = battle ? roomSettings(battle.rules) : withFairyType(settings, root);
   const rules = supports("generations") ? asked : plain;
   const plans: Plan[] = [];
-  if (!battle && supports("pokemonPacks") && hasPackEntries(pokemonPacksDirectory()))
+  // Packs that can't be listed are tried all the same, so that the log says why they are missing.
+  if (!battle && supports("pokemonPacks") && hasPackEntries(pokemonPacksDirectory(), { unreadable: true }))
     plans.push({ what: "Pokémon packs", rules, packs: true });
   if (!isPlain(rules)) plans.push({ what: "Later generations", rules });
-  else if ((modelLooks(root).sources?.own ?? "original") !== "original")
-    plans.push({ what: "Your models of the game's own Pokémon", rules });
+  else if (ownModelsOn(root)) plans.push({ what: "Your models of the game's own Pokémon", rules });
   return plans;
 }
 

@@ -4,13 +4,13 @@ import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } 
 import { join } from "node:path";
 import { imageStamp } from "../../formats/disc/image-file.ts";
 import { GX, textureSize } from "../../formats/textures/gx-texture.ts";
-import { namesIn } from "../../main/files.ts";
-import type { Stored } from "./chunks.ts";
+import { attempt, namesIn } from "../../main/files.ts";
+import type { Chunk } from "./chunks.ts";
 import { drawSprite, rgba8, type Sprite } from "./sprite-art.ts";
 
 const HEAD = 32;
 
-export type SpriteSet = { sprites: (Sprite | null)[]; stored: Stored };
+export type SpriteSet = { sprites: (Sprite | null)[]; body: Chunk["body"] };
 
 function digest(parts: readonly (string | Uint8Array)[]): string {
   const hash = createHash("sha1");
@@ -30,34 +30,39 @@ function chunkBody(sprites: SpriteSet["sprites"]): Buffer {
   ]);
 }
 
-/** A file is named by its pictures' paths and then by their state, so a changed picture replaces what was kept. */
+/**
+ * A file is named by its pictures' paths and then by their state, so a changed picture replaces what was kept. What
+ * can't be kept is held in memory: a full drive must not cost the game its Pokémon.
+ */
 export function spriteStore(folder: string): (sprites: SpriteSet["sprites"]) => SpriteSet {
-  mkdirSync(folder, { recursive: true });
   const kept = new Map(namesIn(folder).map((name) => [name.split("-")[0], name]));
+
+  function keep(file: string, bytes: Uint8Array, old?: string): true {
+    mkdirSync(folder, { recursive: true });
+    if (old) rmSync(join(folder, old), { force: true });
+    writeFileSync(`${file}.tmp`, bytes);
+    renameSync(`${file}.tmp`, file);
+    return true;
+  }
+
   return (sprites) => {
     const paths = digest([JSON.stringify(sprites.map((sprite) => sprite?.files))]);
     const state = sprites.flatMap((sprite) =>
       sprite ? [sprite.header, sprite.files.map(imageStamp).join()] : [],
     );
     const name = `${paths}-${digest(state)}.bin`;
-    const stored = {
-      file: join(folder, name),
-      length: sprites.reduce((sum, sprite) => sum + sizeOf(sprite), HEAD),
-    };
-    const old = kept.get(paths);
-    if (old !== name || statSync(stored.file).size !== stored.length) {
-      if (old) rmSync(join(folder, old), { force: true });
-      writeFileSync(`${stored.file}.tmp`, chunkBody(sprites));
-      renameSync(`${stored.file}.tmp`, stored.file);
-      kept.set(paths, name);
+    const [file, length] = [join(folder, name), sprites.reduce((sum, sprite) => sum + sizeOf(sprite), HEAD)];
+    if (attempt(() => statSync(file).size) !== length) {
+      const bytes = chunkBody(sprites);
+      if (!attempt(() => keep(file, bytes, kept.get(paths)))) return { sprites, body: bytes };
     }
-    return { sprites, stored };
+    return { sprites, body: { file, length } };
   };
 }
 
 /** Each sprite of a set with the texels that the game was given. */
-export function texelsOf({ sprites, stored }: SpriteSet): [Sprite, Uint8Array][] {
-  const bytes = readFileSync(stored.file);
+export function texelsOf({ sprites, body }: SpriteSet): [Sprite, Uint8Array][] {
+  const bytes = "file" in body ? readFileSync(body.file) : body;
   let end = HEAD;
   return sprites.flatMap((sprite) => {
     const start = end;

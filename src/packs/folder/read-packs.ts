@@ -21,9 +21,9 @@ import { packLooks } from "./pack-looks.ts";
 type Found = { pack: Pack; folder: string; key: string };
 type Reading = { target: Target; looks: LooksOptions; rowsFor(keys: string[]): Rows };
 
-/** Whether any pack holds a Pokémon, good or bad. Never fails. */
-export const hasPackEntries = (root: string): boolean =>
-  attempt(() => foldersIn(root).some((pack) => entriesIn(join(root, pack)).length)) ?? false;
+/** Whether any pack holds a Pokémon, good or bad; `unreadable` where a folder can't be listed. */
+export const hasPackEntries = (root: string, { unreadable = false } = {}): boolean =>
+  attempt(() => foldersIn(root).some((pack) => entriesIn(join(root, pack)).length)) ?? unreadable;
 
 function packWords(root: string, id: string): Pack {
   const json = record(PACK_FILE, readPackJson(root, join(root, id, PACK_FILE)) ?? {}, [

@@ -71,9 +71,9 @@ test("a ROM decrypted by an older tool passes, and Moon's with a warning", async
 });
 
 test("a cry is short PCM", async () => {
-  const sound = { rate: 8000, channels: 2, bits: 8 };
-  expect(readCry(wavFile(new Uint8Array(64000), sound))).toEqual({ ...sound, samples: 32000 });
-  expect(() => readCry(wavFile(new Uint8Array(64002), sound))).toThrow("is longer than 4 seconds");
+  const sound = { rate: 48000, channels: 2, bits: 8 };
+  expect(readCry(wavFile(new Uint8Array(256000), sound))).toEqual({ ...sound, samples: 128000 });
+  expect(() => readCry(wavFile(new Uint8Array(256002), sound))).toThrow("is longer than 128000 samples");
   expect(() => readCry(wavFile(new Uint8Array(8), { format: 3, bits: 32 }))).toThrow("must be PCM");
   expect(() => readCry(wavFile(new Uint8Array()))).toThrow("holds no sound");
   await standsDamage({ bytes: wavFile(new Uint8Array(40)), read: readCry }, /^(is|must|holds)/);

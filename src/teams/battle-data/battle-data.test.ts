@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from "vitest";
 import { worldBuilderData } from "../../../world/creatures/builder-data.ts";
 import { fullDisc } from "../../../world/index.ts";
 import { gameSpecies } from "../../generations/numbering.ts";
+import { learnsetsOf } from "../../learnsets/learnsets.ts";
 import { battleData } from "./battle-data.ts";
 import { prose } from "./disc-offer.ts";
 import { fairyBattleData, fairyData } from "./fairy-data.ts";
@@ -61,6 +62,20 @@ test.each([
   [6, 10753, "Thunderbolt", "TM"],
 ])("in generation %i #%i learns %s by %s", (generation, national, name, how) => {
   expect(way(generation, national, name)).toBe(how);
+});
+
+test.each([3, 4, 6, 7])("generation %i offers exactly what its rooms allow", (generation) => {
+  const { species, moves } = offer(generation);
+  const table = learnsetsOf(generation);
+  const differing = Object.entries(species).flatMap(([id, { learnset, abilities }]) => {
+    const offered = new Map(learnset);
+    const hidden = abilities.some(({ slot }) => slot === 2);
+    return [
+      ...moves.flatMap((one) => (offered.has(one.id) === table.learns(Number(id), one.id) ? [] : one.name)),
+      ...(hidden === table.hasHidden(Number(id)) ? [] : ["hidden ability"]),
+    ].map((what) => `${id}: ${what}`);
+  });
+  expect(differing).toEqual([]);
 });
 
 test("the disc's learnsets go from levels over machines to earlier forms", () => {

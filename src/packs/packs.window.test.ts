@@ -53,9 +53,13 @@ test("Generation 4, from its switch through a wrong file and the right disc into
   await expect
     .poll(() => page.locator("#textures-note").textContent())
     .toMatch(/Revolution models get theirs when you play/);
-  await page.locator("#ownModels").selectOption("pbr");
-  await page.getByRole("button", { name: "Keep the game's own" }).click();
-  await read("All 107 Pokémon have their models from it.");
+  const keep = page.getByRole("button", { name: "Keep the game's own" });
+  for (const decline of [() => keep.click(), () => keep.press("Escape")]) {
+    await page.locator("#ownModels").selectOption("pbr");
+    await read("Replace the game's own models?");
+    await decline();
+    await read("All 107 Pokémon have their models from it.");
+  }
 
   const log = await play();
   expect(log).toContain("expansion: 107 Pokemon added, 0 of them dolls; 214 models");
@@ -63,7 +67,10 @@ test("Generation 4, from its switch through a wrong file and the right disc into
 });
 
 test("in XD, the banner leads to the ROM, and Play makes what is missing", { timeout: 120_000 }, async () => {
-  const { press, read, choose, play, go } = await start("xd", { generation7Pokemon: true, autoUpdate: true });
+  const { page, press, read, choose, play, go, openGenerations } = await start("xd", {
+    generation7Pokemon: true,
+    autoUpdate: true,
+  });
   await read("Your 3DS Pokémon ROM isn't chosen.");
   await press("Open Settings");
   await choose("Choose ROM", "Ultra Sun.3ds");
@@ -75,6 +82,11 @@ test("in XD, the banner leads to the ROM, and Play makes what is missing", { tim
   expect(log).toMatch(/expansion: 96 Pokemon added, 2 of them dolls/);
   expect(log).toMatch(/TEKO_ITEM_SPRITES=.*item-icons/);
   expect(log).toMatch(/TEKO_MEGA_EFFECT=.*mega-evolution\.bin/);
+
+  await openGenerations();
+  await page.locator("#ownModels").selectOption("pbr");
+  await press("Replace them");
+  await read("Make models from your Battle Revolution disc?");
 });
 
 test("Make a pack, changed by hand, Reload, and it plays", { timeout: 120_000 }, async () => {

@@ -15,6 +15,8 @@ import { SOURCE_IDS, SOURCE_NAMES, type SourceId } from "../source-names.ts";
 import { ACTIONS, checkNote } from "./model-sources.ts";
 import { neededFile, whatIsDue } from "./model-words.ts";
 
+const REPLACE = "replace";
+
 /** The source that the offer asks for. */
 let asked: SourceId = "pbr";
 
@@ -93,13 +95,14 @@ export function followSetting(key: SettingKey): void {
 
 export function wireOffers(): void {
   onClick("model-offer-choose", () => void chooseAndMake().catch(showError));
-  onClick("replace-models-keep", () => {
-    closeModal();
+  const question = element<HTMLDialogElement>("replace-models");
+  onClick("replace-models-go", () => question.close(REPLACE));
+  // The choice is saved already, so leaving by Escape or B must take it back too.
+  question.addEventListener("close", () => {
+    const agreed = question.returnValue === REPLACE;
+    question.returnValue = "";
+    if (agreed) return offerFor(current()?.config.settings.ownModels ?? "");
     fill("ownModels", "original");
     void saveSettings();
-  });
-  onClick("replace-models-go", () => {
-    closeModal();
-    offerFor(current()?.config.settings.ownModels ?? "");
   });
 }

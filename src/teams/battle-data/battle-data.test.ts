@@ -67,7 +67,8 @@ test.each([
 test.each([3, 4, 6, 7])("generation %i offers exactly what its rooms allow", (generation) => {
   const { species, moves } = offer(generation);
   const table = learnsetsOf(generation);
-  const differing = Object.entries(species).flatMap(([id, { learnset, abilities }]) => {
+  const differing = Object.keys(species).flatMap((id) => {
+    const { learnset, abilities } = species[Number(id)]!;
     const offered = new Map(learnset);
     const hidden = abilities.some(({ slot }) => slot === 2);
     return [

@@ -9,7 +9,16 @@ const resolve = { alias: { electron: here("./shell/electron.ts") } };
 export default defineConfig({
   test: {
     projects: [
-      { resolve, test: { name: "modules", include: tests, exclude: [inWindow], testTimeout: 20_000 } },
+      {
+        resolve,
+        test: {
+          name: "modules",
+          include: tests,
+          exclude: [inWindow],
+          setupFiles: ["world/alone.ts"],
+          testTimeout: 20_000,
+        },
+      },
       // These open the built launcher in a browser, so they come after the build.
       {
         resolve,

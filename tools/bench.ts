@@ -1,3 +1,4 @@
+import "../world/alone.ts";
 import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";

@@ -3,8 +3,8 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { clipboard, dialog, shell } from "electron";
 import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { askerOf } from "../../world/asking.ts";
 import { startReportServer } from "../../world/servers/report-server.ts";
-import type { Channel, ResultOf } from "../main/bridge.ts";
 import { useFolders } from "../main/folders.ts";
 import { log, logOutput, sessionLog, startNewLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
@@ -26,10 +26,7 @@ import { coreRequests } from "./core-requests.ts";
 const folder = mkdtempSync(join(tmpdir(), "core-"));
 const state = { portable: false } as StateRecord;
 const handlers = coreRequests({ state: () => state });
-const ask = async <C extends Channel>(channel: C, ...args: unknown[]): Promise<ResultOf<C>> => {
-  const answer = handlers[channel] as (sender: { window: null }, ...args: unknown[]) => ResultOf<C>;
-  return answer({ window: null }, ...args);
-};
+const ask = askerOf(handlers);
 
 beforeEach(() => {
   vi.restoreAllMocks();

@@ -14,44 +14,45 @@ import { stopActive } from "../main/task-slots.ts";
 import { recordOf } from "../rules/values.ts";
 
 /** Stop, the logs, and what is offered after a failure. */
-export const coreRequests = ({ state }: { state: () => StateRecord | Promise<StateRecord> }): Handlers => ({
-  stop: () => stopActive(),
+export const coreRequests = ({ state }: { state: () => StateRecord | Promise<StateRecord> }) =>
+  ({
+    stop: () => stopActive(),
 
-  "copy-activity-log": async () => {
-    await clipboard.writeText(sessionLog().read(unfinishedLines()));
-    return { copied: true };
-  },
-  "save-activity-log": async (sender) => {
-    const file = await chooseSavePath(sender, {
-      title: "Save activity log",
-      defaultPath: join(downloadsFolder(), "Colosseum-activity.log"),
-      filters: [{ name: "Activity log", extensions: ["log"] }],
-    });
-    if (!file) return { cancelled: true };
-    sessionLog().save(file, unfinishedLines());
-    return { saved: true };
-  },
+    "copy-activity-log": async () => {
+      await clipboard.writeText(sessionLog().read(unfinishedLines()));
+      return { copied: true };
+    },
+    "save-activity-log": async (sender) => {
+      const file = await chooseSavePath(sender, {
+        title: "Save activity log",
+        defaultPath: join(downloadsFolder(), "Colosseum-activity.log"),
+        filters: [{ name: "Activity log", extensions: ["log"] }],
+      });
+      if (!file) return { cancelled: true };
+      sessionLog().save(file, unfinishedLines());
+      return { saved: true };
+    },
 
-  "report-offer-manual": () => manualReportOffer(),
-  "send-report": (_, input) => {
-    const { id, note, contact } = recordOf(input);
-    return sendReport({ id, note, contact });
-  },
-  "dismiss-report": (_, input) => {
-    const { id, never } = recordOf(input);
-    return dismissReport({ id, never });
-  },
-  "use-opengl": (_, id) => {
-    useOpengl(id);
-    return state();
-  },
+    "report-offer-manual": () => manualReportOffer(),
+    "send-report": (_, input) => {
+      const { id, note, contact } = recordOf(input);
+      return sendReport({ id, note, contact });
+    },
+    "dismiss-report": (_, input) => {
+      const { id, never } = recordOf(input);
+      return dismissReport({ id, never });
+    },
+    "use-opengl": (_, id) => {
+      useOpengl(id);
+      return state();
+    },
 
-  "copy-crash-report": async () => {
-    const newest = list(directory())[0];
-    if (!newest) throw new Error("There are no crash reports.");
-    await clipboard.writeText(read(newest.file));
-  },
-  "open-crash-reports": () => openFolder(directory()),
+    "copy-crash-report": async () => {
+      const newest = list(directory())[0];
+      if (!newest) throw new Error("There are no crash reports.");
+      await clipboard.writeText(read(newest.file));
+    },
+    "open-crash-reports": () => openFolder(directory()),
 
-  "usage-refresh": () => refreshUsage(),
-});
+    "usage-refresh": () => refreshUsage(),
+  }) satisfies Partial<Handlers>;

@@ -2,52 +2,33 @@ import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { app, protocol } from "electron";
-import { compilerCrashSite } from "../build/failed-alike.ts";
-import { hintedError } from "../build/failures.ts";
 import { chooseStartGame } from "../build/game-picker.ts";
-import { endOldVersionRemoval, removeOldVersionsInBackground } from "../build/old-versions.ts";
+import { removeOldVersionsInBackground } from "../build/old-versions.ts";
 import { useGenerationData } from "../generations/data-files.ts";
-import { heroModels } from "../heroes/play/hero-models.ts";
-import { storyColors } from "../heroes/play/story-colors.ts";
-import { playAsStoryHero } from "../heroes/play/story-hero.ts";
-import { startPresence, stopPresence, useBattleRecord } from "../integrations/discord/play-presence.ts";
 import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-stop.ts";
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
 import { setupAppUpdater } from "../integrations/updates/updater.ts";
 import { setupTelemetry } from "../integrations/usage/usage.ts";
-import { stopWindowMusic } from "../jukebox/jukebox-window.ts";
-import { giveSoundtrack } from "../jukebox/soundtrack.ts";
-import { sendEventsTo } from "../main/events.ts";
 import { exitDescription } from "../main/exit-explanations.ts";
 import { attempt } from "../main/files.ts";
 import { shippedFile, useFolders } from "../main/folders.ts";
 import { flushPartialOutput, log } from "../main/log.ts";
 import { copyScripts, root } from "../main/portable.ts";
 import { startOptions } from "../main/start-options.ts";
-import { useTaskHooks } from "../main/task-hooks.ts";
 import { endTasksForQuit } from "../main/task-slots.ts";
 import { isPlayLabel } from "../main/tasks.ts";
 import { replaceDefaultMenu } from "../main/window/menu.ts";
 import { servePage } from "../main/window/page-origin.ts";
-import { createWindow, mainWindow, sendToPage, showWindow } from "../main/window/window.ts";
+import { createWindow, mainWindow, showWindow } from "../main/window/window.ts";
 import { endWorkers } from "../main/workers/workers.ts";
-import { current } from "../online/battle/battle-record.ts";
-import { coopAdditions } from "../online/coop/story-coop.ts";
-import { broadcastOnline } from "../online/online-state.ts";
-import { packAdditions } from "../packs/play-additions.ts";
 import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
-import { usePlayAdditions } from "../play/play-additions.ts";
 import { TEXTURE_SCHEME } from "../pokedex/list-images.ts";
 import { servePictures } from "../pokedex/texture-scheme.ts";
-import { gbaLink } from "../pokemon/gba/link.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
 import { loadConfig } from "../port/start-preferences.ts";
-import { installed } from "../port/versions/versions.ts";
-import { useTradeSettling } from "../saves/card-lock.ts";
-import { giveStoryEdits } from "../story/edits/story-play.ts";
-import { startShadowtrade, syncWaitingTrades, tradesIdle, watchSave } from "../trades/trade-timer.ts";
-import { desk } from "../trades/trades.ts";
+import { startShadowtrade } from "../trades/trade-timer.ts";
+import { joinUp } from "./join-up.ts";
 import { handlers, registerHandlers } from "./requests.ts";
 
 const portable = root();
@@ -98,23 +79,6 @@ async function start(): Promise<void> {
 function giveUp(error: Error): void {
   noteUncaught(error);
   app.exit(1);
-}
-
-/** Tells the lower parts of the launcher what they need of the parts that stand on them. */
-function joinUp(): void {
-  sendEventsTo(sendToPage);
-  usePlayAdditions({ stopMusic: stopWindowMusic, soundtrack: giveSoundtrack });
-  useBattleRecord(() => current.battle);
-  usePlayAdditions(packAdditions);
-  usePlayAdditions(coopAdditions);
-  usePlayAdditions({ tradesIdle, watchSave, syncTrades: syncWaitingTrades });
-  useTradeSettling((game) => desk().settle(game));
-  usePlayAdditions({ storyEdits: giveStoryEdits });
-  useTaskHooks({ broadcastOnline });
-  usePlayAdditions({ gbaLink });
-  usePlayAdditions({ startPresence, stopPresence });
-  usePlayAdditions({ heroModels, storyHero: playAsStoryHero, storyColors });
-  useTaskHooks({ hintedError, compilerCrashSite, installed, endOldVersionRemoval });
 }
 
 /** Before anything reads the data folder: the single-instance lock is keyed on it too. */

@@ -2,19 +2,18 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import type { Channel, Sender } from "../main/bridge.ts";
+import { withHooks } from "../../world/alone.ts";
+import { askerOf } from "../../world/asking.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { useTaskHooks } from "../main/task-hooks.ts";
 import { exclusive } from "../main/tasks.ts";
 import { preferenceRequests } from "./preference-requests.ts";
 
 const state = {} as StateRecord;
 const handlers = preferenceRequests({ state: () => state });
-const ask = async (channel: Channel, value?: unknown) =>
-  (handlers[channel] as (sender: Sender, value: unknown) => unknown)({ window: null }, value);
+const ask = askerOf(handlers);
 
 let data: string;
 const made: string[] = [];
@@ -32,7 +31,7 @@ const logged = () => activityLog.snapshot().map(({ text }) => text);
 
 test("choosing a game brings its own setup up, and says so once", async () => {
   const broadcastOnline = vi.fn();
-  useTaskHooks({ broadcastOnline });
+  withHooks({ broadcastOnline });
   mkdirSync(dirname(binaryOf(join(data, "game-xd"), "xd")), { recursive: true });
   writeFileSync(binaryOf(join(data, "game-xd"), "xd"), "");
   expect(await ask("select-game", "xd")).toBe(state);

@@ -14,26 +14,27 @@ function isSettings(value: unknown): value is AnyRecord {
 }
 
 /** The choices kept in the preferences: the game, the settings, the setup guide. */
-export const preferenceRequests = ({ state }: { state: () => StateRecord }): Handlers => ({
-  "select-game": async (_, id) => {
-    await selectGame(id);
-    return state();
-  },
-  "save-settings": (_, settings) => {
-    if (busy()) throw new Error("Finish the current task before changing settings.");
-    // Read as settings, anything else would put every one of them back to its default.
-    if (!isSettings(settings)) throw new Error("These are no settings.");
-    const before = config.settings;
-    config.settings = normalizeSettings(settings);
-    saveConfig();
-    followSettings(before);
-    return state();
-  },
-  // No task depends on these, so a new player chooses how to play while the game builds.
-  "save-guide-settings": (_, settings) => {
-    config.settings = withGuideSettings(config.settings, recordOf(settings));
-    saveConfig();
-    return state();
-  },
-  "setup-guide-seen": () => markSetupGuideSeen(),
-});
+export const preferenceRequests = ({ state }: { state: () => StateRecord }) =>
+  ({
+    "select-game": async (_, id) => {
+      await selectGame(id);
+      return state();
+    },
+    "save-settings": (_, settings) => {
+      if (busy()) throw new Error("Finish the current task before changing settings.");
+      // Read as settings, anything else would put every one of them back to its default.
+      if (!isSettings(settings)) throw new Error("These are no settings.");
+      const before = config.settings;
+      config.settings = normalizeSettings(settings);
+      saveConfig();
+      followSettings(before);
+      return state();
+    },
+    // No task depends on these, so a new player chooses how to play while the game builds.
+    "save-guide-settings": (_, settings) => {
+      config.settings = withGuideSettings(config.settings, recordOf(settings));
+      saveConfig();
+      return state();
+    },
+    "setup-guide-seen": () => markSetupGuideSeen(),
+  }) satisfies Partial<Handlers>;

@@ -77,11 +77,10 @@ function senderOf({ sender, senderFrame }: IpcMainInvokeEvent): Sender {
 /** Gives every request channel its one answer. */
 export function registerHandlers(handlers: Handlers): void {
   for (const channel of Object.keys(REQUESTS) as Channel[]) {
-    const answer = handlers[channel] as Answer | undefined;
+    const answer = handlers[channel] as Answer;
     ipcMain.handle(channel, (event, ...args: unknown[]) => {
       const sender = senderOf(event);
       if (!mayAsk(event.sender, channel)) throw new Error("Only the launcher's main window can ask this.");
-      if (!answer) throw new Error("This part of the launcher isn't built yet.");
       return answer(sender, ...args);
     });
   }

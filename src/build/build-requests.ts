@@ -15,7 +15,7 @@ import { buildToolsFolder, ensureBuildTools, toolEnv } from "./tools/prepare-too
 const CANCELLED = { cancelled: true } as const;
 
 /** What the page asks to have built, set up, chosen and cleaned up. */
-export const buildRequests = ({ state }: { state: () => StateRecord }): Handlers => {
+export const buildRequests = ({ state }: { state: () => StateRecord }) => {
   /** Runs a task, or a choice, and answers with what the launcher is like afterwards. */
   const thenState = async (work: Promise<unknown>): Promise<StateRecord> => {
     await work;
@@ -57,5 +57,5 @@ export const buildRequests = ({ state }: { state: () => StateRecord }): Handlers
       });
       return removed ? state() : CANCELLED;
     },
-  };
+  } satisfies Partial<Handlers>;
 };

@@ -2,13 +2,14 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { askerOf } from "../../world/asking.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
 import type { WorldPort } from "../../world/port/port.ts";
 import { makeReleases } from "../../world/port/releases.ts";
 import { makeTools } from "../../world/port/tools.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { startServer, type WorldServer } from "../../world/servers/server.ts";
-import type { Channel, Handlers } from "../main/bridge.ts";
+import type { Handlers } from "../main/bridge.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/log.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";
@@ -25,9 +26,8 @@ let place: ReturnType<typeof cardsHome>;
 let world: { port: WorldPort; resources: string };
 
 const state = () => ({ portable: false }) as StateRecord;
-const handlers: Handlers = { ...buildRequests({ state }), ...setupRequests({ state }) };
-const ask = async (channel: Channel, ...args: unknown[]) =>
-  (handlers[channel] as (sender: { window: null }, ...args: unknown[]) => unknown)({ window: null }, ...args);
+const handlers: Partial<Handlers> = { ...buildRequests({ state }), ...setupRequests({ state }) };
+const ask = askerOf(handlers);
 const lines = () => activityLog.snapshot().map(({ text }) => text);
 const play = (root = config.repo) => execFileSync(binaryOf(root), { encoding: "utf8" }).split("\n")[0];
 

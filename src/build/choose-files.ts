@@ -75,7 +75,7 @@ export async function chooseRom(sender: Sender): Promise<void> {
     forgetBlockedPath();
     log(`That's your ${gameName()} disc, so the launcher switched to ${gameName()}.`);
   }
-  hooks.broadcastOnline?.();
+  hooks.broadcastOnline();
 }
 
 /** Whether a folder is another game's, now or since its first setup. */
@@ -94,7 +94,7 @@ function useFolder(repo: string): void {
   const completedSetup = existsSync(binaryOf(repo));
   changeConfig({ repo, installRoot: null, previousInstall: null, completedSetup });
   forgetBlockedPath();
-  hooks.broadcastOnline?.();
+  hooks.broadcastOnline();
 }
 
 /** A folder that has the setup files already. */

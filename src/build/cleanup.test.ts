@@ -1,13 +1,13 @@
 import { existsSync, rmSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { withHooks } from "../../world/alone.ts";
 import { makeCheckout, writeFiles } from "../../world/port/checkout.ts";
 import { writeProgram } from "../../world/port/windows-program.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
-import { useTaskHooks } from "../main/task-hooks.ts";
 import { exclusive } from "../main/tasks.ts";
 import { running } from "../port/running/running.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
@@ -103,7 +103,7 @@ test("a task ends the removal in the background before it begins", async () => {
   const now = makeCheckout(join(place.home, "game.releases/now"), { built: true });
   Object.assign(config, { repo: now, installRoot: game });
   for (let n = 0; n < 50; n++) file(`game.releases/old/${n}`);
-  useTaskHooks({ endOldVersionRemoval });
+  withHooks({ endOldVersionRemoval });
   removeOldVersionsInBackground();
   const there = await exclusive("Build game", () => existsSync(join(place.home, "game.releases/old")));
   expect(there).toBe(true);

@@ -26,7 +26,7 @@ export async function selectGame(asked: unknown): Promise<void> {
   saveConfig();
   log(`Chose ${gameName()}.`);
   // Rooms depend on the chosen game.
-  hooks.broadcastOnline?.();
+  hooks.broadcastOnline();
 }
 
 /** The game named on the command line, chosen as if the player had picked it. */

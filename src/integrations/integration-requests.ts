@@ -15,7 +15,7 @@ import { openReleasesPage } from "./updates/portable-mode.ts";
 import { checkAppUpdate, downloadAppUpdate, installAppUpdate } from "./updates/updater.ts";
 
 /** Steam, Discord, the GameCube adapter, What's new and the launcher's own updates. */
-export const integrationRequests: Handlers = {
+export const integrationRequests = {
   "steam-status": () => steamStatus(),
   "steam-offered": (_, prompt) => {
     if (prompt === "play" || prompt === "fix") markSteamOffered(prompt);
@@ -39,4 +39,4 @@ export const integrationRequests: Handlers = {
   "download-app-update": () => downloadAppUpdate(),
   "install-app-update": () => installAppUpdate(),
   "open-releases-page": () => openReleasesPage(),
-};
+} satisfies Partial<Handlers>;

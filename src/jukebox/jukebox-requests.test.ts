@@ -13,11 +13,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { dialog, shell } from "electron";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { askerOf } from "../../world/asking.ts";
 import { fullDisc } from "../../world/index.ts";
 import { BEAT } from "../../world/sound/musyx-files.ts";
 import { musicDisc } from "../../world/sound/test-music.ts";
 import { useWorkers } from "../../world/workers.ts";
-import type { Channel, ResultOf, Sender } from "../main/bridge.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
@@ -49,11 +49,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const ask = async <C extends Channel>(channel: C, ...args: unknown[]): Promise<ResultOf<C>> =>
-  (jukeboxRequests[channel] as (sender: Sender, ...args: unknown[]) => ResultOf<C>)(
-    { window: null },
-    ...args,
-  );
+const ask = askerOf(jukeboxRequests);
 
 describe("the list and its rendering", () => {
   test("tunes come before jingles, and a song is rendered with its tail", async () => {

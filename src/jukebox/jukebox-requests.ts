@@ -15,7 +15,7 @@ import { openSoundtrack, replaceSong, restoreSong, soundtrackState } from "./sou
 
 const idOf = (id: unknown): string => (typeof id === "number" ? String(id) : textOf(id));
 
-export const jukeboxRequests: Handlers = {
+export const jukeboxRequests = {
   "jukebox-game": () => activeGame().id,
   "jukebox-tracks": jukeboxTracks,
   "jukebox-render": (_sender, id, lane, most) => jukeboxRender(idOf(id), lane, asked(most)),
@@ -35,4 +35,4 @@ export const jukeboxRequests: Handlers = {
   "soundtrack-replace": (sender, id) => replaceSong(sender, idOf(id)),
   "soundtrack-restore": (_sender, id) => restoreSong(idOf(id)),
   "soundtrack-open": openSoundtrack,
-};
+} satisfies Partial<Handlers>;

@@ -345,9 +345,9 @@ export type Sender = { window: import("electron").BrowserWindow | null };
 type Untrusted<Args extends unknown[]> = { [I in keyof Args]: unknown };
 
 /**
- * A subsystem's answers to the page. What the page sends is never trusted: every argument arrives as
+ * The answers to the page, one for every channel. What the page sends is never trusted: every argument arrives as
  * `unknown`, so a handler can't compile without making it what it needs.
  */
 export type Handlers = {
-  [C in Channel]?: (sender: Sender, ...args: Untrusted<ArgumentsOf<C>>) => ResultOf<C> | Promise<ResultOf<C>>;
+  [C in Channel]: (sender: Sender, ...args: Untrusted<ArgumentsOf<C>>) => ResultOf<C> | Promise<ResultOf<C>>;
 };

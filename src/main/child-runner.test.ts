@@ -3,12 +3,12 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { standAlone, withHooks } from "../../world/alone.ts";
 import { capture, launch } from "./child-runner.ts";
 import { sendEventsTo } from "./events.ts";
 import { useFolders } from "./folders.ts";
 import { activityLog, sessionLog, startNewLog } from "./log.ts";
 import type { TaskError } from "./task-error.ts";
-import { useTaskHooks } from "./task-hooks.ts";
 import { activityState, endTasksForQuit, slots, stopActive, wasStopped } from "./task-slots.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "runner-"));
@@ -43,7 +43,7 @@ beforeEach(() => {
   startNewLog();
   pushed = [];
   sendEventsTo((event, payload) => pushed.push([event, payload]));
-  useTaskHooks({ onPresence: null, compilerCrashSite: undefined });
+  standAlone();
 });
 
 describe.skipIf(process.platform === "win32")("a program run for the player", () => {
@@ -85,7 +85,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
   });
 
   test("fails with its reason, its last 80 lines and where the compiler broke down", async () => {
-    useTaskHooks({ compilerCrashSite: (line) => /^site (\d+)/.exec(line)?.[1] });
+    withHooks({ compilerCrashSite: (line) => /^site (\d+)/.exec(line)?.[1] });
     const error = await failure(
       sh(
         "i=0; while [ $i -lt 600 ]; do i=$((i+1)); echo site $i; done; echo 'error: no luck.'; exit 75",
@@ -166,7 +166,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
 describe.skipIf(process.platform === "win32")("the game", () => {
   test("says how it goes on Discord, not in the log", async () => {
     const presence: string[] = [];
-    useTaskHooks({ onPresence: (line) => presence.push(line) });
+    withHooks({ onPresence: (line) => presence.push(line) });
     const game = program(
       "talk",
       "printf '[pres'; sleep 0.05; echo 'ence] Agate Village'; echo '[pressure] high'; echo; exit 75",

@@ -118,7 +118,7 @@ function createOutputRecord(isGame: boolean) {
       if (isGame) {
         stopReason ||= gameStopReason(text);
       } else if (crashSites.size < MOST_CRASH_SITES) {
-        const site = hooks.compilerCrashSite?.(text);
+        const site = hooks.compilerCrashSite(text);
         if (site) crashSites.add(site);
       }
     },
@@ -154,7 +154,7 @@ export async function launch(
       },
       line(text, stream, entry) {
         if (fromGame(stream) && text.startsWith(PRESENCE)) {
-          hooks.onPresence?.(text);
+          hooks.onPresence(text);
           return;
         }
         completeOutput(text, stream, entry ?? logOutput(text, stream));

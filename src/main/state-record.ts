@@ -88,10 +88,7 @@ export type GameVersions = {
   previousReady: boolean;
 };
 
-/**
- * The one record the page draws itself from. Fields of a subsystem that isn't there are absent;
- * the page then says nothing about it.
- */
+/** The one record the page draws itself from. */
 export type StateRecord = {
   config: Preferences;
   platform: Platform;
@@ -134,14 +131,14 @@ export type StateRecord = {
   randomizerPacks: boolean;
   randomizerNoRepeats: boolean;
   randomizerBaseForms: boolean;
-  dollIconsDue?: boolean;
-  pbr?: PbrState;
-  usum?: UsumState;
+  dollIconsDue: boolean;
+  pbr: PbrState;
+  usum: UsumState;
   otherGame: OtherGame | null;
   appUpdate: AppUpdate;
-  randomizerSave?: SaveSummary;
-  randomizerReady?: boolean;
-  randomizerApply?: { revert: boolean; from: string; to: string } | null;
-  online?: OnlineState;
-  gba?: GbaStatus;
+  randomizerSave: SaveSummary;
+  randomizerReady: boolean;
+  randomizerApply: { revert: boolean; from: string; to: string } | null;
+  online: OnlineState;
+  gba: GbaStatus;
 };

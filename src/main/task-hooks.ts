@@ -1,7 +1,7 @@
 import type { TaskError } from "./task-error.ts";
 
-/** What the gate, the runner and the reports ask of subsystems above them, set at start-up. */
-type TaskHooks = {
+/** What the gate, the runner and the reports ask of the floors above them, set at start-up. */
+export type TaskHooks = {
   /** A clearer error for a failure whose cause the build tools know, or nothing. */
   hintedError(
     error: TaskError,
@@ -15,12 +15,12 @@ type TaskHooks = {
   endOldVersionRemoval(): Promise<void>;
   /** Pushes the Online page's state: a task can install the game that rooms depend on. */
   broadcastOnline(): void;
-  /** Takes the game's complete presence lines while a play shows itself on Discord. */
-  onPresence: ((line: string) => void) | null;
+  /** Takes the game's complete presence lines, which are for Discord and not for the log. */
+  onPresence(line: string): void;
 };
 
-export const hooks: Partial<TaskHooks> = {};
+export let hooks: TaskHooks;
 
-export function useTaskHooks(given: Partial<TaskHooks>): void {
-  Object.assign(hooks, given);
+export function useTaskHooks(given: TaskHooks): void {
+  hooks = given;
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { standAlone, withHooks } from "../../world/alone.ts";
 import { launch } from "./child-runner.ts";
 import { sendEventsTo } from "./events.ts";
 import { useFolders } from "./folders.ts";
@@ -10,7 +11,6 @@ import { readPreferences, useConfig } from "./preferences.ts";
 import { offerOpengl, openglOffer } from "./reports/opengl-offer.ts";
 import { dismissReport, manualReportOffer, reportOffer } from "./reports/report-offer.ts";
 import type { TaskError } from "./task-error.ts";
-import { useTaskHooks } from "./task-hooks.ts";
 import { endTasksForQuit, slots, stopActive, taskProgress, wasStopped } from "./task-slots.ts";
 import { exclusive, isPlayLabel, playLabel } from "./tasks.ts";
 
@@ -24,7 +24,7 @@ beforeAll(() => {
 beforeEach(() => {
   events = [];
   activity = [];
-  useTaskHooks({ hintedError: undefined, endOldVersionRemoval: undefined, broadcastOnline: undefined });
+  standAlone();
   sendEventsTo((event, payload) => {
     events.push(event);
     if (event === "activity") activity.push(payload);
@@ -108,19 +108,19 @@ test("a failure that the player let go isn't offered again", async () => {
 });
 
 test("a hint takes the failure's place", async () => {
-  useTaskHooks({
+  withHooks({
     hintedError: (error, { gameFolder }) => new Error(`${error.message} The drive of ${gameFolder} is full.`),
   });
   const error = await fail("exit 1.", { activityLogged: true });
   expect(error).toMatchObject({ message: expect.stringMatching(/^exit 1\. The drive of .*game is full\.$/) });
   expect(lastLine()).toBe(`✕ Build game: ${(error as Error).message}`);
-  useTaskHooks({ hintedError: () => Promise.reject(new Error("hint broke")) });
+  withHooks({ hintedError: () => Promise.reject(new Error("hint broke")) });
   expect(await fail("plain")).toMatchObject({ message: "plain" });
 });
 
 test("a task waits for old versions to be left alone", async () => {
   const order: string[] = [];
-  useTaskHooks({
+  withHooks({
     endOldVersionRemoval: async () => {
       await new Promise((done) => setTimeout(done, 10));
       order.push("removal ended");

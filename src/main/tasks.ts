@@ -19,7 +19,7 @@ export const isPlayLabel = (label: string): boolean => ids().some((id) => label 
 /** The same failure told more clearly, when the build tools know its cause. */
 async function hinted(error: TaskError): Promise<TaskError | null> {
   try {
-    return (await hooks.hintedError?.(error, { dataFolder: dataFolder(), gameFolder: config.repo })) ?? null;
+    return await hooks.hintedError(error, { dataFolder: dataFolder(), gameFolder: config.repo });
   } catch {
     return null;
   }
@@ -51,7 +51,7 @@ export async function exclusive<T>(
   slots.operation = { label, detail: "Starting…", percent: null, startedAt };
   pushActivity();
   try {
-    await hooks.endOldVersionRemoval?.();
+    await hooks.endOldVersionRemoval();
     return await callback();
   } catch (thrown) {
     const hint = await hinted(asError(thrown));
@@ -67,6 +67,6 @@ export async function exclusive<T>(
   } finally {
     slots.operation = null;
     pushActivity();
-    if (config) hooks.broadcastOnline?.();
+    if (config) hooks.broadcastOnline();
   }
 }

@@ -28,7 +28,7 @@ const chooseReplays = (sender: Sender): Promise<string[]> =>
   });
 
 /** The Online page: battles, replays and co-op. */
-export const onlineRequests: Handlers = {
+export const onlineRequests = {
   "online-save": (_, setup) => {
     // Read as a setup, anything else would take all the player's parties away.
     if (!isRecord(setup) || !Array.isArray(setup.parties)) throw new Error("This is no online setup.");
@@ -87,4 +87,4 @@ export const onlineRequests: Handlers = {
     stopTogether();
     return true;
   },
-};
+} satisfies Partial<Handlers>;

@@ -9,7 +9,7 @@ import { installModelTextures, makeModels } from "./models/make-models.ts";
 import { pokemonPacksDirectory } from "./pack-pokemon.ts";
 import { SOURCE_NAMES, type SourceId } from "./source-names.ts";
 
-export const packsRequests = ({ state }: { state: () => StateRecord }): Handlers => {
+export const packsRequests = ({ state }: { state: () => StateRecord }) => {
   const make = (id: SourceId) => exclusive(SOURCE_NAMES[id].task, () => makeModels(id)).then(state);
   return {
     "make-pbr-models": () => make("pbr"),
@@ -23,5 +23,5 @@ export const packsRequests = ({ state }: { state: () => StateRecord }): Handlers
       await openFolder(join(pokemonPacksDirectory(), made.folder));
       return made;
     },
-  };
+  } satisfies Partial<Handlers>;
 };

@@ -48,11 +48,11 @@ const whyNothing = (answer: unknown): string => {
 /** The setup step on screen moves on once what it asked for is there. */
 function moveSetupOn(method: ActionMethod): void {
   const record = current();
-  const step = services.wizardStep?.();
+  const step = services.wizardStep();
   if (!record || !step) return;
   const gotFiles = method === "installPort" || method === "chooseRepo";
-  if (gotFiles && record.repoReady && record.tools.ready && step === 1) services.setWizardStep?.(2);
-  if (method === "chooseRom" && record.romReady && step === 2) services.setWizardStep?.(3);
+  if (gotFiles && record.repoReady && record.tools.ready && step === 1) services.setWizardStep(2);
+  if (method === "chooseRom" && record.romReady && step === 2) services.setWizardStep(3);
 }
 
 /** How often the player has pressed Stop: what ends by it says so, but has not failed. */
@@ -61,7 +61,7 @@ let stops = 0;
 /** Runs one request that changes what the launcher has or does, and draws what came of it. */
 export async function action(method: ActionMethod): Promise<void> {
   setMessage("");
-  if (current()?.pathProblem && needsBuild(method) && services.showPathProblem?.()) return;
+  if (current()?.pathProblem && needsBuild(method) && services.showPathProblem()) return;
   if (TASKS.has(method)) setConsoleFollowing(true);
   const game = current()?.currentGame.id;
   const stopsBefore = method === "stop" ? ++stops : stops;
@@ -82,7 +82,7 @@ export async function action(method: ActionMethod): Promise<void> {
     if (stops > stopsBefore) setMessage(errorText(error));
     else showError(error);
     await sync();
-    if (errorText(error) === current()?.pathProblem?.message) services.showPathProblem?.();
+    if (errorText(error) === current()?.pathProblem?.message) services.showPathProblem();
   }
 }
 

@@ -7,7 +7,7 @@ export function element<E extends HTMLElement = HTMLElement>(id: string): E {
 
 export const button = (id: string): HTMLButtonElement => element<HTMLButtonElement>(id);
 
-/** An element that may belong to a feature that isn't there. */
+/** An element that a template draws only at times. */
 export const find = <E extends HTMLElement = HTMLElement>(id: string): E | null =>
   document.getElementById(id) as E | null;
 

@@ -4,8 +4,7 @@ import { setCurrent } from "./record.ts";
 
 /**
  * One drawing of the whole page, in the order that matters: a later step may rely on what an earlier one
- * drew. The frame and every feature draw their own part by naming its step (`onDraw`); a step nobody draws
- * belongs to a feature that isn't there.
+ * drew. The frame and every feature draw their own part by naming its step (`onDraw`).
  */
 const STEPS = [
   "log-reset",

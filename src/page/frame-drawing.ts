@@ -4,7 +4,7 @@ import { element, setText } from "./dom.ts";
 import { onDraw } from "./draw.ts";
 import { resetLog } from "./log-drawer.ts";
 import { setMessage } from "./message-bar.ts";
-import { currentPage, pages, showNavigation, showPage } from "./navigation.ts";
+import { currentPage, pages, showPage } from "./navigation.ts";
 import { chosenGame, gameHas } from "./record.ts";
 import { services } from "./services.ts";
 import { renderActivity } from "./task-status.ts";
@@ -32,8 +32,8 @@ export function pokedexKey(record: StateRecord): string {
     sortedPairs(settings.mechanicChanges),
     [settings.ownModels, settings.gen4Models, settings.laterModels].join("/"),
     Boolean(settings.textures),
-    Number(record.pbr?.made) || 0,
-    Number(record.usum?.made) || 0,
+    record.pbr.made,
+    record.usum.made,
   ]);
 }
 
@@ -41,11 +41,11 @@ export function pokedexKey(record: StateRecord): string {
 function resetPages(record: StateRecord): void {
   const game = chosenGame(record).id;
   const key = pokedexKey(record);
-  if (gameDrawn !== null && game !== gameDrawn) services.tekoJukebox?.reset();
+  if (gameDrawn !== null && game !== gameDrawn) services.tekoJukebox.reset();
   if (pokedexKeyDrawn !== null && key !== pokedexKeyDrawn) {
-    services.tekoPokedex?.reset();
-    services.tekoCustomize?.reset();
-    services.tekoPokemon?.resetDex();
+    services.tekoPokedex.reset();
+    services.tekoCustomize.reset();
+    services.tekoPokemon.resetDex();
   }
   gameDrawn = game;
   pokedexKeyDrawn = key;
@@ -71,7 +71,6 @@ onDraw("log-reset", ({ logResetSequence }) => {
   if (Number.isFinite(logResetSequence)) resetLog(logResetSequence);
 });
 onDraw("chosen-game", resetPages);
-onDraw("chosen-game", showNavigation);
 onDraw("chosen-game", applyFeatureGate);
 onDraw("platform", (record) => setText(element("platform-name"), record.platform.name));
 onDraw("task", (record) => renderActivity(record.active));

@@ -1,6 +1,6 @@
 import { runAction } from "./actions.ts";
 import { teko } from "./bridge.ts";
-import { element, find, onClick, setText } from "./dom.ts";
+import { element, onClick, setText } from "./dom.ts";
 import { errorText } from "./errors.ts";
 import {
   consoleOpen,
@@ -40,7 +40,7 @@ export function wireLogButtons(): void {
   onClick("console-save", () => void teko.saveActivityLog().catch(showError));
   onClick("console-stop", () => runAction("stop"));
   onClick("message-activity", showActivityLog);
-  find("task-log")?.addEventListener("click", showActivityLog);
+  element("task-log").addEventListener("click", showActivityLog);
   onClick("message-close", () => setMessage(""));
   wireScrolling();
 }

@@ -5,7 +5,8 @@ import { element, setAttribute, setVisible } from "./dom.ts";
 import { shrinkConsole } from "./log-drawer.ts";
 import { type Services, services } from "./services.ts";
 
-type PageEntry = { section: string; button: string; feature?: Feature; module?: keyof Services };
+type PageModule = Exclude<Extract<keyof Services, `teko${string}`>, "tekoOpenSplitSettings">;
+type PageEntry = { section: string; button: string; feature?: Feature; module?: PageModule };
 
 /** The page registry. A controller steps through it in this order; the bar has its own. */
 export const pages = {
@@ -68,16 +69,13 @@ export function showPage(key: string): void {
   shrinkConsole();
 }
 
-const pageShown = (key: PageKey): boolean => {
-  const button = element(entryOf(key).button);
-  return !button.hidden && !button.classList.contains("feature-off");
-};
+const pageShown = (key: PageKey): boolean => !element(entryOf(key).button).classList.contains("feature-off");
 
 /** The controller's shoulder buttons: through Settings' tabs, elsewhere through the pages. */
 export function stepPage(step: -1 | 1): void {
   if (openDialog()) return;
   if (page === "settings") {
-    services.tekoSettings?.stepTab(step);
+    services.tekoSettings.stepTab(step);
     return;
   }
   const shown = pageOrder.filter(pageShown);
@@ -87,23 +85,11 @@ export function stepPage(step: -1 | 1): void {
   element(entryOf(next).button).focus();
 }
 
-/** A page with nothing behind it has no button, so that no press leads into emptiness. */
-export function showNavigation(): void {
-  for (const key of pageOrder) {
-    const { button, module } = entryOf(key);
-    setVisible(element(button), module === undefined || services[module] !== undefined);
-  }
-}
-
 export function wireNavigation(): void {
   for (const key of pageOrder) {
     const { button, module } = entryOf(key);
     element(button).addEventListener("click", () => showPage(key));
-    if (!module) continue;
-    // Looked up when it runs: a feature may provide its module after the frame has started.
-    const run = (hook: "show" | "hide") => (services[module] as Hooks | undefined)?.[hook]?.();
-    onPage(key, { show: () => run("show"), hide: () => run("hide") });
+    if (module) onPage(key, services[module]);
   }
-  showNavigation();
   drawPage();
 }

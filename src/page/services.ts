@@ -4,12 +4,9 @@ import type { SettingKey } from "./settings/settings-keys.ts";
 /** A page that shows and hides with something to do, such as a model viewer. */
 type PageModule = { show?(): void; hide?(): void };
 
-/**
- * What the page's frame uses of the features. Each feature provides its own part while its module loads;
- * a feature that isn't there provides nothing, and the frame goes on without it.
- */
+/** What the page's frame, and a feature on a lower floor, use of the features; set before the page starts. */
 export type Services = {
-  // The feature pages. A page's navigation button shows once its module is provided.
+  // The feature pages
   tekoSaves: PageModule;
   tekoOnline: PageModule;
   tekoPokedex: PageModule & { reset(): void };
@@ -54,7 +51,7 @@ export type Services = {
   renderBindings(): void;
   loadGcAdapter(): void;
 
-  // What Settings opens: shown once its feature is there
+  // What Settings opens
   openGuide(): void;
   openMacHelp(): void;
 
@@ -70,8 +67,8 @@ export type Services = {
   renderAppUpdate(status: StateRecord["appUpdate"]): void;
 };
 
-export const services: Partial<Services> = {};
+export let services: Services;
 
-export function provide(part: Partial<Services>): void {
-  Object.assign(services, part);
+export function useServices(given: Services): void {
+  services = given;
 }

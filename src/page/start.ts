@@ -21,7 +21,7 @@ function takeActivity(task: TaskRecord | null): void {
   const gameStarted = isGameTask(task) && task?.label !== before?.label;
   if (record) record.active = task;
   renderActivity(task);
-  if (record) services.advanceUpdate?.();
+  if (record) services.advanceUpdate();
   // Locks and unlocks everything at once, ahead of the new record.
   if (record && presenceChanged) refresh(record);
   if (presenceChanged || gameStarted) sync().catch(showError);
@@ -29,7 +29,7 @@ function takeActivity(task: TaskRecord | null): void {
 
 function wireKeys(): void {
   document.addEventListener("keydown", (event) => {
-    if (event.defaultPrevented || services.capturing?.()) return;
+    if (event.defaultPrevented || services.capturing()) return;
     const isCovered = () => openDialog() ?? document.querySelector('[popover=""]:popover-open');
     if (event.key === "Escape" && !isCovered() && currentPage() !== "play") showPage("play");
     const macFullScreen = event.key.toLowerCase() === "f" && event.ctrlKey && event.metaKey;
@@ -57,7 +57,7 @@ export async function start(): Promise<void> {
   teko.onLogReset(resetLog);
   teko.onActivity(takeActivity);
   teko.onSettingsChanged(() => void sync().catch(showError));
-  teko.onAppUpdate((status) => services.renderAppUpdate?.(status));
+  teko.onAppUpdate((status) => services.renderAppUpdate(status));
   askWindowState();
 
   setInterval(() => {
@@ -69,7 +69,7 @@ export async function start(): Promise<void> {
     await sync();
     performance.mark("first-record");
     for (const entry of current()?.logs ?? []) appendLog(entry);
-    if (!inJukeboxWindow() && !services.showPathProblem?.()) services.showWhatsNew?.();
+    if (!inJukeboxWindow() && !services.showPathProblem()) services.showWhatsNew();
   } catch (error) {
     document.body.hidden = false;
     showError(error);

@@ -1,5 +1,5 @@
 import type { TaskRecord } from "../main/state-record.ts";
-import { element, find, setAttribute, setText, setVisible } from "./dom.ts";
+import { element, setAttribute, setText, setVisible } from "./dom.ts";
 import { clearFailed, renderConsoleState } from "./log-drawer.ts";
 import { current, isGameTask } from "./record.ts";
 import { services } from "./services.ts";
@@ -43,7 +43,7 @@ let hadTask = false;
 
 /** Draws the running task, or none, everywhere it shows. */
 export function renderActivity(task: TaskRecord | null): void {
-  services.renderGuideBuild?.(task);
+  services.renderGuideBuild(task);
   if (task && !hadTask) clearFailed();
   hadTask = task !== null;
   renderConsoleState(task);
@@ -51,7 +51,7 @@ export function renderActivity(task: TaskRecord | null): void {
   const working = task !== null && !isGameTask(task);
   const percent = working && Number.isFinite(task.percent) ? task.percent : null;
 
-  setVisible(find("task-panel"), working);
+  setVisible(element("task-panel"), working);
   const small = element<HTMLProgressElement>("status-progress");
   setVisible(small, percent !== null);
   if (percent !== null) small.value = percent;
@@ -60,20 +60,19 @@ export function renderActivity(task: TaskRecord | null): void {
   const stop = element("console-stop");
   setVisible(stop, task?.canStop === true);
   setText(stop.querySelector(".label"), stopWords(task));
-  setText(find("task-log"), task?.label.startsWith("Build ") ? "View build log" : "View activity");
+  setText(element("task-log"), task?.label.startsWith("Build ") ? "View build log" : "View activity");
 
-  services.renderModelTask?.(task);
+  services.renderModelTask(task);
 
   setText(element("status-text"), statusWords(task));
   setAttribute(element("status"), "data-state", working ? "working" : task ? "playing" : "idle");
 
-  const panel = find("task-panel");
-  if (!working || !panel) return;
-  setText(find("task-name"), taskName(task.label));
-  setText(find("task-detail"), task.detail || "Working…");
-  setAttribute(find("task-detail"), "title", task.detail || null);
-  setText(find("task-elapsed"), elapsed(task.startedAt));
-  setText(find("task-percent"), percent === null ? "" : `${percent}%`);
+  if (!working) return;
+  setText(element("task-name"), taskName(task.label));
+  setText(element("task-detail"), task.detail || "Working…");
+  setAttribute(element("task-detail"), "title", task.detail || null);
+  setText(element("task-elapsed"), elapsed(task.startedAt));
+  setText(element("task-percent"), percent === null ? "" : `${percent}%`);
   // Without a value the track sweeps endlessly.
-  setAttribute(find("task-progress"), "value", percent === null ? null : String(percent));
+  setAttribute(element("task-progress"), "value", percent === null ? null : String(percent));
 }

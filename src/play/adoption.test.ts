@@ -5,6 +5,7 @@ import { uptime } from "node:os";
 import { dirname, join } from "node:path";
 import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { standAlone, withAdditions } from "../../world/alone.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { xdSave } from "../../world/saves/saves.ts";
 import { sendEventsTo } from "../main/events.ts";
@@ -28,7 +29,6 @@ import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
 import { closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { gameSettingsFile } from "./game-settings.ts";
-import { additions, usePlayAdditions } from "./play-additions.ts";
 import { closeStoryLink, wireStoryLive } from "./story-link.ts";
 
 let place: ReturnType<typeof installedGames>;
@@ -48,7 +48,7 @@ beforeEach(() => {
 afterEach(() => {
   slots.active = null;
   closeAdoptLink();
-  for (const name of Object.keys(additions)) delete additions[name as keyof typeof additions];
+  standAlone();
   for (const game of games) game.kill("SIGKILL");
   vi.useRealTimers();
   vi.restoreAllMocks();
@@ -75,7 +75,7 @@ async function leftRunning(game: GameId): Promise<ChildProcess> {
 
 test("a game left running is held, linked again, kept through a lost connection, and backed up at its end", async () => {
   const syncTrades = vi.fn();
-  usePlayAdditions({ syncTrades });
+  withAdditions({ syncTrades });
   const game = await leftRunning("xd");
   expect(heldGame()).toEqual({ game: "xd", pid: game.pid });
   expect([runsFromBefore("xd"), runsFromBefore("colosseum")]).toEqual([true, false]);

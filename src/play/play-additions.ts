@@ -3,10 +3,7 @@ import type { LiveChange, LiveGame } from "../saves/access/live-game.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Run } from "./run.ts";
 
-/**
- * What later subsystems add to a play, each at its own place in the order. One that isn't there leaves its
- * place empty.
- */
+/** What the features add to a play, each at its own place in the order; set at start-up. */
 
 /** Prepares something for the run and notes on it what the game is given. */
 export type RunStep = (run: Run) => void | Promise<void>;
@@ -62,10 +59,10 @@ type OtherAdditions = {
   syncTrades(): void;
 };
 
-type PlayAdditions = Record<RunPlace, RunStep> & OtherAdditions;
+export type PlayAdditions = Record<RunPlace, RunStep> & OtherAdditions;
 
-export const additions: Partial<PlayAdditions> = {};
+export let additions: PlayAdditions;
 
-export function usePlayAdditions(given: Partial<PlayAdditions>): void {
-  Object.assign(additions, given);
+export function usePlayAdditions(given: PlayAdditions): void {
+  additions = given;
 }

@@ -4,10 +4,10 @@ import { gameLogos } from "./game-logos.ts";
 import { launchGame, playInstalled, playPrevious } from "./play.ts";
 
 /** The page's ways to play, each of which begins a new log, and what it shows of the games. */
-export const playRequests: Handlers = {
+export const playRequests = {
   play: () => exclusive(playLabel(), playInstalled, true),
   "launch-game": () => exclusive("Prepare game", () => launchGame(), true),
   "update-and-play": () => exclusive("Prepare game", () => launchGame(true), true),
   "play-previous": () => exclusive(playLabel(), playPrevious, true),
   "game-logos": () => gameLogos(),
-};
+} satisfies Partial<Handlers>;

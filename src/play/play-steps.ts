@@ -14,11 +14,11 @@ import { playFolder, type Run } from "./run.ts";
 
 /** What happens between Play and the start of the game. */
 
-/** The place of another subsystem's step. */
+/** The place of a feature's step. */
 const place =
   (name: RunPlace): RunStep =>
   (run) =>
-    additions[name]?.(run);
+    additions[name](run);
 
 /** A step that a battle skips: it plays on no save. */
 const story =

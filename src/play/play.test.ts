@@ -4,9 +4,10 @@ import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } 
 import { join } from "node:path";
 import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { standAlone, withAdditions } from "../../world/alone.ts";
+import { askerOf } from "../../world/asking.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { colosseumSave } from "../../world/saves/saves.ts";
-import type { Channel, Sender } from "../main/bridge.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { activityLog } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
@@ -21,7 +22,6 @@ import { binaryPath } from "../settings/game-paths.ts";
 import { closeAdoptLink } from "./adoption.ts";
 import { directPlayFailure, playDirectly } from "./direct-play.ts";
 import { play } from "./play.ts";
-import { additions, usePlayAdditions } from "./play-additions.ts";
 import { playRequests } from "./play-requests.ts";
 
 const builder = vi.hoisted(() => ({ build: vi.fn(), installTextures: vi.fn() }));
@@ -52,15 +52,14 @@ beforeEach(() => {
 afterEach(() => {
   closeAdoptLink();
   offerOpengl();
-  for (const name of Object.keys(additions)) delete additions[name as keyof typeof additions];
+  standAlone();
   for (const game of others) game.kill("SIGKILL");
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
   place.remove();
 });
 
-const ask = async (channel: Channel) =>
-  (playRequests[channel] as (sender: Sender) => Promise<unknown>)({ window: null });
+const ask = askerOf(playRequests);
 const logged = () => activityLog.snapshot().map(({ text }) => text);
 /** What the game printed of a variable, once for each of its starts. */
 const given = (name: string) =>
@@ -173,7 +172,7 @@ test("a crash is told with the game's reason and report, and a lost device offer
 
 test("a battle plays on no save and ends with its first exit", async () => {
   const step = vi.fn();
-  usePlayAdditions({ itemPictures: step, storyEdits: step, coop: step });
+  withAdditions({ itemPictures: step, storyEdits: step, coop: step });
   place.tell("exit 75");
   const battle = { port: 4242, looks: ["/looks"], rules: {} };
   const result = await exclusive("Battle", () => play(null, battle));
@@ -195,7 +194,7 @@ test("what other subsystems add has its place, and the game's texture folders th
   config.settings.textures = true;
   const order: string[] = [];
   const adding = (name: string) => () => void order.push(name);
-  usePlayAdditions({
+  withAdditions({
     itemPictures: async () => void order.push("itemPictures"),
     hostPokemon: adding("hostPokemon"),
     expansion: (run) => {
@@ -217,7 +216,7 @@ test("what other subsystems add has its place, and the game's texture folders th
   expect(order).toEqual(["itemPictures", "hostPokemon", "expansion"]);
   expect(running.storyStarting).toBe(0);
 
-  usePlayAdditions({ tradesIdle: undefined });
+  withAdditions({ tradesIdle: () => {} });
   place.tell("exit 0");
   await ask("play");
   expect(order.slice(3)).toEqual([
@@ -239,7 +238,7 @@ test("nothing is touched while a game left running has its card open", async () 
   const note = { game: "colosseum", pid: game.pid, exe: "colosseum", launcher: 1, at: Date.now() };
   writeFileSync(noteFile(), JSON.stringify(note));
   const step = vi.fn();
-  usePlayAdditions({ itemPictures: step });
+  withAdditions({ itemPictures: step });
   for (const channel of ["play", "launch-game", "update-and-play"] as const) {
     await expect(ask(channel)).rejects.toThrow(
       "Colosseum is still running from before (it was open when the launcher closed). Close it first, then play.",

@@ -38,9 +38,9 @@ let played: GameId | null = null;
 export async function play(installation?: Installation | null, battle?: Battle): Promise<LaunchResult> {
   refuseBesideGameFromBefore();
   broadcast("jukebox-stop");
-  additions.stopMusic?.();
+  additions.stopMusic();
   if (battle) return playGame({ installation, battle });
-  await additions.itemPictures?.();
+  await additions.itemPictures();
   running.storyStarting++;
   try {
     let result = await playGame({ installation });
@@ -89,7 +89,7 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
     run.game.id,
   );
   const since = Date.now();
-  additions.startPresence?.(since, run.battle !== null);
+  additions.startPresence(since, run.battle !== null);
   const endSettings = followGameSettings();
   if (link) running.storyGame = run.game.id;
   try {
@@ -102,7 +102,7 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
     log("Stopped the game.");
     return { ok: true };
   } finally {
-    additions.stopPresence?.();
+    additions.stopPresence();
     endSettings();
     if (link) endStory(run.game.id, link);
   }
@@ -130,8 +130,8 @@ export async function launchGame(update: boolean = config.settings.autoUpdate): 
   refuseBesideGameFromBefore();
   if (!existsSync(binaryOf(config.repo)) || (update && updateWaits())) await build();
   if (!hdVisualsReady(config.repo, config.settings)) await installTextures();
-  if (update) await additions.ensureModelAssets?.();
-  await additions.ensureModelTextures?.();
+  if (update) await additions.ensureModelAssets();
+  await additions.ensureModelTextures();
   return play();
 }
 

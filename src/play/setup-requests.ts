@@ -4,8 +4,9 @@ import { exclusive } from "../main/tasks.ts";
 import { prepareGame, setupGame, updatePort } from "./setup.ts";
 
 /** Making the game ready to play; each answers with what the launcher is like afterwards. */
-export const setupRequests = ({ state }: { state: () => StateRecord }): Handlers => ({
-  "update-port": () => exclusive("Update game", updatePort).then(state),
-  "setup-game": () => exclusive("Build game", setupGame).then(state),
-  "prepare-game": () => exclusive("Prepare game", prepareGame).then(state),
-});
+export const setupRequests = ({ state }: { state: () => StateRecord }) =>
+  ({
+    "update-port": () => exclusive("Update game", updatePort).then(state),
+    "setup-game": () => exclusive("Build game", setupGame).then(state),
+    "prepare-game": () => exclusive("Prepare game", prepareGame).then(state),
+  }) satisfies Partial<Handlers>;

@@ -33,8 +33,8 @@ export async function setupGame(): Promise<void> {
   requireSetup();
   if (!gameIsCurrent()) await build();
   else if (!hdVisualsReady(config.repo, config.settings)) await installTextures();
-  await additions.ensureModelAssets?.();
-  await additions.ensureModelTextures?.();
+  await additions.ensureModelAssets();
+  await additions.ensureModelTextures();
 }
 
 /** The same, with a chosen source followed to its newest commit first. */

@@ -25,13 +25,13 @@ export function wireStoryLive(link: GameLink, game: GameId): void {
       broadcast("pokemon-changed", game);
     }, LIVE_REFRESH_MS);
   };
-  const settleTrades = additions.watchSave?.(game);
+  const settleTrades = additions.watchSave(game);
   const live = new LiveGame(link, (change) => {
     tell();
-    if (!change.closed) settleTrades?.(live, change);
+    if (!change.closed) settleTrades(live, change);
   });
   running.storyLive = live;
-  additions.hostLive?.(link, game);
+  additions.hostLive(link, game);
 }
 
 /** Opens the link for the next run of a story; fails when it can't listen. */
@@ -58,5 +58,5 @@ export function closeStoryLink(link: GameLink | null): void {
 /** What follows the end of a story, whoever started it. The trades wait until all of that end is done. */
 export function storyEnded(game: GameId): void {
   broadcast("pokemon-changed", game);
-  setImmediate(() => additions.syncTrades?.());
+  setImmediate(() => additions.syncTrades());
 }

@@ -12,19 +12,20 @@ import { saveModel } from "./save-model.ts";
 const text = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? String(value) : "";
 
-export const pokedexRequests = ({ state }: { state: () => StateRecord }): Handlers => ({
-  pokedex: () => {
-    if (!supports("teamBuilder")) requireFeature("pokedex", "The Pokédex");
-    return pokedexList(supports("pokedex") ? chosenDisc() : teamDisc());
-  },
-  "pokedex-model": (_, key, look) => lookModel(text(key), text(look)),
-  "pokedex-clip": (_, key, look, index) => lookClip(text(key), text(look), Number.parseFloat(text(index))),
-  "pokedex-cry": (_, key) => pokedexCry(text(key)),
-  "pokedex-save-model": async (sender, key, look, label) =>
-    saveModel(sender, await lookFiles(text(key), text(look), text(label))),
-  "doll-model": () => dollModel(),
-  "save-doll-icons": (_, icons) => {
-    saveDollIcons(icons);
-    return state();
-  },
-});
+export const pokedexRequests = ({ state }: { state: () => StateRecord }) =>
+  ({
+    pokedex: () => {
+      if (!supports("teamBuilder")) requireFeature("pokedex", "The Pokédex");
+      return pokedexList(supports("pokedex") ? chosenDisc() : teamDisc());
+    },
+    "pokedex-model": (_, key, look) => lookModel(text(key), text(look)),
+    "pokedex-clip": (_, key, look, index) => lookClip(text(key), text(look), Number.parseFloat(text(index))),
+    "pokedex-cry": (_, key) => pokedexCry(text(key)),
+    "pokedex-save-model": async (sender, key, look, label) =>
+      saveModel(sender, await lookFiles(text(key), text(look), text(label))),
+    "doll-model": () => dollModel(),
+    "save-doll-icons": (_, icons) => {
+      saveDollIcons(icons);
+      return state();
+    },
+  }) satisfies Partial<Handlers>;

@@ -6,8 +6,8 @@ import { languageFolder } from "./languages/ensure-language.ts";
 import { customTextureDirectory } from "./textures/texture-packs.ts";
 
 /** Opens a folder for the player's own files, made on its first opening; gives the file browser's complaint. */
-export const portRequests: Handlers = {
+export const portRequests = {
   "save-prompts": (_sender, images) => savePrompts(images),
   "open-languages": () => openFolder(languageFolder()),
   "open-custom-textures": () => openFolder(customTextureDirectory(dataFolder())),
-};
+} satisfies Partial<Handlers>;

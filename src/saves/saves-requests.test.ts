@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFil
 import { join } from "node:path";
 import { dialog } from "electron";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { askerOf } from "../../world/asking.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { colosseumSave, gciFile } from "../../world/saves/saves.ts";
-import type { Channel, Sender } from "../main/bridge.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
@@ -46,9 +46,7 @@ afterEach(() => {
   place.remove();
 });
 
-type Answer = (sender: Sender, ...args: unknown[]) => Record<string, unknown>;
-const ask = async (channel: Channel, ...args: unknown[]) =>
-  (savesRequests[channel] as Answer)({ window: null }, ...args);
+const ask = askerOf(savesRequests);
 const answering = (response: number, meanwhile = () => {}) =>
   vi.spyOn(dialog, "showMessageBox").mockImplementation(async () => {
     meanwhile();

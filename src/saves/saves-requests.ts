@@ -95,7 +95,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Answer
 }
 
 /** The Saves tab's requests. */
-export const savesRequests: Handlers = {
+export const savesRequests = {
   "backup-saves": () => exclusive("Back up saves", () => makeSaveBackup("manual")),
   "open-backups": () => openFolder(backupRoot(), 0o700),
   "save-slot": (sender, action, slot) => changeSlot(sender, action, slot),
@@ -103,4 +103,4 @@ export const savesRequests: Handlers = {
   "import-dolphin-save": (sender, files) =>
     exclusive("Import Dolphin save", () => importDolphinSave(sender, files)),
   "export-gci-save": (sender) => exclusive("Export save", () => exportGciSave(sender)),
-};
+} satisfies Partial<Handlers>;

@@ -35,4 +35,4 @@ export async function builderData(): Promise<BuilderData> {
   };
 }
 
-export const teamsRequests: Handlers = { "battle-data": builderData };
+export const teamsRequests = { "battle-data": builderData } satisfies Partial<Handlers>;

@@ -41,7 +41,7 @@ async function act(actions: Actions, action: unknown, value: unknown): Promise<v
   await actions[textOf(action)]!(value);
 }
 
-export const tradeRequests: Handlers = {
+export const tradeRequests = {
   "shadowtrade-offer": (_sender, place) => {
     const access = tradeAccess(activeGame().id);
     if (!access) throw new Error("Continue your save in the game first.");
@@ -60,4 +60,4 @@ export const tradeRequests: Handlers = {
     await act(LOCAL, action, value);
     return desk().local.view(activeGame().id);
   },
-};
+} satisfies Partial<Handlers>;

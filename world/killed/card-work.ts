@@ -1,3 +1,4 @@
+import "../alone.ts";
 import { join } from "node:path";
 import { listBackups } from "../../src/saves/backups/backup-list.ts";
 import { backupSaves } from "../../src/saves/backups/backups.ts";

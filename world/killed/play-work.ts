@@ -1,3 +1,4 @@
+import "../alone.ts";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { exclusive, playLabel } from "../../src/main/tasks.ts";

@@ -1,3 +1,4 @@
+import "../alone.ts";
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { build } from "../../src/build/build-game.ts";

@@ -115,6 +115,14 @@ export function stateRecord({
     randomizerPacks: true,
     randomizerNoRepeats: true,
     randomizerBaseForms: true,
+    randomizerSave: { exists: false, run: null },
+    randomizerReady: true,
+    randomizerApply: null,
+    dollIconsDue: false,
+    pbr: NO_DISC,
+    usum: NO_ROM,
+    gba: { bios: null, sockets: {}, ready: false, backupFolder: `${home}/backups/GBA saves` },
+    online: ONLINE,
     ...rest,
   };
 }
@@ -131,7 +139,7 @@ const NO_MODELS = {
 };
 
 /** The record's two sources of models, with no file chosen. */
-export const NO_DISC: NonNullable<StateRecord["pbr"]> = {
+export const NO_DISC: StateRecord["pbr"] = {
   ...NO_MODELS,
   disc: "",
   discFound: false,
@@ -142,11 +150,48 @@ export const NO_DISC: NonNullable<StateRecord["pbr"]> = {
   generationCount: 0,
   generation4Count: 107,
 };
-export const NO_ROM: NonNullable<StateRecord["usum"]> = {
+export const NO_ROM: StateRecord["usum"] = {
   ...NO_MODELS,
   rom: "",
   romFound: false,
   romProblem: "",
   outdatedForms: 0,
   megaEffect: false,
+};
+
+const BUILD = "colosseum-battle-3";
+
+/** A game that can do all there is online, and a player without parties. */
+export const ONLINE: StateRecord["online"] = {
+  setup: normalizeOnline(),
+  mine: {
+    build: BUILD,
+    version: "2026.1.1",
+    launcher: "1.0.0",
+    battle: 3,
+    waiting: { launcher: false, game: true },
+  },
+  story: {
+    error: null,
+    supported: true,
+    trainer: null,
+    leftOut: 0,
+    packsLeftOut: 0,
+    crossLeftOut: [],
+    members: [],
+  },
+  ready: null,
+  build: BUILD,
+  crossBuild: null,
+  result: null,
+  game: "Colosseum",
+  battle: null,
+  rulesSupported: true,
+  timersSupported: true,
+  fairySupported: true,
+  mechanicsSupported: true,
+  platinumSupported: true,
+  crossPlatinumSupported: true,
+  spectateSupported: true,
+  replaysSupported: true,
 };

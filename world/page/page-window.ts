@@ -97,7 +97,7 @@ async function makeWindow(browser: Browser, folder: string, bridge: string) {
     requests.push({ channel, args });
     try {
       const answer = replies[channel];
-      if (!answer) throw new Error("This part of the launcher isn't built yet.");
+      if (!answer) throw new Error(`This test has no answer to ${channel}.`);
       return { result: await answer(...args) };
     } catch (error) {
       return { error: (error as Error).message };

@@ -1,19 +1,33 @@
-/**
- * The features of the page, one line each. A feature's module registers its drawing (draw.ts), its page's
- * module and services (services.ts) and its controls while it loads, and brings its own styles.
- */
-import "../../page/settings/settings.ts";
-import "../../port/page/controls.ts";
-import "../../play/page/play-page.ts";
-import "../../saves/page/saves-page.ts";
-import "../../packs/page/entry.ts";
-import "../../pokedex/page/entry.ts";
-import "../../story/page/entry.ts";
-import "../../pokemon/page/entry.ts";
+// biome-ignore-all assist/source/organizeImports: styles, and drawings of one step, follow this order.
+import { useServices } from "../../page/services.ts";
+import { settingsServices } from "../../page/settings/settings.ts";
+import { controlsServices } from "../../port/page/controls.ts";
+import { playServices } from "../../play/page/play-page.ts";
+import { savesServices } from "../../saves/page/saves-page.ts";
+import { packsServices } from "../../packs/page/entry.ts";
+import { pokedexServices } from "../../pokedex/page/entry.ts";
+import { storyServices } from "../../story/page/entry.ts";
+import { pokemonServices } from "../../pokemon/page/entry.ts";
 import "../../teams/page/entry.ts";
-import "../../online/page/entry.ts";
-import "../../heroes/page/entry.ts";
+import { onlineServices } from "../../online/page/entry.ts";
+import { heroesServices } from "../../heroes/page/entry.ts";
 import "../../pokemon/editor/page/entry.ts";
-import "../../jukebox/page/entry.ts";
-import "../../integrations/page/entry.ts";
+import { jukeboxServices } from "../../jukebox/page/entry.ts";
+import { integrationServices } from "../../integrations/page/entry.ts";
 import "../../pokemon/gba/page/gba-tab.ts";
+
+/** Each feature's entry wires its controls and names its drawing while it loads; here the frame gets its services. */
+useServices({
+  ...heroesServices,
+  ...jukeboxServices,
+  ...onlineServices,
+  ...packsServices,
+  ...settingsServices,
+  ...playServices,
+  ...pokedexServices,
+  ...pokemonServices,
+  ...controlsServices,
+  ...savesServices,
+  ...storyServices,
+  ...integrationServices,
+});

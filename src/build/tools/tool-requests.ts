@@ -15,17 +15,18 @@ export function macCommand(commands: unknown, index: unknown): string {
 }
 
 /** What the page asks about the build tools and the folder they build in. */
-export const toolRequests = ({ state }: { state: () => StateRecord | Promise<StateRecord> }): Handlers => ({
-  "check-tools": async () => {
-    await checkTools(true);
-    return state();
-  },
-  "copy-mac-command": async (_, index) => {
-    if (process.platform !== "darwin") throw new Error("This help is for macOS.");
-    await clipboard.writeText(macCommand(toolsStatus().commands, index));
-  },
-  "show-path-folder": () => {
-    const problem = shownPathProblem();
-    if (problem) shell.showItemInFolder(problem.folder);
-  },
-});
+export const toolRequests = ({ state }: { state: () => StateRecord | Promise<StateRecord> }) =>
+  ({
+    "check-tools": async () => {
+      await checkTools(true);
+      return state();
+    },
+    "copy-mac-command": async (_, index) => {
+      if (process.platform !== "darwin") throw new Error("This help is for macOS.");
+      await clipboard.writeText(macCommand(toolsStatus().commands, index));
+    },
+    "show-path-folder": () => {
+      const problem = shownPathProblem();
+      if (problem) shell.showItemInFolder(problem.folder);
+    },
+  }) satisfies Partial<Handlers>;

@@ -60,7 +60,7 @@ async function openPreset(sender: Sender): Promise<string | null> {
   return readFileSync(path, "utf8");
 }
 
-export const customizeRequests: Handlers = {
+export const customizeRequests = {
   "hero-model": (_, id, kind) =>
     reader.ask(
       "model",
@@ -96,4 +96,4 @@ export const customizeRequests: Handlers = {
   "hero-preset-paste": async () => sharedText(await clipboard.readText()),
   "hero-preset-save": savePreset,
   "hero-preset-open": openPreset,
-};
+} satisfies Partial<Handlers>;

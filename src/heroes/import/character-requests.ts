@@ -55,7 +55,7 @@ function modelFiles(id: string, kind: unknown): Parameters<typeof saveModel>[1] 
   return withDisc(chosenDisc(), (disc) => discModelFiles(disc, hero.label, model));
 }
 
-export const characterRequests: Handlers = {
+export const characterRequests = {
   "hero-import-model": importModel,
   "hero-save-model": (sender, id, kind) => {
     requireCustomize();
@@ -74,4 +74,4 @@ export const characterRequests: Handlers = {
     log(`Customize: ${entry.label} stands, walks and runs with ${JSON.stringify(entry.roles)}`);
     return entry;
   },
-};
+} satisfies Partial<Handlers>;

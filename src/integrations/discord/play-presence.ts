@@ -1,7 +1,6 @@
 import { log } from "../../main/log.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
 import { discordAppId } from "../../main/releases.ts";
-import { useTaskHooks } from "../../main/task-hooks.ts";
 import { DEFAULT } from "../../settings/games.ts";
 import { discordInvite, releasesPage } from "../publishing.ts";
 import { createPresence, type PresenceClient } from "./discord.ts";
@@ -50,7 +49,7 @@ export function showPresence(): void {
   );
 }
 
-function takeLine(line: string): void {
+export function takePresenceLine(line: string): void {
   const game = parseLine(line);
   if (!game || !presenceSession) return;
   presenceSession.game = game;
@@ -70,12 +69,10 @@ export function startPresence(startedAt: number, online: boolean): void {
     client = createPresence({ clientId, log });
   }
   presenceSession = { startedAt, game: null, online };
-  useTaskHooks({ onPresence: takeLine });
   showPresence();
 }
 
 export function stopPresence(): void {
-  useTaskHooks({ onPresence: null });
   presenceSession = null;
   client?.stop();
 }

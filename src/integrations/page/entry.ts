@@ -1,12 +1,12 @@
-import "../adapter/page/adapter-note.ts";
-import "../changelog/page/entry.ts";
-import "../steam/page/entry.ts";
-import "../updates/page/entry.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
 import { element, onClick, setText, setVisible } from "../../page/dom.ts";
 import { onDraw } from "../../page/draw.ts";
 import { showError } from "../../page/message-bar.ts";
+import { adapterServices } from "../adapter/page/adapter-note.ts";
+import { changelogServices } from "../changelog/page/entry.ts";
+import { steamServices } from "../steam/page/entry.ts";
+import { updateServices } from "../updates/page/entry.ts";
 import { followLink } from "./follow-link.ts";
 
 /** The top bar's count of players and its Discord button. */
@@ -24,3 +24,10 @@ onDraw("platform", ({ usage }) => {
 });
 onClick("open-discord", () => void followLink(teko.openDiscord()).catch(showError));
 onClick("get-installer", () => void followLink(teko.openReleasesPage()).catch(showError));
+
+export const integrationServices = {
+  ...adapterServices,
+  ...changelogServices,
+  ...steamServices,
+  ...updateServices,
+};

@@ -30,7 +30,7 @@ const downloadingWords = (version: string | null): string => `Downloading launch
 function setState(state: AppUpdate["state"], message: string, fields: Partial<AppUpdate> = {}): void {
   const before = appUpdate();
   setAppUpdate({ ...before, percent: null, ...fields, state, message, kind: "auto" });
-  if (state !== before.state) hooks.broadcastOnline?.();
+  if (state !== before.state) hooks.broadcastOnline();
   if (!message.startsWith(PROGRESS)) log(message);
 }
 

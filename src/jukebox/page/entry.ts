@@ -4,11 +4,14 @@ import { onDraw } from "../../page/draw.ts";
 import { lazyPage } from "../../page/lazy-page.ts";
 import { showError } from "../../page/message-bar.ts";
 import { showPage } from "../../page/navigation.ts";
-import { provide } from "../../page/services.ts";
+import type { Services } from "../../page/services.ts";
 import type { Snapshot } from "../snapshot.ts";
 
 const page = lazyPage(() => import("./jukebox-page.ts"));
-provide({ tekoJukebox: { ...page, reset: () => page.loaded()?.reset() } });
+export const jukeboxServices = {
+  tekoJukebox: { ...page, reset: () => page.loaded()?.reset() },
+  stopWatching: () => page.loaded()?.stopWatching() ?? false,
+} satisfies Partial<Services>;
 
 function windowChanged(open: boolean, handoff: Snapshot | null): void {
   page.load().then((module) => module.windowChanged(open, handoff), showError);

@@ -139,3 +139,5 @@ if (inJukeboxWindow()) {
   teko.jukeboxWindowTake().then(carryOn, ignore);
   setInterval(() => void teko.jukeboxWindowReport(snapshot()).catch(ignore), EVERY_MS.report);
 }
+
+export const stopWatching = (): boolean => visualizer?.stopWatching() ?? false;

@@ -96,7 +96,7 @@ export function dismissReport({ id, never }: { id: unknown; never: unknown }): t
 
 /** On what the failure happened. */
 function reportVersions(id: GameId): { game: string; launcher: string; system: string } {
-  const built = hooks.installed?.(allFields(config)[id]?.repo ?? "");
+  const built = hooks.installed(allFields(config)[id]?.repo ?? "");
   const commit = built?.commit && `(${built.commit.slice(0, 10)})`;
   const { updateChannel, renderer } = config.settings;
   const arch = gameArch();

@@ -2,7 +2,7 @@ import type { Handlers } from "../bridge.ts";
 import { windowState } from "./window.ts";
 
 /** The page's window buttons. Each acts on the window whose page asked. */
-export const windowRequests: Handlers = {
+export const windowRequests = {
   "window-state": ({ window }) => windowState(window),
   "window-minimize": ({ window }) => {
     window?.minimize();
@@ -19,4 +19,4 @@ export const windowRequests: Handlers = {
     return windowState(window);
   },
   "window-close": ({ window }) => window?.close(),
-};
+} satisfies Partial<Handlers>;

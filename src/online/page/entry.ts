@@ -9,11 +9,11 @@ import { element, setAttribute } from "../../page/dom.ts";
 import { onDraw } from "../../page/draw.ts";
 import { lazyPage } from "../../page/lazy-page.ts";
 import { showError } from "../../page/message-bar.ts";
-import { provide } from "../../page/services.ts";
+import type { Services } from "../../page/services.ts";
 import type { OnlineState } from "../online-state.ts";
 
 const page = lazyPage(() => import("./online-page.ts"));
-provide({ tekoOnline: page });
+export const onlineServices = { tekoOnline: page } satisfies Partial<Services>;
 
 /** From every other page, a battle under way shows as a light on this one's button. */
 function markBattle({ battle }: OnlineState): void {

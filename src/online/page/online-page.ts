@@ -114,7 +114,7 @@ function page(): TemplateResult {
 export async function askState(): Promise<void> {
   const before = held.taken;
   const record = await teko.state().catch(() => null);
-  if (record?.online && held.taken === before) takeState(record.online);
+  if (record && held.taken === before) takeState(record.online);
   poll.wake();
 }
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { plugInController } from "../../../world/page/controller.ts";
-import { stateRecord } from "../../../world/page/page-state.ts";
+import { ONLINE, stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
 import { normalize as rulesOf } from "../../rules/formats.ts";
 import { normalize, type OnlineSetup } from "../../settings/online-setup.ts";
@@ -16,8 +16,9 @@ beforeAll(async () => {
 afterAll(() => windows.close());
 
 const SIX = [1, 4, 7, 25, 66, 74];
-const BUILD = "colosseum-battle-3";
+const BUILD = ONLINE.mine.build;
 const STATE: OnlineState = {
+  ...ONLINE,
   setup: normalize({
     mechanics: { physicalSpecialSplit: true },
     parties: [
@@ -26,30 +27,6 @@ const STATE: OnlineState = {
       { id: "kalos", name: "Kalos", members: SIX, generation: 6 },
     ],
   }),
-  mine: {
-    build: BUILD,
-    version: "2026.1.1",
-    launcher: "1.0.0",
-    battle: 3,
-    waiting: { launcher: false, game: true },
-  },
-  story: {
-    error: null,
-    supported: true,
-    trainer: null,
-    leftOut: 0,
-    packsLeftOut: 0,
-    crossLeftOut: [],
-    members: [],
-  },
-  ...{ ready: null, build: BUILD, crossBuild: null, result: null, game: "Colosseum", battle: null },
-  ...{ rulesSupported: true, timersSupported: true, fairySupported: true, mechanicsSupported: true },
-  ...{
-    platinumSupported: true,
-    crossPlatinumSupported: true,
-    spectateSupported: true,
-    replaysSupported: true,
-  },
 };
 
 function picking(deadline: number, more: Partial<BattleView> = {}): OnlineState {

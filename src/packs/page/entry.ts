@@ -1,14 +1,14 @@
 import "./models.css";
 import { onDraw } from "../../page/draw.ts";
 import { current } from "../../page/record.ts";
-import { provide } from "../../page/services.ts";
+import type { Services } from "../../page/services.ts";
 import { followSetting, offerModels, renderOffer, wireOffers } from "./model-offers.ts";
 import { renderModelSources, renderSources } from "./model-sources.ts";
 import { modelTexturesNote } from "./model-words.ts";
 
 wireOffers();
 for (const draw of [renderSources, renderModelSources, renderOffer]) onDraw("model-sources", draw);
-provide({
+export const packsServices = {
   offerPbrModels: () => offerModels("pbr"),
   offerUsumModels: () => offerModels("usum"),
   followSetting,
@@ -17,4 +17,4 @@ provide({
     const record = current();
     if (record) renderSources({ ...record, active });
   },
-});
+} satisfies Partial<Services>;

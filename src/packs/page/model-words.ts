@@ -21,7 +21,7 @@ export function progressOf(id: SourceId, task: TaskRecord | null): string | null
 /** What its converter has still to do; empty for nothing. */
 export function whatIsDue(record: StateRecord, id: SourceId): string {
   const { wanted = 0, made = 0, outdated = 0, noCry = 0 } = record[id] ?? {};
-  const old = outdated + (id === "usum" ? (record.usum?.outdatedForms ?? 0) : 0);
+  const old = outdated + (id === "usum" ? record.usum.outdatedForms : 0);
   const have = (count: number) => `${count} Pokémon ${count === 1 ? "has" : "have"}`;
   if (made < wanted) return `${have(wanted - made)} no ${SOURCE_NAMES[id].models} model yet.`;
   if (old) return `${have(old)} a newer ${SOURCE_NAMES[id].models} model to make.`;

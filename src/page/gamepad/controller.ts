@@ -1,5 +1,5 @@
 import { closeModal, openDialog } from "../dialogs.ts";
-import { element, find } from "../dom.ts";
+import { element } from "../dom.ts";
 import { consoleOpen, setConsoleOpen, showActivityLog } from "../log-drawer.ts";
 import { currentPage, pages, showPage, stepPage } from "../navigation.ts";
 import { current, isGameTask } from "../record.ts";
@@ -8,14 +8,14 @@ import { start } from "./gamepad-nav.ts";
 
 /** B: the nearest thing that can be left. */
 function gamepadBack(): void {
-  if (services.closePlayMenu?.()) return;
+  if (services.closePlayMenu()) return;
   const dialog = openDialog();
   if (dialog) {
     dialog.close();
   } else if (consoleOpen()) {
     setConsoleOpen(false);
   } else if (currentPage() !== "play") {
-    if (services.stopWatching?.()) return;
+    if (services.stopWatching()) return;
     showPage("play");
     element(pages.play.button).focus();
   } else {
@@ -36,9 +36,9 @@ function view(): void {
 
 function pageFocus(): (Element | null | undefined)[] {
   const page = currentPage();
-  const own = page === "settings" ? services.tekoSettings?.tabButton() : find(pages[page].button);
-  const play = services.playButton?.();
-  return [page === "play" ? play : own, play, find(pages.settings.button)];
+  const own = page === "settings" ? services.tekoSettings.tabButton() : element(pages[page].button);
+  const play = services.playButton();
+  return [page === "play" ? play : own, play, element(pages.settings.button)];
 }
 
 /** What a game controller's buttons do on the launcher's page. */
@@ -49,7 +49,7 @@ export function startController(): void {
     regions: ".switch, .field",
     defaultFocus: pageFocus,
     // The game reads the same controller, and the Controls tab waits for a button of it.
-    paused: () => isGameTask(current()?.active) || Boolean(services.capturing?.()),
+    paused: () => isGameTask(current()?.active) || services.capturing(),
     actions: {
       back: gamepadBack,
       menu,
@@ -57,7 +57,7 @@ export function startController(): void {
       previous: () => stepPage(-1),
       next: () => stepPage(1),
       alternate: () => {
-        if (currentPage() === "play" && !openDialog()) services.chooseGame?.();
+        if (currentPage() === "play" && !openDialog()) services.chooseGame();
       },
     },
   });

@@ -1,7 +1,7 @@
 import type { StateRecord } from "../../main/state-record.ts";
 import { CHOICES } from "../../settings/graphics-presets.ts";
 import { PAD_STYLES, STYLES } from "../../settings/prompts.ts";
-import { find, setText } from "../dom.ts";
+import { element, setText } from "../dom.ts";
 import {
   PERCENT_KEYS,
   PERCENTS,
@@ -16,23 +16,13 @@ import type { Choice } from "./settings-lists.ts";
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
-const controls = new Map<SettingKey, Control | null>();
+export const controlOf = (key: SettingKey): Control => element<Control>(key);
 
-/** A setting's control. One of a page that isn't there is null. */
-export function controlOf(key: SettingKey): Control | null {
-  const known = controls.get(key);
-  if (known !== undefined) return known;
-  const control = find<Control & HTMLElement>(key);
-  controls.set(key, control);
-  return control;
-}
-
-export const valueIn = (key: SelectKey): string => controlOf(key)?.value ?? "";
-export const isOn = (key: SwitchKey): boolean =>
-  (controlOf(key) as HTMLInputElement | null)?.checked ?? false;
+export const valueIn = (key: SelectKey): string => controlOf(key).value;
+export const isOn = (key: SwitchKey): boolean => element<HTMLInputElement>(key).checked;
 
 /** The row a setting stands in, and the words it can change. */
-export const rowOf = (key: SettingKey) => controlOf(key)?.closest<HTMLElement>(".switch, .field") ?? null;
+export const rowOf = (key: SettingKey) => controlOf(key).closest<HTMLElement>(".switch, .field") ?? null;
 export const titleOf = (key: SettingKey) =>
   rowOf(key)?.querySelector<HTMLElement>(".words > :first-child") ?? null;
 export const noteOf = (key: SettingKey) =>
@@ -47,10 +37,10 @@ export function watchHands(): void {
   };
   for (const key of SETTING_KEYS) {
     const control = controlOf(key);
-    control?.addEventListener("input", () => {
+    control.addEventListener("input", () => {
       busyWith = control;
     });
-    for (const end of ["change", "blur"]) control?.addEventListener(end, letGo);
+    for (const end of ["change", "blur"]) control.addEventListener(end, letGo);
   }
   window.addEventListener("pointerup", letGo);
 }
@@ -58,7 +48,7 @@ export function watchHands(): void {
 /** Writes a control from the record, unless the player has it in hand. */
 export function fill(key: SettingKey, value: unknown): void {
   const control = controlOf(key);
-  if (!control || control === busyWith) return;
+  if (control === busyWith) return;
   if (control instanceof HTMLInputElement && control.type === "checkbox") {
     if (control.checked !== Boolean(value)) control.checked = Boolean(value);
   } else if (control.value !== String(value)) {
@@ -140,7 +130,7 @@ export function nameControls(): void {
   for (const key of SETTING_KEYS) {
     const control = controlOf(key);
     const [title, note] = [titleOf(key), noteOf(key)];
-    if (!control || !title) continue;
+    if (!title) continue;
     if (control.type === "checkbox") control.role = "switch";
     title.id ||= `${key}-title`;
     control.setAttribute("aria-labelledby", title.id);
@@ -148,5 +138,5 @@ export function nameControls(): void {
     note.id ||= `${key}-note`;
     control.setAttribute("aria-describedby", note.id);
   }
-  for (const key of RANGES) controlOf(key)?.addEventListener("input", () => renderRange(key));
+  for (const key of RANGES) controlOf(key).addEventListener("input", () => renderRange(key));
 }

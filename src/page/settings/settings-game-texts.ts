@@ -94,7 +94,7 @@ function renderGenerationsText(record: StateRecord): void {
   const { id, shortName } = chosenGame(record);
   const isOwn = id === "colosseum";
   renderRulesNote(record);
-  const gen3 = controlOf("battleRules")?.querySelector('option[value="3"]') ?? null;
+  const gen3 = controlOf("battleRules").querySelector('option[value="3"]') ?? null;
   setText(gen3, `${shortName} (Gen 3)`);
 
   const story = gameHas(record, "randomizer")
@@ -125,5 +125,4 @@ export function renderGameTexts(record: StateRecord): void {
   renderPokemonText(isXd);
   renderPlayerTwo(isXd);
   setGameText(element("gba-intro"), XD_GBA, isXd);
-  setVisible(element("coop-online"), record.online !== undefined);
 }

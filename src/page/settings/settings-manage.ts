@@ -43,7 +43,7 @@ export function renderManageGame(record: StateRecord): void {
   setText(element("version-note"), versionNote(record));
   setDisabled(button("update-port"), busy || !repoReady);
   setVisible(button("play-installed"), binaryReady && (game.needsUpdate || !record.hdVisualsReady));
-  setDisabled(button("play-installed"), busy || !romReady || Boolean(services.setupPending?.()));
+  setDisabled(button("play-installed"), busy || !romReady || services.setupPending());
   setVisible(button("play-previous"), game.previousReady);
   setVisible(element("rebuild-row"), binaryReady && romReady);
   // A portable launcher keeps everything in its own folder.
@@ -80,11 +80,9 @@ function texturesNote({ texturesInstalled, texturePack, binaryReady }: StateReco
   return `${on ? when : ""}About ${gigabytes(size)} GB to download; allow ${gigabytes(size + unpacked)} GB of free space for setup.`;
 }
 
-/** What other features open from here is offered once they are there. */
 export function renderOffers({ active, platform }: StateRecord): void {
-  setVisible(element("settings-intro"), services.openGuide !== undefined);
   setDisabled(button("open-guide"), active !== null);
-  setVisible(button("settings-mac-help"), services.openMacHelp !== undefined && platform.id === "macos");
+  setVisible(button("settings-mac-help"), platform.id === "macos");
 }
 
 /** Whether the HD textures are there, beside their switch. */
@@ -94,7 +92,7 @@ export function renderTextures(record: StateRecord): void {
   setText(badge, record.texturesInstalled ? "Installed" : "Not installed");
   badge.classList.toggle("good", record.texturesInstalled);
   badge.classList.toggle("warning", !record.texturesInstalled && on);
-  setText(noteOf("textures"), texturesNote(record, on) + (services.modelTexturesNote?.(record) ?? ""));
+  setText(noteOf("textures"), texturesNote(record, on) + services.modelTexturesNote(record));
 }
 
 export function renderVersions({ game, binaryReady, tools }: StateRecord): void {
@@ -143,6 +141,6 @@ export function wireManageGame(): void {
   for (const [id, open] of Object.entries(OPENERS)) onClick(id, () => void open().catch(showError));
   onClick("copy-crash-report", () => void copyCrashReport().catch(showError));
   onClick("settings-activity", showActivityLog);
-  onClick("open-guide", () => services.openGuide?.());
-  onClick("settings-mac-help", () => services.openMacHelp?.());
+  onClick("open-guide", () => services.openGuide());
+  onClick("settings-mac-help", () => services.openMacHelp());
 }

@@ -13,17 +13,13 @@ export const bindings: { keyBindings: Bindings; padBindings: Bindings } = {
   padBindings: {},
 };
 
-/** Every control as it stands. A control of a page that isn't there keeps what is saved. */
+/** Every control as it stands. */
 export function settingsValue(): Record<string, unknown> {
   const payload: Record<string, unknown> = { ...bindings };
-  for (const key of PERCENT_KEYS) payload[key] = Number(controlOf(key)?.value);
-  payload.graphicsPreset = controlOf("graphicsPreset")?.value;
+  for (const key of PERCENT_KEYS) payload[key] = Number(controlOf(key).value);
+  payload.graphicsPreset = controlOf("graphicsPreset").value;
   for (const key of SELECTS) payload[key] = valueIn(key);
   for (const key of SWITCHES) payload[key] = isOn(key);
-  const saved = current()?.config.settings;
-  for (const key of [...PERCENT_KEYS, ...SELECTS, ...SWITCHES]) {
-    if (!controlOf(key)) payload[key] = saved?.[key];
-  }
   return { ...payload, ...mechanicsValue(payload.battleRules) };
 }
 

@@ -57,7 +57,7 @@ export function showSettingsTab(name = settingsTab, row?: string): void {
   clearSettingsSearch();
   const tab = settingsTabShown(name) ? name : "gameplay";
   // A search may have shown the controls beside any tab.
-  if (tab !== "controls") services.endCapture?.();
+  if (tab !== "controls") services.endCapture();
   settingsTab = tab;
   for (const button of buttons()) {
     const pane = paneOf(button.dataset.tab ?? "");
@@ -66,8 +66,8 @@ export function showSettingsTab(name = settingsTab, row?: string): void {
   select(tab);
   panes().scrollTop = 0;
   if (tab === "controls") {
-    services.renderBindings?.();
-    services.loadGcAdapter?.();
+    services.renderBindings();
+    services.loadGcAdapter();
   }
   if (tab === "launcher") void loadUpdateChannels();
   clampDescriptions([paneOf(tab)].filter((pane) => pane !== null));

@@ -1,9 +1,9 @@
 import "./settings.css";
 import { CHOICES, find as findPreset } from "../../settings/graphics-presets.ts";
-import { find, setText } from "../dom.ts";
+import { element, setText } from "../dom.ts";
 import { onDraw } from "../draw.ts";
 import { showPage } from "../navigation.ts";
-import { provide, services } from "../services.ts";
+import { type Services, services } from "../services.ts";
 import { setTheme } from "../theme.ts";
 import { renderChoices } from "./settings-choices.ts";
 import {
@@ -36,13 +36,13 @@ import { currentTabButton, leaveMissingTab, showSettingsTab, stepTab, wireTabs }
 const renderTheme = () => setTheme(isOn("darkMode"));
 
 function renderPreset(): void {
-  const chosen = CHOICES.find(({ id }) => id === controlOf("graphicsPreset")?.value);
+  const chosen = CHOICES.find(({ id }) => id === controlOf("graphicsPreset").value);
   setText(noteOf("graphicsPreset"), chosen?.detail ?? "");
 }
 
 /** A preset sets its controls; saving them under its name keeps the name. */
 function applyPreset(): void {
-  const values = findPreset(controlOf("graphicsPreset")?.value)?.values ?? {};
+  const values = findPreset(controlOf("graphicsPreset").value)?.values ?? {};
   for (const [key, value] of Object.entries(values)) fill(key as SettingKey, value);
   renderRanges();
   renderDependents();
@@ -53,14 +53,14 @@ function wireControls(): void {
   for (const key of SETTING_KEYS) {
     const control = controlOf(key);
     // A choice may come without an input event: a controller steps through a list.
-    for (const event of ["input", "change"]) control?.addEventListener(event, () => renderDependents());
-    if (key === "graphicsPreset") control?.addEventListener("change", applyPreset);
-    control?.addEventListener("change", () => void saveSettings().then(() => services.followSetting?.(key)));
+    for (const event of ["input", "change"]) control.addEventListener(event, () => renderDependents());
+    if (key === "graphicsPreset") control.addEventListener("change", applyPreset);
+    control.addEventListener("change", () => void saveSettings().then(() => services.followSetting(key)));
   }
   // After the save has read the controls.
-  controlOf("battleRules")?.addEventListener("change", () => followRules(controlOf("battleRules")?.value));
-  controlOf("darkMode")?.addEventListener("input", renderTheme);
-  find("mechanics-list")?.addEventListener("change", () => void saveSettings());
+  controlOf("battleRules").addEventListener("change", () => followRules(controlOf("battleRules").value));
+  controlOf("darkMode").addEventListener("input", renderTheme);
+  element("mechanics-list").addEventListener("change", () => void saveSettings());
 }
 
 function registerDrawing(): void {
@@ -112,15 +112,15 @@ wireTabs();
 wireManageGame();
 wireGameSource();
 registerDrawing();
-provide({
+export const settingsServices = {
   tekoSettings: {
     show() {
       showSettingsTab();
       currentTabButton()?.focus();
     },
-    hide: () => services.endCapture?.(),
+    hide: () => services.endCapture(),
     tabButton: currentTabButton,
     stepTab,
   },
   tekoOpenSplitSettings: () => openSettings("coop"),
-});
+} satisfies Partial<Services>;

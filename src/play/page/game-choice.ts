@@ -40,7 +40,7 @@ export async function chooseGame(id: GameId): Promise<void> {
     playValues.wizardStep = null;
     if (answer?.config) refresh(answer);
     await sync();
-    services.refreshSteamBanner?.();
+    services.refreshSteamBanner();
   } catch (error) {
     showError(error);
     await sync().catch(() => undefined);

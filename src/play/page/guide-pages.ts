@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { action } from "../../page/actions.ts";
-import { element, find } from "../../page/dom.ts";
+import { element } from "../../page/dom.ts";
 import { gameHas } from "../../page/record.ts";
 import { services } from "../../page/services.ts";
 import { noteOf, titleOf } from "../../page/settings/settings-controls.ts";
@@ -104,11 +104,11 @@ const options = (
 
 const generations: Draw = (guide, acts) => {
   const { record, values } = guide;
-  const discNote = find("generations-disc-note");
+  const discNote = element("generations-disc-note");
   const rules = GUIDE_RULES.map((rule) => ({ ...rule, name: rule.name || ownName(record) }));
   const dolls = generationsNamed(guide) && gameHas(record, "pbrAssets");
   return html`
-    ${discNote && !discNote.hidden ? note(discNote.textContent ?? "", "warning") : nothing}
+    ${discNote.hidden ? nothing : note(discNote.textContent ?? "", "warning")}
     <div class="rows">
       ${SWITCH_KEYS.filter((key) => GUIDE_SWITCHES[key].page === "generations").map((key) =>
         switchCard(guide, acts, key),
@@ -135,7 +135,7 @@ function modelRange(guide: Guide, acts: Acts, range: RangeId) {
   const heading = rangeHeading(guide, range);
   if (!heading) return nothing;
   const setting = RANGE_SETTINGS[range];
-  const ownModels = guide.record.pbr?.ownModels === true;
+  const ownModels = guide.record.pbr.ownModels;
   const list = RANGE_CHOICES[range].map((choice) => ({
     ...choice,
     name: choice.name || `${ownName(guide.record)}'s own`,

@@ -126,8 +126,8 @@ export function offerPendingModels(record: StateRecord): void {
   if (!record.binaryReady || busy || playValues.wizardStep !== 0 || openDialog()) return;
   const [first, ...later] = pendingSources(record);
   for (const id of ["pbr", "usum"] as const) pendingModelOffers[id] = later.includes(id);
-  if (first === "pbr") services.offerPbrModels?.();
-  if (first === "usum") services.offerUsumModels?.();
+  if (first === "pbr") services.offerPbrModels();
+  if (first === "usum") services.offerUsumModels();
 }
 
 /** How the build behind the guide gets on. */

@@ -19,13 +19,13 @@ const NOUNS = { pbr: "disc", usum: "ROM" } as const;
 
 function chosenFile({ pbr, usum }: StateRecord, id: SourceId) {
   return id === "pbr"
-    ? pbr && { file: pbr.disc, found: pbr.discFound, problem: pbr.discProblem }
-    : usum && { file: usum.rom, found: usum.romFound, problem: usum.romProblem };
+    ? { file: pbr.disc, found: pbr.discFound, problem: pbr.discProblem }
+    : { file: usum.rom, found: usum.romFound, problem: usum.romProblem };
 }
 
 export function modelFile(record: StateRecord, id: SourceId): ModelFile {
-  const { supported = false, wanted = 0, made = 0, choice = null } = record[id] ?? {};
-  return { file: "", found: false, problem: "", ...chosenFile(record, id), supported, wanted, made, choice };
+  const { supported, wanted, made, choice } = record[id];
+  return { ...chosenFile(record, id), supported, wanted, made, choice };
 }
 
 export const isUsable = ({ found, problem }: ModelFile): boolean => found && !problem;

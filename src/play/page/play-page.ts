@@ -6,7 +6,7 @@ import { button, element, onClick, setDisabled, setText, setVisible } from "../.
 import { onDraw } from "../../page/draw.ts";
 import { onPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
-import { provide } from "../../page/services.ts";
+import type { Services } from "../../page/services.ts";
 import { openGameSource } from "../../page/settings/settings.ts";
 import { renderGames, switchGame, syncLogos, wireGames } from "./game-choice.ts";
 import {
@@ -111,7 +111,7 @@ wireGuide();
 watchStage();
 onPage("play", { show: () => layoutPlayStage() });
 
-provide({
+export const playServices = {
   closePlayMenu,
   playButton: () => play,
   chooseGame: switchGame,
@@ -124,4 +124,4 @@ provide({
   renderGuideBuild,
   openGuide: () => openSetupGuide(null),
   openMacHelp: showMacHelp,
-});
+} satisfies Partial<Services>;

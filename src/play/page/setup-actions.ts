@@ -26,6 +26,6 @@ export async function runWizardAction(method: ActionMethod): Promise<void> {
 
 /** Plays, after the one question or offer that may be due first; each of those plays by itself. */
 export function playOrAsk(): void {
-  if (services.askBeforePlay?.() || services.offerSteam?.()) return;
+  if (services.askBeforePlay() || services.offerSteam()) return;
   void runWizardAction("launchGame");
 }

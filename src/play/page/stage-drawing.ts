@@ -1,4 +1,4 @@
-import { button, element, find } from "../../page/dom.ts";
+import { button, element } from "../../page/dom.ts";
 import { currentPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -23,8 +23,8 @@ export const shownGame = (): GameId => (root.dataset.stage === "xd" ? "xd" : "co
 
 /** The chosen game's Steam banner, where there is one. */
 function steamBanner(): HTMLElement | null {
-  const banner = find("add-to-steam");
-  return banner && !banner.hidden && banner.getBoundingClientRect().height > 0 ? banner : null;
+  const banner = element("add-to-steam");
+  return !banner.hidden && banner.getBoundingClientRect().height > 0 ? banner : null;
 }
 
 function aspectOf(game: GameId): number {

@@ -4,10 +4,12 @@ import { teko } from "../../page/bridge.ts";
 import { onDraw, refresh } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { lazyPage } from "../../page/lazy-page.ts";
-import { provide } from "../../page/services.ts";
+import type { Services } from "../../page/services.ts";
 
 const page = lazyPage(() => import("./pokedex-page.ts"));
-provide({ tekoPokedex: { ...page, reset: () => page.loaded()?.reset() } });
+export const pokedexServices = {
+  tekoPokedex: { ...page, reset: () => page.loaded()?.reset() },
+} satisfies Partial<Services>;
 
 async function makeDollPictures(): Promise<void> {
   const { renderDollIcons } = await import("./doll-icons.ts");

@@ -56,7 +56,7 @@ function chooseNext(file: unknown): void {
   writeWhole(ecardNextFile(), join(folder, file));
 }
 
-export const ecardRequests: Handlers = {
+export const ecardRequests = {
   "ecard-state": ecardState,
   "ecard-next"(_sender, file) {
     chooseNext(file);
@@ -92,4 +92,4 @@ export const ecardRequests: Handlers = {
     log(`e-Reader cards: ${folder} (${state.cards.length} cards)`);
     return state;
   },
-};
+} satisfies Partial<Handlers>;

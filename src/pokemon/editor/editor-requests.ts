@@ -17,7 +17,7 @@ function refuseDuringTrade(game: GameId, identity?: PokemonIdentity): void {
     throw new Error("Wait for the trade in progress to finish before editing a Pokémon.");
 }
 
-export const editorRequests: Handlers = {
+export const editorRequests = {
   "pokemon-edit-open": async (_, place) => {
     const game = activeGame().id;
     const catalog = await editorCatalogue(game);
@@ -37,4 +37,4 @@ export const editorRequests: Handlers = {
     broadcast("pokemon-changed", game);
     return saved;
   },
-};
+} satisfies Partial<Handlers>;

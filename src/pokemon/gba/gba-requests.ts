@@ -58,24 +58,25 @@ function use(slot: Slot, file: string): void {
   keep(slot, file);
 }
 
-export const gbaRequests = ({ state }: { state(): StateRecord }): Handlers => ({
-  async "choose-gba-file"(sender, kind, socket) {
-    const slot = slotOf(kind, socket);
-    if (slot.kind === "rom" && !config.gba.sockets[slot.socket]) throw new Error("Choose the save first.");
-    const { title, filter } = KINDS[slot.kind];
-    const filters = [filter, { name: "All files", extensions: ["*"] }];
-    const [file] = await choosePaths(sender, { title, filters, properties: ["openFile"] });
-    if (file) use(slot, file);
-    return state();
-  },
-  "use-gba-save"(_sender, socket, file) {
-    use(slotOf("save", socket), textOf(file));
-    return state();
-  },
-  "clear-gba-file"(_sender, kind, socket) {
-    keep(slotOf(kind, socket), "");
-    return state();
-  },
-  "gba-suggestions": () => suggestions(config.rom ? [dirname(config.rom)] : []),
-  "open-gba-backups": () => openFolder(gbaBackupFolder()),
-});
+export const gbaRequests = ({ state }: { state(): StateRecord }) =>
+  ({
+    async "choose-gba-file"(sender, kind, socket) {
+      const slot = slotOf(kind, socket);
+      if (slot.kind === "rom" && !config.gba.sockets[slot.socket]) throw new Error("Choose the save first.");
+      const { title, filter } = KINDS[slot.kind];
+      const filters = [filter, { name: "All files", extensions: ["*"] }];
+      const [file] = await choosePaths(sender, { title, filters, properties: ["openFile"] });
+      if (file) use(slot, file);
+      return state();
+    },
+    "use-gba-save"(_sender, socket, file) {
+      use(slotOf("save", socket), textOf(file));
+      return state();
+    },
+    "clear-gba-file"(_sender, kind, socket) {
+      keep(slotOf(kind, socket), "");
+      return state();
+    },
+    "gba-suggestions": () => suggestions(config.rom ? [dirname(config.rom)] : []),
+    "open-gba-backups": () => openFolder(gbaBackupFolder()),
+  }) satisfies Partial<Handlers>;

@@ -1,6 +1,6 @@
 import type { Handlers } from "../../main/bridge.ts";
 
-export const importRequests: Handlers = {
+export const importRequests = {
   async "save-import"(sender, action, value) {
     // It brings the learnset tables along, which no start should wait for.
     const { importView, importOpen, importClose, importPokemon } = await import("./importing.ts");
@@ -10,4 +10,4 @@ export const importRequests: Handlers = {
     if (action === "import") return importPokemon(value);
     throw new Error("No such import action.");
   },
-};
+} satisfies Partial<Handlers>;

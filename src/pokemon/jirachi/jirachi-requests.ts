@@ -4,12 +4,13 @@ import type { StateRecord } from "../../main/state-record.ts";
 /** It stands on the import's judging, which no start should wait for. */
 const receiving = () => import("./receive.ts");
 
-export const jirachiRequests = ({ state }: { state(): StateRecord }): Handlers => ({
-  async "receive-jirachi"(sender, socket) {
-    const message = await (await receiving()).receiveOnSocket(sender, socket);
-    return { ...state(), message };
-  },
-  "receive-jirachi-colosseum": async (sender) => ({
-    message: await (await receiving()).receiveInColosseum(sender),
-  }),
-});
+export const jirachiRequests = ({ state }: { state(): StateRecord }) =>
+  ({
+    async "receive-jirachi"(sender, socket) {
+      const message = await (await receiving()).receiveOnSocket(sender, socket);
+      return { ...state(), message };
+    },
+    "receive-jirachi-colosseum": async (sender) => ({
+      message: await (await receiving()).receiveInColosseum(sender),
+    }),
+  }) satisfies Partial<Handlers>;

@@ -4,8 +4,8 @@ import { identityFrom, placeFrom } from "../../saves/pokemon/identity.ts";
 import { changeForm } from "./forms.ts";
 import { pokemonPage } from "./page-model.ts";
 
-export const pokemonPageRequests: Handlers = {
+export const pokemonPageRequests = {
   "pokemon-page": pokemonPage,
   "pokemon-change-form": (_sender, place, identity, to) =>
     changeForm(placeFrom(place), identityFrom(identity), numberOf(to)),
-};
+} satisfies Partial<Handlers>;

@@ -4,7 +4,9 @@ import "./sheet/sheet.css";
 import "./pokemon-page.css";
 import "./trade/trade.css";
 import { lazyPage } from "../../page/lazy-page.ts";
-import { provide } from "../../page/services.ts";
+import type { Services } from "../../page/services.ts";
 
 const page = lazyPage(() => import("./pokemon-page.ts"));
-provide({ tekoPokemon: { ...page, resetDex: () => page.loaded()?.resetDex() } });
+export const pokemonServices = {
+  tekoPokemon: { ...page, resetDex: () => page.loaded()?.resetDex() },
+} satisfies Partial<Services>;

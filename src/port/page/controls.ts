@@ -3,7 +3,7 @@ import { html, nothing, render } from "lit-html";
 import { button, element, onClick, setAttribute, setDisabled, setText } from "../../page/dom.ts";
 import { onDraw } from "../../page/draw.ts";
 import { current } from "../../page/record.ts";
-import { provide } from "../../page/services.ts";
+import type { Services } from "../../page/services.ts";
 import { controlOf } from "../../page/settings/settings-controls.ts";
 import { bindings, controlsAreAhead, saveSettings } from "../../page/settings/settings-save.ts";
 import {
@@ -250,7 +250,7 @@ for (const button of modeButtons()) {
 }
 onClick("reset-bindings", resetAll);
 for (const choice of ["buttonPrompts", "promptPad"] as const) {
-  controlOf(choice)?.addEventListener("change", () => renderPrompts(bindings));
+  controlOf(choice).addEventListener("change", () => renderPrompts(bindings));
 }
 
 let begun = false;
@@ -275,8 +275,8 @@ onDraw("controls", ({ active, config: { settings } }) => {
   if (!begun) begin();
   else if (!capture) renderBindings();
 });
-provide({
+export const controlsServices = {
   capturing: () => capture !== null || settling,
   endCapture: stopCapture,
   renderBindings,
-});
+} satisfies Partial<Services>;

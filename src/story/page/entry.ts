@@ -1,6 +1,8 @@
 import "./story.css";
 import "./your-save.ts";
 import { lazyPage } from "../../page/lazy-page.ts";
-import { provide } from "../../page/services.ts";
+import type { Services } from "../../page/services.ts";
 
-provide({ tekoStoryEditor: lazyPage(() => import("./story-page.ts")) });
+export const storyServices = {
+  tekoStoryEditor: lazyPage(() => import("./story-page.ts")),
+} satisfies Partial<Services>;

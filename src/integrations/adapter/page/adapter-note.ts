@@ -1,7 +1,7 @@
 import { teko } from "../../../page/bridge.ts";
 import { button, element, onClick, setDisabled, setText, setVisible } from "../../../page/dom.ts";
 import { errorText } from "../../../page/errors.ts";
-import { provide } from "../../../page/services.ts";
+import type { Services } from "../../../page/services.ts";
 import type { AdapterAllowed } from "../adapter-check.ts";
 import type { AdapterStatus, PresentAdapter } from "../gc-adapter.ts";
 
@@ -86,4 +86,4 @@ onClick("gc-adapter-allow", () => void allowAccess().catch(helpWith));
 onClick("gc-adapter-copy", () => void copyCommand().catch(helpWith));
 onClick("gc-adapter-zadig", () => void teko.openZadig().catch((error) => loadGcAdapter(errorText(error))));
 onClick("gc-adapter-check", () => loadGcAdapter());
-provide({ loadGcAdapter });
+export const adapterServices = { loadGcAdapter } satisfies Partial<Services>;

@@ -5,7 +5,7 @@ import { element, setVisible } from "../../../page/dom.ts";
 import { lazyPage } from "../../../page/lazy-page.ts";
 import { currentPage, showPage } from "../../../page/navigation.ts";
 import { current } from "../../../page/record.ts";
-import { provide } from "../../../page/services.ts";
+import type { Services } from "../../../page/services.ts";
 import { storedFlow, updates } from "../../updates/page/update-state.ts";
 
 const tekoChangelog = lazyPage(() => import("./changelog-page.ts"));
@@ -28,4 +28,7 @@ async function showWhatsNew(): Promise<void> {
 }
 
 // After a failure the button still works.
-provide({ tekoChangelog, showWhatsNew: () => void showWhatsNew().catch(() => {}) });
+export const changelogServices = {
+  tekoChangelog,
+  showWhatsNew: () => void showWhatsNew().catch(() => {}),
+} satisfies Partial<Services>;

@@ -6,7 +6,7 @@ import { onDraw } from "../../../page/draw.ts";
 import { showError } from "../../../page/message-bar.ts";
 import { currentPage } from "../../../page/navigation.ts";
 import { current } from "../../../page/record.ts";
-import { provide } from "../../../page/services.ts";
+import type { Services } from "../../../page/services.ts";
 import { refreshSteamBanner, steam } from "./steam-banner.ts";
 import type { SteamMode } from "./steam-dialog.ts";
 
@@ -37,4 +37,4 @@ onDraw("play", () => {
   started = true;
 });
 onClick("add-to-steam", () => openSteamDialog(steam().needsFix ? "fix" : steam().inSteam ? "update" : "add"));
-provide({ offerSteam, refreshSteamBanner });
+export const steamServices = { offerSteam, refreshSteamBanner } satisfies Partial<Services>;

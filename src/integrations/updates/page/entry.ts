@@ -13,7 +13,7 @@ import {
 import { onDraw, sync } from "../../../page/draw.ts";
 import { showError } from "../../../page/message-bar.ts";
 import { current } from "../../../page/record.ts";
-import { provide } from "../../../page/services.ts";
+import type { Services } from "../../../page/services.ts";
 import { loadUpdateChannels } from "../../../page/settings/settings-choices.ts";
 import type { ModalContext, OnlineWords } from "../update-modal-view.ts";
 import { hasUpdate } from "../update-plan.ts";
@@ -101,4 +101,8 @@ onDraw("app-update", ({ appUpdate }) => renderAppUpdate(appUpdate));
 onClick("check-updates", () => void checkForUpdates().catch(showError));
 onClick("install-app-update", () => void teko.installAppUpdate().catch(showError));
 onClick("update-port", () => void updateOnly().catch(showError));
-provide({ renderAppUpdate, advanceUpdate: renderUpdateUi, askBeforePlay });
+export const updateServices = {
+  renderAppUpdate,
+  advanceUpdate: renderUpdateUi,
+  askBeforePlay,
+} satisfies Partial<Services>;

@@ -20,7 +20,7 @@ const updateCard = element("update-card");
 let updateCardShown = false;
 
 /** Whether a task, the game or a setup action is under way. */
-export const occupied = (): boolean => Boolean(current()?.active || services.setupPending?.());
+export const occupied = (): boolean => Boolean(current()?.active || services.setupPending());
 
 export const hideUpdateCard = (): void => setVisible(updateCard, false);
 
@@ -47,7 +47,7 @@ function cardIsDue(): boolean {
   const config = current()?.config;
   if (updateCardShown || updates.snoozed || !config?.completedSetup || config.settings.autoUpdate)
     return false;
-  return !openDialog() && !occupied() && !services.wizardStep?.();
+  return !openDialog() && !occupied() && !services.wizardStep();
 }
 
 function drawCard(plan: Plan): void {

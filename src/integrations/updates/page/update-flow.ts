@@ -59,7 +59,7 @@ export async function startUpdate(): Promise<void> {
     const asked = current()?.appUpdate;
     const status = await teko.downloadAppUpdate();
     // A push may have overtaken the answer.
-    if (current()?.appUpdate === asked) services.renderAppUpdate?.(status);
+    if (current()?.appUpdate === asked) services.renderAppUpdate(status);
   }
   flow.started = true;
   advanceUpdate();

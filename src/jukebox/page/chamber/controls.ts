@@ -2,7 +2,6 @@
 import { teko } from "../../../page/bridge.ts";
 import { element, onClick, setText, setVisible } from "../../../page/dom.ts";
 import { errorText } from "../../../page/errors.ts";
-import { provide } from "../../../page/services.ts";
 import type { GameId } from "../../../settings/games.ts";
 import { releaseHdImages } from "../../../turntable/page/hd-images.ts";
 import type { Role } from "../../dance/hall.ts";
@@ -134,8 +133,8 @@ export function wireChamber(): void {
     },
     { capture: true },
   );
-  provide({ stopWatching });
   useVisualizer({
+    stopWatching,
     show: () => setPageShows(true),
     hide: () => setPageShows(false),
     reset() {

@@ -163,6 +163,6 @@ export const coopMode = (state: OnlineState): TemplateResult =>
     <div class="coop-split">
       <i class="icon icon-gamepad"></i>
       <p><strong>Local split-screen:</strong> Playing on the same computer? Just press START on Player 2's controller in the field.</p>
-      ${pressButton({ label: "Split-screen settings →", style: "small", onPress: () => services.tekoOpenSplitSettings?.() })}
+      ${pressButton({ label: "Split-screen settings →", style: "small", onPress: () => services.tekoOpenSplitSettings() })}
     </div>
   </div>`;

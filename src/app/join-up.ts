@@ -1,0 +1,59 @@
+import { compilerCrashSite } from "../build/failed-alike.ts";
+import { hintedError } from "../build/failures.ts";
+import { endOldVersionRemoval } from "../build/old-versions.ts";
+import { heroModels } from "../heroes/play/hero-models.ts";
+import { storyColors } from "../heroes/play/story-colors.ts";
+import { playAsStoryHero } from "../heroes/play/story-hero.ts";
+import {
+  startPresence,
+  stopPresence,
+  takePresenceLine,
+  useBattleRecord,
+} from "../integrations/discord/play-presence.ts";
+import { stopWindowMusic } from "../jukebox/jukebox-window.ts";
+import { giveSoundtrack } from "../jukebox/soundtrack.ts";
+import { sendEventsTo } from "../main/events.ts";
+import { useTaskHooks } from "../main/task-hooks.ts";
+import { sendToPage } from "../main/window/window.ts";
+import { current } from "../online/battle/battle-record.ts";
+import { coopAdditions } from "../online/coop/story-coop.ts";
+import { broadcastOnline } from "../online/online-state.ts";
+import { packAdditions } from "../packs/play-additions.ts";
+import { usePlayAdditions } from "../play/play-additions.ts";
+import { gbaLink } from "../pokemon/gba/link.ts";
+import { installed } from "../port/versions/versions.ts";
+import { useTradeSettling } from "../saves/card-lock.ts";
+import { giveStoryEdits } from "../story/edits/story-play.ts";
+import { syncWaitingTrades, tradesIdle, watchSave } from "../trades/trade-timer.ts";
+import { desk } from "../trades/trades.ts";
+
+/** Tells the lower floors what they need of those that stand on them. */
+export function joinUp(): void {
+  sendEventsTo(sendToPage);
+  useTaskHooks({
+    hintedError,
+    compilerCrashSite,
+    installed,
+    endOldVersionRemoval,
+    broadcastOnline,
+    onPresence: takePresenceLine,
+  });
+  usePlayAdditions({
+    ...packAdditions,
+    ...coopAdditions,
+    heroModels,
+    storyHero: playAsStoryHero,
+    storyColors,
+    storyEdits: giveStoryEdits,
+    tradesIdle,
+    watchSave,
+    syncTrades: syncWaitingTrades,
+    gbaLink,
+    stopMusic: stopWindowMusic,
+    soundtrack: giveSoundtrack,
+    startPresence,
+    stopPresence,
+  });
+  useTradeSettling((game) => desk().settle(game));
+  useBattleRecord(() => current.battle);
+}

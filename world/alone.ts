@@ -1,0 +1,49 @@
+import { hooks, type TaskHooks, useTaskHooks } from "../src/main/task-hooks.ts";
+import { additions, type PlayAdditions, usePlayAdditions } from "../src/play/play-additions.ts";
+
+/** Lets the lower floors run without the launcher above them: what they ask upwards does nothing. */
+
+const nothing = (): void => {};
+const done = async (): Promise<void> => {};
+
+export function standAlone(): void {
+  useTaskHooks({
+    hintedError: () => null,
+    compilerCrashSite: () => null,
+    installed: () => null,
+    endOldVersionRemoval: done,
+    broadcastOnline: nothing,
+    onPresence: nothing,
+  });
+  usePlayAdditions({
+    hostPokemon: nothing,
+    modelTextures: nothing,
+    expansion: nothing,
+    hdSprites: nothing,
+    storyPokemon: nothing,
+    heroModels: nothing,
+    storyHero: nothing,
+    storyColors: nothing,
+    storyEdits: nothing,
+    tradesIdle: nothing,
+    gbaLink: nothing,
+    coop: nothing,
+    pictures: nothing,
+    soundtrack: nothing,
+    ensureModelAssets: done,
+    ensureModelTextures: done,
+    stopMusic: nothing,
+    itemPictures: done,
+    startPresence: nothing,
+    stopPresence: nothing,
+    watchSave: () => nothing,
+    hostLive: nothing,
+    syncTrades: nothing,
+  });
+}
+
+export const withHooks = (some: Partial<TaskHooks>): void => useTaskHooks({ ...hooks, ...some });
+export const withAdditions = (some: Partial<PlayAdditions>): void =>
+  usePlayAdditions({ ...additions, ...some });
+
+standAlone();

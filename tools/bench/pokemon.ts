@@ -2,13 +2,12 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { openLauncher } from "../../shell/drive.ts";
 import { generationDataFolder, useGenerationData } from "../../src/generations/data-files.ts";
 import { mapStored, readFile } from "../../src/pokemon/import/import-file.ts";
 import { type ImportReceiver, judge } from "../../src/pokemon/import/judge.ts";
 import { summary } from "../../src/trades/summary.ts";
 import { threeDsSave } from "../../world/handheld/later-saves.ts";
-import { livedInWorld } from "../../world/index.ts";
+import { handheldPlayer } from "../../world/handheld/player.ts";
 import { putSave } from "../../world/saves/cards.ts";
 import { fullSave } from "../../world/saves/played.ts";
 import { median, type Row } from "../measuring.ts";
@@ -85,46 +84,89 @@ async function importing(folder: string): Promise<Row[]> {
   ];
 }
 
-/** From the start of the drawing of a save read anew until it is laid out; the box shown has new Pokémon each time. */
-async function drawing(folder: string): Promise<Row> {
-  const world = await livedInWorld(folder);
-  const content = fullSave("colosseum", true);
-  putSave(world.cards.colosseum, "colosseum", content);
-  const { page, close } = await openLauncher(world);
+/** Adds the time of every drawing of the page, until it is laid out, to `drawn`. Each begins by looking the page up. */
+const TIME_DRAWINGS = `{
+  globalThis.drawn = 0;
+  const find = document.getElementById.bind(document);
+  const root = find("page-pokemon");
+  let start = 0;
+  document.getElementById = (id) => {
+    if (id === root.id && !start) {
+      start = performance.now();
+      queueMicrotask(() => ((drawn += (root.offsetHeight, performance.now() - start)), (start = 0)));
+    }
+    return find(id);
+  };
+}`;
+
+async function inTheWindow(folder: string): Promise<Row[]> {
+  const { world, page, pick, close } = await handheldPlayer(folder, {
+    settings: { generation4Pokemon: true, generation6Pokemon: true, generation7Pokemon: true },
+  });
+  const full = fullSave("colosseum", true);
+  const boxOf = (number: number) => full.boxes?.[number] ?? [];
+
+  /** The first box becomes another, whose first Pokémon is named for the run. */
+  async function drawingAfterPush(boxAt: (run: number) => ReturnType<typeof boxOf>): Promise<number> {
+    const times: number[] = [];
+    for (let run = 1; run <= RUNS; run++) {
+      const nickname = `RUN ${run}`;
+      const first = boxAt(run).map((one, slot) => (one && slot === 0 ? { ...one, nickname } : one));
+      putSave(world.cards.colosseum, "colosseum", { ...full, boxes: { ...full.boxes, 0: first } });
+      // A bring of nobody changes nothing, and ends with the push that every change of a save sends.
+      await page.evaluate('drawn = 0, teko.saveImport("import", []).then(() => {})');
+      await page.getByText(nickname, { exact: true }).first().waitFor();
+      times.push(await page.evaluate<number>('teko.localTrade("view").then(() => drawn)'));
+    }
+    return median(times);
+  }
+
+  async function openSave(file: string): Promise<void> {
+    await Promise.all([page.evaluate('teko.saveImport("open", "3ds").then(() => {})'), pick(file)]);
+  }
+
+  async function bringing(count: number): Promise<number> {
+    putSave(world.cards.colosseum, "colosseum", { ...full, boxes: {} });
+    const places = Array.from({ length: count }, (_, n) => ({
+      area: "box",
+      box: Math.floor(n / 30),
+      slot: n % 30,
+    }));
+    const start = performance.now();
+    await page.evaluate(`teko.saveImport("import", ${JSON.stringify(places)}).then(() => {})`);
+    return performance.now() - start;
+  }
+
   try {
+    putSave(world.cards.colosseum, "colosseum", full);
     await page.locator("#nav-pokemon").click();
     await page.getByRole("button", { name: "Boxes", exact: true }).click();
-    await page.locator(".shelf-grid .sprite-tile").first().click();
-    // Every drawing begins by looking the page up.
-    await page.evaluate(`{
-      globalThis.drawTimes = [];
-      const root = document.getElementById("page-pokemon");
-      let start = 0;
-      const find = document.getElementById.bind(document);
-      document.getElementById = (id) => (id === root.id && (start = performance.now()), find(id));
-      new MutationObserver(() => drawTimes.push((root.offsetHeight, performance.now() - start)))
-        .observe(root, { subtree: true, characterData: true });
-    }`);
-    for (let run = 1; run <= RUNS; run++) {
-      putSave(world.cards.colosseum, "colosseum", {
-        ...content,
-        boxes: { ...content.boxes, 0: content.boxes?.[run] ?? [] },
-      });
-      await page.getByRole("button", { name: "Refresh" }).click();
-      while ((await page.evaluate<number>("drawTimes.length")) < run) await page.waitForTimeout(20);
-    }
-    const value = median(await page.evaluate<number[]>("drawTimes"));
-    return { name: "Drawing the page again with full boxes, in ms (median)", value, goal: 8 };
+    await page.locator(".shelf-grid .sprite-tile:has(img)").first().click();
+    await openSave("GBA/Emerald.sav");
+    await page.evaluate(TIME_DRAWINGS);
+    const one = await drawingAfterPush(() => boxOf(0));
+    const all = await drawingAfterPush(boxOf);
+    await openSave(saveOf(folder, 30));
+    const [few, many] = [await bringing(1), await bringing(546)];
+    const drawing = "Drawing the page again after a push, with full boxes, in ms (median)";
+    return [
+      { name: `${drawing}: one Pokémon changed`, value: one, goal: 8 },
+      { name: `${drawing}: the whole box changed`, value: all, goal: 8 },
+      {
+        name: `Bringing 546 onto a Colosseum card (${Math.round(many)} ms), against bringing one`,
+        value: many / few,
+        goal: 5,
+      },
+    ];
   } finally {
     await close();
-    await world.close();
   }
 }
 
 export async function pokemon(): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-pokemon-"));
   try {
-    return [...(await importing(folder)), await drawing(folder)];
+    return [...(await importing(folder)), ...(await inTheWindow(folder))];
   } finally {
     rmSync(folder, { recursive: true });
   }

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { basename } from "node:path";
 import { latin1 } from "../../formats/bytes.ts";
+import { asError } from "../../main/task-error.ts";
 import { readSmallFile, readStart } from "../handheld/chosen-file.ts";
 import type { Gen3Game } from "../handheld/gen3-save.ts";
 import { listOf } from "../handheld/little-endian.ts";
@@ -42,7 +43,7 @@ export function checked<Facts>(read: () => Facts): Checked<Facts> {
   try {
     return read();
   } catch (error) {
-    return { error: (error as Error).message };
+    return { error: asError(error).message };
   }
 }
 

@@ -8,6 +8,10 @@ import { config } from "../../main/preferences.ts";
 import { running } from "../../port/running/running.ts";
 import { listBackups } from "../../saves/backups/backup-list.ts";
 import { backupRoot } from "../../saves/backups/backups.ts";
+import { cardDirectory } from "../../saves/cards.ts";
+import { cardCopies } from "../../saves/model/card.ts";
+import { modelOf } from "../../saves/model/read-model.ts";
+import { everyPokemon } from "../../saves/model/save-model.ts";
 import type { GameId } from "../../settings/games.ts";
 import { importRequests } from "./import-requests.ts";
 import { importClose, importOpen, importPokemon, importView } from "./importing.ts";
@@ -79,6 +83,25 @@ test("stops at a full save", async () => {
     { ok: true, area: "box", box: 1, slot: 4 },
     { ok: false, message: "Your party and PC boxes are full." },
   ]);
+});
+
+test.each(["colosseum", "xd"] as const)("hundreds go into every copy of %s's save", async (game) => {
+  const { open, save, saved } = player(game);
+  save(game, { ...fullSave(game, true), boxes: {} });
+  const box = (number: number) =>
+    Array.from({ length: 30 }, (_, slot) => ({ national: 1 + number * 30 + slot }));
+  await open(
+    gbaSave("e", { party: [], boxes: { ...Array.from({ length: 12 }, (_, number) => box(number)) } }),
+  );
+  const places = (await importView()).file!.boxes.flatMap(({ pokemon }) => pokemon);
+  const before = everyPokemon(saved(game)!).length;
+  const { results } = await importPokemon([...places, places[0]]);
+  expect(results.filter(({ ok }) => ok)).toHaveLength(360);
+  expect(results.slice(-2)).toMatchObject([{ area: "box", box: 11, slot: 29 }, { code: "already" }]);
+  for (const { ctx, count } of cardCopies(cardDirectory(game), game).copies) {
+    expect(everyPokemon(modelOf(ctx, count, "card"))).toHaveLength(before + 360);
+  }
+  expect(backups()).toEqual(["before-import"]);
 });
 
 test("keeps the open file through refusals, and for its own game", async () => {

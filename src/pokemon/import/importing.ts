@@ -11,7 +11,7 @@ import { heldMessage, shortGameName } from "../../port/running/game-note.ts";
 import { running } from "../../port/running/running.ts";
 import { listOf } from "../../rules/values.ts";
 import { cardAccess } from "../../saves/access/card-access.ts";
-import type { SaveAccess } from "../../saves/access/save-access.ts";
+import { type CommandResult, done, type SaveAccess } from "../../saves/access/save-access.ts";
 import { backupRoot, backupSaves } from "../../saves/backups/backups.ts";
 import { everyPokemon } from "../../saves/model/save-model.ts";
 import { identityOf, keyOf, type PokemonPlace, placeFrom } from "../../saves/pokemon/identity.ts";
@@ -25,9 +25,8 @@ import {
   saveNow,
   tradeReceiver,
 } from "../../trades/trade-access.ts";
-import type { ImportEntry } from "./entry.ts";
 import { type ImportFile, mapStored, readFile } from "./import-file.ts";
-import { type ImportReceiver, judge } from "./judge.ts";
+import { type ImportJudgement, type ImportReceiver, judge } from "./judge.ts";
 import {
   ALREADY,
   type FileView,
@@ -154,11 +153,8 @@ function importAccess(game: GameId): SaveAccess {
     );
   }
   const saveDir = saveDirectoryOf(game);
-  let isBackedUp = false;
   function backup(): void {
-    if (isBackedUp) return;
     const made = backupSaves(saveDir, backupRoot(), "before-import");
-    isBackedUp = true;
     if (!("empty" in made)) log(`Saved ${made.count} memory card file(s) to ${made.directory}`);
   }
   const card = cardAccess({ game, saveDir, backup });
@@ -169,20 +165,38 @@ function importAccess(game: GameId): SaveAccess {
 export const whereIn = ({ area, box = 0 }: Partial<PokemonPlace>): string =>
   area === "box" ? `box ${box + 1}` : "party";
 
-async function bring(
-  entry: ImportEntry,
-  place: PokemonPlace,
-  access: SaveAccess,
-  receiver: ImportReceiver,
-): Promise<ImportResult> {
-  const who = { place, nickname: entry.pokemon?.nicknameText || "It" };
-  const already = { ...who, ok: false, code: "already", message: ALREADY } as const;
-  const { bytes, problems } = judge(entry, receiver);
+type Judged = Pick<ImportResult, "place" | "nickname"> & Pick<ImportJudgement, "bytes" | "problems">;
+
+/** A place without a Pokémon is passed over. */
+async function judgedAt({ read, game }: Open, places: PokemonPlace[]): Promise<Judged[]> {
+  const receiver = importReceiver(game);
+  const giveWay = givingWay();
+  const judged: Judged[] = [];
+  for (const place of places) {
+    const entry = (place.area === "box" ? read.boxes[place.box]?.pokemon : read.party)?.[place.slot];
+    if (!entry) continue;
+    const { bytes, problems } = judge(entry, receiver);
+    judged.push({ place, nickname: entry.pokemon?.nicknameText || "It", bytes, problems });
+    await giveWay();
+  }
+  return judged;
+}
+
+type Give = (bytes: Uint8Array) => Promise<CommandResult>;
+
+/** A running game takes each as its turn comes. A card takes all at once, and each is then told how it fared. */
+async function giving(access: SaveAccess, pokemon: Uint8Array[]): Promise<Give> {
+  const results = await access.tradeGiveAll?.(pokemon);
+  if (results) return async (bytes) => results[pokemon.indexOf(bytes)]!;
+  return async (bytes) =>
+    access.has(identityOf(access.game, bytes)) ? done({ already: true }) : access.tradeGive(bytes);
+}
+
+async function bring({ bytes, problems, ...who }: Judged, give: Give): Promise<ImportResult> {
   if (!bytes) return { ...who, ok: false, message: problems[0]! };
-  if (access.has(identityOf(access.game, bytes))) return already;
-  const given = await access.tradeGive(bytes);
-  if (given.ok)
-    return given.already ? already : { ...who, ok: true, area: given.area, box: given.box, slot: given.slot };
+  const given = await give(bytes);
+  if (given.ok && given.already) return { ...who, ok: false, code: "already", message: ALREADY };
+  if (given.ok) return { ...who, ok: true, area: given.area, box: given.box, slot: given.slot };
   const { code } = given;
   const message =
     code === "full" ? "Your party and PC boxes are full." : `The game couldn't take it (${code}).`;
@@ -194,14 +208,15 @@ export async function importPokemon(places: unknown): Promise<Imported> {
   if (!open) throw new Error("Open a GBA, DS or 3DS save first.");
   const { read, game } = open;
   requireUsable(read.kind);
-  const access = importAccess(game);
-  const receiver = importReceiver(game);
+  const judged = await judgedAt(open, listOf(places).slice(0, MOST_PLACES).map(placeFrom));
+  const give = await giving(
+    importAccess(game),
+    judged.flatMap(({ bytes }) => (bytes ? [bytes] : [])),
+  );
   const giveWay = givingWay();
   const results: ImportResult[] = [];
-  for (const place of listOf(places).slice(0, MOST_PLACES).map(placeFrom)) {
-    const entry = (place.area === "box" ? read.boxes[place.box]?.pokemon : read.party)?.[place.slot];
-    if (!entry) continue;
-    const result = await bring(entry, place, access, receiver);
+  for (const one of judged) {
+    const result = await bring(one, give);
     results.push(result);
     if (result.ok) {
       log(

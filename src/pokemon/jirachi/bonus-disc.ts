@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { s8, u8, u16, u32, view } from "../../formats/bytes.ts";
 import { Disc, type DiscFile, parseFst } from "../../formats/disc/disc.ts";
 import { attempt } from "../../main/files.ts";
+import { asError } from "../../main/task-error.ts";
 import { GBA_LETTERS } from "../handheld/gen3-pokemon.ts";
 import { le16, le32, listOf } from "../handheld/little-endian.ts";
 import { builtIn, type JirachiGift } from "./gift.ts";
@@ -145,7 +146,7 @@ function opened(file: string): Disc {
   try {
     return Disc(file);
   } catch (error) {
-    throw new Error(`That file can't be read as a GameCube disc: ${(error as Error).message}`);
+    throw new Error(`That file can't be read as a GameCube disc: ${asError(error).message}`);
   }
 }
 

@@ -5,7 +5,7 @@ import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import type { LocalTradesView } from "../../trades/local/view.ts";
 import type { OnlineTradesView } from "../../trades/online/view.ts";
 import type { PagePokemon, PokemonPageView } from "../model/view.ts";
-import { readDex } from "./names.ts";
+import { isReadingDex, readDex } from "./names.ts";
 
 /** Which part of a save a grid shows. */
 export type Shelf = { area: PokemonPlace["area"]; box: number };
@@ -55,11 +55,18 @@ export function selectedPokemon(): PagePokemon | null {
   return (selection.area === "party" ? party : boxes[selection.box]?.pokemon)?.[selection.slot] ?? null;
 }
 
+/** A disc's first reading takes seconds, and the save is shown meanwhile; a quick one spares a flash of numbers. */
+const NAMES_WAIT_MS = 200;
+
 async function read(): Promise<void> {
   const view = await teko.pokemonPage();
   const before = held.view;
   const tradesBefore = before?.trades;
-  await readDex(view.game);
+  const names = readDex(view.game);
+  if (isReadingDex()) {
+    await Promise.race([names, new Promise((late) => setTimeout(late, NAMES_WAIT_MS))]);
+    if (isReadingDex()) void names.then(redraw);
+  }
   // A view of the trades that was pushed while the names were read is the newer.
   if (before && before.trades !== tradesBefore) view.trades = before.trades;
   held.view = view;

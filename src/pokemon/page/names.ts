@@ -20,19 +20,36 @@ export const gameLabel = (game: GameId): string => GAMES[game].shortName;
 // By the chosen game's species numbers.
 let dex = new Map<number, DexEntry>();
 let dexGame: GameId | null = null;
+let dexRead: Promise<void> | null = null;
+let isReading = false;
 
-export async function readDex(game: GameId): Promise<void> {
-  if (dexGame === game) return;
+/** Asks once for a game, and never fails. */
+export function readDex(game: GameId): Promise<void> {
+  if (dexGame === game && dexRead) return dexRead;
+  // The other game numbers the later species apart.
+  if (dexGame !== game) dex = new Map();
   dexGame = game;
-  const { packs, species } = await teko.pokedex().catch(() => ({ packs: [], species: [] }));
-  dex = new Map();
-  for (const entry of packs) dex.set(entry.speciesId, entry);
-  for (const entry of species) dex.set(entry.id, entry);
+  isReading = true;
+  const read: Promise<void> = teko
+    .pokedex()
+    .catch(() => ({ packs: [], species: [] }))
+    .then(({ packs, species }) => {
+      if (dexRead !== read) return;
+      dex = new Map();
+      for (const entry of packs) dex.set(entry.speciesId, entry);
+      for (const entry of species) dex.set(entry.id, entry);
+      isReading = false;
+    });
+  dexRead = read;
+  return read;
 }
 
+/** What is known stays until the next reading has come. */
 export function forgetDex(): void {
-  dexGame = null;
+  dexRead = null;
 }
+
+export const isReadingDex = (): boolean => isReading;
 
 export const dexEntry = (species: number): DexEntry | undefined => dex.get(species);
 export const speciesName = (species: number): string => dex.get(species)?.name ?? `Pokémon #${species}`;

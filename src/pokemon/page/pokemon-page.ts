@@ -11,7 +11,7 @@ import { importMenu } from "../import/page/import-menu.ts";
 import type { PokemonPageView } from "../model/view.ts";
 import { detail } from "./detail.ts";
 import { drawWith, held, redraw, refresh, setStatus, showFailure } from "./held.ts";
-import { forgetBattleNames, forgetDex, gameLabel, tradeNames } from "./names.ts";
+import { forgetBattleNames, forgetDex, gameLabel, isReadingDex, tradeNames } from "./names.ts";
 import { setWaitsForGame, shadowtradePanel } from "./shadowtrade-panel.ts";
 import { drawSendDialog } from "./shadowtrade-send.ts";
 import { storage } from "./storage.ts";
@@ -25,11 +25,7 @@ import { startCard } from "./trade/start-card.ts";
 
 const ignore = (): void => {};
 
-const importButton = importMenu({
-  say: setStatus,
-  refresh,
-  isLive: () => held.view?.source === "live",
-});
+const importButton = importMenu();
 
 function lead(view: PokemonPageView | null): string {
   if (!view) return "Your party and PC boxes, from your save.";
@@ -43,6 +39,8 @@ const SOURCES = {
   live: html`<span class="badge good">Live from the game</span>`,
   card: html`<span class="badge">From your save</span>`,
 };
+
+const READING_NAMES = html`<span class="reading-names fine-print" role="status"><span class="spinner"></span>Reading names and pictures…</span>`;
 
 const NO_SAVE = html`<div class="page-state empty">${ball()}<h2>No Pokémon to show yet</h2></div>`;
 
@@ -61,6 +59,7 @@ function overview(): TemplateResult {
     <header class="page-head">
       <div><h1 class="page-title">Pokémon</h1><p class="page-lead">${lead(view)}</p></div>
       <div class="actions">
+        ${view?.model && isReadingDex() ? READING_NAMES : nothing}
         ${view?.source ? SOURCES[view.source] : nothing} ${importButton}
         <button type="button" title="Read the save again and check on your trades" @click=${refreshByHand}>
           <i class="icon small icon-reread"></i>Refresh

@@ -65,7 +65,7 @@ export function shelfBar(
   </div>`;
 }
 
-function moveByArrows(event: KeyboardEvent): void {
+export function moveByArrows(event: KeyboardEvent): void {
   const { currentTarget: grid, target, key } = event;
   if (!(grid instanceof HTMLElement) || !key.startsWith("Arrow")) return;
   const tiles = [...grid.querySelectorAll<HTMLButtonElement>(".sprite-tile")];

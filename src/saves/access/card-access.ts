@@ -1,6 +1,6 @@
 import type { GameId } from "../../settings/games.ts";
 import { editCard, newestCopy } from "../model/card.ts";
-import { giveTo, putInto, takeFrom } from "../model/changes.ts";
+import { giveTo, putAllInto, putInto, takeFrom } from "../model/changes.ts";
 import type { SaveContext } from "../model/context.ts";
 import { holds } from "../model/places.ts";
 import { modelOf } from "../model/read-model.ts";
@@ -15,6 +15,8 @@ type CardOptions = {
   backup?: (reason: TradeBackup) => unknown;
 };
 
+const changedIt = (result: CommandResult): boolean => result.ok && !result.already;
+
 /** A save reached on its card. Every change fails while its game runs. */
 export function cardAccess({ game, saveDir, backup }: CardOptions): SaveAccess {
   async function change(
@@ -25,10 +27,24 @@ export function cardAccess({ game, saveDir, backup }: CardOptions): SaveAccess {
     const onEveryCopy = (ctx: SaveContext) => {
       const result = work(ctx);
       newest ??= result;
-      return result.ok && !result.already ? result : null;
+      return changedIt(result) ? result : null;
     };
     await editCard(saveDir, game, onEveryCopy, { beforeWrite: () => backup?.(reason) });
     return newest!;
+  }
+
+  async function tradeGiveAll(pokemon: readonly Uint8Array[]): Promise<CommandResult[]> {
+    let results: CommandResult[] | undefined;
+    let taken: Uint8Array[] = [];
+    function onEveryCopy(ctx: SaveContext): CommandResult[] | null {
+      // The older copies get only those that the newest took.
+      if (results) return putAllInto(ctx, taken);
+      results = putAllInto(ctx, pokemon);
+      taken = results.flatMap((result, index) => (changedIt(result) ? [pokemon[index]!] : []));
+      return taken.length ? results : null;
+    }
+    await editCard(saveDir, game, onEveryCopy, { beforeWrite: () => backup?.("before-trade") });
+    return results!;
   }
 
   return {
@@ -50,6 +66,7 @@ export function cardAccess({ game, saveDir, backup }: CardOptions): SaveAccess {
     restore: (data) => change("before-shadowtrade", (ctx) => putInto(ctx, data)),
     tradeTake: (identity, place) => change("before-trade", (ctx) => takeFrom(ctx, identity, place)),
     tradeGive: (data) => change("before-trade", (ctx) => putInto(ctx, data)),
+    tradeGiveAll,
     // A trade evolution waits for the game's own scene.
     evolve: async () => failed("later"),
   };

@@ -76,6 +76,8 @@ export type SaveAccess = {
   restore(data: Uint8Array): Promise<CommandResult>;
   tradeTake(identity: PokemonIdentity, place?: PokemonPlace | null): Promise<CommandResult>;
   tradeGive(data: Uint8Array): Promise<CommandResult>;
+  /** A card takes many in one write. The results end with the first that finds it full. */
+  tradeGiveAll?(pokemon: readonly Uint8Array[]): Promise<CommandResult[]>;
   evolve(identity: PokemonIdentity, place?: PokemonPlace | null, partner?: number): Promise<CommandResult>;
   /** The running game takes Shadow Pokémon past the third generation. */
   laterSpecies?: boolean;

@@ -68,6 +68,17 @@ export function putInto(ctx: SaveContext, data: Uint8Array): CommandResult {
   return done(placeOf(room));
 }
 
+/** Puts Pokémon in one after another, up to the first that finds the save full. */
+export function putAllInto(ctx: SaveContext, pokemon: readonly Uint8Array[]): CommandResult[] {
+  const results: CommandResult[] = [];
+  for (const data of pokemon) {
+    const result = putInto(ctx, data);
+    results.push(result);
+    if (!result.ok && result.code === "full") break;
+  }
+  return results;
+}
+
 /** The Pokémon of the save that are on received-Shadow entries, by entry id. */
 function entryHolders(ctx: SaveContext): Map<number, Uint8Array[]> {
   const holders = new Map<number, Uint8Array[]>();

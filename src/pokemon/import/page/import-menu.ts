@@ -1,10 +1,9 @@
 import { html, nothing, render } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
-import { errorText } from "../../../page/errors.ts";
 import { chosenGame, current } from "../../../page/record.ts";
-import { tradeNames } from "../../page/names.ts";
+import { refresh, setStatus, showFailure } from "../../page/held.ts";
+import { readDex, tradeNames } from "../../page/names.ts";
 import type { ImportKind, ImportWindowView } from "../view.ts";
-import type { ImportHost } from "./import-host.ts";
 import { showImport } from "./import-window.ts";
 
 const KINDS: { kind: ImportKind; title: string; line: string }[] = [
@@ -27,7 +26,7 @@ const KINDS: { kind: ImportKind; title: string; line: string }[] = [
 ];
 
 /** The Import button with its menu, for the head of the Pokémon page. It draws itself. */
-export function importMenu(host: ImportHost): HTMLElement {
+export function importMenu(): HTMLElement {
   const root = Object.assign(document.createElement("span"), { className: "import-menu-holder" });
   let problems: Partial<ImportWindowView["problems"]> = {};
   let isOpen = false;
@@ -44,19 +43,20 @@ export function importMenu(host: ImportHost): HTMLElement {
 
   async function openSave(kind: ImportKind): Promise<void> {
     const [view] = await Promise.all([ask("open", kind), tradeNames()]);
-    showImport(host, view);
+    if (view.file) await readDex(view.game);
+    showImport(view);
   }
 
   async function receiveJirachi(): Promise<void> {
     const { message } = await teko.receiveJirachiColosseum();
-    if (message) host.say(message);
-    host.refresh();
+    if (message) setStatus(message);
+    await refresh();
   }
 
   function choose(work: () => Promise<void>): void {
     root.querySelector<HTMLElement>("#import-menu")?.hidePopover();
-    host.say("");
-    work().catch((error) => host.say(errorText(error), true));
+    setStatus("");
+    work().catch(showFailure);
   }
 
   function opening({ newState }: ToggleEvent): void {

@@ -3,12 +3,13 @@ import { live } from "lit-html/directives/live.js";
 import { teko } from "../../../page/bridge.ts";
 import { showDialog } from "../../../page/dialogs.ts";
 import { errorText } from "../../../page/errors.ts";
+import { closeButton, madeDialog } from "../../../page/parts/made-dialog.ts";
 import { sprite } from "../../../page/parts/sprite-tile.ts";
-import { current } from "../../../page/record.ts";
-import { shownName, spriteOf } from "../../page/names.ts";
+import { held, refresh } from "../../page/held.ts";
+import { gameLabel, shownName, spriteOf } from "../../page/names.ts";
 import { statSheet } from "../../page/sheet/stat-sheet.ts";
+import { moveByArrows } from "../../page/shelf.ts";
 import type { FileView, ImportWindowView, PlaceView } from "../view.ts";
-import type { ImportHost } from "./import-host.ts";
 import {
   boxLabel,
   copyNote,
@@ -26,7 +27,6 @@ type Tab = "party" | "boxes";
 
 /** One file, for as long as it is shown. Picks hold across tabs and boxes. */
 type Shown = {
-  host: ImportHost;
   file: FileView;
   /** The name of the game they come into. */
   into: string;
@@ -40,17 +40,14 @@ type Shown = {
 let shown: Shown | null = null;
 let isBringing = false;
 
-const dialog = Object.assign(document.createElement("dialog"), {
-  id: "import-window",
-  className: "launcher-modal",
-});
-dialog.setAttribute("aria-labelledby", "import-title");
-dialog.addEventListener("close", () => {
-  // Closing doesn't stop Pokémon that are on their way.
-  if (isBringing || dialog.open) return;
-  shown = null;
-  teko.saveImport("close").catch(() => {});
-});
+function dialog(): HTMLDialogElement {
+  return madeDialog("import-window", () => {
+    // Closing doesn't stop Pokémon that are on their way.
+    if (isBringing) return;
+    shown = null;
+    teko.saveImport("close").catch(() => {});
+  });
+}
 
 function change(changes: Partial<Shown>): void {
   if (shown) Object.assign(shown, changes);
@@ -64,7 +61,7 @@ function setPicked({ picked }: Shown, places: PlaceView[]): void {
 }
 
 async function bring(now: Shown): Promise<void> {
-  const { host, picked } = now;
+  const { picked } = now;
   const sent = everyPlace(now.file).filter((place) => picked.has(placeKey(place)));
   if (isBringing || !sent.length) return;
   isBringing = true;
@@ -83,35 +80,22 @@ async function bring(now: Shown): Promise<void> {
     });
     for (const { ok, place } of results) if (ok) picked.delete(placeKey(place));
     if (view.file) now.file = view.file;
-    else dialog.close();
+    else dialog().close();
   } catch (error) {
     now.status = [{ text: errorText(error), failed: true }];
   } finally {
     isBringing = false;
     draw();
     // Also after a failure: those before it are in the save.
-    host.refresh();
+    void refresh();
     keepFocus();
   }
 }
 
 /** A button that turns off drops the keyboard's and the controller's place. */
 function keepFocus(): void {
-  if (dialog.open && !dialog.querySelector(":focus:enabled"))
-    dialog.querySelector<HTMLElement>("#import-close")?.focus();
-}
-
-function stepThroughGrid(event: KeyboardEvent): void {
-  const grid = event.currentTarget;
-  if (!(grid instanceof HTMLElement)) return;
-  const columns = getComputedStyle(grid).gridTemplateColumns.split(" ").length;
-  const step = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns }[event.key];
-  if (!step) return;
-  event.preventDefault();
-  const tiles = [...grid.querySelectorAll("button")];
-  let at = tiles.findIndex((one) => one.matches(":focus")) + step;
-  while (tiles[at]?.disabled) at += step;
-  tiles[at]?.focus();
+  if (dialog().open && !dialog().querySelector(":focus:enabled"))
+    dialog().querySelector<HTMLElement>("#import-close")?.focus();
 }
 
 function tile(now: Shown, place: PlaceView | null): TemplateResult {
@@ -180,7 +164,7 @@ function picker(now: Shown): TemplateResult {
       </button>
     </div>
     <div id="import-grid" class="sprite-grid scrolls" data-tab=${tab} role="listbox" aria-multiselectable="true"
-      aria-label="Pokémon to bring" ?hidden=${!slots.length} @keydown=${stepThroughGrid}>${slots.map((place) => tile(now, place))}</div>
+      aria-label="Pokémon to bring" ?hidden=${!slots.length} @keydown=${moveByArrows}>${slots.map((place) => tile(now, place))}</div>
     <p class="import-none" ?hidden=${here.length > 0}>${tab === "party" ? "No Pokémon in this party." : "This box is empty."}</p>
   </section>`;
 }
@@ -212,12 +196,10 @@ function draw(): void {
     html`<header>
         <div>
           <p class="kicker">${KICKERS[file.kind]}</p>
-          <h2 id="import-title">${file.trainer || "Your"}'s ${file.gameName} save</h2>
+          <h2 id="import-window-title">${file.trainer || "Your"}'s ${file.gameName} save</h2>
           <p class="figures">${file.name} · ID ${String(file.trainerId).padStart(5, "0")}</p>
         </div>
-        <button type="button" class="quiet small icon-button" aria-label="Close" title="Close" data-close-modal>
-          <i class="icon small icon-close"></i>
-        </button>
+        ${closeButton()}
       </header>
       <div class="import-body">
         ${picker(now)}
@@ -227,24 +209,23 @@ function draw(): void {
         ({ text, failed }) => html`<p class="note ${failed ? "error" : "good"}">${text}</p>`,
       )}</div>
       <footer>
-        <p>${copyNote(file.gameName, now.into, now.host.isLive())}</p>
+        <p>${copyNote(file.gameName, now.into, held.view?.source === "live")}</p>
         <button type="button" id="import-close" data-close-modal>Close</button>
         <button type="button" id="import-bring" class="primary" ?disabled=${isBringing || !now.picked.size} @click=${() => bring(now)}>
           ${bringLabel(now)}
         </button>
       </footer>`,
-    dialog,
+    dialog(),
   );
 }
 
-export function showImport(host: ImportHost, { game, file }: ImportWindowView): void {
+export function showImport({ game, file }: ImportWindowView): void {
   if (!file) return;
-  const into = current()?.currentGame.list.find(({ id }) => id === game)?.shortName ?? game;
+  const into = gameLabel(game);
   const tab = file.party.length ? "party" : "boxes";
-  shown = { host, file, into, tab, box: 0, picked: new Set(), lookedAt: null, status: [] };
+  shown = { file, into, tab, box: 0, picked: new Set(), lookedAt: null, status: [] };
   draw();
-  if (dialog.open) return;
-  document.body.append(dialog);
-  showDialog(dialog.id);
-  dialog.querySelector<HTMLElement>("#import-grid button:enabled, [role=tab][aria-selected=true]")?.focus();
+  if (dialog().open) return;
+  showDialog(dialog().id);
+  dialog().querySelector<HTMLElement>("#import-grid button:enabled, [role=tab][aria-selected=true]")?.focus();
 }

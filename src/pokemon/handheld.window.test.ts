@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { handheldPlayer } from "../../world/handheld/player.ts";
+import { plugInController, unreachedControls } from "../../world/page/controller.ts";
 import { barriers } from "../../world/page/page-checks.ts";
 import { readCard } from "../saves/model/card.ts";
 import { everyPokemon } from "../saves/model/save-model.ts";
@@ -107,6 +108,39 @@ describe.each([
     await reads("#import-window", "This box is empty.");
     await page.keyboard.press("Escape");
     await expect.poll(() => page.evaluate('teko.saveImport("view")')).toMatchObject({ file: null });
+  });
+
+  test("a controller reaches all of the tab, the page, the menu and the window, and brings a Pokémon", async () => {
+    const { page, pick } = player;
+    await page.setViewportSize({ width: 900, height: 600 });
+    const pad = await plugInController(page);
+    await player.showGbaTab();
+    expect(await unreachedControls(page, '[data-pane="gba"]')).toEqual([]);
+
+    await at("#nav-pokemon").click();
+    await at("#import-button").focus();
+    expect(await unreachedControls(page, "#page-pokemon")).toEqual([]);
+    await pad("confirm");
+    expect(await unreachedControls(page, "#import-menu")).toEqual([]);
+    await pad("back");
+    expect([await at("#import-menu").isVisible(), await at("#import-button:focus").count()]).toEqual([
+      false,
+      1,
+    ]);
+    await pad("confirm", "confirm");
+    await pick("GBA/Emerald.sav");
+    await at("#import-window[open]").waitFor();
+    await pad("right", "confirm");
+    await reads("#import-grid :focus", "✓");
+    await at("#import-window").getByRole("tab", { name: "Boxes" }).focus();
+    await pad("confirm");
+    expect(await unreachedControls(page, "#import-window")).toEqual([]);
+    await at("#import-bring").focus();
+    await pad("confirm");
+    await reads("#import-status", `is in your ${name} save`);
+    await pad("back");
+    await at("#import-window").waitFor({ state: "hidden" });
+    expect(await at("#page-pokemon").isVisible()).toBe(true);
   });
 
   test("the running game sees the GBA, takes a Pokémon itself, and scans the chosen card", async () => {

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { BUTTONS, type Input } from "../../src/page/gamepad/gamepad-input.ts";
+import { BUTTONS, DIRECTIONS, type Input } from "../../src/page/gamepad/gamepad-input.ts";
 
 /** Plugs a controller into a page, one that its runtime reports as a standard one, and gives what presses it. */
 export async function plugInController(page: Page): Promise<(...inputs: Input[]) => Promise<void>> {
@@ -28,3 +28,51 @@ export async function plugInController(page: Page): Promise<(...inputs: Input[])
       inputs.map((input) => BUTTONS[input]),
     );
 }
+
+/**
+ * The controls within a part of the page that a plugged-in controller's directions don't lead to from the one that
+ * has the focus.
+ */
+export const unreachedControls = (page: Page, within: string): Promise<string[]> =>
+  page.evaluate(
+    async ([selector, directions]) => {
+      // The controller is looked at once a frame; here a frame takes no time.
+      const realFrames = window.requestAnimationFrame;
+      let frames: FrameRequestCallback[] = [];
+      await new Promise(realFrames);
+      window.requestAnimationFrame = (frame) => frames.push(frame);
+      await new Promise(realFrames);
+      await new Promise(realFrames);
+      const buttons = [...navigator.getGamepads()][0]!.buttons as unknown as { pressed: boolean }[];
+      const press = (button: number) => {
+        for (const pressed of [true, false]) {
+          buttons[button] = { pressed };
+          const due = frames;
+          frames = [];
+          for (const frame of due) frame(performance.now());
+        }
+      };
+
+      const focusable = "button, select, input, textarea, summary, a[href], [tabindex='0']";
+      const controls = document.querySelector(selector)!.querySelectorAll<HTMLElement>(focusable);
+      const left = new Set(
+        [...controls].filter((one) => !one.matches(":disabled, [inert], [inert] *") && one.checkVisibility()),
+      );
+      const start = document.activeElement as HTMLElement;
+      left.delete(start);
+      const reached = [start];
+      for (let from = reached.pop(); from && left.size; from = reached.pop()) {
+        for (const direction of directions) {
+          from.focus();
+          press(direction);
+          const to = document.activeElement as HTMLElement;
+          if (left.delete(to)) reached.push(to);
+        }
+      }
+      start.focus();
+      window.requestAnimationFrame = realFrames;
+      for (const frame of frames) realFrames(frame);
+      return [...left].map(({ outerHTML }) => outerHTML.slice(0, 120));
+    },
+    [within, DIRECTIONS.map((name) => BUTTONS[name])] as const,
+  );

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { atRest, openLauncher } from "../../../shell/drive.ts";
 import { speciesOf } from "../../../world/creatures/facts/facts.ts";
 import { livedInWorld } from "../../../world/index.ts";
-import { plugInController } from "../../../world/page/controller.ts";
+import { plugInController, unreachedControls } from "../../../world/page/controller.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import { putSave } from "../../../world/saves/cards.ts";
 import { RIVAL_TRADE_CODE } from "../../../world/servers/rooms/trades.ts";
@@ -33,7 +33,7 @@ async function opened(game: GameId, settings = {}) {
   }
   const text = async (part: string) => (await page.locator(part).textContent())?.replace(/\s+/g, " ");
   await page.locator("#nav-pokemon").click();
-  await page.locator("#pokemon-storage").waitFor({ timeout: 60_000 });
+  await page.locator("#pokemon-storage img").first().waitFor({ timeout: 60_000 });
   return {
     world,
     page,
@@ -102,7 +102,8 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Enter");
   await says("#pokemon-detail", "Machoke");
-  await (await plugInController(page))("right", "confirm");
+  const pad = await plugInController(page);
+  await pad("right", "confirm");
   await says("#pokemon-detail", "Haunter");
 
   await press("Make a trade code");
@@ -118,13 +119,16 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await press(/Sparky/);
   await says(".trade-cards", /The other player sees this warning too.*Evolves into Golem on arrival/);
   expect(await barriers(page, "#page-pokemon")).toEqual([]);
-  await press("Compare every stat");
+  expect(await unreachedControls(page, "#trade-window")).toEqual([]);
+  await button("Compare every stat").focus();
+  await pad("confirm");
   await says("#every-stat", /You offer.*186\/186.*JUNIPER offers.*Evolves into Golem when it arrives/);
   await atRest(page);
   expect(await barriers(page, "#every-stat")).toEqual([]);
-  await page.keyboard.press("Escape");
+  await pad("back");
   await press(/^Ready/);
   await says("#trade-overlay", /It evolves into Golem the next time you play.*Sparky went to JUNIPER/);
+  expect(await unreachedControls(page, "#trade-window")).toEqual([]);
   await press("Trade again", "Leave room");
   await says("#trade-start", "Sparky for Graveler from JUNIPER, evolves when you next play");
   expect(saved().map(({ nickname }) => nickname)).not.toContain("Sparky");

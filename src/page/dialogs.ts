@@ -7,6 +7,9 @@ const openDialogs = (): HTMLDialogElement[] => [
 /** The last open dialog in document order, or null. */
 export const openDialog = (): HTMLDialogElement | null => openDialogs().at(-1) ?? null;
 
+/** The menu that has dropped from a button, or null. */
+export const openMenu = (): HTMLElement | null => document.querySelector('[popover=""]:popover-open');
+
 /** Closes every open dialog, but for the one with the id given. */
 export function closeModal(except?: string): void {
   for (const dialog of openDialogs()) if (dialog.id !== except) dialog.close();

@@ -1,6 +1,6 @@
 import type { Feature } from "../settings/games.ts";
 import { inJukeboxWindow } from "./bridge.ts";
-import { openDialog } from "./dialogs.ts";
+import { openDialog, openMenu } from "./dialogs.ts";
 import { element, setAttribute, setVisible } from "./dom.ts";
 import { shrinkConsole } from "./log-drawer.ts";
 import { type Services, services } from "./services.ts";
@@ -62,6 +62,8 @@ export function showPage(key: string): void {
   const previous = page;
   if (next !== previous) {
     page = next;
+    // Left open on a hidden page, it would keep the controller within it.
+    openMenu()?.hidePopover();
     pageHooks[previous]?.hide?.();
   }
   drawPage();

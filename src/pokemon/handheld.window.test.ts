@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { atRest } from "../../shell/drive.ts";
 import { handheldPlayer } from "../../world/handheld/player.ts";
 import { plugInController, unreachedControls } from "../../world/page/controller.ts";
 import { barriers } from "../../world/page/page-checks.ts";
@@ -95,6 +96,7 @@ describe.each([
     await tile("box:0:0").click();
     await tile("box:0:20").click();
     await reads("#import-detail", "Eggs can't come over: hatch it first.");
+    await atRest(page);
     expect(await barriers(page, "#import-window")).toEqual([]);
     await press(`Bring 2 Pokémon to your ${name} save`);
     await reads(
@@ -127,6 +129,9 @@ describe.each([
       false,
       1,
     ]);
+    await pad("confirm", "next", "previous");
+    expect(await at("#import-menu").isVisible()).toBe(false);
+    await at("#import-button").focus();
     await pad("confirm", "confirm");
     await pick("GBA/Emerald.sav");
     await at("#import-window[open]").waitFor();
@@ -172,6 +177,7 @@ describe.each([
 
       await page.getByRole("button", { name: "Scan next" }).nth(1).click();
       await reads("#ecards", "Next scan: 002 Tovan");
+      await atRest(page);
       expect(await barriers(page, "#ecards")).toEqual([]);
       world.tell("scan");
       await logs(`ecard: scanned ${join(world.home, "Games/e-Reader/card-2.raw")}`);

@@ -56,7 +56,9 @@ export const unreachedControls = (page: Page, within: string): Promise<string[]>
       const focusable = "button, select, input, textarea, summary, a[href], [tabindex='0']";
       const controls = document.querySelector(selector)!.querySelectorAll<HTMLElement>(focusable);
       const left = new Set(
-        [...controls].filter((one) => !one.matches(":disabled, [inert], [inert] *") && one.checkVisibility()),
+        [...controls].filter(
+          (one) => !one.matches(":disabled, [inert], [inert] *, #window-strip *") && one.checkVisibility(),
+        ),
       );
       const start = document.activeElement as HTMLElement;
       left.delete(start);

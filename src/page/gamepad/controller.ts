@@ -1,4 +1,4 @@
-import { closeModal, openDialog } from "../dialogs.ts";
+import { closeModal, openDialog, openMenu } from "../dialogs.ts";
 import { element } from "../dom.ts";
 import { consoleOpen, setConsoleOpen, showActivityLog } from "../log-drawer.ts";
 import { currentPage, pages, showPage, stepPage } from "../navigation.ts";
@@ -9,8 +9,10 @@ import { start } from "./gamepad-nav.ts";
 /** B: the nearest thing that can be left. */
 function gamepadBack(): void {
   if (services.closePlayMenu()) return;
-  const dialog = openDialog();
-  if (dialog) {
+  const [dropped, dialog] = [openMenu(), openDialog()];
+  if (dropped) {
+    dropped.hidePopover();
+  } else if (dialog) {
     dialog.close();
   } else if (consoleOpen()) {
     setConsoleOpen(false);

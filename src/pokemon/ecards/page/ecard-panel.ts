@@ -15,7 +15,7 @@ let failure = "";
 /** It draws itself, and hides for a game without the cards. */
 export const ecardPanel = Object.assign(document.createElement("section"), {
   id: "ecards",
-  className: "sheet",
+  className: "sheet side-card",
   hidden: true,
 });
 ecardPanel.setAttribute("aria-labelledby", "ecards-title");
@@ -86,12 +86,12 @@ function draw(): void {
   const status = failure || statusLine(state);
   render(
     html`<h2 id="ecards-title">e-Reader cards</h2>
-      <p class="muted">Colosseum-e card battles from the Japanese release, behind Phenac Stadium's left door, with dumps of your own e-Reader cards (.raw). Each scan takes the card with the easiest level left to win, a lost or skipped fight coming back after the others. To play a particular fight next, pick it here.</p>
+      <p class="fine-print">Colosseum-e card battles from the Japanese release, behind Phenac Stadium's left door, with dumps of your own e-Reader cards (.raw). Each scan takes the card with the easiest level left to win, a lost or skipped fight coming back after the others. To play a particular fight next, pick it here.</p>
       <div class="actions">
         <button type="button" class="small" @click=${() => ask(teko.ecardImport())}>Import cards…</button>
         <button type="button" class="small" @click=${() => ask(teko.ecardChooseFolder())}>Use a folder…</button>
       </div>
-      <p class="path muted" title=${folder || nothing}>${folder || "No folder chosen"}</p>
+      <p class="path fine-print" title=${folder || nothing}>${folder || "No folder chosen"}</p>
       ${next ? html`<p class="note">Next scan: ${nameOf(next)}</p>` : nothing}
       <ul ?hidden=${!cards.length}>${[...ofKind("trainer"), ...ofKind("stadium")].map(row)}</ul>
       <div role="status">${status ? html`<p class="note ${failure ? "error" : ""}">${status}</p>` : nothing}</div>`,

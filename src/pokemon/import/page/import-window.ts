@@ -227,5 +227,6 @@ export function showImport({ game, file }: ImportWindowView): void {
   draw();
   if (dialog().open) return;
   showDialog(dialog().id);
-  dialog().querySelector<HTMLElement>("#import-grid button:enabled, [role=tab][aria-selected=true]")?.focus();
+  const first = (selector: string) => dialog().querySelector<HTMLElement>(selector);
+  (first("#import-grid button:enabled") ?? first("[role=tab][aria-selected=true]"))?.focus();
 }

@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join, resolve, sep } from "node:path";
 import { pathToFileURL } from "node:url";
-import { type BuildOptions, build, type Plugin } from "esbuild";
+import { type BuildOptions, build, type Metafile, type Plugin } from "esbuild";
 import { ROOT } from "./setup.mjs";
 
 /** Builds the launcher into `dist`, a folder that Electron runs as it is, and the shell into `.cache/shell`. */
@@ -88,14 +88,25 @@ export async function buildWorkers(files: readonly string[], outdir: string): Pr
   await build({ ...forNode, entryPoints: workerEntries(files), outdir, plugins: [withoutElectron] });
 }
 
+const PRELOAD = /<link rel="modulepreload" href="main.js">/;
+
+/** The browser would learn of the code that the entry shares with the later pages only once it has read the entry. */
+function withPreloads(document: string, { outputs }: Metafile): string {
+  const [, entry] = Object.entries(outputs).find(([file]) => basename(file) === "main.js")!;
+  const shared = entry.imports.filter(({ kind }) => kind === "import-statement");
+  const links = shared.map(({ path }) => `<link rel="modulepreload" href="${basename(path)}">`);
+  return document.replace(PRELOAD, (own) => own + links.join(""));
+}
+
 /** The page alone: its document, scripts, styles and pictures. */
 export async function buildPage(outdir: string, source = join(ROOT, "src")): Promise<void> {
   mkdirSync(outdir, { recursive: true });
-  await Promise.all([
+  const [{ metafile }] = await Promise.all([
     build({
       ...forPage,
       format: "esm",
       splitting: true,
+      metafile: true,
       entryPoints: [join(source, "app/page/main.ts")],
       outdir,
       loader: LOADERS,
@@ -111,7 +122,10 @@ export async function buildPage(outdir: string, source = join(ROOT, "src")): Pro
     // Runs before the first paint, so it can't be a module.
     build({ ...forPage, format: "iife", entryPoints: [join(source, "app/page/jukebox-window.ts")], outdir }),
   ]);
-  writeFileSync(join(outdir, "index.html"), assemble(join(source, "app/page/index.html")));
+  writeFileSync(
+    join(outdir, "index.html"),
+    withPreloads(assemble(join(source, "app/page/index.html")), metafile),
+  );
   if (existsSync(join(source, "assets"))) {
     cpSync(join(source, "assets"), join(outdir, "assets"), { recursive: true });
   }

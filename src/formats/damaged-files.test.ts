@@ -83,7 +83,7 @@ const title = { files: { "title.fsys": titleArchive("colosseum"), "a/b/c.bin": "
 function everyCry(bytes: Uint8Array) {
   writeFileSync(path, bytes);
   const cries = create();
-  cries.has(path, 3);
+  cries.tablesOf(path).has(3);
   return [cries.soundOf(path, 1), cries.wav(path, 3), cries.wav(path, 4)];
 }
 

@@ -1,11 +1,11 @@
 /** The later generations' Pokémon, in the form that a pack's have. */
-import { dataView } from "../formats/bytes.ts";
+import { copy, dataView } from "../formats/bytes.ts";
 import { generationOf } from "../generations/numbering.ts";
 import { asError } from "../main/task-error.ts";
 import type { Built, LaterSpecies } from "../rules/later/build.ts";
 import { bodyImages, dollPictures, laterLooks } from "./models/made-looks.ts";
 import type { LooksOptions } from "./models/sources.ts";
-import type { Pack, PackPokemon, PackProblem } from "./pack-pokemon.ts";
+import type { BuiltRow, Pack, PackPokemon, PackProblem } from "./pack-pokemon.ts";
 import { buildRow } from "./rows/build-row.ts";
 import { ROW } from "./rows/row-layout.ts";
 import { type Target, targetOf } from "./rows/target.ts";
@@ -20,6 +20,15 @@ const packOf = (generation: number, number: number): Pack => ({
   credits: "",
 });
 
+const builtRows = new WeakMap<LaterSpecies, BuiltRow>();
+
+/** Built once for as long as its build is kept; the row is the caller's to change. */
+function rowOf(species: LaterSpecies, target: Target): BuiltRow {
+  const built = builtRows.get(species) ?? buildRow(species.spec, target);
+  builtRows.set(species, built);
+  return { ...built, row: copy(built.row) };
+}
+
 /** Gives what adds one Pokémon after another to `into`, so that a long list can be made in turns. */
 export function gathering(
   into: Gathered,
@@ -27,10 +36,11 @@ export function gathering(
   options: LooksOptions,
 ): (one: LaterSpecies) => void {
   const dollImages = options.listing && options.sources ? bodyImages(dollPictures()) : {};
-  return ({ id, number, generation, spec }) => {
+  return (species) => {
+    const { id, number, generation, spec } = species;
     const pack = packOf(generation, number);
     try {
-      const built = buildRow(spec, target);
+      const built = rowOf(species, target);
       const looks = laterLooks(options, number, spec.rowNational ?? number);
       if (looks.doll) dataView(built.row).setUint16(ROW.voice, 0);
       const images = looks.doll ? dollImages : bodyImages(options.listing ? looks.pictures : {});

@@ -11,7 +11,7 @@ import { modelLooks } from "./models/sources.ts";
 import { type PackPokemon, type PackProblem, pokemonPacksDirectory } from "./pack-pokemon.ts";
 import { withFairyType } from "./playable-settings.ts";
 import { type OwnRow, ownRows } from "./rows/own-rows.ts";
-import { targetOf } from "./rows/target.ts";
+import { type Target, targetOf } from "./rows/target.ts";
 import { type PackTables, packTables } from "./tables.ts";
 
 export type LoadedPacks = {
@@ -37,13 +37,15 @@ type Options = {
   root?: string;
 };
 
-let last: { tables: PackTables; settings: string; built: Built } | null = null;
+let last: { tables: PackTables; settings: string; built: Built; target: Target } | null = null;
 
-function keptBuild(tables: PackTables, given: unknown): Built {
+function keptBuild(tables: PackTables, given: unknown): { built: Built; target: Target } {
   const settings = JSON.stringify(normalize(given));
-  if (last?.tables !== tables || last.settings !== settings)
-    last = { tables, settings, built: build(tables, given) };
-  return last.built;
+  if (last?.tables !== tables || last.settings !== settings) {
+    const built = build(tables, given);
+    last = { tables, settings, built, target: targetOf(tables, built) };
+  }
+  return last;
 }
 
 /** `rom` is Colosseum's disc. Writes nothing. Fails where the disc, the data or the packs folder can't be read. */
@@ -64,9 +66,8 @@ export async function readPokemonPacks(
     load(generation);
     await giveWay();
   }
-  const built = keptBuild(tables, played);
+  const { built, target } = keptBuild(tables, played);
   await giveWay();
-  const target = targetOf(tables, built);
   const later: Gathered = { pokemon: [], problems: [] };
   const gather = gathering(later, target, looks);
   for (const species of built.species) {

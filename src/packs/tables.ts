@@ -25,6 +25,8 @@ const SPRITE_HEADER = { size: 0x80, format: 0x0b, rgba8: 0x45 };
 
 export type NamedSpecies = TableSpecies & { name: string };
 
+export type SpriteHeaders = { body: Uint8Array; face: Uint8Array };
+
 export type PackTables = Omit<GameTables, "species"> & {
   species: readonly NamedSpecies[];
   /** By the game's numbers, as they are shown. */
@@ -32,8 +34,8 @@ export type PackTables = Omit<GameTables, "species"> & {
   abilityNames: ReadonlyMap<number, string>;
   /** From a move to the index of its TM or HM. */
   tmMoves: ReadonlyMap<number, number>;
-  /** What the texture files of a pack's pictures begin with. */
-  headers: { body: Uint8Array; face: Uint8Array };
+  /** What the texture files of a pack's pictures begin with. Found when first asked for: that may unpack every sprite. */
+  headers(): SpriteHeaders;
 };
 
 /** The lowest number of each name. */
@@ -60,6 +62,11 @@ function spriteHeader(disc: Disc, file: string): Uint8Array {
   return header;
 }
 
+const spriteHeaders = (disc: Disc): SpriteHeaders => ({
+  body: spriteHeader(disc, "poke_body.fsys"),
+  face: spriteHeader(disc, "poke_face.fsys"),
+});
+
 /** The move that each TM and HM teaches. */
 export function machineMoves(dol: Uint8Array): number[] {
   const start = dolOffset(dol, MACHINES.address) + MACHINES.move;
@@ -81,6 +88,7 @@ export const readGameTables = (rom: string): PackTables =>
     );
     const moveNames = names(MOVES.last, (id) => u32(moveRows[id]!, MOVES.name));
     const abilityNames = names(LAST_ABILITY, (id) => ABILITY_MESSAGES + id);
+    let headers: SpriteHeaders | undefined;
     return {
       species: readSpeciesTable(data, false).map(({ id, national, name, row }) => ({
         id,
@@ -95,7 +103,7 @@ export const readGameTables = (rom: string): PackTables =>
       abilityNames,
       tmMoves: new Map(machineMoves(disc.dol()).map((move, index) => [move, index])),
       types: TYPE_NAMES.slice(0, FAIRY_TYPE).map(nameKey),
-      headers: { body: spriteHeader(disc, "poke_body.fsys"), face: spriteHeader(disc, "poke_face.fsys") },
+      headers: () => (headers ??= withDisc(rom, spriteHeaders)),
     };
   });
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { copy } from "../formats/bytes.ts";
-import { create } from "../formats/sound/pokemon-cries.ts";
+import { type CryTables, create } from "../formats/sound/pokemon-cries.ts";
 import { attempt } from "../main/files.ts";
 import { config } from "../main/preferences.ts";
 import { readCry } from "../packs/cry.ts";
@@ -20,17 +20,17 @@ export function gamePlaysPackCries(): boolean {
   return game === "colosseum" ? playsPackCries(repo) : existsSync(join(repo, XD_PACK_CRIES));
 }
 
-/** The sound id of a disc Pokémon's cry. */
-export const voiceOf = (rom: string, national: number): number | null =>
-  attempt(() => cries.soundOf(rom, national));
+/** A disc whose cries can't be read has none. */
+export const criesOn = (rom: string): CryTables =>
+  attempt(() => cries.tablesOf(rom)) ?? { voices: new Map(), has: () => false };
 
-const soundOf = (rom: string, key: string): number | null =>
-  isPackKey(key) ? (registered(key)?.cry ?? null) : cries.soundOf(rom, Number(key));
+const soundOf = ({ voices }: CryTables, key: string): number | null =>
+  (isPackKey(key) ? registered(key)?.cry : voices.get(Number(key))) ?? null;
 
-export function hasCry(rom: string, key: string): boolean {
+export function hasCry(tables: CryTables, key: string): boolean {
   if (registered(key)?.ownCry) return true;
-  const sound = attempt(() => soundOf(rom, key));
-  return sound !== null && cries.has(rom, sound);
+  const sound = soundOf(tables, key);
+  return sound !== null && attempt(() => tables.has(sound)) === true;
 }
 
 /** A cry file that the game couldn't play counts as none. */
@@ -49,7 +49,7 @@ export function pokedexCry(key: string): Uint8Array<ArrayBuffer> {
   const own = ownCry(key);
   if (own) return copy(own);
   const rom = chosenDisc();
-  const sound = soundOf(rom, key);
+  const sound = soundOf(cries.tablesOf(rom), key);
   const wav = sound === null ? null : cries.wav(rom, sound);
   if (!wav) throw new Error("That Pokémon has no cry on this disc.");
   return copy(wav);

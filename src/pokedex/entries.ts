@@ -31,7 +31,7 @@ type Entry = Facts & {
   /** One for each of `evolutions`. */
   evolutionWays: Way[];
   forms: Look[];
-  /** From the disc's reader a PNG data URL, in the list a `teko-texture:` link. */
+  /** A `teko-texture:` link. */
   sprite: string | null;
   spriteShiny: string | null;
   status: Status;

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PNG } from "pngjs";
@@ -45,6 +45,11 @@ test.each(["colosseum", "xd"] as const)("%s's Pokémon are found, shown, heard a
   await dex.getByRole("searchbox").fill("nobody");
   await dex.getByText("No Pokémon match that search.").waitFor();
 
+  await dex.getByRole("searchbox").clear();
+  await button("#001 Bulbasaur").press("End");
+  await dex.locator('[data-key="386"][aria-pressed="true"]:focus').waitFor();
+  await button("#380 Latias").waitFor();
+
   await dex.getByRole("searchbox").fill("#00");
   await button("#004 Charmander").press("ArrowDown");
   await shows("Charmeleon");
@@ -77,10 +82,11 @@ test("a pack is made of a Pokémon, and later ones without a model are the doll,
   await button("Make a pack").click();
   await dex.getByText(/^Bulbasaur is now a pack of your own, in bulbasaur-copy\/bulbasaur /).waitFor();
   await dex.locator('[data-key="pack:bulbasaur-copy/bulbasaur"][aria-pressed="true"]').waitFor();
+  await dex.getByRole("searchbox").fill("turtw");
   await dex.locator('[data-key="pack:generation:387"]').click();
   await shows("Turtwig");
   const body = join(world.data, "substitute-doll/colosseum/body.png");
-  await expect.poll(() => existsSync(body), { timeout: 15_000 }).toBe(true);
+  await dex.locator('[data-key="pack:generation:387"] img').waitFor();
   const { width, data } = PNG.sync.read(readFileSync(body));
   expect([width, data[3], data[(64 * width + 64) * 4 + 3]]).toEqual([128, 0, 255]);
 });

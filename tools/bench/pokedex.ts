@@ -150,7 +150,7 @@ async function search(world: World): Promise<Row> {
   const { page, close } = await openLauncher(world);
   await page.locator("#nav-pokedex").click();
   await page.locator("#page-pokedex").getByRole("button", { name: "Pause" }).click();
-  const rows = await page.locator("#pokedex-list button").count();
+  const rows = await page.locator("#page-pokedex .filter-chips .figures").first().textContent();
   const session = await page.context().newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
   /** All that the page's thread has done, drawing included, once it is at rest. */

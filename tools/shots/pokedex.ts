@@ -12,15 +12,20 @@ export async function scene(folder: string): Promise<void> {
     },
   });
   const { page, close } = await openLauncher(world);
-  async function shown(key: string, name: string): Promise<void> {
-    await page.locator(`#pokedex-list [data-key="${key}"]`).click();
+  async function shown(pokemon: string, name: string): Promise<void> {
+    const search = page.getByRole("searchbox", { name: /Pokémon/ });
+    const row = page.locator("#pokedex-list button", { hasText: pokemon });
+    await search.fill(pokemon);
+    await row.click();
+    await search.clear();
+    await row.scrollIntoViewIfNeeded();
     await page.locator("#pokedex-stage.ready").waitFor();
     await take(page, name);
   }
   await page.locator("#nav-pokedex").click();
-  await shown("6", "pokedex");
-  await shown("133", "pokedex-family");
-  await shown("pack:generation:448", "pokedex-later");
+  await shown("Charizard", "pokedex");
+  await shown("Eevee", "pokedex-family");
+  await shown("Lucario", "pokedex-later");
   await close();
   await world.close();
 }

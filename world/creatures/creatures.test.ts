@@ -74,7 +74,9 @@ describe.each(["colosseum", "xd"] as const)("the full disc of %s", (game) => {
 
   test("has a cry for every species", () => {
     const cries = create();
-    expect(allSpecies().filter(({ national }) => !cries.has(rom, cries.soundOf(rom, national)!))).toEqual([]);
+    expect(
+      allSpecies().filter(({ national }) => !cries.tablesOf(rom).has(cries.soundOf(rom, national)!)),
+    ).toEqual([]);
     const wav = Buffer.from(cries.wav(rom, cries.soundOf(rom, 386)!)!);
     const { samples } = creatureFiles(386).cry;
     const worst = Math.max(

@@ -1,7 +1,12 @@
 /** The Pokémon's body sprites and faces. */
 import { copy, u32 } from "../bytes.ts";
-import { type DiscTexture, decodeStandalone, type Picture } from "../textures/gx-texture.ts";
-import { png, pngUrl } from "../textures/png.ts";
+import {
+  type DiscTexture,
+  decodeStandalone,
+  type Picture,
+  standaloneTexture,
+} from "../textures/gx-texture.ts";
+import { png } from "../textures/png.ts";
 import { dataSection } from "./common-rel.ts";
 import { type Disc, withDisc } from "./disc.ts";
 import { type ArchiveEntry, entries } from "./fsys.ts";
@@ -13,10 +18,11 @@ import { NATIONAL_UNOWN, readSpeciesTable, type SpeciesRow } from "./species-tab
 const BODY_ID = 0x110;
 const SHINY_BODY_ID = 0x118;
 const UNOWN_SPRITE = "body201a";
-/** Hundreds are packed while the player waits, and none is kept on disk. */
+/** They are packed while the player scrolls, and none is kept on disk. */
 const QUICKEST = 1;
 
-export type Sprite = { url: string; disc: DiscTexture; name: string };
+/** `file` is the sprite as the disc has it. Few are ever looked at, so it is decoded only by `png`. */
+export type Sprite = { name: string; file: Uint8Array; disc: DiscTexture; png(): Uint8Array | null };
 export type SpriteLookup = (id: number | null, name?: string | null) => Sprite | null;
 
 const threeDigits = (id: number): string => String(id).padStart(3, "0");
@@ -31,15 +37,20 @@ function entryLookup(archive: Uint8Array) {
 
 const pictureOf = (entry: ArchiveEntry | undefined) => (entry ? decodeStandalone(entry.data()) : null);
 
+function spritePng(file: Uint8Array): Buffer | null {
+  const picture = decodeStandalone(file);
+  return picture && asPng(picture, QUICKEST);
+}
+
 /** A lookup of the body sprites by entry id, else by entry name. It needs the disc no longer. */
 export function spritesOf(disc: Disc): SpriteLookup {
   const find = entryLookup(disc.file("poke_body.fsys"));
   return (id, name) => {
     const entry = find(id, name);
-    const picture = pictureOf(entry);
-    return entry && picture
-      ? { url: pngUrl(asPng(picture, QUICKEST)), disc: picture.disc, name: entry.name }
-      : null;
+    if (!entry) return null;
+    const file = entry.data();
+    const texture = standaloneTexture(file);
+    return texture && { name: entry.name, file, disc: texture.disc, png: () => spritePng(file) };
   };
 }
 

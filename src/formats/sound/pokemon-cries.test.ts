@@ -68,7 +68,7 @@ test("Colosseum's cries are found through the game's own tables", () => {
   expect(samplesOf(reader.wav(rom, 100)!)).toEqual(cries[0]!.nibbles.map((nibble) => nibble * 16));
   expect(rateOf(reader.wav(rom, 100)!)).toBe(11025);
   expect(rateOf(reader.wav(rom, 1235)!)).toBe(22050);
-  expect([100, 104, 102, 103, 5, -1, 1236, 1.5].map((sound) => reader.has(rom, sound))).toEqual([
+  expect([100, 104, 102, 103, 5, -1, 1236, 1.5].map((sound) => reader.tablesOf(rom).has(sound))).toEqual([
     true,
     true,
     ...new Array(6).fill(false),
@@ -111,7 +111,7 @@ test("XD's cries are streams, mixed to one channel", () => {
   expect(samplesOf(reader.wav(rom, 3)!)).toEqual([-1, -1]);
   expect(rateOf(reader.wav(rom, 3)!)).toBe(24000);
   // A song is no cry.
-  expect([reader.has(rom, 5), reader.wav(rom, 5)]).toEqual([false, null]);
+  expect([reader.tablesOf(rom).has(5), reader.wav(rom, 5)]).toEqual([false, null]);
 });
 
 test("a disc is opened once for its tables and once for a cry, until the file changes", () => {
@@ -122,13 +122,13 @@ test("a disc is opened once for its tables and once for a cry, until the file ch
   const reader = create();
   for (let i = 0; i < 3; i++) {
     expect(() => reader.soundOf(rom, 1)).toThrow("The game disc has no Pokémon cries.");
-    expect(reader.has(rom, 1)).toBe(false);
+    expect(() => reader.tablesOf(rom)).toThrow();
   }
   expect(opened).toHaveBeenCalledTimes(1);
 
   colosseum("again.iso", [cry]);
   utimesSync(rom, 1, 1);
-  expect(reader.has(rom, 1)).toBe(true);
+  expect(reader.tablesOf(rom).has(1)).toBe(true);
   expect(reader.wav(rom, 1)).toBe(reader.wav(rom, 1));
   expect(opened).toHaveBeenCalledTimes(3);
 });

@@ -39,11 +39,13 @@ function readCries(disc: Disc): Cries {
   };
 }
 
+export type CryTables = Pick<Cries, "voices" | "has">;
+
 type CriesReader = {
+  /** For many questions at once: `soundOf` looks each time whether the disc is still the same. */
+  tablesOf(rom: string): CryTables;
   /** The sound id of the cry of a National Pokédex number, or null. */
   soundOf(rom: string, national: number): number | null;
-  /** Whether a sound is a cry this disc has; never fails. */
-  has(rom: string, sound: number): boolean;
   wav(rom: string, sound: number): Uint8Array | null;
 };
 
@@ -65,14 +67,8 @@ export function create(): CriesReader {
   }
 
   return {
+    tablesOf: (rom) => read(rom, imageStamp(rom)),
     soundOf: (rom, national) => read(rom, imageStamp(rom)).voices.get(national) ?? null,
-    has(rom, sound) {
-      try {
-        return read(rom, imageStamp(rom)).has(sound);
-      } catch {
-        return false;
-      }
-    },
     wav(rom, sound) {
       const stamp = imageStamp(rom);
       if (last?.stamp === stamp && last.sound === sound) return last.wav;

@@ -240,8 +240,8 @@ export function plainFormat(code: number): number | null {
   return kind && !kind.colours ? kind.format : null;
 }
 
-/** A standalone texture file (a menu picture, a sprite), or null where it isn't a whole one. */
-export function decodeStandalone(file: Uint8Array): (Picture & { disc: DiscTexture }) | null {
+/** A standalone texture file (a menu picture, a sprite) before it is decoded, or null where it isn't a whole one. */
+export function standaloneTexture(file: Uint8Array): { disc: DiscTexture; paletteFormat: number } | null {
   if (file.length < 0x80) return null;
   const width = u16(file, 0);
   const height = u16(file, 2);
@@ -255,6 +255,14 @@ export function decodeStandalone(file: Uint8Array): (Picture & { disc: DiscTextu
     if (!(paletteFormat in PALETTE_COLOURS) || !at || at >= file.length) return null;
     disc.palette = file.subarray(at, at + kind.colours * 2);
   }
-  const rgba = decode(kind.format, width, height, disc.data, disc.palette, paletteFormat);
+  return disc.data.length < textureSize(kind.format, width, height) ? null : { disc, paletteFormat };
+}
+
+export function decodeStandalone(file: Uint8Array): (Picture & { disc: DiscTexture }) | null {
+  const texture = standaloneTexture(file);
+  if (!texture) return null;
+  const { disc, paletteFormat } = texture;
+  const { format, width, height, data, palette } = disc;
+  const rgba = decode(format, width, height, data, palette, paletteFormat);
   return rgba && { width, height, rgba, disc };
 }

@@ -64,7 +64,7 @@ export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Op
     // A form with a row of its own has its models there.
     const forms = looks.forms.filter(({ form }) => !rows.has(rowOf(species, form)));
     compiled.chunks.push(...modelChunks(species, { ...looks, forms }));
-    const sprites = spritesOf(looks.pictures, loaded.tables.headers);
+    const sprites = spritesOf(looks.pictures, loaded.tables.headers());
     orProblem(() => {
       if (!sprites.some(Boolean)) return;
       const set = store(sprites);

@@ -5,13 +5,13 @@ import { GX, type Picture, textureSize } from "../../formats/textures/gx-texture
 import { decodePng } from "../../formats/textures/png-reader.ts";
 import { withFile } from "../folder/pack-files.ts";
 import type { Pictures } from "../pack-pokemon.ts";
-import type { PackTables } from "../tables.ts";
+import type { SpriteHeaders } from "../tables.ts";
 
 /** One texture of the game, and the files that fill it from top to bottom. */
 export type Sprite = { header: Uint8Array; width: number; height: number; files: string[] };
 
 /** The body, the shiny body and the face; null where the Pokémon has none of its own. */
-export function spritesOf(pictures: Pictures, headers: PackTables["headers"]): (Sprite | null)[] {
+export function spritesOf(pictures: Pictures, headers: SpriteHeaders): (Sprite | null)[] {
   const sprite = (header: Uint8Array, file?: string, below?: string): Sprite | null => {
     const [width, height] = [u16(header, 0), u16(header, 2)];
     if (!file) return null;

@@ -5,12 +5,13 @@ import { entries } from "../../formats/disc/fsys.ts";
 import { isXd } from "../../formats/disc/game-tables.ts";
 import { modelStems } from "../../formats/disc/model-archives.ts";
 import { readSpeciesTable, type SpeciesRow } from "../../formats/disc/species-table.ts";
-import { bodySprite, shinySprite, spritesOf } from "../../formats/disc/sprites.ts";
+import { bodySprite, type Sprite, shinySprite, spritesOf } from "../../formats/disc/sprites.ts";
 import type { DiscTexture } from "../../formats/textures/gx-texture.ts";
 import { TYPE_NAMES } from "../../generations/numbering.ts";
 import { givingWay } from "../../main/give-way.ts";
 import { describeBytes } from "../../rules/evolution-ways.ts";
 import type { DiscEntry } from "../entries.ts";
+import { onDemandImageUrl } from "../list-images.ts";
 import { classify } from "./classify.ts";
 import { formsOf } from "./disc-forms.ts";
 import { colosseumSources, xdSources } from "./sources.ts";
@@ -33,6 +34,8 @@ function sizeOf({ height, weight }: SpeciesRow, xd: boolean) {
     weight: `${(xd ? weight * POUNDS_IN_HECTOGRAM : weight / 10).toFixed(1)} lbs`,
   };
 }
+
+const linkOf = (sprite: Sprite | null): string | null => sprite && onDemandImageUrl(sprite.file, sprite.png);
 
 async function readOpenDisc(disc: Disc): Promise<DiscPokedex> {
   const giveWay = givingWay();
@@ -68,8 +71,8 @@ async function readOpenDisc(disc: Disc): Promise<DiscPokedex> {
         describeBytes(bytes, 0, { game: xd ? "xd" : "colosseum" }),
       ),
       forms: formsOf(national, stemOf(row.model), disc),
-      sprite: body?.url ?? null,
-      spriteShiny: shiny?.url ?? null,
+      sprite: linkOf(body),
+      spriteShiny: linkOf(shiny),
       status: statusOf(id),
     });
   }

@@ -23,7 +23,7 @@ export async function discPokedex(rom: string): Promise<DiscPokedex> {
   return read;
 }
 
-/** The disc's own Pokémon, their sprites as PNG data URLs. */
+/** The disc's own Pokémon. */
 export const discList = async (rom: string): Promise<readonly DiscEntry[]> =>
   (await discPokedex(rom)).entries;
 

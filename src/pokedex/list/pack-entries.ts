@@ -9,7 +9,7 @@ import { FORM_FEMALE, type PackPokemon, problemText } from "../../packs/pack-pok
 import { applyBuiltToPokedex, pokedexEntries } from "../../packs/pokedex-entries.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { packsDisc } from "../../packs/tables.ts";
-import { gamePlaysPackCries, voiceOf } from "../cries.ts";
+import { criesOn, gamePlaysPackCries } from "../cries.ts";
 import { type DiscEntry, type Look, PACK_KEY, type PackEntry } from "../entries.ts";
 import { listImageUrl } from "../list-images.ts";
 import { DOLL_LOOK } from "../look-models.ts";
@@ -19,7 +19,11 @@ import { addPackEvolutions } from "./pack-evolutions.ts";
 
 export type Merged = { packs: PackEntry[]; problems: string[]; registry: Map<string, Registered> };
 
-function recordOf(pokemon: PackPokemon, rom: string, playsCries: boolean): Registered {
+function recordOf(
+  pokemon: PackPokemon,
+  voices: ReadonlyMap<number, number>,
+  playsCries: boolean,
+): Registered {
   const { base, generation, national, assets, forms, row, cry } = pokemon;
   const female = forms.find(({ form }) => form === FORM_FEMALE);
   return {
@@ -27,7 +31,7 @@ function recordOf(pokemon: PackPokemon, rom: string, playsCries: boolean): Regis
     national: generation ? national : null,
     files: { ...assets, modelFemale: female?.model, modelFemaleShiny: female?.modelShiny },
     // Its row is Colosseum's, whose sound ids mean nothing to XD.
-    cry: config.game === "colosseum" ? u16(row, SPECIES.voice) : voiceOf(rom, base.national),
+    cry: config.game === "colosseum" ? u16(row, SPECIES.voice) : (voices.get(base.national) ?? null),
     ownCry: playsCries ? (cry?.file ?? null) : null,
   };
 }
@@ -54,6 +58,7 @@ export async function mergePacks(merged: Merged, rom: string, species: readonly 
   const pokemon = [...loaded.pokemon, ...loaded.generationPokemon];
   const byNational = new Map(species.map((entry) => [entry.national, entry]));
   const [playsCries, withUsumForms] = [gamePlaysPackCries(), usumFormLooks()];
+  const { voices } = criesOn(rom);
   merged.problems = loaded.problems.map(problemText);
   for (const [at, entry] of pokedexEntries(pokemon, loaded.tables).entries()) {
     await giveWay();
@@ -61,7 +66,7 @@ export async function mergePacks(merged: Merged, rom: string, species: readonly 
     const [key, base, record] = [
       PACK_KEY + one.key,
       byNational.get(one.base.national),
-      recordOf(one, rom, playsCries),
+      recordOf(one, voices, playsCries),
     ];
     const looks = looksOf(one, record, base);
     merged.registry.set(key, record);

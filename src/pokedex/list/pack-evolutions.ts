@@ -42,9 +42,12 @@ function addOwnEvolution(entry: DiscEntry, target: PackEntry, way: DiscEntry["ev
 
 function addBlockedWays({ species, packs }: Entries): void {
   const later = packs.filter(isLater);
+  const byNational = new Map<number | undefined, DiscEntry | PackEntry>(
+    [...later, ...species].map((entry) => [entry.national, entry]),
+  );
   for (const target of later) {
     for (const way of [...platinumOnly(target.national), ...regionalOnly(target.national)]) {
-      const entry = [...species, ...later].find(({ national }) => national === way.from);
+      const entry = byNational.get(way.from);
       if (!entry || entry.evolutions.map(evolutionKey).includes(target.key)) continue;
       entry.evolutions = [...entry.evolutions, "key" in entry ? target.pack.key : target.key];
       entry.evolutionWays = [...entry.evolutionWays, way];
@@ -57,18 +60,17 @@ export function addPackEvolutions(
   ownRows: readonly OwnEvolutions[],
   speciesName: (id: number) => string | undefined,
 ): void {
+  const byNational = new Map(species.map((entry) => [entry.national, entry]));
+  const byId = new Map(packs.map((entry) => [entry.packId, entry]));
   for (const { national, evolutions } of ownRows) {
-    const entry = species.find((one) => one.national === national);
+    const entry = byNational.get(national);
     for (const { into, bytes } of evolutions) {
-      const target = packs.find(({ packId }) => packId === into);
+      const target = byId.get(into);
       if (entry && target) addOwnEvolution(entry, target, describeBytes(bytes, 0, { speciesName }));
     }
   }
   const nameOf = (into: number | string) =>
-    (typeof into === "number"
-      ? species.find(({ national }) => national === into)
-      : packs.find(({ key }) => key === into)
-    )?.name ?? "";
+    (typeof into === "number" ? byNational.get(into) : packs.find(({ key }) => key === into))?.name ?? "";
   for (const entry of species) {
     if (entry.evolutionWays.some(({ gender }) => gender)) {
       entry.evolutionWays = overlappingLevels(entry.evolutionWays, entry.evolutions.map(nameOf));

@@ -3,11 +3,10 @@ import { attempt } from "../../main/files.ts";
 import { givingWay } from "../../main/give-way.ts";
 import { config, supports } from "../../main/preferences.ts";
 import { teamDisc } from "../../port/team-disc.ts";
-import { hasCry } from "../cries.ts";
+import { criesOn, hasCry } from "../cries.ts";
 import { discList } from "../disc/reader.ts";
 import type { DiscEntry, PackEntry, PokedexList } from "../entries.ts";
 import { withHdSprites } from "../hd-textures.ts";
-import { asListImage } from "../list-images.ts";
 import { ownModelLooks, usumFormLooks } from "../own-looks.ts";
 import { registerPacks } from "../pack-registry.ts";
 import { availability } from "./availability.ts";
@@ -40,12 +39,11 @@ export async function pokedexList(rom: string): Promise<PokedexList> {
   }
   registerPacks(merged.registry);
 
+  const cries = criesOn(rom);
   const { species, packs } = availability(own, merged.packs, pokedexWays());
   await eachInTurn<DiscEntry | PackEntry>([...species, ...packs], (entry) => {
     if (!("key" in entry)) entry.forms = withUsumForms(entry.forms, entry.national);
-    entry.sprite = asListImage(entry.sprite);
-    entry.spriteShiny = asListImage(entry.spriteShiny);
-    entry.hasCry = hasCry(rom, "key" in entry ? entry.key : String(entry.national));
+    entry.hasCry = hasCry(cries, "key" in entry ? entry.key : String(entry.national));
   });
   return { species, packs, problems: merged.problems, canMakePacks: hasPacks && supports("pokemonPacks") };
 }

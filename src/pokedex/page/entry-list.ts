@@ -1,6 +1,5 @@
-/** The list of Pokémon. Its hundreds of rows are drawn once a list; a search or a choice touches only those it changes. */
+/** The list of Pokémon. Of its hundreds of rows only those in sight are on the page. */
 import { html, nothing, render } from "lit-html";
-import { keyed } from "lit-html/directives/keyed.js";
 import { spriteTile } from "../../page/parts/sprite-tile.ts";
 import { type Entry, threeDigits } from "./catalogue.ts";
 
@@ -17,12 +16,9 @@ const STEPS: Readonly<Record<string, number>> = {
   Home: Number.NEGATIVE_INFINITY,
 };
 
-/** Rows lie in groups, so that the browser passes over all that are out of sight at once. */
-const GROUP = 16;
 const ROW_REM = 3.5;
-const LEFT_OUT = "dex-left-out";
-
-type Row = { entry: Entry; button: HTMLElement };
+/** Rows beyond each edge: one for a controller to step on, more while scrolling so that their sprites come in time. */
+const SPARE = { resting: 1, scrolling: 16 };
 
 export function createEntryList(onPick: (entry: Entry) => void) {
   const element = Object.assign(document.createElement("div"), {
@@ -31,11 +27,15 @@ export function createEntryList(onPick: (entry: Entry) => void) {
     role: "group",
     ariaLabel: "Pokémon",
   });
-  let rows: Row[] = [];
-  let groups: HTMLElement[] = [];
-  let shown: Row[] = [];
-  let marked: Row | undefined;
-  let tabStop: Row | undefined;
+  const column = element.appendChild(Object.assign(document.createElement("div"), { className: "dex-rows" }));
+  /** Each is made when it first comes into sight, and kept with its sprite. */
+  const rows = new Map<Entry, HTMLElement>();
+  let listed: readonly Entry[] = [];
+  let shown: readonly Entry[] = [];
+  let marked: Entry | undefined;
+  let tabStop: Entry | undefined;
+  /** In rows. Measured apart from a search, which would else wait for a layout. */
+  let sight = { from: 0, length: 0 };
 
   function tile(entry: Entry) {
     const { status, name, pack } = entry;
@@ -49,65 +49,94 @@ export function createEntryList(onPick: (entry: Entry) => void) {
       caption: pack ? html`<span class="dex-added">${number}</span>` : number,
       title: `${name}: ${status.label}`,
       trailing: status.locked ? html`<i class="icon small icon-lock"></i>` : nothing,
-      picked: false,
-      tabindex: -1,
+      picked: entry === marked,
+      tabindex: entry === tabStop ? 0 : -1,
       onPick: () => onPick(entry),
     });
   }
 
-  /** Tab passes the list in one step; the arrow keys move within it. */
-  function placeTabStop(): void {
-    const next = marked && shown.includes(marked) ? marked : shown[0];
-    if (tabStop && tabStop !== next) tabStop.button.tabIndex = -1;
-    tabStop = next;
-    if (tabStop) tabStop.button.tabIndex = 0;
+  function rowAt(at: number): HTMLElement {
+    const entry = shown[at]!;
+    const row = rows.get(entry) ?? document.createElement("div");
+    rows.set(entry, row);
+    row.style.top = `${at * ROW_REM}rem`;
+    render(tile(entry), row);
+    return row;
   }
+
+  const buttonOf = (entry: Entry | undefined) => entry && rows.get(entry)?.querySelector("button");
+
+  function focusedAt(): number {
+    const row = document.activeElement?.parentElement;
+    return row?.parentElement === column ? shown.findIndex((entry) => rows.get(entry) === row) : -1;
+  }
+
+  function place(spare = SPARE.resting): void {
+    // Tab passes the list in one step; the arrow keys move within it.
+    const stop = Math.max(0, marked ? shown.indexOf(marked) : 0);
+    tabStop = shown[stop];
+    const first = Math.floor(sight.from) - spare;
+    const inSight = Array.from({ length: Math.ceil(sight.length) + 1 + 2 * spare }, (_, at) => first + at);
+    const wanted = [...new Set([...inSight, stop, focusedAt()])]
+      .filter((at) => shown[at])
+      .sort((a, b) => a - b)
+      .map(rowAt);
+    // A row that stays is never moved: that would take the focus from it.
+    for (const row of [...column.children]) if (!wanted.some((one) => one === row)) row.remove();
+    for (const [at, row] of wanted.entries()) {
+      if (column.children[at] !== row) column.insertBefore(row, column.children[at] ?? null);
+    }
+  }
+
+  function measure(spare: number): void {
+    const height = ROW_REM * Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
+    sight = { from: element.scrollTop / height, length: element.clientHeight / height };
+    place(spare);
+  }
+
+  element.addEventListener("scroll", () => measure(element.scrollTop ? SPARE.scrolling : SPARE.resting));
+  new ResizeObserver(() => measure(SPARE.resting)).observe(element);
+
+  const scrollToMarked = (): void => buttonOf(marked)?.scrollIntoView({ block: "nearest" });
 
   element.addEventListener("keydown", (event) => {
     const step = STEPS[event.key];
     if (!step || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
-    const from = shown.findIndex(({ button }) => button === event.target);
+    const from = focusedAt();
     const next = shown[Math.max(0, Math.min(shown.length - 1, from + step))];
-    if (!next || next.button === event.target) return;
-    next.button.focus({ preventScroll: true });
-    next.button.scrollIntoView({ block: "nearest" });
-    onPick(next.entry);
+    if (!next || next === shown[from]) return;
+    onPick(next);
+    buttonOf(marked)?.focus({ preventScroll: true });
+    scrollToMarked();
   });
+
+  /** Gives how many are shown. */
+  function filter(matches: (entry: Entry) => boolean): number {
+    shown = listed.filter(matches);
+    column.style.height = `${shown.length * ROW_REM}rem`;
+    if (sight.from) element.scrollTop = 0;
+    sight.from = 0;
+    place();
+    return shown.length;
+  }
 
   return {
     element,
-    draw(entries: readonly Entry[]): void {
-      const grouped = Array.from(
-        { length: Math.ceil(entries.length / GROUP) },
-        (_, at) => html`<div class="dex-rows">${entries.slice(at * GROUP, (at + 1) * GROUP).map(tile)}</div>`,
-      );
-      render(keyed(entries, grouped), element);
-      groups = [...element.querySelectorAll<HTMLElement>(".dex-rows")];
-      rows = [...element.querySelectorAll("button")].map((button, at) => ({ button, entry: entries[at]! }));
+    filter,
+    scrollToMarked,
+    /** None of them is shown before the next `filter`. */
+    take(entries: readonly Entry[]): void {
+      listed = entries;
       marked = undefined;
-    },
-    /** Gives how many are shown. */
-    filter(matches: (entry: Entry) => boolean): number {
-      shown = [];
-      for (const [at, group] of groups.entries()) {
-        const own = rows.slice(at * GROUP, (at + 1) * GROUP);
-        const found = own.filter(({ entry }) => matches(entry));
-        shown.push(...found);
-        group.classList.toggle(LEFT_OUT, !found.length);
-        if (!found.length) continue;
-        group.style.height = `${found.length * ROW_REM}rem`;
-        for (const row of own) row.button.classList.toggle(LEFT_OUT, !found.includes(row));
-      }
-      placeTabStop();
-      return shown.length;
+      rows.clear();
+      filter(() => false);
     },
     mark(chosen: Entry): void {
-      if (marked) marked.button.ariaPressed = "false";
-      marked = rows.find(({ entry }) => entry === chosen);
-      if (marked) marked.button.ariaPressed = "true";
-      placeTabStop();
+      marked = chosen;
+      place();
     },
-    scrollToMarked: (): void => marked?.button.scrollIntoView({ block: "nearest" }),
+    /** For entries whose sprites have changed. */
+    redraw: () => place(),
   };
 }

@@ -14,6 +14,7 @@ export const pokedexServices = {
 async function makeDollPictures(): Promise<void> {
   const { renderDollIcons } = await import("./doll-icons.ts");
   refresh(await teko.saveDollIcons(await renderDollIcons(await teko.dollModel())));
+  await page.loaded()?.renewSprites();
 }
 
 const dollsTried = new Set<string>();

@@ -3,12 +3,13 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { teko } from "../../page/bridge.ts";
 import { errorText } from "../../page/errors.ts";
-import type { StageStatus } from "../../page/parts/stage.ts";
+import { NO_3D_VIEW, type StageStatus } from "../../page/parts/stage.ts";
 import { decodeHdImages, releaseHdImages } from "../../turntable/page/hd-images.ts";
 import { createPlayback } from "../../turntable/page/playback.ts";
 import { type Motion, motionsOf } from "./choices.ts";
 
 type Subject = { key: string; name: string; look: string };
+type Shown = Subject & { motions: Motion[]; motion: number; frames: number; note: StageStatus | null };
 type Around = {
   /** Sets the stage's status and draws the page. */
   tell(status: StageStatus | null): void;
@@ -21,10 +22,11 @@ export function createModelPlayer({ tell, draw, retry }: Around) {
     id: "pokedex-stage",
     label: "The Pokémon's model. Drag or use the arrow keys to turn it, scroll to zoom.",
     draw,
+    onContext: (alive) => tell(alive ? (shown?.note ?? null) : { kind: "failed", text: NO_3D_VIEW, retry }),
   });
   /** The number of the newest request; the answer to any other is dropped. */
   let request = 0;
-  let shown: (Subject & { motions: Motion[]; motion: number; frames: number }) | null = null;
+  let shown: Shown | null = null;
 
   async function asNewest(work: (isNewest: () => boolean) => Promise<void>): Promise<void> {
     const number = ++request;
@@ -52,8 +54,10 @@ export function createModelPlayer({ tell, draw, retry }: Around) {
       if (!isNewest()) return releaseHdImages(model);
       const shiny = model.shinyFilter ? model.shiny : null;
       view.show(model, clip, { blink, blinks: motions[0]?.blinks ?? false, shiny });
-      shown = { ...subject, motions, motion, frames: rewind(clip) };
-      tell(model.shinyFilter && !shiny ? { kind: "note", text: `${name} looks the same when shiny.` } : null);
+      const note: StageStatus | null =
+        model.shinyFilter && !shiny ? { kind: "note", text: `${name} looks the same when shiny.` } : null;
+      shown = { ...subject, motions, motion, frames: rewind(clip), note };
+      tell(note);
     });
 
   const chooseMotion = ({ index, blinks }: Motion) =>
@@ -64,7 +68,7 @@ export function createModelPlayer({ tell, draw, retry }: Around) {
       if (!isNewest()) return;
       view.viewer()?.setClip(clip, { blinks });
       shown.frames = rewind(clip);
-      draw();
+      tell(shown.note);
     });
 
   return {

@@ -33,6 +33,7 @@ const section = document.getElementById("page-pokedex")!;
 let list: { entries: Entry[]; canMakePacks: boolean } | null = null;
 let drawn: Drawn | null = null;
 let reading = false;
+let newestAnswer: Promise<unknown> = Promise.resolve();
 /** The number of the list wanted; the answer to any other is dropped. */
 let listFor = 0;
 /** The key to choose once there is a list and the page is shown. */
@@ -69,10 +70,11 @@ const cry = createCry(cryButton, { onError: tellFailure });
 const lacksDisc = (): boolean => !current()?.config.rom;
 
 function applyFilter(): void {
-  if (list) {
-    const found = searchFor(search);
-    noneShown = !entryList.filter((entry) => filter.matches(entry) && found(entry));
-  }
+  if (!list) return;
+  const found = searchFor(search);
+  const none = !entryList.filter((entry) => filter.matches(entry) && found(entry));
+  if (none === noneShown) return;
+  noneShown = none;
   draw();
 }
 
@@ -121,7 +123,9 @@ async function readList(): Promise<void> {
   reading = true;
   tell({ kind: "waiting", text: "Reading your disc…" });
   try {
-    const answer = await teko.pokedex();
+    const asked = teko.pokedex();
+    newestAnswer = asked.catch(() => null);
+    const answer = await asked;
     if (number !== listFor) return;
     reading = false;
     const entries = combine(answer);
@@ -131,15 +135,16 @@ async function readList(): Promise<void> {
     list = { entries, canMakePacks: answer.canMakePacks };
     drawn = { summary: summary(listed), problems: answer.problems, chips };
     if (!filters.includes(filter)) filter = ALL;
-    entryList.draw(listed);
+    entryList.take(listed);
     applyFilter();
+    draw();
     if (visible) chooseWanted();
   } catch (error) {
     if (number !== listFor) return;
     reading = false;
     // What is left on screen may be another disc's.
     [drawn, onPanel, noneShown] = [null, null, false];
-    entryList.draw([]);
+    entryList.take([]);
     tell({ kind: "failed", text: errorText(error), retry });
   }
 }
@@ -274,6 +279,7 @@ function chip({ filter: own, count }: Drawn["chips"][number]) {
   function press(): void {
     filter = own;
     applyFilter();
+    draw();
   }
   return html`<button type="button" aria-pressed=${own === filter} @click=${press}>
     ${own.label} <span class="figures">${count}</span>
@@ -336,6 +342,17 @@ export function hide(): void {
   visible = false;
   cry.stop();
   player.release();
+}
+
+/** Takes up pictures that were made after the list was asked for, and disturbs nothing that the player is doing. */
+export async function renewSprites(): Promise<void> {
+  await newestAnswer;
+  const entries = list?.entries;
+  if (!entries?.some(({ pack }) => pack)) return;
+  const sprites = new Map((await teko.pokedex()).packs.map(({ key, sprite }) => [key, sprite]));
+  for (const entry of entries) entry.sprite = sprites.get(entry.key) ?? entry.sprite;
+  entryList.redraw();
+  draw();
 }
 
 export const reset = (): void => void startOver(visible ? keptKey() : null);

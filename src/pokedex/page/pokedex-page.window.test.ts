@@ -53,6 +53,12 @@ test("a model that arrives after Reload isn't shown, and a filter that is gone f
   await page.getByRole("button", { name: "All 2", pressed: true }).waitFor();
   await models.answer(parseModel(pkx));
   await page.locator("#pokedex-stage.ready").waitFor();
+  await page.evaluate(
+    `document.getElementById("pokedex-stage").getContext("webgl2").getExtension("WEBGL_lose_context").loseContext()`,
+  );
+  await page.getByRole("button", { name: "Try again" }).click();
+  await models.answer(parseModel(pkx));
+  await page.locator("#pokedex-stage.ready").waitFor();
   await page.getByRole("button", { name: "#002 Ivysaur" }).click();
   await page.getByText("Ivysaur has no model on this disc.").waitFor();
   expect(faults).toEqual([]);

@@ -69,7 +69,7 @@ const abilityNames = (messages: Messages): Record<number, string> =>
   );
 
 /** Gives a species' picture its address. Making hundreds of them takes longer than all the rest of the reading. */
-export type SpriteLink = (species: number, make: () => string | null) => string | null;
+export type SpriteLink = (species: number, make: () => Uint8Array | null) => string | null;
 
 export type OpenStory = { disc: Disc; game: GameId; data: Uint8Array; messages: Messages };
 
@@ -93,7 +93,8 @@ function readSpecies(
       abilities: abilityIds(row).map((ability) => abilities[ability] ?? ""),
       learnset: learnset(row, LEARNSET_AT[game]),
       sprite:
-        sprites && link(id, () => attempt(() => bodySprite(sprites, { id, national, row }, xd)?.url ?? null)),
+        sprites &&
+        link(id, () => attempt(() => bodySprite(sprites, { id, national, row }, xd)?.png() ?? null)),
     };
   });
   if (species[0]?.name !== "Bulbasaur")

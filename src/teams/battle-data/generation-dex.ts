@@ -9,7 +9,7 @@ import { targetOf } from "../../packs/rows/target.ts";
 import { type PackTables, packTables } from "../../packs/tables.ts";
 import { discList } from "../../pokedex/disc/reader.ts";
 import { withHdSprites } from "../../pokedex/hd-textures.ts";
-import { asListImage, listImageUrl } from "../../pokedex/list-images.ts";
+import { listImageUrl } from "../../pokedex/list-images.ts";
 import type { Built } from "../../rules/later/build.ts";
 import { fairyIsOn } from "./fairy-data.ts";
 import { builtFor } from "./later-offer.ts";
@@ -25,8 +25,8 @@ export async function listDiscPokemon(rom: string): Promise<ListedPokemon[]> {
     types,
     abilities,
     stats,
-    sprite: asListImage(sprite),
-    spriteShiny: asListImage(spriteShiny),
+    sprite,
+    spriteShiny,
   }));
 }
 

@@ -33,6 +33,13 @@ export function createStageView({ id, label, ...options }: Options): StageView {
   let viewer: Viewer | null = null;
   let paused = false;
   let fadingIn = 0;
+  /** A context that doesn't come back would leave every later model unseen. */
+  let lost = false;
+
+  function onContext(alive: boolean): void {
+    lost = !alive;
+    options.onContext?.(alive);
+  }
 
   function freshCanvas(): HTMLCanvasElement {
     const made = Object.assign(document.createElement("canvas"), {
@@ -52,14 +59,25 @@ export function createStageView({ id, label, ...options }: Options): StageView {
     canvas.classList.remove("ready");
   }
 
+  function release(): void {
+    if (!viewer) return;
+    fadeOut();
+    viewer.dispose();
+    viewer = null;
+    lost = false;
+    // A canvas without its context shows a broken picture.
+    canvas = freshCanvas();
+  }
+
   return {
     element,
     viewer: () => viewer,
     fadeOut,
     show(model, clip, given) {
+      if (lost) release();
       try {
         if (!viewer) canvas = freshCanvas();
-        viewer ??= createViewer(canvas, { ...options, floor: true });
+        viewer ??= createViewer(canvas, { ...options, onContext, floor: true });
       } catch (cause) {
         releaseHdImages(model);
         throw new Error(NO_3D_VIEW, { cause });
@@ -75,13 +93,6 @@ export function createStageView({ id, label, ...options }: Options): StageView {
       paused = on;
       viewer?.setPaused(on);
     },
-    release() {
-      if (!viewer) return;
-      fadeOut();
-      viewer.dispose();
-      viewer = null;
-      // A canvas without its context shows a broken picture.
-      canvas = freshCanvas();
-    },
+    release,
   };
 }

@@ -18,7 +18,9 @@ export async function scene(folder: string): Promise<void> {
     await search.fill(pokemon);
     await row.click();
     await search.clear();
+    await search.blur();
     await row.scrollIntoViewIfNeeded();
+    await page.mouse.move(0, 0);
     await page.locator("#pokedex-stage.ready").waitFor();
     await take(page, name);
   }

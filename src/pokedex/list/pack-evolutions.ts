@@ -61,7 +61,7 @@ export function addPackEvolutions(
   speciesName: (id: number) => string | undefined,
 ): void {
   const byNational = new Map(species.map((entry) => [entry.national, entry]));
-  const byId = new Map(packs.map((entry) => [entry.packId, entry]));
+  const byId = new Map(packs.toReversed().map((entry) => [entry.packId, entry]));
   for (const { national, evolutions } of ownRows) {
     const entry = byNational.get(national);
     for (const { into, bytes } of evolutions) {

@@ -36,6 +36,7 @@ export function createEntryList(onPick: (entry: Entry) => void) {
   let tabStop: Entry | undefined;
   /** In rows. Measured apart from a search, which would else wait for a layout. */
   let sight = { from: 0, length: 0 };
+  let rowHeight = 0;
 
   function tile(entry: Entry) {
     const { status, name, pack } = entry;
@@ -90,6 +91,9 @@ export function createEntryList(onPick: (entry: Entry) => void) {
 
   function measure(spare: number): void {
     const height = ROW_REM * Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
+    // Rows grow with the window: the same ones stay in sight.
+    if (height !== rowHeight) element.scrollTop = sight.from * height;
+    rowHeight = height;
     sight = { from: element.scrollTop / height, length: element.clientHeight / height };
     place(spare);
   }

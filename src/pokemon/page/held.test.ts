@@ -1,0 +1,29 @@
+import { expect, test, vi } from "vitest";
+import { drawWith, held, refresh } from "./held.ts";
+import { speciesName } from "./names.ts";
+
+const teko = vi.hoisted(() => ({ pokemonPage: vi.fn(), pokedex: vi.fn() }));
+vi.mock("../../page/bridge.ts", () => ({ teko }));
+
+test("the save is drawn before a slow Pokédex has answered, and never with the other game's names", async () => {
+  const answers: ((name: string) => void)[] = [];
+  teko.pokedex.mockImplementation(
+    () =>
+      new Promise((answer) => answers.push((name) => answer({ packs: [], species: [{ id: 500, name }] }))),
+  );
+  const drawn: string[] = [];
+  drawWith(() => drawn.push(`${held.view?.game}: ${speciesName(500)}`));
+  held.shown = true;
+  for (const game of ["colosseum", "xd"]) {
+    teko.pokemonPage.mockResolvedValue({ game, model: null });
+    await refresh();
+  }
+  expect(drawn).toEqual(["colosseum: Pokémon #500", "xd: Pokémon #500"]);
+
+  answers[1]!("XD's");
+  answers[0]!("Colosseum's");
+  await expect.poll(() => drawn.at(-1)).toBe("xd: XD's");
+  await refresh();
+  expect(drawn.join()).not.toContain("Colosseum's");
+  expect(answers).toHaveLength(2);
+});

@@ -2,6 +2,9 @@ import { setImmediate } from "node:timers/promises";
 
 const LONGEST_HOLD_MS = 12;
 
+/** Long work that yields between its steps. */
+export type Steps<Result> = Generator<void, Result, void>;
+
 /** To await between the steps of long work: it lets the main process answer others now and then. */
 export function givingWay(): () => Promise<void> {
   let since = performance.now();

@@ -6,7 +6,7 @@ import { asError } from "../main/task-error.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { teamDisc } from "../port/team-disc.ts";
-import { battleData } from "./battle-data/battle-data.ts";
+import { loadBattleData } from "./battle-data/battle-data.ts";
 import { fairyBattleData } from "./battle-data/fairy-data.ts";
 import { generationDex } from "./battle-data/generation-dex.ts";
 import { type BuilderData, type LaterOffer, laterOffers } from "./battle-data/shapes.ts";
@@ -24,7 +24,7 @@ async function withDex(rom: string, offer: LaterOffer) {
 export async function builderData(): Promise<BuilderData> {
   requireFeature("teamBuilder", "The team builder");
   const rom = teamDisc();
-  const data = battleData(rom);
+  const data = await loadBattleData(rom);
   const later = laterOffers(data);
   return {
     ...data,

@@ -120,7 +120,7 @@ export async function askState(): Promise<void> {
 
 export function show(): void {
   redraw();
-  // The disc's first reading holds the main process, so the page's own state goes ahead of it.
+  // The disc's first reading keeps the main process busy, so the page's own state goes ahead of it.
   void Promise.all([askState(), askTogether()]).then(loadTeamData).then(redraw);
   if (held.mode === "replays") loadReplays();
   poll.start();

@@ -8,7 +8,7 @@ import type { CrossOptions } from "../../rules/rooms/crossplay.ts";
 import type { Names } from "../../rules/rooms/members.ts";
 import { GENDER, HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import { allFields } from "../../settings/game-fields.ts";
-import { battleData } from "../../teams/battle-data/battle-data.ts";
+import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
 import {
   type BattleData,
   laterOffers,
@@ -38,7 +38,7 @@ export const partyFactsAreRead = (): boolean => facts?.disc === colosseumDisc();
 export async function readPartyFacts(): Promise<void> {
   const read: Facts = { disc: colosseumDisc(), species: [] };
   try {
-    read.data = battleData(teamDisc());
+    read.data = await loadBattleData(teamDisc());
     read.species = await discList(read.disc);
   } catch (error) {
     if (!read.data) read.failure = asError(error).message;

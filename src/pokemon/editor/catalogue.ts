@@ -24,7 +24,7 @@ import type { Built } from "../../rules/later/build.ts";
 import { ownRows, rowLevelUp, type TableSpecies } from "../../rules/later/game-tables.ts";
 import type { EditTables } from "../../saves/editor/edit-values.ts";
 import type { GameId } from "../../settings/games.ts";
-import { battleData } from "../../teams/battle-data/battle-data.ts";
+import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
 import { fairyData } from "../../teams/battle-data/fairy-data.ts";
 import { listDiscPokemon, listPackPokemon } from "../../teams/battle-data/generation-dex.ts";
 import { abilitiesUnder, abilityBook, builtFor } from "../../teams/battle-data/later-offer.ts";
@@ -101,7 +101,7 @@ function xdOwn({ tables, generationPokemon: there }: LoadedPacks, sources?: Mode
 
 export async function editorCatalogue(game: GameId): Promise<Catalogue> {
   const rom = teamDisc("The Pokémon editor reads its Pokémon");
-  const battle = battleData(rom);
+  const battle = await loadBattleData(rom);
   const loaded = await readPokemonPacks(rom, config.settings, { listing: true });
   const { tables, built } = loaded;
   const { sources } = modelLooks();

@@ -1,10 +1,12 @@
+import { setImmediate } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
 import { worldBuilderData } from "../../../world/creatures/builder-data.ts";
+import { standsDamage } from "../../../world/damage.ts";
 import { fullDisc } from "../../../world/index.ts";
 import { gameSpecies } from "../../generations/numbering.ts";
 import { learnsetsOf } from "../../learnsets/learnsets.ts";
-import { battleData } from "./battle-data.ts";
-import { prose } from "./disc-offer.ts";
+import { battleData, loadBattleData } from "./battle-data.ts";
+import { discOffer, prose, readOfferFiles } from "./disc-offer.ts";
 import { fairyBattleData, fairyData } from "./fairy-data.ts";
 import { generationDex } from "./generation-dex.ts";
 import { rulesSpecies } from "./rules-species.ts";
@@ -43,9 +45,27 @@ test("the disc's moves, items and balls, read once", () => {
 
 test("another game's disc is refused and not kept", async () => {
   const xd = await fullDisc("xd");
-  expect(() => battleData(xd)).toThrow();
-  expect(battleData(rom)).toBe(data);
-});
+  const both = await Promise.allSettled([loadBattleData(xd), loadBattleData(xd)]);
+  expect(both).toMatchObject([{ status: "rejected" }, { status: "rejected" }]);
+
+  // Others are answered while the disc is read again, and one who can't wait finishes the same reading.
+  const loading = loadBattleData(rom);
+  expect(await Promise.race([loading, setImmediate("answered")])).toBe("answered");
+  data = battleData(rom);
+  expect(await loading).toBe(data);
+}, 60_000);
+
+test.each(["data", "dol", "bag"] as const)(
+  "a damaged %s is read, or refused with a sentence",
+  async (name) => {
+    const files = readOfferFiles(rom);
+    await standsDamage(
+      { bytes: files[name]!, read: (bytes) => discOffer({ ...files, [name]: bytes }), runs: 18 },
+      /^(This file of the game disc is damaged|The (move data|game data|game) on this disc isn't)/,
+    );
+  },
+  60_000,
+);
 
 test.each([
   [3, 2, "Razor Leaf", "Lv 22"],

@@ -1,7 +1,7 @@
 /** What Colosseum itself plays, from the tables of its disc. */
 import { s8, s16, u8, u16, u32, view } from "../../formats/bytes.ts";
 import { dataSection } from "../../formats/disc/common-rel.ts";
-import { type Disc, withDisc } from "../../formats/disc/disc.ts";
+import { withDisc } from "../../formats/disc/disc.ts";
 import { entries } from "../../formats/disc/fsys.ts";
 import { ABILITY_MESSAGES } from "../../formats/disc/game-tables.ts";
 import { dolOffset } from "../../formats/disc/main-program.ts";
@@ -74,9 +74,9 @@ function readMoves(data: Uint8Array, messages: Messages): BattleMove[] {
 }
 
 /** Items do without descriptions when it can't be read. */
-function bagText(disc: Disc): Messages {
+function bagText(archive: Uint8Array | null): Messages {
   const text = attempt(() => {
-    const table = entries(disc.file(BAG_TEXT.file)).find(({ id }) => id === BAG_TEXT.entry);
+    const table = archive && entries(archive).find(({ id }) => id === BAG_TEXT.entry);
     return table && readMessages(table.data(), TEXT_LIMIT, [0]);
   });
   return text ?? new Map();
@@ -168,14 +168,21 @@ function readSpecies(
   );
 }
 
-export const readDiscOffer = (rom: string): DiscOffer =>
-  withDisc(rom, (disc) => {
-    const data = dataSection(entries(disc.file("common.fsys")));
-    const messages = readMessages(data, TEXT_LIMIT);
-    const dol = disc.dol();
-    return {
-      moves: readMoves(data, messages),
-      ...readItems(dol, messages, bagText(disc)),
-      species: readSpecies(data, messages, machineMoves(dol)),
-    };
-  });
+/** common_rel's data section, the main program, and the archive with the bag's text. */
+type OfferFiles = { data: Uint8Array; dol: Uint8Array; bag: Uint8Array | null };
+
+export const readOfferFiles = (rom: string): OfferFiles =>
+  withDisc(rom, (disc) => ({
+    data: dataSection(entries(disc.file("common.fsys"))),
+    dol: disc.dol(),
+    bag: attempt(() => disc.file(BAG_TEXT.file)),
+  }));
+
+export function discOffer({ data, dol, bag }: OfferFiles): DiscOffer {
+  const messages = readMessages(data, TEXT_LIMIT);
+  return {
+    moves: readMoves(data, messages),
+    ...readItems(dol, messages, bagText(bag)),
+    species: readSpecies(data, messages, machineMoves(dol)),
+  };
+}

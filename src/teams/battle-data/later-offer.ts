@@ -5,8 +5,10 @@ import { load, loadItems, loadLearnsets } from "../../generations/data-files.ts"
 import type { Generation, MoveEntry } from "../../generations/data-types.ts";
 import { parentsIn } from "../../generations/lookups.ts";
 import { abilityNumber, COLOSSEUM_RULES, colosseumMove, gameSpecies } from "../../generations/numbering.ts";
-import { generationPokemon } from "../../packs/generation-pokemon.ts";
+import type { Steps } from "../../main/give-way.ts";
+import { type Gathered, gathering } from "../../packs/generation-pokemon.ts";
 import { ROW } from "../../packs/rows/row-layout.ts";
+import { targetOf } from "../../packs/rows/target.ts";
 import type { PackTables } from "../../packs/tables.ts";
 import { pokemonGenerations } from "../../rules/generations.ts";
 import { type Built, build } from "../../rules/later/build.ts";
@@ -100,9 +102,12 @@ export function abilitiesUnder(
 type Sources = { disc: Offer; tables: PackTables; before?: LaterOffer };
 
 /** `before` is the offer of the generation before; the fourth builds on the disc's. */
-export function laterGeneration(generation: number, { disc, tables, before }: Sources): LaterOffer {
+export function* laterGeneration(generation: number, { disc, tables, before }: Sources): Steps<LaterOffer> {
   const data = load(generation);
+  const learnsets = loadLearnsets(generation);
+  yield;
   const built = builtFor(tables, generation);
+  yield;
   const moves = laterMoves(disc, data, built);
   const offered = new Set(moves.map(({ id }) => id));
   const describe = abilityBook(disc, data);
@@ -112,7 +117,7 @@ export function laterGeneration(generation: number, { disc, tables, before }: So
     const earlier = (before ?? disc).species[gameSpecies(number)]?.learnset ?? [];
     const brought = earlier.filter(([, how]) => how !== EARLIER_FORM);
     return [
-      ...generationMoves(loadLearnsets(generation)[number]),
+      ...generationMoves(learnsets[number]),
       ...fromGeneration(brought, before?.generation ?? COLOSSEUM_RULES),
     ].filter(([move]) => offered.has(move));
   }
@@ -131,11 +136,16 @@ export function laterGeneration(generation: number, { disc, tables, before }: So
     };
   }
 
-  const rows = [...ownRows(tables), ...generationPokemon(tables, built).pokemon];
-  return {
-    generation,
-    moves,
-    items: laterItems(disc.items, generation),
-    species: Object.fromEntries(rows.map((species) => [species.id, factsOf(species)])),
-  };
+  const gathered: Gathered = { pokemon: [], problems: [] };
+  const gather = gathering(gathered, targetOf(tables, built), {});
+  for (const later of built.species) {
+    gather(later);
+    yield;
+  }
+  const species: Record<number, LaterSpeciesFacts> = {};
+  for (const row of [...ownRows(tables), ...gathered.pokemon]) {
+    species[row.id] = factsOf(row);
+    yield;
+  }
+  return { generation, moves, items: laterItems(disc.items, generation), species };
 }

@@ -25,6 +25,8 @@ export type TeamSet = {
 export const EV_MAX = 252;
 export const EV_TOTAL = 510;
 export const IV_MAX = 31;
+export const MOST_FRIENDSHIP = 255;
+export const LAST_BALL = 12;
 export const NICKNAME_LENGTH = 10;
 export const MOVE_LAST = 354;
 export const HIDDEN_ABILITY = 2;
@@ -78,6 +80,17 @@ export const moveGeneration = (id: number): number =>
 export const itemGeneration = (id: number): number =>
   id === ENIGMA_BERRY ? 4 : (LATER.find(({ items }) => inRange(id, items))?.generation ?? 3);
 
+/** The earliest generation of party that can have all of these. */
+export const generationNeeded = (sets: readonly Pick<TeamSet, "species" | "item" | "moves">[]): number =>
+  Math.max(
+    3,
+    ...sets.flatMap(({ species, item, moves }) => [
+      speciesGeneration(species),
+      itemGeneration(item),
+      ...moves.map(moveGeneration),
+    ]),
+  );
+
 /** The letters both games can show. */
 export function nicknameLetter(unit: number): boolean {
   return (
@@ -127,7 +140,7 @@ export const defaultSet = (species: number): TeamSet => ({
   moves: [],
   evs: [0, 0, 0, 0, 0, 0],
   ivs: [IV_MAX, IV_MAX, IV_MAX, IV_MAX, IV_MAX, IV_MAX],
-  friendship: 255,
+  friendship: MOST_FRIENDSHIP,
   ball: 4,
 });
 
@@ -146,8 +159,8 @@ export function normalizeSet(input: unknown, species: number, generation = 3): T
     moves: cleanMoves(saved.moves, generation),
     evs: cleanEvs(saved.evs),
     ivs: six(saved.ivs).map((value) => wholeWithin(value, 0, IV_MAX, IV_MAX)),
-    friendship: wholeWithin(saved.friendship, 0, 255, 255),
-    ball: wholeWithin(saved.ball, 1, 12, 4),
+    friendship: wholeWithin(saved.friendship, 0, MOST_FRIENDSHIP, MOST_FRIENDSHIP),
+    ball: wholeWithin(saved.ball, 1, LAST_BALL, 4),
   };
 }
 

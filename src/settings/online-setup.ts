@@ -13,9 +13,9 @@ import {
 import type { MechanicChanges } from "../rules/mechanics.ts";
 import { generationOf, normalizeSet, type TeamSet, validSpecies } from "../rules/team-sets.ts";
 import { listOf, oneOf, recordOf, textOf } from "../rules/values.ts";
+import { PARTY_SIZE } from "../rules/wire-member.ts";
 
-/** Only a full party can battle. */
-export const PARTY_SIZE = 6;
+export { PARTY_SIZE };
 export const MAX_PARTIES = 32;
 export const NAME_LENGTH = 24;
 export const TRAINER_LENGTH = 10;

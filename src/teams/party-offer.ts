@@ -1,13 +1,6 @@
 /** What a party of one generation can be built from. */
 import { FIRST_FORM } from "../generations/numbering.ts";
-import {
-  GENDER,
-  HIDDEN_ABILITY,
-  itemGeneration,
-  moveGeneration,
-  speciesGeneration,
-  type TeamSet,
-} from "../rules/team-sets.ts";
+import { GENDER, generationNeeded, HIDDEN_ABILITY, type TeamSet } from "../rules/team-sets.ts";
 import {
   type BattleMove,
   type BuilderData,
@@ -63,8 +56,10 @@ export function nameBook(data: BuilderData, offer: PartyOffer): NameBook {
   const later = laterOffers(data);
   // A form goes by the data's name, which is Showdown's: "Raichu-Alola", not "Alolan Raichu".
   const formName = (id: number) => later.at(-1)?.species[id]?.name;
+  // Without the forms that this party can't have: "Deoxys-Attack" is then its Deoxys.
+  const others = later.at(-1)?.dex.filter(({ national }) => national < FIRST_FORM) ?? [];
   return {
-    species: [...offer.pickable, ...(later.at(-1)?.dex ?? [])].map(({ id, name, national }) => ({
+    species: [...offer.pickable, ...others].map(({ id, name, national }) => ({
       id,
       name: (national >= FIRST_FORM && formName(id)) || name,
     })),
@@ -76,12 +71,9 @@ export function nameBook(data: BuilderData, offer: PartyOffer): NameBook {
   };
 }
 
-const generationNeeded = ({ species, item, moves }: TeamSet): number =>
-  Math.max(speciesGeneration(species), itemGeneration(item), ...moves.map(moveGeneration));
-
 /** Why a party can't go down to a generation; null when it can. */
 export function generationProblem(sets: readonly TeamSet[], to: number): string | null {
-  const needed = Math.max(...sets.map(generationNeeded));
+  const needed = generationNeeded(sets);
   if (to === 3 && needed >= 4)
     return "Take out its Generation 4 Pokémon, moves and items first: a Generation 3 party can't have them.";
   if (to < 7 && needed >= 7)

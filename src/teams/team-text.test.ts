@@ -34,6 +34,8 @@ test.each<[string, Partial<TeamSet>]>([
   ],
   ["PIKACHU (Pikachu)\n- Feint Attack\n-Surf\n- surf\n- Cut\n- Fly\n- Dig", { moves: [185, 57, 15, 19] }],
   ["Unown-B (M)", { species: 201 }],
+  ["Deoxys-Attack", { species: 410 }],
+  ["Raichu-Alola", { species: 26 }],
   ["Nidoran-F", { species: 29 }],
   ["Pikachu\n- hidden power fire", { moves: [237], ivs: [31, 30, 31, 30, 31, 30] }],
   ["Pikachu\n- Hidden Power [Fire]\nIVs: 0 Atk / 99 Def", { moves: [237], ivs: [31, 0, 31, 31, 31, 31] }],

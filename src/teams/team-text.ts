@@ -11,6 +11,8 @@ import {
   hiddenPowerIvs,
   IV_MAX,
   itemGeneration,
+  LAST_BALL,
+  MOST_FRIENDSHIP,
   NATURES,
   STATS,
   speciesGeneration,
@@ -30,9 +32,6 @@ export type NameBook = {
   abilities(species: number): readonly { slot: number; name: string }[];
   gender(species: number): number;
 };
-
-const LAST_BALL = 12;
-const MOST_FRIENDSHIP = 255;
 
 /** Showdown's names, by the game's key, of what the third generation spelled otherwise. */
 const RESPELLED = new Map([

@@ -5,12 +5,20 @@ import { PARTY_SIZE } from "../../saves/layouts.ts";
 import type { PartyOffer } from "../party-offer.ts";
 import { focusOn } from "./set/editing.ts";
 
+export type Picker = {
+  replacing: boolean;
+  search: string;
+  active: number;
+  /** The rows in sight. Measuring lays the dialog out, so it is done again only after a scroll or a resize. */
+  sight?: { first: number; count: number };
+};
+
 export type Builder = {
   sets: TeamSet[];
   /** The slot whose set is shown. */
   current: number;
   /** The species picker while it is open, for one more Pokémon or in place of the current one. */
-  picker: { replacing: boolean; search: string; active: number } | null;
+  picker: Picker | null;
   /** The level that stats are shown and texts are written at. */
   level: number;
   /** Null until the battle data is read. */
@@ -21,7 +29,7 @@ export type Builder = {
 
 export const SEARCH_LABEL = "Search by name, number or type";
 
-export const pickerFor = (replacing: boolean): Builder["picker"] => ({ replacing, search: "", active: 0 });
+export const pickerFor = (replacing: boolean): Picker => ({ replacing, search: "", active: 0 });
 
 export const focusSlot = ({ root }: Builder, slot: number): void =>
   root.querySelectorAll<HTMLElement>(".team-slot")[slot]?.focus();

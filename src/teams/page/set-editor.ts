@@ -1,5 +1,6 @@
 /** The team builder's view of one Pokémon. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { LEVELS } from "../../rules/formats.ts";
 import type { TeamSet } from "../../rules/team-sets.ts";
 import type { PartyOffer } from "../party-offer.ts";
 import { type Builder, moveSet, openPicker, removeSet } from "./builder.ts";
@@ -8,8 +9,6 @@ import { friendshipField, genderField, itemAndAbility, nicknameField, shinyField
 import { hiddenPowerNote, movesSection, unlearnedMoves } from "./set/set-moves.ts";
 import { statsSection } from "./set/set-stats.ts";
 import { itemName, listedPokemon, moveName, speciesName, teamData } from "./team-data.ts";
-
-const LEVELS = [50, 100];
 
 function moveNote(editing: Editing): { text: string; warning?: boolean } {
   const { set, speciesName: species, offer } = editing;

@@ -6,11 +6,9 @@ import { sprite } from "../../page/parts/sprite-tile.ts";
 import { typePills } from "../../page/parts/type-pill.ts";
 import { STATS } from "../../rules/team-sets.ts";
 import type { ListedPokemon } from "../battle-data/shapes.ts";
-import { type Builder, focusSlot, pickSpecies, SEARCH_LABEL, showSet } from "./builder.ts";
+import { type Builder, focusSlot, type Picker, pickSpecies, SEARCH_LABEL, showSet } from "./builder.ts";
 import { numberText, withField } from "./set/editing.ts";
 import { findSpecies } from "./species-search.ts";
-
-type Picker = NonNullable<Builder["picker"]>;
 
 const ROW_REM = 2.75;
 /** Drawn before and after those in sight, for a controller to step onto. */
@@ -19,16 +17,29 @@ const STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, Pag
 
 const rowsOf = ({ root }: Builder) => root.querySelector(".species-rows");
 
-/** The active one is among them wherever the list has scrolled to: it may have the focus. */
-function placesToDraw(builder: Builder, count: number, active: number): number[] {
+function sightOf(builder: Builder, picker: Picker): NonNullable<Picker["sight"]> {
+  if (picker.sight) return picker.sight;
+  const rows = rowsOf(builder);
   const height = ROW_REM * Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
-  const { scrollTop = 0, clientHeight = innerHeight } = rowsOf(builder) ?? {};
-  const first = Math.max(0, Math.floor(scrollTop / height) - SPARE_ROWS);
-  const inSight = Array.from(
-    { length: Math.ceil(clientHeight / height) + 2 * SPARE_ROWS },
-    (_, index) => first + index,
-  );
-  return [...new Set([...inSight, active])].filter((place) => place < count).sort((a, b) => a - b);
+  const { scrollTop = 0, clientHeight = innerHeight } = rows ?? {};
+  const sight = { first: Math.ceil(scrollTop / height), count: Math.ceil(clientHeight / height) };
+  if (rows) picker.sight = sight;
+  return sight;
+}
+
+export function measureAgain(builder: Builder): void {
+  if (!builder.picker) return;
+  builder.picker.sight = undefined;
+  builder.redraw();
+}
+
+/** The active one is among them wherever the list has scrolled to: it may have the focus. */
+function placesToDraw(builder: Builder, picker: Picker, total: number): number[] {
+  const { first, count } = sightOf(builder, picker);
+  const near = Array.from({ length: count + 2 * SPARE_ROWS }, (_, index) => first - SPARE_ROWS + index);
+  return [...new Set([...near, picker.active])]
+    .filter((place) => place >= 0 && place < total)
+    .sort((a, b) => a - b);
 }
 
 function speciesRow(builder: Builder, picker: Picker, pokemon: ListedPokemon, place: number): TemplateResult {
@@ -65,7 +76,10 @@ export function speciesPicker(
 
   function onSearch(search: string): void {
     Object.assign(picker, { search, active: findSpecies(all, search).best });
-    rowsOf(builder)?.scrollTo(0, 0);
+    if (picker.sight?.first) {
+      rowsOf(builder)?.scrollTo(0, 0);
+      picker.sight.first = 0;
+    }
     builder.redraw();
   }
   function onKey(event: KeyboardEvent): void {
@@ -108,10 +122,10 @@ export function speciesPicker(
     <div class="species-heads" aria-hidden="true">
       ${["Pokémon", "Types", "Abilities", ...STATS, "BST"].map((head) => html`<span>${head}</span>`)}
     </div>
-    <div class="species-rows figures" @scroll=${builder.redraw}>
+    <div class="species-rows figures" @scroll=${() => measureAgain(builder)}>
       <div .style=${`height: ${found.length * ROW_REM}rem; --row: ${ROW_REM}rem`}>
         ${repeat(
-          placesToDraw(builder, found.length, picker.active),
+          placesToDraw(builder, picker, found.length),
           (place) => place,
           (place) => speciesRow(builder, picker, found[place]!, place),
         )}

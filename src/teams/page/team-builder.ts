@@ -7,12 +7,12 @@ import { closeButton, drawingOnce, madeDialog } from "../../page/parts/made-dial
 import { pageWaiting } from "../../page/parts/page-states.ts";
 import { GENERATIONS, generationOf, type TeamSet } from "../../rules/team-sets.ts";
 import { PARTY_SIZE } from "../../saves/layouts.ts";
-import type { Party } from "../../settings/online-setup.ts";
+import { NAME_LENGTH, type Party } from "../../settings/online-setup.ts";
 import { generationProblem, nameBook, partyOffer } from "../party-offer.ts";
 import { type Builder, focusSlot, pickerFor, SEARCH_LABEL } from "./builder.ts";
 import { focusOn, withField } from "./set/editing.ts";
 import { setEditor } from "./set-editor.ts";
-import { speciesPicker } from "./species-picker.ts";
+import { measureAgain, speciesPicker } from "./species-picker.ts";
 import { teamColumn } from "./team-column.ts";
 import { discPokemon, loadFailure, loadTeamData, teamData } from "./team-data.ts";
 import { openText } from "./text-dialog.ts";
@@ -43,7 +43,6 @@ type Session = Builder & {
   refusal: string | null;
 };
 
-const NAME_LENGTH = 24;
 const GENERATION_HELP =
   "Gen 3: Colosseum's Pokémon and moves, under any battle rules. Gen 4: adds Diamond, Pearl and Platinum's, under Diamond and Pearl or X and Y battle rules. Gen 6: adds Generation 5 and 6's Pokémon, every move of theirs, hidden abilities and new items, under X and Y battle rules. Gen 7: adds Generation 7's Pokémon, moves and items, under Sun and Moon battle rules.";
 
@@ -211,4 +210,4 @@ export async function openTeamBuilder(opened: Party | null, options: Options = {
   else focusSlot(party, party.current);
 }
 
-window.addEventListener("resize", () => session?.picker && draw());
+window.addEventListener("resize", () => session && measureAgain(session));

@@ -1,7 +1,7 @@
 /** The party that the player battles with, and what it asks of a room's rules. */
 import type { RoomRules } from "../../../rules/formats.ts";
 import { problems } from "../../../rules/rooms/party-problems.ts";
-import { itemGeneration, moveGeneration, speciesGeneration, type TeamSet } from "../../../rules/team-sets.ts";
+import type { TeamSet } from "../../../rules/team-sets.ts";
 import { wireOf } from "../../../rules/wire-member.ts";
 import {
   type OnlineSetup,
@@ -17,16 +17,6 @@ type Member = Omit<TeamSet, "gender">;
 
 export const partyCount = ({ setup, story }: OnlineState): number =>
   setup.selected === STORY ? story.members.length : PARTY_SIZE;
-
-export const latestGeneration = (sets: readonly Member[]): number =>
-  Math.max(
-    3,
-    ...sets.flatMap(({ species, item, moves }) => [
-      speciesGeneration(species),
-      itemGeneration(item),
-      ...moves.map(moveGeneration),
-    ]),
-  );
 
 /** The room's battle rules, raised to the least that a party of this generation battles under. */
 export const rulesAtLeast = (battleRules: number, generation: number): number =>

@@ -2,7 +2,7 @@
 import { html, noChange, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
-import type { TeamSet } from "../../../rules/team-sets.ts";
+import { generationNeeded, type TeamSet } from "../../../rules/team-sets.ts";
 import {
   MAX_PARTIES,
   PARTY_SIZE,
@@ -15,7 +15,7 @@ import type { OnlineState } from "../../online-state.ts";
 import { pressButton, sectionHead, withInput } from "../controls.ts";
 import { changeSetup } from "../held.ts";
 import { joined } from "../wording.ts";
-import { latestGeneration, rulesAtLeast, withBattleRules } from "./chosen-party.ts";
+import { rulesAtLeast, withBattleRules } from "./chosen-party.ts";
 import { copyStory, editParty } from "./party-editing.ts";
 import { generationTitle, memberTitle, partySummary, storyIsUsable, storyNotes } from "./party-words.ts";
 
@@ -60,7 +60,7 @@ function card({ name, slots, notes, button, usable, chosen, onChoose }: Card): T
 }
 
 function storyCard({ story, setup }: OnlineState): TemplateResult {
-  const generation = latestGeneration(story.members.map(({ set }) => set));
+  const generation = generationNeeded(story.members.map(({ set }) => set));
   const copy = {
     label: "Copy to a new party",
     title: "Start a party of your own from these Pokémon, to change their moves, items and spreads",

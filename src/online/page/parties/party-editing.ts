@@ -1,11 +1,17 @@
 /** The way into the team builder, and what becomes of the party that it gives back. */
-import { GENDER, genderOf, genders, normalizeSet, type TeamSet } from "../../../rules/team-sets.ts";
+import {
+  GENDER,
+  genderOf,
+  genders,
+  generationNeeded,
+  normalizeSet,
+  type TeamSet,
+} from "../../../rules/team-sets.ts";
 import { PARTY_SIZE, type Party } from "../../../settings/online-setup.ts";
 import type { BuiltParty } from "../../../teams/page/team-builder.ts";
 import { loadTeamData, speciesName, teamData } from "../../../teams/page/team-data.ts";
 import type { StoryState } from "../../party/story-state.ts";
 import { changeSetup, held, showFailure } from "../held.ts";
-import { latestGeneration } from "./chosen-party.ts";
 
 type Copy = { from: TeamSet[]; name: string; generation: number };
 
@@ -49,7 +55,7 @@ function copiedSet(set: StoryState["members"][number]["set"], generation: number
 export async function copyStory({ members, trainer }: StoryState): Promise<void> {
   await loadTeamData();
   const sets = members.slice(0, PARTY_SIZE).map(({ set }) => set);
-  const generation = latestGeneration(sets);
+  const generation = generationNeeded(sets);
   const from = sets.map((set) => copiedSet(set, generation));
   editParty(null, { from, generation, name: trainer ? `${trainer}'s team` : "Story team" });
 }

@@ -2,11 +2,16 @@
 import { html, noChange, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { type ListRow, listField, searchKey } from "../../../page/parts/list-field.ts";
-import { cleanNickname, GENDER, genders, NICKNAME_LENGTH } from "../../../rules/team-sets.ts";
+import {
+  cleanNickname,
+  GENDER,
+  genders,
+  MOST_FRIENDSHIP,
+  NICKNAME_LENGTH,
+} from "../../../rules/team-sets.ts";
 import { change, choice, type Editing, focusOn, labelled, numberField, withField } from "./editing.ts";
 
 const GENDER_NAMES = { M: "Male ♂", F: "Female ♀" } as const;
-const MOST_FRIENDSHIP = 255;
 const NO_ITEM: ListRow = { value: 0, cells: ["No item", "It holds nothing."] };
 
 /** What was typed stays in it until it is left. */

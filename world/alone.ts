@@ -13,6 +13,7 @@ export function standAlone(): void {
     installed: () => null,
     endOldVersionRemoval: done,
     broadcastOnline: nothing,
+    inBattle: () => false,
     onPresence: nothing,
   });
   usePlayAdditions({

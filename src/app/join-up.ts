@@ -15,7 +15,7 @@ import { giveSoundtrack } from "../jukebox/soundtrack.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { useTaskHooks } from "../main/task-hooks.ts";
 import { sendToPage } from "../main/window/window.ts";
-import { current } from "../online/battle/battle-record.ts";
+import { current, inBattle } from "../online/battle/battle-record.ts";
 import { coopAdditions } from "../online/coop/story-coop.ts";
 import { broadcastOnline } from "../online/online-state.ts";
 import { packAdditions } from "../packs/play-additions.ts";
@@ -36,6 +36,7 @@ export function joinUp(): void {
     installed,
     endOldVersionRemoval,
     broadcastOnline,
+    inBattle,
     onPresence: takePresenceLine,
   });
   usePlayAdditions({

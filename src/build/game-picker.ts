@@ -9,6 +9,8 @@ import { forgetBlockedPath } from "./build-folder.ts";
 
 function refuseWhileBusy(): void {
   if (busy()) throw new Error("Finish the current task before choosing another game.");
+  // Its next game would start in the other one.
+  if (hooks.inBattle()) throw new Error("Leave the battle on the Online page before choosing another game.");
 }
 
 /** Chooses a game, as the picker on the Play page does. */

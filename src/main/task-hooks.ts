@@ -15,6 +15,8 @@ export type TaskHooks = {
   endOldVersionRemoval(): Promise<void>;
   /** Pushes the Online page's state: a task can install the game that rooms depend on. */
   broadcastOnline(): void;
+  /** A battle or a replay goes on, also while none of its games runs. */
+  inBattle(): boolean;
   /** Takes the game's complete presence lines, which are for Discord and not for the log. */
   onPresence(line: string): void;
 };

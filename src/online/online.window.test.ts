@@ -114,6 +114,7 @@ test("a best of three between the two games, watched, through a lost connection,
     await bob.shows(BANNER, `Choosing for Ann Lee · game ${game} of 3`);
     if (game === 2) await bob.shows(BANNER, "You 0, Ann Lee 1.");
     await expect(ann.ask("onlinePick", [0, 0, 1])).rejects.toThrow("Choose 3 Pokémon.");
+    await expect(ann.ask("selectGame", "xd")).rejects.toThrow("Leave the battle");
     await pick(ann, [3, 0, 1]);
     await ann.shows(BANNER, "Waiting for Bob to choose…");
     if (game === 1) await usable(bob);

@@ -3,7 +3,7 @@ import { textOf } from "./values.ts";
 /** The six characters that name a battle, co-op or trade room. Kept and sent bare, shown as KQ7-M2D. */
 
 /** The digits, and the capitals without I, L, O and U. */
-export const CODE_ALPHABET = "0123456789ABCDEFGHJKMNPQRSTVWXYZ";
+const CODE_ALPHABET = "0123456789ABCDEFGHJKMNPQRSTVWXYZ";
 
 /** A co-op code, however it is spaced, or null; letters easily taken for digits count as those digits. */
 export function parseCode(text: unknown): string | null {

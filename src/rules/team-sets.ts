@@ -121,7 +121,7 @@ export function cleanEvs(evs: unknown): number[] {
   });
 }
 
-export function cleanMoves(moves: unknown, generation: number): number[] {
+function cleanMoves(moves: unknown, generation: number): number[] {
   const last = lastMove(generation);
   const known = listOf(moves).filter(
     (move): move is number => wholeWithin(move, 1, last, 0) !== 0 || FAIRY_MOVES.includes(move as number),
@@ -212,7 +212,7 @@ export function genderOf(personality: number, ratio: number): TeamSet["gender"] 
   return (personality & 0xff) < ratio ? "F" : "M";
 }
 
-export const PHYSICAL_TYPES = words("Normal Fighting Flying Poison Ground Rock Bug Ghost Steel ???");
+const PHYSICAL_TYPES = words("Normal Fighting Flying Poison Ground Rock Bug Ghost Steel ???");
 
 /** The third generation's rule: a move's type decides. */
 export const category = (type: string): "Physical" | "Special" =>

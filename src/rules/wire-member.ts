@@ -10,7 +10,7 @@ export type WireMember = [...numbers: number[], nickname: string];
 export const WIRE_NUMBERS = 27;
 export const PARTY_SIZE = 6;
 /** In a party's list of forced looks. */
-export const NO_VARIANT = -1;
+const NO_VARIANT = -1;
 
 /** The game lets an EV reach 255, which gives the same stat; later rules allow no more than this. */
 const EV_MOST = 252;

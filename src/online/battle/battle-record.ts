@@ -8,7 +8,7 @@ import type { Session } from "./session.ts";
 
 export type Role = "host" | "joiner" | "watcher" | "replay";
 
-export type BattleStatus =
+type BattleStatus =
   | "connecting"
   | "waiting"
   | "picking"
@@ -71,6 +71,8 @@ export const current: {
   /** A room is being looked up, or a party made for it: the place is taken before there is a record. */
   entering: boolean;
 } = { battle: null, result: null, entering: false };
+
+export const inBattle = (): boolean => current.battle !== null || current.entering;
 
 type Given = Pick<BattleRecord, "session" | "role" | "rules" | "bestOf"> & Partial<BattleRecord>;
 

@@ -10,6 +10,8 @@ import { shortText } from "../rooms/room-rows.ts";
 export const STAGES = 6;
 export const NAME_LENGTH = 16;
 export const LAST_SPECIES = 0xffff;
+/** No set has so many draws. Each start has its looks made, so a room must not give them without end. */
+const LAST_GAME = 99;
 /** Characters of JSON; a hero with all its colours has a few hundred. */
 const LARGEST_LOOK = 4096;
 
@@ -40,14 +42,15 @@ export type BattleStart = {
 export type Announcement = BattleStart & { side: Side | null; wins: Pair<number>; code: string | null };
 
 export const sideOf = (value: unknown): Side | null => (value === 0 || value === 1 ? value : null);
-const gameNumber = (value: unknown): number => wholeWithin(value, 1, Number.MAX_SAFE_INTEGER, 1);
+const gameNumber = (value: unknown): number => wholeWithin(value, 1, LAST_GAME, 1);
 
 const pairOf = <T>(list: unknown, read: (value: unknown) => T): Pair<T> => [
   read(listOf(list)[0]),
   read(listOf(list)[1]),
 ];
 
-export const winsOf = (wins: unknown): Pair<number> => pairOf(wins, (won) => wholeWithin(won, 0, 99, 0));
+export const winsOf = (wins: unknown): Pair<number> =>
+  pairOf(wins, (won) => wholeWithin(won, 0, LAST_GAME, 0));
 
 const stagedRules = (rules: unknown): RoomRules => ({
   ...normalize(rules),

@@ -8,6 +8,8 @@ type Listeners = { onLine(line: string): void; onClose(): void };
 
 const LONGEST_LINE = 64 * 1024;
 const MOST_KEPT = 50_000;
+/** Bytes for a game that has stopped reading; more than the longest replay. */
+const MOST_UNREAD = 16 * 1024 * 1024;
 const LAST_WORDS_WAIT = 1000;
 
 /** Any web page can send to a loopback port: an HTTP method, or the first byte of TLS. Games speak lower case. */
@@ -56,7 +58,7 @@ export function createBridge({ onLine, onClose }: Listeners) {
       return typeof address === "object" && address ? address.port : 0;
     },
     send(line: string): void {
-      game?.write(`${line}\n`);
+      if (game && game.writableLength < MOST_UNREAD) game.write(`${line}\n`);
       if (kept && kept.length < MOST_KEPT) kept.push(`${line}\n`);
     },
     /** The connected game is done with; lines from now on wait for the next one. */

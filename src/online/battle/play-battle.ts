@@ -4,15 +4,14 @@ import { busy, pushActivity, stopActive } from "../../main/task-slots.ts";
 import { exclusive, playLabel } from "../../main/tasks.ts";
 import { play } from "../../play/play.ts";
 import { broadcastOnline } from "../online-state.ts";
-import { type BattleRecord, current } from "./battle-record.ts";
+import { type BattleRecord, current, inBattle } from "./battle-record.ts";
 
 /** The game's runs for a battle or a replay, from the first to the end of its record. */
 
 /** Fails with the sentence given, or else while anything is under way. */
 export function requireFree(notReady: string | null): void {
   if (notReady) throw new Error(notReady);
-  if (busy() || current.battle || current.entering)
-    throw new Error("Finish what the launcher is doing first.");
+  if (busy() || inBattle()) throw new Error("Finish what the launcher is doing first.");
 }
 
 export function endBattle(battle: BattleRecord): void {

@@ -145,7 +145,7 @@ export class PlayerSession extends Session {
   private onPreview(message: AnyRecord): void {
     const preview = readAnnouncement(message, this.rules);
     // After a reconnection the room repeats where it stands.
-    if (preview.game === this.preview?.game || preview.game <= this.game) return;
+    if (this.over || preview.game <= (this.preview?.game ?? this.game)) return;
     this.takeSeat(message, preview);
     this.preview = { ...preview, picked: null };
     if (this.features.rules) this.closeWaiting();
@@ -154,7 +154,7 @@ export class PlayerSession extends Session {
 
   private onStart(message: AnyRecord): void {
     const start = readAnnouncement(message, this.rules);
-    if (start.game <= this.game) return;
+    if (this.over || start.game <= this.game) return;
     this.emit("record-start", { ...message, rules: message.rules ?? start.rules });
     this.takeSeat(message, start);
     const { cameBack } = this.now;

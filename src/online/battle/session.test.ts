@@ -5,6 +5,7 @@ import { startRoomServer } from "../../../world/servers/room-server.ts";
 import { openFrame, type Peer } from "../../../world/servers/rooms/frame.ts";
 import { normalize } from "../../rules/formats.ts";
 import type { AnyRecord } from "../../rules/values.ts";
+import { Recorder } from "../replays/recorder.ts";
 import { readStart } from "./battle-start.ts";
 import { createDressing, DRESS_WAIT } from "./dressing.ts";
 import { battleOutcome, desyncVersions } from "./outcomes.ts";
@@ -85,6 +86,41 @@ test("nothing a stranger sends becomes a line of its own", async () => {
       "act 3",
       "lost",
     ]);
+});
+
+test("no junk of a room, however deep, throws in a session or its recorder", async () => {
+  const deep = `${"[".repeat(7000)}${"]".repeat(7000)}`;
+  const junk = [deep, `{"hero":${deep}}`, '{"toString":0,"valueOf":0}', "null", "-1", "1e999", '"__proto__"'];
+  const types = "room watching preview start game set watchers left resumed refused".split(" ");
+  const fields = "code key side seed rules bestOf wins players seq line resume reason problems count".split(
+    " ",
+  );
+  const filled = (names: string[], value: string) => names.map((name) => `"${name}":${value}`).join();
+
+  for (const session of [new PlayerSession(OPTIONS), new WatcherSession(OPTIONS)]) {
+    const room = await scriptedRoom(session instanceof PlayerSession ? START : { type: "watching" });
+    followed(session);
+    const recorder = new Recorder({ ...HELLO, game: "xd", cross: false, role: "host" });
+    session.on("record-start", (start) => recorder.start(start));
+    await (session instanceof PlayerSession ? session.join("KQ7M2D", HELLO) : session.watch("KQ7M2D", HELLO));
+    const { send } = room.peers[0]!;
+    for (const [place, value] of junk.entries()) {
+      const player = `{${filled(["name", "party", "members", "variants", "look"], value)}}`;
+      const rules = `{${filled(Object.keys(OPTIONS.rules).concat("mechanics"), value)}}`;
+      send(`{"type":"start","game":${place + 2},"rules":${rules},"players":[${player},${player}]}`);
+    }
+    for (const type of types) for (const value of junk) send(`{"type":"${type}",${filled(fields, value)}}`);
+    room.say({ type: "peer-lost" });
+    await once(session, "peer");
+  }
+});
+
+test("a room that is over starts no further game", async () => {
+  const { room, session, game } = await joined({ bestOf: 3 });
+  room.say({ type: "left" }, { ...START, game: 2 }, { type: "peer-lost" });
+  await once(session, "peer");
+  await game.quit();
+  expect(await session.again()).toBe(false);
 });
 
 test("lines and a result that were lost with the connection are sent again, and the set goes on", async () => {

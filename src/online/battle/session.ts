@@ -117,6 +117,7 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   private readonly comingBack;
   private giveUp: NodeJS.Timeout | null = null;
   private nextTry: NodeJS.Timeout | undefined;
+  private triedAt = Number.NEGATIVE_INFINITY;
   private wake = (): void => {};
 
   constructor({ features, dress, rules, comingBack = COMING_BACK }: SessionOptions) {
@@ -221,14 +222,17 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   /** The connection dropped in a battle. One limit holds for all tries, until the room speaks again. */
   protected comeBack(code: number): void {
     const tryNow = (): void => {
+      this.triedAt = performance.now();
       if (!this.over) this.reconnect().catch(() => this.giveUp && this.comeBack(0));
     };
-    if (code === TURNED_AWAY) this.stayOut();
-    else if (this.giveUp) this.nextTry = setTimeout(tryNow, this.comingBack.every).unref();
-    else {
-      this.giveUp = setTimeout(() => this.stayOut(), this.comingBack.for).unref();
-      tryNow();
+    if (code === TURNED_AWAY) {
+      this.stayOut();
+      return;
     }
+    // The first try comes at once, unless the room has only just let this launcher back in and dropped it.
+    const rested = this.giveUp ? 0 : performance.now() - this.triedAt;
+    this.giveUp ??= setTimeout(() => this.stayOut(), this.comingBack.for).unref();
+    this.nextTry = setTimeout(tryNow, Math.max(0, this.comingBack.every - rested)).unref();
   }
 
   private stayOut(): void {

@@ -7,6 +7,8 @@ export const BATCH_MS = 15;
 /** The room takes messages of 16 KB at most. */
 export const BATCH_BYTES = 12_000;
 const LENGTH_BYTES = 2;
+/** One packet as large as they come. More is no launcher's, and as empty packets would hold this one for seconds. */
+const LARGEST_BATCH = LENGTH_BYTES + 0xffff;
 
 export function createBatcher(send: (batch: Buffer) => void) {
   let packets: Buffer[] = [];
@@ -43,6 +45,7 @@ export function createBatcher(send: (batch: Buffer) => void) {
 
 /** The whole packets of a batch; one that is cut off ends it. */
 export function* packetsOf(batch: Buffer): Generator<Buffer> {
+  if (batch.length > LARGEST_BATCH) return;
   for (let at = LENGTH_BYTES; at <= batch.length; ) {
     const end = at + batch.readUInt16BE(at - LENGTH_BYTES);
     if (end > batch.length) return;

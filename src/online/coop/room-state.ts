@@ -20,16 +20,23 @@ export const withPeer = (peer: string | null): Pick<RoomState, "playing" | "peer
 export const joinsWith = (code: string, listed: boolean): string =>
   `the other player joins with the code ${code}${listed ? " (public lobby)" : ""}.`;
 
+/** A room must not fill the disk with the log of its comings and goings. */
+const MOST_TOLD = 1000;
+
 /** Tells who is in the room whenever that changes, and logs it. A closed relay tells nothing more. */
 export function followPeer(relay: CoopRelay, changed: (peer: string | null) => void): void {
+  let told = 0;
+  const tell = (line: string) => told++ < MOST_TOLD && log(line);
   relay.on("peer", ({ name }) => {
     changed(name);
-    log(`${name} is playing with you.`);
+    tell(`${name} is playing with you.`);
   });
-  relay.on("peer-lost", () => log("The other player's connection dropped: they have a minute to come back."));
+  relay.on("peer-lost", () =>
+    tell("The other player's connection dropped: they have a minute to come back."),
+  );
   relay.on("left", () => {
     changed(null);
-    log("The other player has left.");
+    tell("The other player has left.");
   });
 }
 

@@ -16,6 +16,7 @@ import {
   winsOf,
 } from "../battle/battle-start.ts";
 import { LINE_LENGTH } from "../battle/game-lines.ts";
+import { recordIn } from "../rooms/strangers-json.ts";
 
 /**
  * A replay is a battle's start and the players' lines: every roll follows from the seed. The file may come
@@ -135,17 +136,9 @@ function checkedGame(value: unknown, place: number): ReplayGame | null {
   };
 }
 
-function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
-
 /** The replay in a text, or the sentence why it won't do. */
 export function parse(text: string): Replay | { error: string } {
-  const file = recordOf(jsonOf(text));
+  const file = recordIn(text);
   if (file.kind !== KIND || !Number.isInteger(file.format)) return { error: NO_REPLAY };
   if (Number(file.format) > FORMAT)
     return { error: "That replay was saved by a newer launcher. Update the launcher to watch it." };

@@ -3,7 +3,8 @@ import { basename, dirname, join, resolve } from "node:path";
 import { writeWhole } from "../../main/atomic-file.ts";
 import { attempt } from "../../main/files.ts";
 import { asError } from "../../main/task-error.ts";
-import { type AnyRecord, recordOf } from "../../rules/values.ts";
+import type { AnyRecord } from "../../rules/values.ts";
+import { recordIn } from "../rooms/strangers-json.ts";
 import type { Recorder } from "./recorder.ts";
 import {
   EXTENSION,
@@ -28,7 +29,7 @@ export type ReplayRow = { file: string; name: string } & (
 );
 
 const write = (file: string, replay: object): void => writeWhole(file, `${JSON.stringify(replay)}\n`);
-const jsonIn = (file: string): AnyRecord => recordOf(JSON.parse(readFileSync(file, "utf8")));
+const jsonIn = (file: string): AnyRecord => recordIn(readFileSync(file, "utf8"));
 
 export function read(file: string): Replay {
   const found = statSync(file);

@@ -1,11 +1,14 @@
 import type { WebSocket } from "ws";
 import { openRoomSocket } from "../../main/room-server/socket.ts";
-import { type AnyRecord, recordOf } from "../../rules/values.ts";
+import type { AnyRecord } from "../../rules/values.ts";
 import { shortText } from "./room-rows.ts";
+import { recordIn } from "./strangers-json.ts";
 
 /** A launcher's socket to a battle or co-op room: messages in and out, kept alive, closed for good. */
 
 const PING_EVERY = 30_000;
+/** Bytes that may wait for a room that reads slowly, or not at all. */
+const MOST_UNSENT = 8 * 1024 * 1024;
 /** What opening fails with when the player gave up meanwhile. */
 export const LEFT = "You left the room.";
 
@@ -15,15 +18,6 @@ type Listeners = {
   /** Not after `close`. */
   onClose(code: number, reason: string): void;
 };
-
-function messageOf(data: Buffer): AnyRecord | null {
-  try {
-    const message = recordOf(JSON.parse(data.toString()));
-    return typeof message.type === "string" ? message : null;
-  } catch {
-    return null;
-  }
-}
 
 export class RoomSocket {
   closed = false;
@@ -36,15 +30,19 @@ export class RoomSocket {
     return this.socket !== null && this.socket.readyState === this.socket.OPEN;
   }
 
+  private get isClogged(): boolean {
+    return this.socket !== null && this.socket.bufferedAmount > MOST_UNSENT;
+  }
+
   async open(path: string): Promise<void> {
     if (this.closed) throw new Error(LEFT);
     const socket = await openRoomSocket(path);
     this.socket = socket;
     socket.on("message", (data: Buffer, binary) => {
       if (this.socket !== socket) return;
-      const message = binary ? null : messageOf(data);
-      if (message) this.listeners.onMessage(message);
-      else if (binary) this.listeners.onBytes?.(data);
+      if (binary) return this.listeners.onBytes?.(data);
+      const message = recordIn(data.toString());
+      if (typeof message.type === "string") this.listeners.onMessage(message);
     });
     socket.on("close", (code, reason) => {
       if (this.socket !== socket) return;
@@ -59,13 +57,15 @@ export class RoomSocket {
     throw new Error(LEFT);
   }
 
-  /** Dropped while the socket isn't open. */
+  /** Dropped while the socket isn't open. A room that has stopped reading counts as a lost connection. */
   send(message: object): void {
-    if (this.isOpen) this.socket?.send(JSON.stringify(message));
+    if (this.isClogged) this.socket?.terminate();
+    else if (this.isOpen) this.socket?.send(JSON.stringify(message));
   }
 
+  /** Dropped like any packet while the way is blocked. */
   sendBytes(bytes: Buffer): void {
-    if (this.isOpen) this.socket?.send(bytes);
+    if (this.isOpen && !this.isClogged) this.socket?.send(bytes);
   }
 
   close(): void {

@@ -14,7 +14,8 @@ export type Reply = { status?: number; body: unknown };
 
 /** One launcher's socket. A service sets the handlers it wants. */
 export type Peer = {
-  send(message: object): void;
+  /** A text goes as it is. */
+  send(message: object | string): void;
   sendBytes(bytes: Uint8Array): void;
   close(code?: number, reason?: string): void;
   onMessage?: (message: AnyRecord) => void;
@@ -83,7 +84,7 @@ export async function openFrame() {
 
   function peerOf(socket: WebSocket, path: string): Peer {
     const peer: Peer = {
-      send: (message) => socket.send(JSON.stringify(message)),
+      send: (message) => socket.send(typeof message === "string" ? message : JSON.stringify(message)),
       sendBytes: (bytes) => socket.send(bytes),
       close: (code = 1000, reason) => socket.close(code, reason),
     };

@@ -31,6 +31,9 @@ export async function scene(folder: string): Promise<void> {
   await editor.getByLabel("Revive price").fill("0");
   await press("Add to the shop");
   await take(page, "story-shop");
+  await press("Delete");
+  await take(page, "story-delete");
+  await page.keyboard.press("Escape");
 
   await page.locator("#settings-cog").click();
   await page.locator('[data-tab="randomizer"]').click();

@@ -43,9 +43,9 @@ type NavigationOptions = {
 const isRange = (element: unknown): element is HTMLInputElement =>
   element instanceof HTMLInputElement && element.type === "range";
 
-/** In a dialog the shoulder buttons have no pages to turn, and not every controller has a keyboard to type with. */
-const isDialogNumber = (element: unknown): element is HTMLInputElement =>
-  element instanceof HTMLInputElement && element.matches('dialog [type="number"]');
+/** The shoulder buttons step it: not every controller has a keyboard to type with. */
+const isNumber = (element: unknown): element is HTMLInputElement =>
+  element instanceof HTMLInputElement && element.type === "number";
 
 const usable = (element: Element): boolean =>
   !element.matches(":disabled") &&
@@ -220,7 +220,7 @@ export function start(options: NavigationOptions): void {
       if (input === "back") endTyping(control);
     } else if (isRange(control) && (input === "left" || input === "right")) {
       slide(control, input === "right" ? 1 : -1);
-    } else if (isDialogNumber(control) && (input === "previous" || input === "next")) {
+    } else if (isNumber(control) && (input === "previous" || input === "next")) {
       slide(control, input === "next" ? 1 : -1);
     } else if (control && isDirection(input)) {
       move(control, candidates, input);

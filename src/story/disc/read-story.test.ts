@@ -15,7 +15,7 @@ import { placeName, placeTrainers, snagPair } from "./place-tree.ts";
 import { readStoryData } from "./read-story.ts";
 import { colosseumRowMember, xdRowMember } from "./rows.ts";
 import { readShops } from "./shops.ts";
-import { type OpenStory, shownName } from "./tables.ts";
+import { type OpenStory, readTables, shownName } from "./tables.ts";
 import { readXd } from "./xd.ts";
 import { xdClassNames } from "./xd-classes.ts";
 
@@ -220,3 +220,20 @@ test("damaged decks and shops are read, or refused with a sentence", async () =>
     "The shops on this disc aren't where they should be.",
   );
 }, 60_000);
+
+test.each(["colosseum", "xd"] as const)(
+  "%s: damaged tables are read, or refused with a sentence",
+  async (game) => {
+    const sound = opened(game);
+    const read = (data: Uint8Array) =>
+      withDisc(discs[game], (disc) => {
+        const messages = readMessages(data, 200, game === "xd" ? [TABLES.messages] : MESSAGES);
+        const story = { disc, game, data, messages };
+        readTables(story, () => null);
+        const { trainers } = game === "xd" ? readXd(story) : readColosseum(story);
+        return placeTrainers(trainers, readBattles(story, new Set(trainers.map(({ key }) => key))), game);
+      });
+    await standsDamage({ bytes: sound.data, read, runs: 30 }, /game disc|on this disc/);
+  },
+  60_000,
+);

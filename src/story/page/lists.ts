@@ -90,10 +90,12 @@ function results(most: number) {
   for (const entry of catalogue().cards.values()) ranked[rankOf(entry, text) ?? -1]?.push(entry);
   const found = ranked.flat().slice(0, most);
   if (!found.length) return none("No trainers match.");
+  // The trainer being edited may have cards in other rooms too.
+  const isOpen = ({ trainers }: CardEntry) => trainers.some(({ key }) => key === editor.open?.trainer);
   return repeat(
     found,
     ({ card }) => card.key,
-    (entry) => guard([drawingNumber(), editor.open?.card === entry.card.key && {}], () => result(entry)),
+    (entry) => guard([drawingNumber(), isOpen(entry) && {}], () => result(entry)),
   );
 }
 

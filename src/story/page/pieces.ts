@@ -47,11 +47,22 @@ type NumberField = {
   high: number;
   disabled?: boolean;
   title?: string;
+  /** How far a press of a controller's shoulder button moves it. */
+  stride?: number;
   set(value: number): void;
 };
 
 /** Shows the whole number within its range that was kept. */
-export function numberField({ label, value, low = 0, high, disabled = false, title, set }: NumberField) {
+export function numberField({
+  label,
+  value,
+  low = 0,
+  high,
+  disabled = false,
+  title,
+  stride = 1,
+  set,
+}: NumberField) {
   const commit = ({ target }: Event): void => {
     if (!(target instanceof HTMLInputElement)) return;
     const kept = Math.min(high, Math.max(low, Math.round(target.valueAsNumber) || 0));
@@ -59,7 +70,7 @@ export function numberField({ label, value, low = 0, high, disabled = false, tit
     set(kept);
   };
   return html`<input type="number" step="1" min=${low} max=${high} aria-label=${label} title=${title || nothing}
-    data-value=${value} ?disabled=${disabled} @change=${commit} />`;
+    data-value=${value} data-gamepad-steps=${stride} ?disabled=${disabled} @change=${commit} />`;
 }
 
 /**

@@ -15,6 +15,7 @@ import { counted } from "./words.ts";
 export const PRICE_NOTE =
   "A price is the item's own: change it here and it costs that in every shop that sells it, and selling it pays half. An item at 0 is free.";
 
+const PRICE_STRIDE = 10;
 const VENDING_MACHINE = 1;
 const COUPON_KINDS = [2, 3, 4];
 
@@ -59,6 +60,7 @@ function priceField(id: number, field: keyof Prices) {
       title: value === own ? free : onDisc,
       value,
       high: MAX_PRICE,
+      stride: PRICE_STRIDE,
       disabled: !story().later.prices.ok,
       set: (price) => setPrice(id, field, price),
     })}

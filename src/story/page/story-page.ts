@@ -32,6 +32,8 @@ let loading = false;
 let failure = "";
 let typing: ReturnType<typeof setTimeout> | undefined;
 
+const chosenGame = () => record()?.currentGame.id;
+
 function countOf(view: View): number {
   const { cards, data } = catalogue();
   if (view === "places") return cards.size;
@@ -110,7 +112,8 @@ function drawPart(part: Part): void {
   }
   if (part === "list") drawInto("story-side", side());
   else drawInto("story-detail", state ? detail() : withoutStory());
-  if (state && visible) fillPortraits(page, state.game);
+  // The models come from the chosen game's disc, and an update may have chosen the other.
+  if (state && visible && state.game === chosenGame()) fillPortraits(page, state.game);
 }
 
 const carriesFiles = ({ dataTransfer }: DragEvent): boolean =>
@@ -145,6 +148,7 @@ render(
 drawWith(drawPart);
 
 async function read(): Promise<void> {
+  const game = chosenGame();
   loading = true;
   failure = "";
   if (!editor.state) redrawAll();
@@ -155,6 +159,7 @@ async function read(): Promise<void> {
   }
   loading = false;
   redrawAll();
+  if (visible && game !== chosenGame()) await read();
 }
 
 export function show(): void {

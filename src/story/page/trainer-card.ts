@@ -93,7 +93,7 @@ function team(card: string, trainer: Trainer) {
       ${members.map((member, k) => (member ? tile(card, { trainer, k }, member, k === open) : nothing))}
       ${free < 0 ? nothing : html`<button type="button" class="se-tile se-add" @click=${add}>+ Add a Pokémon</button>`}
     </div>
-    ${open < 0 ? nothing : memberFields({ trainer, k: open }, () => openMember(null))}`;
+    ${open < 0 || shownRun() ? nothing : memberFields({ trainer, k: open }, () => openMember(null))}`;
 }
 
 function showBattle(card: string, stage: number, after: boolean): void {

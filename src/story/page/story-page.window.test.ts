@@ -1,0 +1,90 @@
+import { afterAll, expect, test } from "vitest";
+import { plugInController } from "../../../world/page/controller.ts";
+import { stateRecord } from "../../../world/page/page-state.ts";
+import { pageWindows } from "../../../world/page/page-window.ts";
+import { worldStory } from "../../../world/story/story-data.ts";
+import type { GameId } from "../../settings/games.ts";
+import type { RunView } from "../runs/run-view.ts";
+
+const stories = { colosseum: (await worldStory("colosseum"))(), xd: (await worldStory("xd"))() };
+const windows = await pageWindows();
+afterAll(() => windows.close());
+
+const NO_RUN: RunView = { randomized: false, difficulty: false, run: null, state: "disc" };
+
+/** The page before a main process that keeps nothing, and whose loads the test can hold up. */
+async function openEditor(teams = NO_RUN) {
+  const main = { game: "colosseum" as GameId, teams, loads: 0, held: Promise.resolve() };
+  const record = () => stateRecord({ chosen: main.game, config: { rom: "/disc.iso" } });
+  const { page, push } = await windows.open({
+    answers: {
+      state: record,
+      async "story-editor"() {
+        const { game } = main;
+        const { raw: _raw, trainerModels: _models, ...data } = stories[game];
+        main.loads++;
+        await main.held;
+        return { game, active: null, versions: [], takesEdits: true, teams: main.teams, data };
+      },
+      "story-editor-save": (entry) => entry,
+      "story-trainer-model": () => null,
+    },
+  });
+  const editor = page.locator("#page-story");
+  /** Leaves the page and comes back; gives what lets the load go on. */
+  async function comeBack(): Promise<() => void> {
+    const { loads } = main;
+    let release = () => {};
+    main.held = new Promise((resolve) => {
+      release = resolve;
+    });
+    await page.locator("#nav-play").click();
+    await page.locator("#nav-story").click();
+    await expect.poll(() => main.loads).toBe(loads + 1);
+    return release;
+  }
+  await page.locator("#nav-story").click();
+  const tile = editor.locator(".se-tile").first();
+  await tile.click();
+  return { main, page, push, editor, tile, comeBack, level: editor.getByLabel("Level", { exact: true }) };
+}
+
+test("a change made during a load stays, and a controller steps a number", async () => {
+  const { main, page, tile, level, comeBack } = await openEditor();
+  main.teams = { ...NO_RUN, difficulty: true, state: "open" };
+  const release = await comeBack();
+  await level.fill("77");
+  await level.press("Enter");
+  release();
+  await page.locator("#story-teams-note").waitFor();
+  expect(await tile.innerText()).toContain("Lv 77");
+
+  const press = await plugInController(page);
+  await press("next", "next", "previous");
+  await tile.getByText("Lv 78").waitFor();
+});
+
+test("a member that was open has no fields once the run's teams have come", async () => {
+  const { main, editor, tile, level, comeBack } = await openEditor({
+    ...NO_RUN,
+    difficulty: true,
+    state: "open",
+  });
+  await editor.getByRole("button", { name: "Your run" }).click();
+  await tile.click();
+  await level.waitFor();
+  main.teams = { ...NO_RUN, difficulty: true, state: "ok", when: 1, trainers: {}, shadows: {}, decks: [0] };
+  (await comeBack())();
+  await editor.getByText("Your run: each trainer's").waitFor();
+  expect(await level.count()).toBe(0);
+});
+
+test("a game that is chosen during a load is read next", async () => {
+  const { main, page, push, editor, comeBack } = await openEditor();
+  const release = await comeBack();
+  main.game = "xd";
+  await push("activity", { label: "Update game", detail: "", percent: null, startedAt: 0 });
+  await page.locator('[data-game="xd"]:is(html, body)').waitFor();
+  release();
+  await editor.getByRole("button", { name: /^Shadow Pokémon 83/ }).waitFor();
+});

@@ -90,8 +90,12 @@ test.each(GAMES)(
     writeFileSync(junk, "{}");
     await launcher.drop("#page-story", [shared, junk]);
     await says("Couldn't import: That file isn't a set of story edits.");
+    writeFileSync(junk, readFileSync(shared, "utf8").padEnd(8 * 2 ** 20 + 1));
+    await launcher.drop("#page-story", [junk]);
+    await says("Junk.json is too big to be a set of story edits.");
+    writeFileSync(shared, readFileSync(shared, "utf8").replace("My edits", "<img src=x onerror=alert(1)>"));
     await launcher.drop("#page-story", [shared]);
-    await says('Imported "My edits".');
+    await says('Imported "<img src=x onerror=alert(1)>".');
     await page.locator("#story-play").check();
     await page.locator("#nav-play").click();
 

@@ -19,11 +19,17 @@ const ARCHIVES = ["common.fsys", "poke_body.fsys", "pocket_menu.fsys"];
 const against = (ours: () => void, plain: () => void): number =>
   median(Array.from({ length: 9 }, () => took(ours) / took(plain)));
 
-async function reading(): Promise<number> {
-  const rom = await fullDisc("colosseum");
+async function reading(game: "colosseum" | "xd"): Promise<Row> {
+  const rom = await fullDisc(game);
+  const archives = game === "xd" ? [...ARCHIVES, "deck_archive.fsys"] : ARCHIVES;
   const unpack = () =>
-    withDisc(rom, (disc) => ARCHIVES.map((name) => entries(disc.file(name)).map((entry) => entry.data())));
-  return against(() => readStoryData(rom), unpack);
+    withDisc(rom, (disc) => archives.map((name) => entries(disc.file(name)).map((entry) => entry.data())));
+  const value = against(() => readStoryData(rom), unpack);
+  return {
+    name: `Reading the whole story (${game}), against reading and unpacking its archives`,
+    value,
+    goal: 3,
+  };
 }
 
 /** Runs in the page: how long each event takes, up to the new layout. */
@@ -49,7 +55,7 @@ export async function story(): Promise<Row[]> {
     id: `v${i}`,
     ...everythingEdited(data, { level: 99 }),
   }));
-  const read = await reading();
+  const read = [await reading("colosseum"), await reading("xd")];
   const saving = against(
     () => saveVersions({ game: "colosseum", versions }, data),
     () => writeWhole(join(folder, "plain.json"), JSON.stringify(versions)),
@@ -78,7 +84,7 @@ export async function story(): Promise<Row[]> {
   await world.close();
   rmSync(folder, { recursive: true, force: true });
   return [
-    { name: "Reading the whole story, against reading and unpacking its archives", value: read, goal: 3 },
+    ...read,
     { name: "A key typed into the search, in ms", value: median(search), goal: 8 },
     { name: "A member's field changed in a room of 100 trainers, in ms", value: median(member), goal: 8 },
     { name: "Saving 50 such versions, against JSON.stringify and writing the file", value: saving, goal: 5 },

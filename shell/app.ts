@@ -193,8 +193,8 @@ function useCommandLine(args: readonly string[]): void {
 export function runApp(appFolder: string, args: readonly string[]): void {
   folder = appFolder;
   useCommandLine(args);
-  // With --packaged the folder stands for an installed launcher's archive and its resources at once.
-  Object.assign(process, { resourcesPath: folder });
+  // With --packaged the folder stands for an installed launcher's archive, and for its resources unless it names them.
+  Object.assign(process, { resourcesPath: switches.get("packaged") || folder });
   mkdirSync(app.getPath("userData"), { recursive: true });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, () => app.quit());
   // The browser takes longest, so a hidden one starts before the application is read. A visible one would

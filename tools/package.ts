@@ -4,6 +4,7 @@ import { build, type Configuration } from "electron-builder";
 import { readRecord } from "../src/main/files.ts";
 import { textOf } from "../src/rules/values.ts";
 import { buildLauncher } from "./build.ts";
+import { BESIDE_ARCHIVE, IN_ARCHIVE } from "./package-contents.ts";
 import { ROOT } from "./setup.mjs";
 
 /**
@@ -19,13 +20,8 @@ const configuration: Configuration = {
   productName: "Quarn Launcher",
   directories: { app: "dist", output: "release", buildResources: "tools" },
   icon: "tools/icon.png",
-  files: ["main.cjs", "updater.cjs", "preload.cjs", "package.json", "page", "workers", "!**/*.map"],
-  // Programs outside the launcher read these, so they lie beside its archive and not in it.
-  extraResources: [
-    { from: "dist/data", to: "data" },
-    { from: "dist/scripts", to: "scripts" },
-    { from: "dist/changelog.json", to: "changelog.json" },
-  ],
+  files: [...IN_ARCHIVE, "!**/*.map"],
+  extraResources: BESIDE_ARCHIVE.map((name) => ({ from: `dist/${name}`, to: name })),
   asar: true,
   npmRebuild: false,
   // Gives the package its app-update.yml, without which it has no updates, and writes the feed's files.

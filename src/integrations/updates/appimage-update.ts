@@ -53,11 +53,13 @@ export function installAppImage(downloaded: string | null, restart: boolean): vo
     spawnSync(appImage, { env: { ...env, APPIMAGE_EXIT_AFTER_INSTALL: "true" }, stdio: "ignore" });
     return;
   }
+  // Without it the new one wouldn't open in Steam's Game Mode, and would take its shortcut for a faulty one.
+  const kept = process.argv.filter((word) => word === "--no-sandbox");
   // Only once the window is gone, whose storage holds the update to go on with. Meeting this launcher's lock,
   // the new one would just hand over and end.
   app.once("quit", () => {
     app.releaseSingleInstanceLock();
-    spawn(appImage, { env, detached: true, stdio: "ignore" })
+    spawn(appImage, kept, { env, detached: true, stdio: "ignore" })
       .on("error", () => {})
       .unref();
   });

@@ -73,7 +73,7 @@ test("one press downloads the launcher, restarts into it and updates both games"
   for (const [index, file] of pins.entries()) writeFileSync(file, old[index]!);
   const download = host.publish("0.2.0", next);
 
-  const first = await open(world);
+  const first = await open({ ...world, args: [...world.args, "--no-sandbox"] });
   await first.read("Launcher 0.2.0 and game 2.0");
   expect(host.server.count(download)).toBe(0);
   await first.press("Details");
@@ -84,6 +84,7 @@ test("one press downloads the launcher, restarts into it and updates both games"
   expect(installed()).toBe(next);
 
   const second = await restarted(world);
+  expect(readFileSync(`/proc/${world.appImage.pid()}/cmdline`, "utf8")).toContain("--no-sandbox");
   second.page.setDefaultTimeout(120_000);
   await second.read("You're up to date");
   for (const words of [

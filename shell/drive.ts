@@ -23,6 +23,8 @@ export type Opening = {
   undisturbed?: number;
   /** The built launcher to run: `dist`, or a copy with other shipped files. */
   app?: string;
+  /** The folder it is started in. */
+  cwd?: string;
 };
 
 export type Launcher = {
@@ -98,6 +100,7 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
   const folder = data ? [`--user-data-dir=${data}`] : [];
   const args = [...folder, "--headless", "--driven", ...(opening.args ?? [])];
   const child = spawn(process.execPath, [SHELL, opening.app ?? join(ROOT, "dist"), ...args], {
+    cwd: opening.cwd,
     env: { ...process.env, ...opening.env },
     stdio: ["ignore", "pipe", "pipe"],
   });

@@ -10,7 +10,8 @@ import {
 } from "node:fs";
 import { basename, dirname, join, resolve, sep } from "node:path";
 import { pathToFileURL } from "node:url";
-import { type BuildOptions, build, type Metafile, type Plugin } from "esbuild";
+import { type BuildOptions, type BuildResult, build, type Metafile, type Plugin } from "esbuild";
+import { licenceNotices } from "./licences.ts";
 import { ROOT } from "./setup.mjs";
 
 /** Builds the launcher into `dist`, a folder that Electron runs as it is, and the shell into `.cache/shell`. */
@@ -29,7 +30,9 @@ export function assemble(file: string, outer: readonly string[] = []): string {
 const common: BuildOptions = {
   bundle: true,
   charset: "utf8",
+  // Their licences go into one file instead, made from what the bundles took in.
   legalComments: "none",
+  metafile: true,
   // Half the text to read at each start; names stay, for the stacks in the players' logs.
   minifySyntax: true,
   minifyWhitespace: true,
@@ -84,8 +87,8 @@ const withoutElectron: Plugin = {
     bundler.onResolve({ filter: /^electron$/ }, () => ({ errors: [{ text: "A worker has no Electron." }] })),
 };
 
-export async function buildWorkers(files: readonly string[], outdir: string): Promise<void> {
-  await build({ ...forNode, entryPoints: workerEntries(files), outdir, plugins: [withoutElectron] });
+export async function buildWorkers(files: readonly string[], outdir: string): Promise<BuildResult> {
+  return build({ ...forNode, entryPoints: workerEntries(files), outdir, plugins: [withoutElectron] });
 }
 
 const PRELOAD = /<link rel="modulepreload" href="main.js">/;
@@ -99,9 +102,9 @@ function withPreloads(document: string, { outputs }: Metafile): string {
 }
 
 /** The page alone: its document, scripts, styles and pictures. */
-export async function buildPage(outdir: string, source = join(ROOT, "src")): Promise<void> {
+export async function buildPage(outdir: string, source = join(ROOT, "src")): Promise<BuildResult[]> {
   mkdirSync(outdir, { recursive: true });
-  const [{ metafile }] = await Promise.all([
+  const bundles = await Promise.all([
     build({
       ...forPage,
       format: "esm",
@@ -122,6 +125,7 @@ export async function buildPage(outdir: string, source = join(ROOT, "src")): Pro
     // Runs before the first paint, so it can't be a module.
     build({ ...forPage, format: "iife", entryPoints: [join(source, "app/page/jukebox-window.ts")], outdir }),
   ]);
+  const [{ metafile }] = bundles;
   writeFileSync(
     join(outdir, "index.html"),
     withPreloads(assemble(join(source, "app/page/index.html")), metafile),
@@ -129,6 +133,7 @@ export async function buildPage(outdir: string, source = join(ROOT, "src")): Pro
   if (existsSync(join(source, "assets"))) {
     cpSync(join(source, "assets"), join(outdir, "assets"), { recursive: true });
   }
+  return bundles;
 }
 
 export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): Promise<void> {
@@ -136,7 +141,7 @@ export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): P
   // A launcher may be running from the last build, so the new one takes its place in one go.
   const dist = `${target}.${process.pid}`;
   mkdirSync(join(dist, "page"), { recursive: true });
-  await Promise.all([
+  const bundles = await Promise.all([
     build({
       ...forNode,
       entryPoints: { main: join(source, "app/main.ts") },
@@ -161,6 +166,8 @@ export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): P
   if (existsSync(join(root, "scripts")))
     cpSync(join(root, "scripts"), join(dist, "scripts"), { recursive: true });
   cpSync(join(root, "changelog.json"), join(dist, "changelog.json"));
+  const sources = bundles.flat().flatMap(({ metafile }) => Object.keys(metafile?.inputs ?? {}));
+  writeFileSync(join(dist, "LICENSES.txt"), licenceNotices(sources));
   writeManifest(root, dist);
   rmSync(target, { recursive: true, force: true });
   renameSync(dist, target);

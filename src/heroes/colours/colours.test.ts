@@ -161,6 +161,7 @@ test("a region takes its colour with the disc's shading, and all else stays", ()
     WES.coat,
     [0, 0, 64, 8, "0a3f5f"],
     [0, 8, 64, 8, "10537e80"],
+    [21, 40, 6, 1, `${WES.coat}c0`],
     [0, 50, 64, 14, WES.trim],
     [30, 30, 4, 4, `${WES.coat}00`],
   );

@@ -24,7 +24,7 @@ const encoded = (c: number): number =>
   byte(255 * (c <= 0.0031308 ? 12.92 * c : 1.055 * c ** (1 / 2.4) - 0.055));
 
 const bent = (t: number): number => (t > KNEE ? Math.cbrt(t) : 7.787 * t + 16 / 116);
-const unbent = (t: number): number => (t ** 3 > KNEE ? t ** 3 : (t - 16 / 116) / 7.787);
+const unbent = (t: number): number => (t * t * t > KNEE ? t * t * t : (t - 16 / 116) / 7.787);
 
 export function lab([red, green, blue]: Rgb): Lab {
   const [r, g, b] = [linear(red), linear(green), linear(blue)];

@@ -85,40 +85,58 @@ export function paintsFor(hero: Hero, refs: References, chosen: HeroColors): Pai
 
 const words = (bytes: Uint8Array) => new Int32Array(bytes.buffer, bytes.byteOffset, bytes.length >> 2);
 
-/** A texel is written as one word, because this runs over millions at every step of a dragged picker. */
-function paintRegions(
+/** Where each run of texels of one region and one alpha ends, and the few texels that blend. */
+type Layout = { runEnds: Int32Array; blended: Int32Array };
+
+const layouts = new WeakMap<SortedTexture, Layout>();
+
+/** Worked out at a texture's first repaint: the others come at every step of a dragged picker. */
+function layoutOf(rgba: Uint8Array, sorted: SortedTexture): Layout {
+  let layout = layouts.get(sorted);
+  if (!layout) {
+    const { mask, mix } = sorted;
+    const runEnds: number[] = [];
+    const blended: number[] = [];
+    for (let end = 1; end < mask.length; end++) {
+      if (mask[end] !== mask[end - 1] || rgba[end * 4 + 3] !== rgba[end * 4 - 1]) runEnds.push(end);
+    }
+    runEnds.push(mask.length);
+    for (let texel = 0; texel < mix.length; texel++) if (mix[texel]) blended.push(texel);
+    layout = { runEnds: Int32Array.from(runEnds), blended: Int32Array.from(blended) };
+    layouts.set(sorted, layout);
+  }
+  return layout;
+}
+
+/** A texel is one word, and four go to a step: a loop's own checks cost more than a texel does. */
+function paintRuns(
   out: Uint8Array,
   { mask, lightness }: SortedTexture,
   { painted, shades }: Paints,
+  runEnds: Int32Array,
 ): void {
   const texels = words(out);
   const shadeWords = words(shades);
-  const alpha = words(Uint8Array.of(0, 0, 0, 255))[0]!;
-  for (let texel = 0, count = mask.length; texel < count; texel++) {
-    const region = mask[texel]!;
-    if (painted[region] === 0) continue;
-    texels[texel] = (texels[texel]! & alpha) | shadeWords[(region << 8) | lightness[texel]!]!;
+  const alphaBits = words(Uint8Array.of(0, 0, 0, 255))[0]!;
+  for (let run = 0, at = 0; run < runEnds.length; at = runEnds[run++]!) {
+    if (!painted[mask[at]!]) continue;
+    const end = runEnds[run]!;
+    const row = mask[at]! * LEVELS;
+    const alpha = texels[at]! & alphaBits;
+    for (; at < end - 3; at += 4) {
+      texels[at] = alpha | shadeWords[row | lightness[at]!]!;
+      texels[at + 1] = alpha | shadeWords[row | lightness[at + 1]!]!;
+      texels[at + 2] = alpha | shadeWords[row | lightness[at + 2]!]!;
+      texels[at + 3] = alpha | shadeWords[row | lightness[at + 3]!]!;
+    }
+    for (; at < end; at++) texels[at] = alpha | shadeWords[row | lightness[at]!]!;
   }
-}
-
-/** Few texels blend, so they are looked for only once. */
-const blendedTexels = new WeakMap<SortedTexture, Int32Array>();
-
-function blendedOf(sorted: SortedTexture): Int32Array {
-  let texels = blendedTexels.get(sorted);
-  if (!texels) {
-    const found: number[] = [];
-    for (let texel = 0; texel < sorted.mix.length; texel++) if (sorted.mix[texel]) found.push(texel);
-    texels = Int32Array.from(found);
-    blendedTexels.set(sorted, texels);
-  }
-  return texels;
 }
 
 function blend(out: Uint8Array, rgba: Uint8Array, sorted: SortedTexture, { painted, shades }: Paints): void {
   const { second, mix, lightness } = sorted;
   const rounded = new Uint8ClampedArray(out.buffer, out.byteOffset, out.length);
-  for (const texel of blendedOf(sorted)) {
+  for (const texel of layoutOf(rgba, sorted).blended) {
     const other = second[texel]!;
     const shade = (other * LEVELS + lightness[texel]!) * 4;
     const share = mix[texel]! / 255;
@@ -137,7 +155,7 @@ export function recolor(
 ): Uint8Array {
   out.set(rgba);
   if (paints.painted.includes(1)) {
-    paintRegions(out, sorted, paints);
+    paintRuns(out, sorted, paints, layoutOf(rgba, sorted).runEnds);
     blend(out, rgba, sorted, paints);
   }
   return out;

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -42,6 +51,18 @@ test("what is unfinished or damaged isn't listed, and a save that fails leaves n
   await expect(store.save({ label: "d", pkx, glb: null as never, info: whole })).rejects.toThrow();
   expect(store.list()).toEqual([whole]);
   expect(readdirSync(join(data, "imported-models"))).toHaveLength(3);
+});
+
+test("a save clears away what a cut one left, but no character and no save that may still be running", async () => {
+  const { data, store, save } = newStore();
+  const directory = join(data, "imported-models");
+  const kept = dirname(store.paths((await save("a")).id).model);
+  const [cut, running] = [join(directory, "b-000000.part"), join(directory, "c-000000.part")];
+  for (const folder of [cut, running]) cpSync(kept, folder, { recursive: true });
+  const earlier = new Date(Date.now() - 11 * 60_000);
+  for (const folder of [cut, kept]) utimesSync(folder, earlier, earlier);
+  await save("d");
+  expect([cut, running, kept].map(existsSync)).toEqual([false, true, true]);
 });
 
 test.each(["import:../x", "import:", "import:..", "x"])("%s names no folder", async (id) => {

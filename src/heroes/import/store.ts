@@ -1,6 +1,6 @@
 /** The player's characters, each in a folder of its own. Nothing is remembered: every call reads the folders afresh. */
 import { randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { writeNew, writeWhole } from "../../main/atomic-file.ts";
 import { attempt, isThere, namesIn, readRecord, removeFolder } from "../../main/files.ts";
@@ -13,6 +13,9 @@ import type { CharacterEntry, CharacterInfo } from "./character.ts";
 const MODEL = "model.pkx";
 const SOURCE = "source.glb";
 const INFO = "info.json";
+const UNFINISHED = ".part";
+/** A save older than this isn't running any more. */
+const ABANDONED_MS = 600_000;
 const FOLDER_NAME = /^[a-z0-9-]{1,80}$/;
 const LONGEST_SLUG = 40;
 const LONGEST_LABEL = 60;
@@ -84,6 +87,16 @@ export function characterStore(data: string) {
     return kept ? entryOf(id, kept) : [];
   }
 
+  /** What a launcher that was ended in the middle of a save left: a copy of a whole .glb, which nothing lists. */
+  function removeAbandoned(): void {
+    for (const name of namesIn(directory).filter((one) => one.endsWith(UNFINISHED))) {
+      const folder = join(directory, name);
+      attempt(
+        () => Date.now() - statSync(folder).mtimeMs > ABANDONED_MS && rmSync(folder, { recursive: true }),
+      );
+    }
+  }
+
   return {
     /** The oldest first. */
     list: (): CharacterEntry[] =>
@@ -102,8 +115,9 @@ export function characterStore(data: string) {
 
     async save({ label, glb, pkx, info }: NewCharacter): Promise<CharacterEntry> {
       const name = `${slug(label)}-${randomBytes(3).toString("hex")}`;
-      const unfinished = join(directory, `${name}.part`);
+      const unfinished = join(directory, name + UNFINISHED);
       const entry = { ...info, label, created: new Date().toISOString() };
+      removeAbandoned();
       mkdirSync(unfinished, { recursive: true });
       try {
         writeNew(join(unfinished, MODEL), pkx);

@@ -1,6 +1,6 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
@@ -59,9 +59,18 @@ test.each([
 
     await page.locator("#nav-play").click();
     await page.locator("main").getByRole("button", { name: "Play", exact: true }).click();
-    await expect
-      .poll(async () => JSON.stringify(await page.evaluate("teko.state()")), { timeout: 60_000 })
-      .toMatch(/in their Customize colours.*ZRN_TEXTURE_PACKS=[^";]*story-heroes/);
+    const said = async () => JSON.stringify(await page.evaluate("teko.state()"));
+    await expect.poll(said, { timeout: 60_000 }).toMatch(/in their Customize colours.*textures: /);
+    // The first folder that has an image wins.
+    const [, taken, refused, pack = ""] = (await said()).match(
+      /textures: (\d+) taken and (\d+) refused from ([^"\\]+)/,
+    )!;
+    expect(dirname(pack)).toBe(join(world.data, "story-heroes"));
+    expect(Number(taken)).toBeGreaterThan(0);
+    expect([Number(taken), Number(refused)]).toEqual([
+      readdirSync(pack).filter((name) => name !== "made.json").length,
+      0,
+    ]);
     world.tell("exit 0");
     await page.getByText("Ready to play", { exact: true }).filter({ visible: true }).first().waitFor();
   },

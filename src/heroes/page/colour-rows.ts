@@ -61,6 +61,12 @@ function regionRow(hero: Hero, region: Region, colour: string | undefined) {
     opened = isOpen ? null : key;
     draw();
   }
+  /** A controller's press is no true click, and it could neither work nor close the system's picker. */
+  function pressed(event: Event): void {
+    if (event.isTrusted) return;
+    event.preventDefault();
+    toggle();
+  }
   function reset({ target }: Event): void {
     // The button is about to vanish, and the focus would with it.
     const name = target instanceof Element && target.previousElementSibling;
@@ -73,6 +79,7 @@ function regionRow(hero: Hero, region: Region, colour: string | undefined) {
       aria-label="${label} colour"
       ?disabled=${!colour}
       .value=${live(colour ?? UNREAD)}
+      @click=${pressed}
       @input=${(event: Event) => pick(valueIn(event))}
     />
     <button type="button" class="quiet hero-region-name" aria-expanded=${isOpen} ?disabled=${!colour} @click=${toggle}>

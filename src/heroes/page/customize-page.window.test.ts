@@ -1,5 +1,6 @@
 import { afterAll, expect, onTestFinished, test } from "vitest";
 import { heroBattle } from "../../../world/heroes/hero-files.ts";
+import { plugInController, unreachedControls } from "../../../world/page/controller.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
@@ -42,7 +43,7 @@ const ANSWERS = {
 };
 
 async function customize(answers: NonNullable<Parameters<typeof windows.open>[0]>["answers"]) {
-  const open = await windows.open({ record, answers: { ...ANSWERS, ...answers } });
+  const open = await windows.open({ record, width: 900, height: 600, answers: { ...ANSWERS, ...answers } });
   onTestFinished(() => open.page.close());
   await open.page.locator("#nav-customize").click();
   // Without a graphics card a playing motion takes the time of everything else.
@@ -74,6 +75,36 @@ test("a dragged picker saves once, at the latest on leaving; a save that fails i
   await drag(["#400000"], "nav-play");
   await expect.poll(() => requests.at(-1)?.channel).toBe("hero-close");
   expect(saves()[1]?.args).toMatchObject([{ colors: { wes: { coat: "#400000" } } }]);
+  expect(faults).toEqual([]);
+});
+
+test("a controller reaches every control, and chooses, paints and moves a hero", async () => {
+  const { page, requests, faults } = await customize({});
+  const press = await plugInController(page);
+  const last = (asked: string) => requests.findLast(({ channel }) => channel === asked)?.args;
+  await page.getByRole("tab", { name: "Wes" }).focus();
+  await press("down", "confirm");
+  await page.getByRole("tab", { name: "May", selected: true }).waitFor();
+  await page.getByRole("button", { name: "Copy", disabled: false }).waitFor();
+
+  const picker = page.getByLabel("Shirt and bandana colour");
+  await picker.focus();
+  await press("confirm", "down", "right", "right");
+  expect(await page.getByLabel("Shirt and bandana: Hue").inputValue()).toBe("215");
+  const shirt = await picker.inputValue();
+  await expect
+    .poll(() => last("save-hero-looks"))
+    .toMatchObject([{ shown: "may", colors: { may: { shirt } } }]);
+  expect(await unreachedControls(page, "#page-customize")).toEqual([]);
+
+  await page.getByRole("button", { name: "Reset", exact: true }).focus();
+  await press("confirm");
+  expect(await picker.inputValue()).toBe(refs[0]!.color);
+  expect(await page.locator(".hero-region-name:focus").count()).toBe(1);
+
+  await page.getByLabel("Motion", { exact: true }).focus();
+  await press("confirm", "left", "confirm");
+  await expect.poll(() => last("hero-clip")).toEqual(["may", "walk", true]);
   expect(faults).toEqual([]);
 });
 
@@ -137,6 +168,8 @@ test("a character is imported, given its own walk, and removed even when it can'
   await press(`Play the story as ${MINE.label}`);
   await page.getByText("in Wes's place, whoever it was made with.").waitFor();
   expect(await barriers(page, "#page-customize")).toEqual([]);
+  await plugInController(page);
+  expect(await unreachedControls(page, "#page-customize")).toEqual([]);
 
   await motion.selectOption("Snag Ball throw");
   await page.getByText("two feet. Remove this one with Remove… below.").waitFor();

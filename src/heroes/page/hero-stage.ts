@@ -111,7 +111,9 @@ export async function showMotion(): Promise<void> {
     const lacking = !answer.clip && !hero.vehicle && motion !== "still";
     tell(lacking ? { kind: "note", text: `${hero.label} has no such motion.` } : null);
   } catch (error) {
-    if (number === request) tell(failureOf(hero, errorText(error)));
+    if (number !== request) return;
+    note = "";
+    tell(failureOf(hero, errorText(error)));
   }
 }
 
@@ -176,10 +178,14 @@ const controls = (hero: Hero, game: GameId) =>
     </label>
     ${motionMenu(hero, game)}`;
 
+/** Colours that aren't saved matter more than a remark on the motion. */
+const statusNow = (): StageStatus | null =>
+  saveFailure && (!status || status.kind === "note") ? { kind: "note", text: saveFailure } : status;
+
 export function heroStage(hero: Hero | null) {
   return html`${stage({
     view: view.element,
-    status: status ?? (saveFailure ? { kind: "note", text: saveFailure } : null),
+    status: statusNow(),
     controls: hero && looks ? controls(hero, looks.game) : nothing,
     footer: hero?.vehicle ? undefined : frames ? bar() : nothing,
   })}

@@ -46,7 +46,7 @@ export function motionNote(
 /** A button that makes the shown hero someone, and the sentence under it. */
 export type Casting = { button: string; isCast: boolean; note: string };
 
-export const onlineHero = ({ online, saveHero }: HeroLooks): string => online ?? hero(saveHero)?.id ?? "wes";
+const onlineHero = ({ online, saveHero }: HeroLooks): string => online ?? hero(saveHero)?.id ?? "wes";
 
 export function onlineCasting({ id, label }: Hero, looks: HeroLooks): Casting {
   const battler = onlineHero(looks);

@@ -17,6 +17,8 @@ export default defineConfig({
           exclude: [inWindow],
           setupFiles: ["world/alone.ts"],
           testTimeout: 20_000,
+          // A first hook may build both of the world's games.
+          hookTimeout: 60_000,
         },
       },
       // These open the built launcher in a browser, so they come after the build.

@@ -101,6 +101,8 @@ function servePage(request: Request): Response {
 /** Opens a dialog over its parent and gives what the player answers; nothing when it is just closed. */
 async function ask(parent: Parent, question: FileQuestion | MessageQuestion): Promise<unknown> {
   if (!app.isReady()) throw new Error("A dialog can only be shown once the application is ready.");
+  // For tests that ask hundreds of questions, where a window for each would take minutes.
+  if (app.commandLine.hasSwitch("close-dialogs")) return undefined;
   const over = parent ?? BrowserWindow.getAllWindows()[0];
   const dressed = over?.webContents.executeJavaScript("({ ...document.documentElement.dataset })");
   const { theme = "dark", game = "colosseum" } = ((await dressed?.catch(() => ({}))) ?? {}) as Record<

@@ -31,7 +31,7 @@ beforeAll(async () => {
   mkdirSync(programs);
   writeFileSync(join(programs, "xdg-open"), "#!/bin/sh\n", { mode: 0o755 });
   const PATH = `${programs}:${process.env.PATH}`;
-  launcher = await openLauncher({ ...world, env: { ...world.env, PATH } });
+  launcher = await openLauncher({ ...world, args: ["--close-dialogs"], env: { ...world.env, PATH } });
   await launcher.page.evaluate(() => {
     globalThis.ran = [];
   });
@@ -183,42 +183,35 @@ function files(at: string, found: Record<string, string> = {}): Record<string, s
 
 test("junk on any channel writes nothing and breaks nothing", async () => {
   const { page } = launcher;
-  // Every question is answered by closing it.
-  page.context().on("page", (dialog) => void dialog.close().catch(() => {}));
   const channels = Object.keys(REQUESTS) as Channel[];
   // These take nothing, and do the same whatever comes with them.
   const methods = channels
     .filter((name) => !/^(window-|(setup-guide|changelog)-seen$)/.test(name))
     .map(methodOf);
-  const asking = /^(choose(Rom|Repo|Location)|clean|removeBuildTools|saveActivityLog|heroPreset(Save|Open))$/
-    .source;
   await page.evaluate(() => Promise.all([teko.setupGuideSeen!(), teko.markChangelogSeen!()]));
   const before = files(folder);
-  const faults = await page.evaluate(
-    async ([names, asking]) => {
-      const long = "x".repeat(100_000);
-      const junk = [
-        [],
-        [null, null, null],
-        [[[]], [null], [{}]],
-        ["../../../../etc/passwd", "__proto__", "constructor"],
-        [-1, Number.NaN, 1e99],
-        [long, long, long],
-        [{ id: {}, files: 5, length: 1e9, port: { repository: "--upload-pack=x", ref: "-x" } }, {}, {}],
-      ];
-      const wrong: string[] = [];
-      for (const name of names) {
-        for (const args of new RegExp(asking).test(name) ? junk.slice(-1) : junk) {
-          await teko[name]!(...args).catch(({ message }: Error) => {
-            // A sentence for the player is an Error; anything else is a value that nobody looked at.
-            if (/^Error invoking remote method '[^']+': (?!Error: )/.test(message)) wrong.push(message);
-          });
-        }
+  const faults = await page.evaluate(async (names) => {
+    const long = "x".repeat(100_000);
+    const junk = [
+      [],
+      [null, null, null],
+      [[[]], [null], [{}]],
+      ["../../../../etc/passwd", "__proto__", "constructor"],
+      [-1, Number.NaN, 1e99],
+      [long, long, long],
+      [{ id: {}, files: 5, length: 1e9, port: { repository: "--upload-pack=x", ref: "-x" } }, {}, {}],
+    ];
+    const wrong: string[] = [];
+    for (const name of names) {
+      for (const args of junk) {
+        await teko[name]!(...args).catch(({ message }: Error) => {
+          // A sentence for the player is an Error; anything else is a value that nobody looked at.
+          if (/^Error invoking remote method '[^']+': (?!Error: )/.test(message)) wrong.push(message);
+        });
       }
-      return wrong;
-    },
-    [methods, asking] as const,
-  );
+    }
+    return wrong;
+  }, methods);
   expect(faults).toEqual([]);
   expect(files(folder)).toEqual(before);
   const { logs } = (await page.evaluate(() => teko.state!())) as StateRecord;

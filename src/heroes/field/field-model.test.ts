@@ -90,6 +90,26 @@ test("a hero with other legs and feet keeps a sole on the ground, with the knees
   }
 });
 
+test("an arm without a collarbone hangs from its shoulder", () => {
+  const hero = stickFigure([
+    ["hips", "", 0, 10, 0],
+    ...onBothSides("hips", [
+      ["thigh", 1, 9, 0],
+      ["knee", 1, 5, 0],
+      ["ankle", 1, 1, 0],
+    ]),
+    ["chest", "hips", 0, 14, 0],
+    ...onBothSides("chest", [
+      ["shoulder", 1, 15, 0],
+      ["elbow", 4, 15, 0],
+      ["wrist", 7, 15, 0],
+    ]),
+    ["head", "chest", 0, 18, 0],
+  ]);
+  const standing = fieldClip(rigFor(sources[0].figure(), figureOf(hero)), parseClip(asPkx(costumes[0]!), 3));
+  expect(placeOf(worlds(hero, standing.values)[hero.number("Lelbow")]!)[1]).toBeLessThan(12.5);
+});
+
 test("a leg never quite straightens", () => {
   expect(softReach(5, 4, 6)).toBe(5);
   for (const distance of [10, 100])

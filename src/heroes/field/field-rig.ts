@@ -146,7 +146,9 @@ function matchFigures(source: Figure, hero: Figure): Match {
         .filter((group) => group.length);
     const arm = ({ body, limbs }: Figure) => placeGroups(body, limbs.arms[side]);
     matchPlaces(map, leg(hero), leg(source));
-    matchPlaces(map, arm(hero), arm(source));
+    const [mine, his] = [arm(hero), arm(source)];
+    // A shoulder, an elbow and a wrist alone: turned as a collarbone, the upper arm would stick out in every clip.
+    matchPlaces(map, mine, mine.length === 3 && his.length > 3 ? his.slice(1) : his);
   }
   return match;
 }

@@ -15,6 +15,8 @@ const FRAME_RATE = 30;
 const MAX_FRAMES = 3600;
 /** Of one node on one frame, in all animations together: a few bytes of a file can ask for any number. */
 const MAX_POSES = 20_000_000;
+/** Even an animation of one frame gets a whole tree of nodes, which costs about as much as this many more. */
+const TREE_FRAMES = 60;
 
 export type Animation = {
   name: string;
@@ -89,7 +91,7 @@ export function readAnimations(model: Model, scale: number): Animation[] {
       const frames = clamp(whole, 1, MAX_FRAMES);
       return { name, frames, bake: () => baked(channels, frames) };
     });
-  if (animations.reduce((sum, { frames }) => sum + frames * nodes.length, 0) > MAX_POSES)
+  if (animations.reduce((sum, { frames }) => sum + (frames + TREE_FRAMES) * nodes.length, 0) > MAX_POSES)
     throw new Error(
       "That model has more animation than this can take. Export it with fewer, then import it again.",
     );

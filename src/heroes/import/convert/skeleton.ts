@@ -17,6 +17,8 @@ import { damaged, tooMany } from "../gltf/glb.ts";
 import type { Scene, SceneNode } from "../gltf/scene.ts";
 
 const MAX_JOINTS = 2000;
+/** The game's numbers have 32 bits, and end not far beyond this. */
+const FURTHEST = 1e30;
 
 /** A top joint's parent is -1: the joint that owns the meshes. */
 export type Joint = { node: SceneNode; parent: number; name: string };
@@ -53,7 +55,9 @@ function rigid(world: ReadMatrix, scale: number): Matrix {
   const z = cross(x, y);
   const matrix = identity();
   if (length(z) > 0.5) for (const [axis, along] of [x, y, z].entries()) setAxis(matrix, axis, along);
-  setPlace(matrix, scaled(placeOf(world), scale));
+  const place = scaled(placeOf(world), scale);
+  if (!(length(place) < FURTHEST)) damaged("a joint lies nowhere");
+  setPlace(matrix, place);
   return matrix;
 }
 

@@ -9,8 +9,7 @@ import { storyFolder } from "./story/story-folder.ts";
 /** The reading and the keeping are done here too: a model can be many megabytes. */
 function importCharacter(file: string, data: string): Promise<CharacterEntry> {
   const glb = readFileSync(file);
-  const conversion = convert(glb);
-  checkStands(conversion);
+  const conversion = checkStands(convert(glb));
   return characterStore(data).save({ label: labelOf(basename(file)), glb, ...conversion });
 }
 

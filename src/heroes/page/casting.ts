@@ -4,7 +4,7 @@ import type { Hero } from "../catalogue/hero-record.ts";
 import type { HeroLooks } from "../customize/answers.ts";
 import { storyHero } from "../looks/looks-record.ts";
 import { changeLooks } from "./page-looks.ts";
-import { appearanceNote, type Casting, onlineCasting, storyCasting } from "./words.ts";
+import { appearanceNote, type Casting, onlineCasting, storyCasting, storyObstacle } from "./words.ts";
 
 const row = ({ button, isCast, note }: Casting, icon: string, cast: () => void, more: unknown = nothing) =>
   html`<div class="hero-casting">
@@ -26,6 +26,9 @@ export function castingSection(hero: Hero, looks: HeroLooks) {
   >
     Use each save's own hero
   </button>`;
+  const obstacle = storyObstacle(hero, looks);
+  if (obstacle)
+    return html`<section><div class="hero-casting"><p class="hero-note">${obstacle}</p>${ownHeroes}</div></section>`;
   return html`<section>
     ${row(storyCasting(hero, looks), "icon-play", () => changeLooks({ story: hero.id }), ownHeroes)}
     ${hero.imported ? nothing : row(onlineCasting(hero, looks), "icon-online", () => changeLooks({ online: hero.id }))}

@@ -5,6 +5,7 @@ import { barriers } from "../../../world/page/page-checks.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
 import { parseClip, parseModel } from "../../formats/models/hsd-model.ts";
+import { ODD_LEGS } from "../import/character.ts";
 import { normalizeLooks } from "../looks/looks-record.ts";
 
 const windows = await pageWindows();
@@ -183,4 +184,23 @@ test("a character is imported, given its own walk, and removed even when it can'
   await page.getByRole("tab", { name: "Wes", selected: true }).waitFor();
   await page.getByText("Each save plays as the hero it was made with (yours: Wes).").waitFor();
   expect(faults).toEqual([]);
+});
+
+test("a story isn't offered to a character who can't play it, and one that goes on without them says so", async () => {
+  const statue = { ...MINE, id: "import:statue-000000", label: "Statue", joints: 0 };
+  const robot = { ...MINE, id: "import:robot-000000", label: "Robot", warnings: [ODD_LEGS] };
+  const { page, push } = await customize({
+    "hero-looks": () => ({ ...looksWith([statue, robot]), game: "xd", story: robot.id }),
+  });
+  await page.getByText("Each save plays as the hero it was made with").waitFor();
+  for (const [name, why] of [
+    ["Statue", "Statue has no skeleton, so it can't play the story."],
+    ["Robot", "Robot can't play the story in Pokémon XD"],
+  ] as const) {
+    await page.getByRole("tab", { name }).click();
+    await page.getByText(why).waitFor();
+    expect(await page.getByRole("button", { name: `Play the story as ${name}` }).count()).toBe(0);
+  }
+  await push("story-hero-failed", "It couldn't be made.");
+  await page.locator("#message").getByText("It couldn't be made.").waitFor();
 });

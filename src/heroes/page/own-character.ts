@@ -118,7 +118,7 @@ export function characterSections(character: ImportedHero, held: HeroLooks) {
       <p class="hero-note" ?hidden=${!character.joints}>
         Its own animations come first in Motion, then the game's field and battle moves, moved onto its skeleton.
       </p>
-      <p class="hero-note">
+      <p class="hero-note" ?hidden=${!character.joints}>
         Play the story as it, and it takes Wes's place in Pokémon Colosseum and Michael's in Pokémon XD, in the field and in battles, with the moves shown here. Online battles don't show it yet.
       </p>
     </section>

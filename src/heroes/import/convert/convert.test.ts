@@ -8,6 +8,7 @@ import { glbFile, type Small, smallGlb, TRIANGLE } from "../../../../world/heroe
 import { parseClip, parseModel } from "../../../formats/models/hsd-model.ts";
 import { png } from "../../../formats/textures/png.ts";
 import { createRig } from "../../../turntable/model-rig.ts";
+import { ODD_LEGS } from "../character.ts";
 import { sampler } from "../gltf/channels.ts";
 import { checkStands, convert } from "./convert.ts";
 import { quantize } from "./envelopes.ts";
@@ -90,21 +91,24 @@ test("a character keeps the shape that three's own loader gives it, in every ani
 
 const positions = (more: object): Small => ({ data: [["VEC3", TRIANGLE[1], more]] });
 const SKINNED = { nodes: [{ mesh: 0, skin: 0 }, {}], skins: [{ joints: [1] }] };
+const TURN = {
+  channels: [{ sampler: 0, target: { node: 1, path: "rotation" } }],
+  samplers: [{ input: 1, output: 2 }],
+};
 const TURNING: Small = {
   data: [
     TRIANGLE,
     ["SCALAR", [0, 1, 2, 3]],
     ["VEC4", [0, 1, 2, 3].flatMap((t) => [0, Math.sin(t), 0, Math.cos(t)])],
   ],
-  json: {
-    ...SKINNED,
-    animations: [
-      {
-        channels: [{ sampler: 0, target: { node: 1, path: "rotation" } }],
-        samplers: [{ input: 1, output: 2 }],
-      },
-    ],
-  },
+  json: { ...SKINNED, animations: [TURN] },
+};
+
+/** Few frames, but a tree of a thousand nodes for each of its animations. */
+const CROWDED = {
+  nodes: [{ mesh: 0 }, ...Array(1000).fill({})],
+  skins: [{ joints: Array.from({ length: 1000 }, (_, i) => i + 1) }],
+  animations: Array(200).fill(TURN),
 };
 
 test.each<[Small | Uint8Array, string]>([
@@ -137,9 +141,18 @@ test.each<[Small | Uint8Array, string]>([
     "(a triangle's vertex is missing)",
   ],
   [{ json: { ...SKINNED, scenes: [{ nodes: [0] }] } }, "(a joint isn't in its scene)"],
+  [{ json: { ...SKINNED, nodes: [{ mesh: 0 }, { translation: [1e300, 0, 0] }] } }, "(a joint lies nowhere)"],
+  [{ ...TURNING, json: CROWDED }, "has more animation than this can take"],
   [{ json: SKINNED }, "This model doesn't stand on two feet"],
 ])("refuses a file and says why (%#)", (file, sentence) => {
   expect(() => checkStands(convert(file instanceof Uint8Array ? file : smallGlb(file)))).toThrow(sentence);
+});
+
+test("a character whose feet hang from no legs is kept with a warning", async () => {
+  const foot = (x: number) => ({ mesh: 0, translation: [x, 0, 0] });
+  const json = { nodes: [{ children: [1, 2] }, foot(-2), foot(1)], skins: [{ joints: [0, 1, 2] }] };
+  expect(checkStands(converted({ json })).info.warnings).toEqual([ODD_LEGS]);
+  expect(checkStands(convert(await characterGlb({ animations: [] }))).info.warnings).toEqual([]);
 });
 
 test("a damaged file is converted or refused in a sentence", async () => {

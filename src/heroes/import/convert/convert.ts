@@ -1,9 +1,11 @@
 /** Makes a model of the game's from a rigged .glb, keeping its skeleton, weights, materials and animations. */
 import { parseModel } from "../../../formats/models/hsd-model.ts";
+import { attempt } from "../../../main/files.ts";
 import { listOf } from "../../../rules/values.ts";
 import { asPkx } from "../../dat/pkx.ts";
+import { figureOf } from "../../field/field-rig.ts";
 import { limbs, skeletonOf } from "../../pose/body.ts";
-import type { CharacterInfo } from "../character.ts";
+import { type CharacterInfo, ODD_LEGS } from "../character.ts";
 import { damaged, readGlb } from "../gltf/glb.ts";
 import { sceneNodes } from "../gltf/scene.ts";
 import { readAnimations } from "./animations.ts";
@@ -89,7 +91,13 @@ export function convert(
   return { pkx, info };
 }
 
-/** Refuses a character that the game's moves can't be put on. One without joints only stands still. */
-export function checkStands({ pkx, info }: Conversion): void {
-  if (info.joints) limbs(skeletonOf(parseModel(pkx)));
+/**
+ * Refuses a character that the game's moves can't be put on, and adds a warning to one that can take only some of
+ * them. One without joints only stands still.
+ */
+export function checkStands({ pkx, info }: Conversion): Conversion {
+  const model = info.joints ? parseModel(pkx) : null;
+  if (!model || attempt(() => figureOf(model))) return { pkx, info };
+  limbs(skeletonOf(model));
+  return { pkx, info: { ...info, warnings: [...info.warnings, ODD_LEGS] } };
 }

@@ -74,6 +74,13 @@ function pair(match: Match, sourceHips: number, { target, source, before = -1 }:
   }
 }
 
+/** The shoulder of an arm of three joints may lie nearest a collarbone, and would then hold the upper arm out. */
+function skipCollarbone({ map }: Match, target: readonly number[], source: readonly number[]): void {
+  const [shoulder = -1, elbow = -1, wrist = -1] = target.map((joint) => source.indexOf(map[joint]!));
+  if (target.length === 3 && shoulder === 0 && elbow > 1 && wrist > elbow)
+    map[target[0]!] = source[elbow - 1]!;
+}
+
 export function matchBodies(source: Body, target: Body): Match {
   const from = limbs(source);
   const to = limbs(target);
@@ -105,8 +112,10 @@ export function matchBodies(source: Body, target: Body): Match {
     link(match.next, to.spine.slice(above - 1, above + 1));
   } else fromHips(to.spine, from.spine);
   for (const side of [0, 1] as const) fromHips(to.legs[side], from.legs[side]);
-  for (const side of [0, 1] as const)
+  for (const side of [0, 1] as const) {
     pair(match, from.hips, { target: to.arms[side], source: from.arms[side] });
+    skipCollarbone(match, to.arms[side], from.arms[side]);
+  }
   match.next[to.hips] = to.spine[0] ?? -1;
   link(match.sourceNext, [from.hips, ...from.spine.slice(0, 1)]);
   return match;

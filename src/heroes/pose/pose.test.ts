@@ -107,6 +107,20 @@ test("limbs are paired where they bend, and what is on no limb is left alone", (
   });
 });
 
+test("narrow shoulders without collarbones turn as the source's shoulders", () => {
+  const narrow = stickFigure([
+    ...TRUNK,
+    ["chest", "hips", 0, 15, 0],
+    ...onBothSides("chest", [
+      ["shoulder", 1, 15, 0],
+      ["elbow", 4.5, 14, 0],
+      ["hand", 7, 13, 0],
+    ]),
+    ["head", "chest", 0, 18, 0],
+  ]);
+  expect(target.name(matchJoints(target, narrow).map[narrow.number("Lshoulder")]!)).toBe("Lshoulder");
+});
+
 test("bones point as the source's do, and the hips move as far for their size", () => {
   const values = restValues(source);
   values.set([0, -1, 0.4], source.number("Lshoulder") * 9 + 3);

@@ -2,13 +2,16 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { atRest, closeBy, type Launcher, openLauncher } from "../shell/drive.ts";
 import { makeWorld, putFullDiscs, type World } from "../world/index.ts";
 import { SHOTS } from "./taking.ts";
 
 const PICTURES = join(SHOTS, "start");
 const SIZE = { width: 1440, height: 900 };
+const PATIENCE_MS = 120_000;
+const STILL_MS = 1000;
+const WAITING = ':is([aria-busy="true"], .spinner, .waiting-disc.turning):visible';
 
 const read = (page: Page, words: string | RegExp) =>
   page.getByText(words, { exact: true }).filter({ visible: true }).first().waitFor();
@@ -25,7 +28,7 @@ async function step(done: string, work: () => Promise<unknown>): Promise<void> {
 async function inLauncher(world: World, visit: (launcher: Launcher) => Promise<void>): Promise<void> {
   const launcher = await openLauncher({ ...world, size: SIZE });
   try {
-    launcher.page.setDefaultTimeout(120_000);
+    launcher.page.setDefaultTimeout(PATIENCE_MS);
     await launcher.page.emulateMedia({ reducedMotion: "reduce" });
     await visit(launcher);
   } finally {
@@ -61,26 +64,34 @@ async function firstPlay({ page, dialog }: Launcher, world: World, save: string)
   });
 }
 
-/** A page is full once nothing on it is busy and it has stayed the same for a moment. */
+/** A page is full once nothing on it is busy and its words have stayed for a moment. Counters and clocks run on. */
 async function filled(page: Page): Promise<void> {
   const shown = page.locator("main");
-  for (let [before, turns] = ["", 0]; turns < 40; turns++) {
-    await page.waitForTimeout(500);
-    const now = await shown.innerHTML();
-    if (now === before && !(await shown.locator('[aria-busy="true"]:visible').count())) break;
+  const until = Date.now() + PATIENCE_MS;
+  for (let before = ""; Date.now() < until; ) {
+    await page.waitForTimeout(STILL_MS);
+    const now = (await shown.innerText()).replace(/\d+/g, "0");
+    if (now === before && !(await shown.locator(WAITING).count())) return atRest(page);
     before = now;
   }
-  await atRest(page);
+  throw new Error(`The page was still loading after ${PATIENCE_MS / 1000} seconds.`);
+}
+
+async function picture(page: Page, button: Locator, what: string): Promise<void> {
+  const name = (await button.getAttribute("id"))?.replace(/^nav-|-tab|-cog$/g, "");
+  const [title] = (await button.innerText()).trim().split("\n");
+  await step(`Pictured ${what} ${title}`, async () => {
+    await button.click();
+    await filled(page);
+    await page.screenshot({ path: join(PICTURES, `${name}.png`) });
+  });
 }
 
 async function pictureEveryPage({ page }: Launcher): Promise<void> {
+  const onlineTabs = page.locator('[id^="online-tab-"]:visible');
   for (const button of await pageButtons(page).all()) {
-    const name = (await button.getAttribute("id"))?.replace("nav-", "");
-    await step(`Pictured the page ${(await button.innerText()).trim()}`, async () => {
-      await button.click();
-      await filled(page);
-      await page.screenshot({ path: join(PICTURES, `${name}.png`) });
-    });
+    await picture(page, button, "the page");
+    for (const tab of await onlineTabs.all()) await picture(page, tab, "its tab");
   }
 }
 
@@ -97,6 +108,7 @@ export async function tour(livedIn: World): Promise<void> {
     rmSync(folder, { recursive: true, force: true });
   }
   console.log("Then as someone who has played for long:");
+  rmSync(PICTURES, { recursive: true, force: true });
   mkdirSync(PICTURES, { recursive: true });
   await inLauncher(livedIn, pictureEveryPage);
   console.log(`The pictures are in ${PICTURES}.`);

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -6,6 +6,7 @@ import { openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
 import { RIVAL_TRADE_CODE } from "../../world/servers/rooms/trades.ts";
 import type { Teko } from "../main/bridge.ts";
+import { listBackups } from "../saves/backups/backup-list.ts";
 import { readCard } from "../saves/model/card.ts";
 import { everyPokemon } from "../saves/model/save-model.ts";
 import { type GameId, ids } from "../settings/games.ts";
@@ -79,7 +80,10 @@ test.each(ids())(
     expect(saved(game)).toHaveLength(before.length);
     expect(came.map(({ shadow }) => shadow)).toEqual([true, true, false, false]);
     expect(await page.evaluate("pushed.size")).toBe(4);
-    expect(readdirSync(join(world.home, "Teko Launcher Backups")).length).toBeGreaterThanOrEqual(10);
+    const backups = listBackups(join(world.home, "Teko Launcher Backups"));
+    expect(
+      backups.filter(({ createdAt }) => Date.parse(createdAt) >= performance.timeOrigin).length,
+    ).toBeGreaterThanOrEqual(10);
 
     await play();
     await expect

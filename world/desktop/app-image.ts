@@ -3,11 +3,9 @@ import { delimiter, dirname, join } from "node:path";
 import { SHELL } from "../../shell/drive.ts";
 import { readText } from "../../src/main/files.ts";
 import type { World } from "../world.ts";
-import { listIn, makeSteam, otherGame, shortcutsFile } from "./steam.ts";
+import { playersSteam } from "./steam.ts";
 
 /** A world's launcher as players have it on Linux: packaged, started from its AppImage, with Steam beside it. */
-
-const ACCOUNT = "48151623";
 
 const quoted = (word: string): string => `'${word.replaceAll("'", "'\\''")}'`;
 
@@ -19,13 +17,7 @@ function writeProgram(file: string, text: string): void {
 
 /** Steam runs while a file says so. Told to exit, it leaves the list it is given, as the real one writes its own. */
 function installSteam({ home }: World, desktop: string) {
-  const root = join(home, ".local", "share", "Steam");
-  const list = listIn(root, ACCOUNT);
-  const games = ["Lantern Keep", "Orbit Garden", "Paper Harbour"].map((name, index) =>
-    otherGame(name, index),
-  );
-  if (!existsSync(root))
-    makeSteam(root, { [ACCOUNT]: shortcutsFile(games) }, [{ account: ACCOUNT, time: 1 }]);
+  const { root, list } = playersSteam(home);
   const [running, left] = [join(desktop, "steam-running"), join(desktop, "steam-leaves")];
   const opened = join(desktop, "opened");
   writeProgram(join(desktop, "pgrep"), `#!/bin/sh\ntest -e ${quoted(running)} && echo 1\n`);

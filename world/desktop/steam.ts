@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 /** Steam's files, written from the description of its formats. */
@@ -73,4 +73,16 @@ export function makeSteam(
   mkdirSync(join(root, "config"), { recursive: true });
   writeFileSync(join(root, "config", "loginusers.vdf"), `"users"\n{\n${logins.map(loginBlock).join("")}}\n`);
   return root;
+}
+
+const ACCOUNT = "48151623";
+const LIBRARY = ["Lantern Keep", "Orbit Garden", "Paper Harbour"];
+
+/** The Steam in a player's home, with three games of other makers; made where there is none yet. */
+export function playersSteam(home: string): { root: string; list: string } {
+  const root = join(home, ".local", "share", "Steam");
+  const games = LIBRARY.map((name, index) => otherGame(name, index));
+  if (!existsSync(root))
+    makeSteam(root, { [ACCOUNT]: shortcutsFile(games) }, [{ account: ACCOUNT, time: 1 }]);
+  return { root, list: listIn(root, ACCOUNT) };
 }

@@ -30,19 +30,22 @@ export function ramp(shades: string): Ramp {
 export const shade = ([deep, middle, bright]: Ramp, light = 0): Colour =>
   blend(middle, light < 0 ? deep : bright, Math.abs(light));
 
+/** A texture with the rule it was painted by, for those who want it in another format. */
+export type PaintedImage = ImageSpec & { paint: Painter };
+
 const to565 = ([r, g, b]: Colour): number =>
   (Math.round((r * 31) / 255) << 11) | (Math.round((g * 63) / 255) << 5) | Math.round((b * 31) / 255);
 
 const apart = (a: Colour, b: Colour) => (a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2;
 
 /** Sixteen bits a texel, for what has fine lines. */
-export function plainImage(width: number, height: number, paint: Painter): ImageSpec {
+export function plainImage(width: number, height: number, paint: Painter): PaintedImage {
   const texel = (x: number, y: number) => to565(paint((x + 0.5) / width, (y + 0.5) / height));
-  return { format: 4, width, height, texels: texture(4, { width, height }, texel) };
+  return { format: 4, width, height, texels: texture(4, { width, height }, texel), paint };
 }
 
 /** Compressed, as most of the games' textures are. */
-export function compressedImage(width: number, height: number, paint: Painter): ImageSpec {
+export function compressedImage(width: number, height: number, paint: Painter): PaintedImage {
   const texels = compressedTexture({ width, height }, (left, top) => {
     const all = Array.from({ length: 16 }, (_, i) =>
       paint((left + (i & 3) + 0.5) / width, (top + (i >> 2) + 0.5) / height),
@@ -59,7 +62,7 @@ export function compressedImage(width: number, height: number, paint: Painter): 
       all.slice(y * 4, y * 4 + 4).reduce((byte, texel) => (byte << 2) | nearest(texel), 0);
     return { colours: [to565(high), to565(low)], rows: [row(0), row(1), row(2), row(3)] };
   });
-  return { format: 14, width, height, texels };
+  return { format: 14, width, height, texels, paint };
 }
 
 const ATLAS = 256;
@@ -79,7 +82,7 @@ export function atlas<Name extends string>(
   patches: Record<Name, Patch>,
   painters: Record<Name, Painter>,
   ground: Colour,
-): ImageSpec {
+): PaintedImage {
   const all = (Object.keys(patches) as Name[]).map((name) => ({
     patch: patches[name],
     paint: painters[name],

@@ -11,7 +11,7 @@ function newFolder(): string {
   return folder;
 }
 
-test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save", async (game) => {
+test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save with backups", async (game) => {
   const world = await livedInWorld(newFolder(), { game });
   onTestFinished(world.close);
   const { page, close } = await openLauncher(world);
@@ -28,6 +28,8 @@ test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save", asyn
     .filter({ visible: true })
     .first()
     .waitFor();
+  const backups = page.getByLabel("Restore a backup").locator("option");
+  await backups.and(page.locator('[value^="2025-"]')).nth(1).waitFor({ state: "attached" });
 });
 
 test("opened again, it is as the player left it", async () => {

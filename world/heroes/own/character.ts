@@ -2,9 +2,7 @@
 import { Document, type Node, NodeIO } from "@gltf-transform/core";
 import { PNG } from "pngjs";
 import { Matrix4, Quaternion, Vector3 } from "three";
-import { decode } from "../../../src/formats/textures/gx-texture.ts";
-import type { ImageSpec } from "../../models/scene.ts";
-import { colour, ramp } from "../paint.ts";
+import { colour, type PaintedImage, ramp } from "../paint.ts";
 import { clothesOf } from "../people/clothes.ts";
 import { headOf } from "../people/head.ts";
 import type { Look } from "../people/look.ts";
@@ -56,9 +54,13 @@ export type CharacterOptions = {
   textured?: boolean;
 };
 
-function pngOf({ format, width, height, texels }: ImageSpec): Uint8Array {
+function pngOf({ width, height, paint }: PaintedImage): Uint8Array {
   const picture = new PNG({ width, height });
-  picture.data.set(decode(format, width, height, texels!)!);
+  for (let y = 0; y < height; y++)
+    for (let x = 0; x < width; x++) {
+      const painted = Uint8ClampedArray.of(...paint((x + 0.5) / width, (y + 0.5) / height), 255);
+      picture.data.set(painted, (y * width + x) * 4);
+    }
   return PNG.sync.write(picture);
 }
 
@@ -116,7 +118,7 @@ export function characterGlb({
     ),
   );
 
-  function primitive(name: string, image: ImageSpec, surfaces: readonly Surface[]) {
+  function primitive(name: string, image: PaintedImage, surfaces: readonly Surface[]) {
     const material = document.createMaterial(name).setMetallicFactor(0);
     if (textured)
       material.setBaseColorTexture(

@@ -5,6 +5,7 @@ import {
   blend,
   type Colour,
   compressedImage,
+  type PaintedImage,
   type Painter,
   plainImage,
   type Ramp,
@@ -87,7 +88,7 @@ function skirt({ skirt, jacket, trousers }: Look): Painter {
       : shade(jacket.colour, near(u, 0.5, 0.008) ? -1 : 0.1 - v * 0.4 + folds(u, v, 7) * 0.7 * v);
 }
 
-export function bodyImage(look: Look): ImageSpec {
+export function bodyImage(look: Look): PaintedImage {
   const { skin, hair, shirt, trousers, boots, bag, hat } = look;
   const outer = look.jacket ?? { colour: shirt.colour, trim: shirt.colour, sleeves: 0 };
   const luggage = bag ?? { colour: shirt.colour, strap: look.belt };
@@ -151,7 +152,7 @@ function eyeball(face: Face, x: number, y: number, light: number): Colour {
   return blend(blend(face.white, iris, covered(inOval(x, y, across, down))), face.white, glint);
 }
 
-export function faceImage({ face, skin }: Look, { shut = false } = {}): ImageSpec {
+export function faceImage({ face, skin }: Look, { shut = false } = {}): PaintedImage {
   const [centre, level, irisWide] = eyeOf(face);
   const wide = Math.min(EYE.wide, irisWide + 0.05);
   const mouth = face.mouth ?? level + 0.29;

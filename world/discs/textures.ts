@@ -27,21 +27,21 @@ export function texture(
   texel: (x: number, y: number) => number,
 ): Uint8Array<ArrayBuffer> {
   const [bits, across, down] = LAYOUT[format]!;
-  const tiles: Uint8Array[] = [];
-  for (let top = 0; top < height; top += down) {
-    for (let left = 0; left < width; left += across) {
-      const tile = block((across * down * bits) / 8);
+  const size = (across * down * bits) / 8;
+  const data = new DataView(new ArrayBuffer(Math.ceil(width / across) * Math.ceil(height / down) * size));
+  for (let top = 0, tile = 0; top < height; top += down) {
+    for (let left = 0; left < width; left += across, tile += size) {
       for (let i = 0; i < across * down; i++) {
         const value = texel(left + (i % across), top + Math.floor(i / across));
-        if (bits === 4) tile.bytes[i >> 1]! |= i % 2 ? value : value << 4;
-        else if (bits === 8) tile.u8(i, value);
-        else if (bits === 16) tile.u16(i * 2, value);
-        else tile.u16(i * 2, value >>> 16).u16(32 + i * 2, value & 0xffff);
+        if (bits === 4)
+          data.setUint8(tile + (i >> 1), data.getUint8(tile + (i >> 1)) | (i % 2 ? value : value << 4));
+        else if (bits === 8) data.setUint8(tile + i, value);
+        else data.setUint16(tile + i * 2, bits === 16 ? value : value >>> 16);
+        if (bits === 32) data.setUint16(tile + 32 + i * 2, value);
       }
-      tiles.push(tile.bytes);
     }
   }
-  return join(...tiles);
+  return new Uint8Array(data.buffer);
 }
 
 /** One 4 × 4 block of a compressed texture: two RGB565 colours and a byte of four indices for each row. */
@@ -51,7 +51,8 @@ export function compressedTexture(
   { width, height }: Size,
   blockAt: (x: number, y: number) => CompressedBlock,
 ): Uint8Array<ArrayBuffer> {
-  const blocks: Uint8Array[] = [];
+  const blocks = block(Math.ceil(width / 8) * Math.ceil(height / 8) * 32);
+  let at = 0;
   for (let top = 0; top < height; top += 8) {
     for (let left = 0; left < width; left += 8) {
       for (const [x, y] of [
@@ -61,15 +62,12 @@ export function compressedTexture(
         [4, 4],
       ] as const) {
         const { colours, rows } = blockAt(left + x, top + y);
-        blocks.push(
-          block(8)
-            .u16(0, ...colours)
-            .u8(4, ...rows).bytes,
-        );
+        blocks.u16(at, ...colours).u8(at + 4, ...rows);
+        at += 8;
       }
     }
   }
-  return join(...blocks);
+  return blocks.bytes;
 }
 
 /** A standalone texture file. `code` is the games' own number of the format (0x45 is RGBA8). */

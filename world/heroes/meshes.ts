@@ -1,7 +1,6 @@
 /** Surfaces as the games' meshes. */
 import { Matrix4 } from "three";
 import { block } from "../bytes.ts";
-import { halfword } from "../models/bodies.ts";
 import {
   type ImageSpec,
   type JointSpec,
@@ -44,22 +43,26 @@ function envelopeOf(weights: Weights): Envelope {
 type Corner = { index: number; envelope: string };
 type Batch = { envelopes: string[]; corners: Corner[] };
 
+const lacking = (held: string[], needed: string[]) => needed.filter((envelope) => !held.includes(envelope));
+
 function batchesOf(triangles: Corner[][]): Batch[] {
   const batches: Batch[] = [];
   for (const corners of triangles) {
-    const withThese = ({ envelopes }: Batch) => [
-      ...new Set([...envelopes, ...corners.map(({ envelope }) => envelope)]),
-    ];
-    let batch = batches.findLast((each) => withThese(each).length <= MOST_ENVELOPES);
+    const needed = [...new Set(corners.map(({ envelope }) => envelope))];
+    let batch = batches.findLast(
+      ({ envelopes }) => envelopes.length + lacking(envelopes, needed).length <= MOST_ENVELOPES,
+    );
     if (!batch) {
       batch = { envelopes: [], corners: [] };
       batches.push(batch);
     }
-    batch.envelopes = withThese(batch);
+    batch.envelopes.push(...lacking(batch.envelopes, needed));
     batch.corners.push(...corners);
   }
   return batches;
 }
+
+const whole = (values: readonly number[], by: number) => values.map((value) => Math.round(value * by));
 
 /** `unit` is the length that 1 of the surfaces stands for. Without bones they are fixed to the joint that owns them. */
 export function meshesOf(surfaces: readonly Surface[], unit: number, bones?: Bones): MeshSpec[] {
@@ -70,19 +73,21 @@ export function meshesOf(surfaces: readonly Surface[], unit: number, bones?: Bon
     block(vertices.length * 4),
   ];
   const envelopes = new Map<string, Envelope>();
+  const intoJoint = new Map([...(bones ?? [])].map(([name, { bound }]) => [name, bound.clone().invert()]));
+  const unmoved = new Matrix4();
   const corners = vertices.map((vertex, index): Corner => {
     const envelope = envelopeOf(vertex.weights);
     // A vertex that follows one joint is kept in that joint's space.
-    const into = envelope.length === 1 ? bones!.get(envelope[0]![0])!.bound.clone().invert() : new Matrix4();
-    const whole = (values: readonly number[], by: number) => values.map((value) => Math.round(value * by));
+    const into = envelope.length === 1 ? intoJoint.get(envelope[0]![0])! : unmoved;
     places.u16(
       index * 6,
       ...whole(vertex.place.clone().multiplyScalar(unit).applyMatrix4(into).toArray(), 1024),
     );
     normals.u8(index * 3, ...whole(vertex.normal.clone().transformDirection(into).toArray(), 64));
     uvs.u16(index * 4, ...whole(vertex.uv, 4096));
-    envelopes.set(envelope.join(), envelope);
-    return { index, envelope: envelope.join() };
+    const key = envelope.join();
+    envelopes.set(key, envelope);
+    return { index, envelope: key };
   });
   let first = 0;
   const triangles = surfaces.flatMap((surface) => {
@@ -100,10 +105,11 @@ export function meshesOf(surfaces: readonly Surface[], unit: number, bones?: Bon
     attributes: bones ? [{ name: 0, kind: 1 }, ...attributes] : attributes,
     list: primitive(
       PRIMITIVE.triangles,
-      batch.corners.map(({ index, envelope }) => [
-        ...(bones ? [batch.envelopes.indexOf(envelope) * 3] : []),
-        ...attributes.flatMap(() => halfword(index)),
-      ]),
+      batch.corners.map(({ index, envelope }) => {
+        const [high, low] = [index >> 8, index & 255];
+        const indices = [high, low, high, low, high, low];
+        return bones ? [batch.envelopes.indexOf(envelope) * 3, ...indices] : indices;
+      }),
     ),
     envelopes:
       bones &&

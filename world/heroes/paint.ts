@@ -27,8 +27,8 @@ export function ramp(shades: string): Ramp {
 }
 
 /** -1 is the deepest shade and 1 the brightest. */
-export const shade = ([deep, middle, bright]: Ramp, light = 0): Colour =>
-  blend(middle, light < 0 ? deep : bright, Math.abs(light));
+export const shade = (shades: Ramp, light = 0): Colour =>
+  blend(shades[1], shades[light < 0 ? 0 : 2], Math.abs(light));
 
 /** A texture with the rule it was painted by, for those who want it in another format. */
 export type PaintedImage = ImageSpec & { paint: Painter };
@@ -44,23 +44,33 @@ export function plainImage(width: number, height: number, paint: Painter): Paint
   return { format: 4, width, height, texels: texture(4, { width, height }, texel), paint };
 }
 
+/** The place among these colours of the one that is nearest to `to`, or with a `way` of -1 furthest from it. */
+function nearest(colours: readonly Colour[], to: Colour, way = 1): number {
+  let best = 0;
+  let least = Infinity;
+  for (let i = 0; i < colours.length; i++) {
+    const distance = apart(colours[i]!, to) * way;
+    if (distance >= least) continue;
+    best = i;
+    least = distance;
+  }
+  return best;
+}
+
 /** Compressed, as most of the games' textures are. */
 export function compressedImage(width: number, height: number, paint: Painter): PaintedImage {
   const texels = compressedTexture({ width, height }, (left, top) => {
-    const all = Array.from({ length: 16 }, (_, i) =>
-      paint((left + (i & 3) + 0.5) / width, (top + (i >> 2) + 0.5) / height),
-    );
-    const furthest = (from: Colour) =>
-      all.reduce((best, each) => (apart(each, from) > apart(best, from) ? each : best));
-    const one = furthest(all[0]!);
-    const [high, low] = [one, furthest(one)].sort((a, b) => to565(b) - to565(a)) as [Colour, Colour];
+    const all: Colour[] = [];
+    for (let i = 0; i < 16; i++)
+      all.push(paint((left + (i & 3) + 0.5) / width, (top + (i >> 2) + 0.5) / height));
+    const one = all[nearest(all, all[0]!, -1)]!;
+    const other = all[nearest(all, one, -1)]!;
+    const [high, low] = to565(other) > to565(one) ? [other, one] : [one, other];
     const choices =
       to565(high) === to565(low) ? [high] : [high, low, blend(high, low, 1 / 3), blend(high, low, 2 / 3)];
-    const nearest = (texel: Colour) =>
-      choices.reduce((best, each, i) => (apart(each, texel) < apart(choices[best]!, texel) ? i : best), 0);
-    const row = (y: number) =>
-      all.slice(y * 4, y * 4 + 4).reduce((byte, texel) => (byte << 2) | nearest(texel), 0);
-    return { colours: [to565(high), to565(low)], rows: [row(0), row(1), row(2), row(3)] };
+    const rows: [number, number, number, number] = [0, 0, 0, 0];
+    for (let i = 0; i < 16; i++) rows[i >> 2] = (rows[i >> 2]! << 2) | nearest(choices, all[i]!);
+    return { colours: [to565(high), to565(low)], rows };
   });
   return { format: 14, width, height, texels, paint };
 }
@@ -85,15 +95,18 @@ export function atlas<Name extends string>(
 ): PaintedImage {
   const all = (Object.keys(patches) as Name[]).map((name) => ({
     patch: patches[name],
+    cell: cellOf(patches[name]),
     paint: painters[name],
   }));
+  const owners = new Int8Array(ATLAS * ATLAS).fill(-1);
+  for (const [i, { patch }] of all.entries()) {
+    const [left, top, width, height] = patch;
+    for (let y = top; y < top + height; y++) owners.fill(i, y * ATLAS + left, y * ATLAS + left + width);
+  }
   return compressedImage(ATLAS, ATLAS, (u, v) => {
-    const [x, y] = [u * ATLAS, v * ATLAS];
-    const found = all.find(
-      ({ patch: [left, top, w, h] }) => x >= left && x < left + w && y >= top && y < top + h,
-    );
+    const found = all[owners[Math.floor(v * ATLAS) * ATLAS + Math.floor(u * ATLAS)]!];
     if (!found) return ground;
-    const [left, top, width, height] = cellOf(found.patch);
-    return found.paint(within((u - left) / width), within((v - top) / height));
+    const { cell, paint } = found;
+    return paint(within((u - cell[0]) / cell[2]), within((v - cell[1]) / cell[3]));
   });
 }

@@ -13,13 +13,19 @@ export function encodeAdpcm(wave: Float32Array): Uint8Array<ArrayBuffer> {
     wanted[0] = before;
     wanted[1] = last;
     for (let i = 0; i < 14; i++) wanted[i + 2] = (wave[frame * 14 + i] ?? 0) * 32767;
-    let [predictor, least] = [0, Infinity];
+    let predictor = 0;
+    let least = Infinity;
     for (let tried = 0; tried < 8; tried++) {
-      const [c1, c2] = [PREDICTORS[tried * 2]! / 2048, PREDICTORS[tried * 2 + 1]! / 2048];
+      const c1 = PREDICTORS[tried * 2]! / 2048;
+      const c2 = PREDICTORS[tried * 2 + 1]! / 2048;
       let worst = 0;
-      for (let i = 2; i < 16; i++)
-        worst = Math.max(worst, Math.abs(wanted[i]! - c1 * wanted[i - 1]! - c2 * wanted[i - 2]!));
-      if (worst < least) [predictor, least] = [tried, worst];
+      for (let i = 2; i < 16 && worst < least; i++) {
+        const missed = Math.abs(wanted[i]! - c1 * wanted[i - 1]! - c2 * wanted[i - 2]!);
+        if (missed > worst) worst = missed;
+      }
+      if (worst >= least) continue;
+      predictor = tried;
+      least = worst;
     }
     const exponent = Math.max(0, Math.min(12, Math.ceil(Math.log2(least / 6.5))));
     const scale = 1 << exponent;

@@ -12,18 +12,18 @@ export const LEAD_IN = 0.2;
 const BLOCK = 0x2000;
 const FIRST_ARCHIVE = 700;
 
-function play(
-  track: Float32Array,
+/** One note at full strength. */
+function sounded(
   { wave, rate, rootKey, loopStart, adsr, vibrato = 0 }: Instrument,
-  note: { start: number; seconds: number; key: number; gain: number },
-): void {
+  note: { seconds: number; key: number },
+): Float32Array {
   const [attack, decay, sustain, release] = adsr ?? [0, 0, 1, 9];
   const step = (rate / RATE) * (adsr ? 2 ** ((note.key - rootKey) / 12) : 1);
-  const first = Math.round(note.start * RATE);
-  const count = Math.min(track.length - first, (note.seconds + release) * RATE);
+  const count = Math.ceil((note.seconds + (adsr ? release : wave.length / rate)) * RATE);
+  const sound = new Float32Array(count);
   for (let n = 0, place = 0; n < count; n++) {
     if (place >= wave.length - 1) {
-      if (loopStart === undefined) return;
+      if (loopStart === undefined) return sound.subarray(0, n);
       if (place >= wave.length) place -= wave.length - loopStart;
     }
     const time = n / RATE;
@@ -32,9 +32,15 @@ function play(
       held < attack ? held / attack : Math.max(sustain, 1 - ((1 - sustain) * (held - attack)) / (decay || 1));
     const i = Math.floor(place);
     const value = wave[i]! + ((wave[i + 1] ?? wave[loopStart!]!) - wave[i]!) * (place - i);
-    track[first + n]! += value * level * (1 - (time - held) / release) * note.gain;
+    sound[n] = value * level * (1 - (time - held) / release);
     place += vibrato ? step * (1 + (vibrato / 1731) * Math.sin(TURN * 5.5 * time)) : step;
   }
+  return sound;
+}
+
+function mixIn(track: Float32Array, sound: Float32Array, first: number, gain: number): void {
+  const count = Math.min(sound.length, track.length - first);
+  for (let n = 0; n < count; n++) track[first + n]! += sound[n]! * gain;
 }
 
 function record(score: Score): Float32Array[] {
@@ -45,23 +51,22 @@ function record(score: Score): Float32Array[] {
   for (const { instrument, volume, pan, reverb, notes } of score.players) {
     const tuned = instrument === "drums" ? null : TUNED_INSTRUMENTS[instrument]();
     const track = new Float32Array(length);
+    const sounds = new Map<string, Float32Array>();
     for (const { beat, length: beats, key, velocity } of notes) {
-      play(track, tuned ?? kit.get(key)!, {
-        start: LEAD_IN + secondsOf(beat),
-        seconds: secondsOf(beats),
-        key,
-        gain: ((velocity * volume) / 127 ** 2) ** 2,
-      });
+      const name = `${key} ${beats}`;
+      const sound = sounds.get(name) ?? sounded(tuned ?? kit.get(key)!, { seconds: secondsOf(beats), key });
+      sounds.set(name, sound);
+      const first = Math.round((LEAD_IN + secondsOf(beat)) * RATE);
+      mixIn(track, sound, first, ((velocity * volume) / 127 ** 2) ** 2);
     }
     for (const [right, side] of sides.entries()) {
-      const gain = Math.sqrt(right ? pan / 127 : 1 - pan / 127);
+      mixIn(side, track, 0, Math.sqrt(right ? pan / 127 : 1 - pan / 127));
       // An echo in time with the music, later on the right.
-      const echo = Math.round(secondsOf(right ? 1 : 0.5) * RATE);
-      for (let n = 0; n < length; n++)
-        side[n]! += track[n]! * gain + (n < echo ? 0 : (track[n - echo]! * reverb) / 250);
+      mixIn(side, track, Math.round(secondsOf(right ? 1 : 0.5) * RATE), reverb / 250);
     }
   }
-  return sides.map((side) => side.map(Math.tanh));
+  for (const side of sides) for (let n = 0; n < length; n++) side[n] = Math.tanh(side[n]!);
+  return sides;
 }
 
 const nibbleOf = (sample: number): number => Math.floor(sample / 14) * 16 + (sample % 14) + 2;

@@ -14,18 +14,17 @@ function painted(
   paint: (x: number, y: number, lay: Brush) => void,
 ): Picture {
   const rgba = new Uint8Array(width * height * 4);
-  let [colour, alpha] = [ground, 0];
+  // Red, green, blue and alpha.
+  const texel = new Float64Array(4);
   const lay: Brush = (over, cover) => {
     if (cover <= 0) return;
-    alpha += cover * (1 - alpha);
-    colour = mix(colour, over, cover / alpha);
+    texel[3]! += cover * (1 - texel[3]!);
+    for (let c = 0; c < 3; c++) texel[c]! += (over[c]! - texel[c]!) * (cover / texel[3]!);
   };
   for (let i = 0; i < width * height; i++) {
-    colour = ground;
-    alpha = 0;
+    for (let c = 0; c < 4; c++) texel[c] = c < 3 ? ground[c]! : 0;
     paint(((i % width) + 0.5) / width, (Math.floor(i / width) + 0.5) / height, lay);
-    for (let c = 0; c < 3; c++) rgba[i * 4 + c] = clamp(colour[c]!) * 255;
-    rgba[i * 4 + 3] = alpha * 255;
+    for (let c = 0; c < 4; c++) rgba[i * 4 + c] = clamp(texel[c]!) * 255;
   }
   return { width, height, rgba };
 }
@@ -35,12 +34,17 @@ const inside = (depth: number): number => ease(-0.03, 0.03, depth);
 const oval = (x: number, y: number, across: number, down: number): number =>
   (1 - Math.sqrt((x / across) ** 2 + (y / down) ** 2)) * Math.min(across, down);
 
+const COAT = 64;
+const WAYS = Array.from({ length: COAT * COAT }, (_, i) =>
+  towards((((i % COAT) + 0.5) / COAT) * Math.PI, (0.5 - (Math.floor(i / COAT) + 0.5) / COAT) * Math.PI),
+);
+
 /** Markings for a blob, painted by the direction from its middle. */
 const markings = (ground: Vec, paint: (way: Vec, lay: Brush) => void): Look => ({
   kind: "skin",
-  picture: painted(64, 64, ground, (u, v, lay) => {
+  picture: painted(COAT, COAT, ground, (u, v, lay) => {
     lay(ground, 1);
-    paint(towards(u * Math.PI, (0.5 - v) * Math.PI), lay);
+    paint(WAYS[Math.floor(v * COAT) * COAT + Math.floor(u * COAT)]!, lay);
   }),
 });
 
@@ -192,8 +196,10 @@ function paintMouth({ mouth, snout }: Genes, mood: Mood, x: number, y: number, l
 /** Half a face in each of the moods, one below the other. */
 export const facePicture = (genes: Genes, beaked: boolean): Picture =>
   painted(80, 104 * MOODS.length, genes.coat, (u, v, lay) => {
-    const mood = MOODS[Math.floor(v * MOODS.length)]!;
-    const [x, y] = [u * FACE.across, FACE.top - ((v * MOODS.length) % 1) * FACE.down];
+    const row = Math.floor(v * MOODS.length);
+    const mood = MOODS[row]!;
+    const x = u * FACE.across;
+    const y = FACE.top - (v * MOODS.length - row) * FACE.down;
     if (genes.growth < 0.7 && y < -10)
       lay(BLUSH, 0.45 * sharp(oval(x - genes.eyeGap - 14, y + 20, 8.5, 4.8)));
     if (Math.abs(x - genes.eyeGap) < 17 && Math.abs(y) < 19) paintEye(genes, mood, x - genes.eyeGap, y, lay);

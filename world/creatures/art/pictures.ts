@@ -16,12 +16,15 @@ export function texels({ width, height, rgba }: Picture, { format }: typeof RGBA
   const across = Math.ceil(width / 4);
   const tile = format === RGBA8.format ? 64 : 32;
   const data = new DataView(new ArrayBuffer(across * Math.ceil(height / 4) * tile));
-  for (let i = 0; i < width * height; i++) {
-    const [x, y] = [i % width, Math.floor(i / width)];
-    const at = ((y >> 2) * across + (x >> 2)) * tile + ((y & 3) * 4 + (x & 3)) * 2;
-    const [r, g, b, a] = [rgba[i * 4]!, rgba[i * 4 + 1]!, rgba[i * 4 + 2]!, rgba[i * 4 + 3]!];
-    data.setUint16(at, tile === 64 ? (a << 8) | r : rgb5a3(r, g, b, a));
-    if (tile === 64) data.setUint16(at + 32, (g << 8) | b);
+  for (let y = 0, i = 0; y < height; y++) {
+    for (let x = 0; x < width; x++, i += 4) {
+      const at = ((y >> 2) * across + (x >> 2)) * tile + ((y & 3) * 4 + (x & 3)) * 2;
+      if (tile === 32) data.setUint16(at, rgb5a3(rgba[i]!, rgba[i + 1]!, rgba[i + 2]!, rgba[i + 3]!));
+      else {
+        data.setUint16(at, (rgba[i + 3]! << 8) | rgba[i]!);
+        data.setUint16(at + 32, (rgba[i + 1]! << 8) | rgba[i + 2]!);
+      }
+    }
   }
   return new Uint8Array(data.buffer);
 }

@@ -55,6 +55,17 @@ function footOf(pose: Pose, { side, x }: (typeof SIDES)[number]) {
   };
 }
 
+const restingIn = new WeakMap<Bone, Matrix4>();
+
+/** Where a bone rests in its parent: the same for every frame of every motion. */
+function inParent(bone: Bone, bones: readonly Bone[]): Matrix4 {
+  if (!restingIn.has(bone)) {
+    const parent = bones.find(({ name }) => name === bone.parent)!;
+    restingIn.set(bone, restOf(parent).invert().multiply(restOf(bone)));
+  }
+  return restingIn.get(bone)!;
+}
+
 /** Each joint's matrix in the body's measures. */
 export function posed(bones: readonly Bone[], pose: Pose): Map<string, Matrix4> {
   const pelvis = turned(pose.pelvis);
@@ -110,10 +121,8 @@ export function posed(bones: readonly Bone[], pose: Pose): Map<string, Matrix4> 
 
   const matrices = new Map<string, Matrix4>();
   for (const bone of bones) {
-    const parent = bones.find(({ name }) => name === bone.parent);
-    const carried = parent
-      ? matrices.get(parent.name)!.clone().multiply(restOf(parent).invert()).multiply(restOf(bone))
-      : restOf(bone);
+    const parent = matrices.get(bone.parent);
+    const carried = parent ? parent.clone().multiply(inParent(bone, bones)) : restOf(bone);
     const place = places[bone.name] ?? new Vector3().setFromMatrixPosition(carried);
     const turn = turns[bone.name];
     matrices.set(bone.name, (turn ? carried.makeRotationFromQuaternion(turn) : carried).setPosition(place));

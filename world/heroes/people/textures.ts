@@ -156,13 +156,14 @@ export function faceImage({ face, skin }: Look, { shut = false } = {}): PaintedI
   const [centre, level, irisWide] = eyeOf(face);
   const wide = Math.min(EYE.wide, irisWide + 0.05);
   const mouth = face.mouth ?? level + 0.29;
+  let painted = shade(skin);
+  const put = (paint: Colour | undefined, inside: number) => {
+    if (paint && covered(inside)) painted = blend(painted, paint, covered(inside));
+  };
   return plainImage(FACE, FACE, (u, v) => {
     const off = Math.abs(u - 0.5);
     const [x, y] = [off - (0.5 - centre), v - level];
-    let painted = shade(skin, 0.2 - 0.6 * smooth(inOval(x - 0.04, y - 0.17, 0.13, 0.06) * 18));
-    const put = (paint: Colour | undefined, inside: number) => {
-      if (paint) painted = blend(painted, paint, covered(inside));
-    };
+    painted = shade(skin, 0.2 - 0.6 * smooth(inOval(x - 0.04, y - 0.17, 0.13, 0.06) * 18));
 
     const across = (x - 0.012) / wide;
     const arch = Math.sqrt(Math.max(0, 1 - Math.abs(across) ** 2.6));
@@ -171,7 +172,8 @@ export function faceImage({ face, skin }: Look, { shut = false } = {}): PaintedI
       : 0.015 - EYE.high * arch * (face.stern ? 0.86 + across * 0.2 : 1.05);
     const ends = (1 - Math.abs(across)) * wide;
     put(face.shadow, inOval(x - 0.035, y + 0.07, 0.075, 0.062));
-    if (!shut) put(eyeball(face, x, y, u < 0.5 ? -x : x), Math.min(y - lid, 0.015 + 0.088 * arch - y, ends));
+    const inEye = Math.min(y - lid, 0.015 + 0.088 * arch - y, ends);
+    if (!shut && covered(inEye)) put(eyeball(face, x, y, u < 0.5 ? -x : x), inEye);
     put(face.line, Math.min(0.011 + 0.006 * across - Math.abs(y - lid), ends + 0.004));
 
     const brow = -0.175 + 0.03 * across ** 2 - (face.stern ? 0.028 * across - 0.02 : 0);

@@ -11,7 +11,8 @@ const PICTURES = join(SHOTS, "start");
 const SIZE = { width: 1440, height: 900 };
 const PATIENCE_MS = 120_000;
 const STILL_MS = 1000;
-const WAITING = ':is([aria-busy="true"], .spinner, .waiting-disc.turning):visible';
+const WAITING =
+  ':is([aria-busy="true"], .spinner, .waiting-disc.turning, [data-portrait]:not(.ready)):visible';
 
 const read = (page: Page, words: string | RegExp) =>
   page.getByText(words, { exact: true }).filter({ visible: true }).first().waitFor();
@@ -83,15 +84,24 @@ async function picture(page: Page, button: Locator, what: string): Promise<void>
   await step(`Pictured ${what} ${title}`, async () => {
     await button.click();
     await filled(page);
+    if (name === "pokemon") {
+      await page
+        .locator("main")
+        .getByRole("button", { name: /Lv\. ?\d+/ })
+        .first()
+        .click();
+      await filled(page);
+    }
     await page.screenshot({ path: join(PICTURES, `${name}.png`) });
   });
 }
 
 async function pictureEveryPage({ page }: Launcher): Promise<void> {
-  const onlineTabs = page.locator('[id^="online-tab-"]:visible');
+  const otherTabs = page.locator('[id^="online-tab-"]:not([aria-selected="true"]):visible');
   for (const button of await pageButtons(page).all()) {
     await picture(page, button, "the page");
-    for (const tab of await onlineTabs.all()) await picture(page, tab, "its tab");
+    for (const id of await otherTabs.evaluateAll((tabs) => tabs.map((tab) => tab.id)))
+      await picture(page, page.locator(`#${id}`), "its tab");
   }
 }
 

@@ -21,10 +21,10 @@ export const personName = (number: number): string =>
 
 export const MODELS = 24;
 
-/** National numbers, from Shadow id 1 on. */
+/** National numbers, from Shadow id 1 on. Colosseum has the first four families, so that its Pokédex opens in colour. */
 const SHADOWS = {
   colosseum: numbers(
-    "296 153 156 159 164 180 188 195 200 218 162 193 223 226 211 307 206 333 185 237 244 166 245 207 234 221 215 190 198 205 " +
+    "296 153 156 159 164 180 188 195 200 218 162 193 1 4 7 307 10 333 185 237 244 166 245 207 234 221 215 190 198 205 " +
       "168 210 329 243 192 225 214 227 241 359 229 357 376 248 0 0 0 0 0 0 0 0 0 0 235 217 213 0 0 0 0 0 0 0 0 0 176",
   ),
   xd: numbers(

@@ -3,8 +3,14 @@ import { startCodeHost } from "./servers/code-host.ts";
 import { startRoomServer } from "./servers/room-server.ts";
 import type { WorldServer } from "./servers/server.ts";
 
-/** The world that a service starts in. `server` serves files. */
-export type Surroundings = { folder: string; home: string; data: string; server: WorldServer };
+/** The world that a service starts in. `server` serves files; `commit` is the one that its games are pinned at. */
+export type Surroundings = {
+  folder: string;
+  home: string;
+  data: string;
+  server: WorldServer;
+  commit: string;
+};
 
 /** Something that runs, or is shipped, for as long as a world stands. Its other fields are for tests to work it by. */
 export type Service = {
@@ -19,7 +25,7 @@ export type Service = {
 export async function startServices(around: Surroundings) {
   return {
     // One line each: name: await startIt(around),
-    rooms: await startRoomServer({ rivals: true }),
+    rooms: await startRoomServer({ rivals: { commit: around.commit } }),
     discord: await startDiscord(),
     codeHost: startCodeHost(around.server),
   } satisfies Record<string, Service>;

@@ -56,7 +56,7 @@ export async function openWorld(folder: string, port: WorldPort): Promise<World>
   for (const made of [downloads, data]) mkdirSync(made, { recursive: true });
 
   const server = await startServer();
-  const services = await startServices({ folder, home, data, server });
+  const services = await startServices({ folder, home, data, server, commit: port.release().commit });
   const running: Service[] = Object.values(services);
   const shipped = Object.assign(makeTools(server).data, ...running.map((service) => service.shipped));
   const { resources } = makeReleases(folder, server, shipped, port);

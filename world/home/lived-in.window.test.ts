@@ -32,6 +32,19 @@ test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save with b
   await backups.and(page.locator('[value^="2025-"]')).nth(1).waitFor({ state: "attached" });
 });
 
+test("somebody hosts a story that can be joined", async () => {
+  const world = await livedInWorld(newFolder());
+  onTestFinished(world.close);
+  const { page, close } = await openLauncher(world);
+  onTestFinished(close);
+  await page.locator("#nav-online").click();
+  await page.locator("#coop-rooms").getByRole("button", { name: "Join" }).click();
+  await expect
+    .poll(() => page.evaluate("teko.state().then(JSON.stringify)"))
+    .toContain("co-op: welcome Juniper");
+  world.tell("exit 0");
+});
+
 test("opened again, it is as the player left it", async () => {
   const folder = newFolder();
   const first = await livedInWorld(folder);

@@ -12,7 +12,7 @@ type Room = {
   guest: Peer | null;
 };
 
-const PROTOCOL = 1;
+export const COOP_PROTOCOL = 1;
 const REFUSED = 4409;
 /** How long a dropped guest's place stays taken. */
 const PLACE_HELD = 60_000;
@@ -34,7 +34,7 @@ function refuse(peer: Peer, reason: string): void {
 }
 
 function misfit(room: Room, hello: AnyRecord): string | null {
-  if (hello.protocol !== PROTOCOL) return "launcher";
+  if (hello.protocol !== COOP_PROTOCOL) return "launcher";
   if (hello.game !== room.hello.game) return "game";
   if (hello.build !== room.hello.build) return "version";
   return room.guest ? "full" : null;
@@ -91,7 +91,7 @@ export function serveCoop(frame: Frame) {
     const code = frame.newCode();
     host.send({ type: "room", code });
     host.onMessage = (hello) => {
-      const reason = hello.protocol === PROTOCOL ? switches.refuseHosts : "launcher";
+      const reason = hello.protocol === COOP_PROTOCOL ? switches.refuseHosts : "launcher";
       if (reason) refuse(host, reason);
       else open(code, host, hello);
     };

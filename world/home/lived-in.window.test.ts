@@ -12,7 +12,10 @@ function newFolder(): string {
 }
 
 test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save with backups", async (game) => {
-  const world = await livedInWorld(newFolder(), { game });
+  const world = await livedInWorld(newFolder(), {
+    game,
+    settings: { keyBindings: { A: ["B"] }, language: "fr" },
+  });
   onTestFinished(world.close);
   const { page, close } = await openLauncher(world);
   onTestFinished(close);
@@ -20,6 +23,9 @@ test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save with b
   expect(await page.evaluate("teko.state()")).toMatchObject({ binaryReady: true, romReady: true });
   await page.locator("main").getByRole("button", { name: "Play", exact: true }).click();
   await page.getByText("Game running", { exact: true }).filter({ visible: true }).first().waitFor();
+  await expect
+    .poll(() => page.evaluate("teko.state().then(JSON.stringify)"))
+    .toMatch(/bindings: [1-9]\d* controls.*language: 7 bytes.*button prompts: \d+ pictures/);
   world.tell("exit 0");
   await page.getByText("Ready to play", { exact: true }).filter({ visible: true }).first().waitFor();
   await page.getByRole("navigation", { name: "Pages" }).getByRole("button", { name: "Saves" }).click();

@@ -72,7 +72,10 @@ async function filled(page: Page): Promise<void> {
   for (let before = ""; Date.now() < until; ) {
     await page.waitForTimeout(STILL_MS);
     const now = (await shown.innerText()).replace(/\d+/g, "0");
-    if (now === before && !(await shown.locator(WAITING).count())) return atRest(page);
+    if (now === before && !(await shown.locator(WAITING).count())) {
+      await atRest(page);
+      return;
+    }
     before = now;
   }
   throw new Error(`The page was still loading after ${PATIENCE_MS / 1000} seconds.`);

@@ -80,5 +80,7 @@ export async function madeOnce(
 export async function runApart(script: URL, ...args: string[]): Promise<void> {
   const call = ["--import", "tsx", fileURLToPath(script)];
   const env = { ...process.env, TSX_TSCONFIG_PATH: "tools/tsconfig.json" };
-  await promisify(execFile)(process.execPath, [...call, ...args], { cwd: ROOT, env });
+  await promisify(execFile)(process.execPath, [...call, ...args], { cwd: ROOT, env }).catch((error) => {
+    throw new Error(error.stderr?.trim() || error.message, { cause: error });
+  });
 }

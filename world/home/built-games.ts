@@ -27,9 +27,14 @@ try {
   } finally {
     await launcher.close();
   }
+} catch (error) {
+  const [reason] = (error as Error).message.replace(/^.*Error: /, "").split(/ See the activity log|\n/);
+  console.error(`The generated world's game can't be built here. ${reason}`);
+  process.exitCode = 1;
 } finally {
   await world.close();
 }
+if (process.exitCode) process.exit();
 
 const { installId: _ownToEach, ...chosen } = JSON.parse(readFileSync(preferences, "utf8"));
 const leftOver = ["preferences.json", "browser", "logs", "game-link", "single-instance", "title-logos"];

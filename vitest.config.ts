@@ -8,6 +8,7 @@ const resolve = { alias: { electron: here("./shell/electron.ts") } };
 
 export default defineConfig({
   test: {
+    globalSetup: "world/scratch.ts",
     projects: [
       {
         resolve,

@@ -280,7 +280,6 @@ export const EVENTS = {
   replays: event<undefined>(),
   "report-offer": event<ReportOffer | null>(),
   "opengl-offer": event<OpenglOffer | null>(),
-  "story-hero-failed": event<string>(),
   "jukebox-stop": event<undefined>(),
   "jukebox-window": event<{ open: boolean; handoff: Snapshot | null }>(),
 };

@@ -186,10 +186,10 @@ test("a character is imported, given its own walk, and removed even when it can'
   expect(faults).toEqual([]);
 });
 
-test("a story isn't offered to a character who can't play it, and one that goes on without them says so", async () => {
+test("a story isn't offered to a character who can't play it", async () => {
   const statue = { ...MINE, id: "import:statue-000000", label: "Statue", joints: 0 };
   const robot = { ...MINE, id: "import:robot-000000", label: "Robot", warnings: [ODD_LEGS] };
-  const { page, push } = await customize({
+  const { page } = await customize({
     "hero-looks": () => ({ ...looksWith([statue, robot]), game: "xd", story: robot.id }),
   });
   await page.getByText("Each save plays as the hero it was made with").waitFor();
@@ -201,6 +201,4 @@ test("a story isn't offered to a character who can't play it, and one that goes 
     await page.getByText(why).waitFor();
     expect(await page.getByRole("button", { name: `Play the story as ${name}` }).count()).toBe(0);
   }
-  await push("story-hero-failed", "It couldn't be made.");
-  await page.locator("#message").getByText("It couldn't be made.").waitFor();
 });

@@ -63,7 +63,7 @@ test("the page reaches the launcher over its bridge alone, and can't change that
     });
     return { names: names.filter((name) => name in window), methods, changed: changed.length };
   });
-  expect(found).toEqual({ names: [], methods: 162 + 20 + 2, changed: 0 });
+  expect(found).toEqual({ names: [], methods: 162 + 19 + 2, changed: 0 });
 });
 
 test("text that came as markup runs nothing", async () => {

@@ -8,7 +8,6 @@ import { heroBattle } from "../../../../world/heroes/hero-files.ts";
 import { characterGlb } from "../../../../world/heroes/own/character.ts";
 import { fieldModel } from "../../../../world/heroes/people/person-files.ts";
 import { useWorkers } from "../../../../world/workers.ts";
-import { sendEventsTo } from "../../../main/events.ts";
 import { useFolders } from "../../../main/folders.ts";
 import { GAMES } from "../../../settings/games.ts";
 import { setImported } from "../../catalogue/catalogue.ts";
@@ -48,11 +47,5 @@ test("a character's files are made again for other roles; without them the save 
   const again = (await played(null)).TEKO_HERO_MODEL!;
   expect(existsSync(first.TEKO_HERO_MODEL!)).toBe(false);
   expect(readdirSync(dirname(again))).toEqual([basename(again)]);
-
-  const told: unknown[] = [];
-  sendEventsTo((event, sentence) => event === "story-hero-failed" && told.push(sentence));
   expect(await played(WES_FIELD.entry + 1)).toEqual({});
-  expect(told).toEqual([
-    "The imported character couldn't be made for the story (The hero's models aren't on this disc.); it plays as the save's own hero.",
-  ]);
 }, 120_000);

@@ -2,7 +2,6 @@
 import { rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../../main/atomic-file.ts";
-import { broadcast } from "../../../main/events.ts";
 import { attempt, readText } from "../../../main/files.ts";
 import { log } from "../../../main/log.ts";
 import { asError } from "../../../main/task-error.ts";
@@ -33,14 +32,7 @@ function filesOf(id: string) {
   return { ...paths, stamp: `${size}:${mtimeMs}` };
 }
 
-/** The play goes on, so nothing else would tell the player why another hero stands there. */
-function without(sentence: string): null {
-  log(sentence);
-  broadcast("story-hero-failed", sentence);
-  return null;
-}
-
-/** The folder of the character's files for a game; null, with the reason told, where there is none to be had. */
+/** The folder of the character's files for a game; null, with the reason logged, where there is none to be had. */
 export async function makeImportedHero(
   rom: string,
   { id, roles }: Pick<ImportedHero, "id" | "roles">,
@@ -50,7 +42,8 @@ export async function makeImportedHero(
   try {
     files = filesOf(id);
   } catch (error) {
-    return without(`The imported character couldn't be read for the story (${asError(error).message}).`);
+    log(`The imported character couldn't be read for the story (${asError(error).message}).`);
+    return null;
   }
   const job = { rom, game, roles, root: join(files.game, game), model: files.model, glb: files.glb };
   const besides = JSON.stringify([IMPORTED_VERSION, id, roles, files.stamp]);
@@ -59,8 +52,9 @@ export async function makeImportedHero(
       importer.ask("storyFolder", job),
     );
   } catch (error) {
-    return without(
+    log(
       `The imported character couldn't be made for the story (${asError(error).message}); it plays as the save's own hero.`,
     );
+    return null;
   }
 }

@@ -29,7 +29,10 @@ const plan =
   });
 const [major, minor] = [plan(false), plan(true)];
 
-/** A tune of fewer than four bars is a jingle. */
+/**
+ * A tune of fewer than four bars is a jingle. XD's keep clear of the tempos whose beat ends halfway between two of the
+ * study's steps of 10 ms (132, 138, 148, 152, 156): it may hear those at half or two thirds of their speed.
+ */
 export const SONGBOOK: Record<GameId, Plan[]> = {
   colosseum: [
     minor("title", 112, D, "brass", "1641", "1--35-8- 8-6-3-1- 4-68--65 5-321---"),

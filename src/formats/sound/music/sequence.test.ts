@@ -54,6 +54,13 @@ test("an empty event's time doesn't count, and a stream's short steps are signed
   ]);
 });
 
+test("a pattern ends where its file does, also within a note, but needs its whole header", () => {
+  const bytes = join([0, 0, 0, 4], new Uint8Array(12), [0, 7, 60, 1, 0, 2], [0, 7, 62, 1, 0]);
+  const cutAt = (length: number) => ({ ...song({}), bytes: bytes.subarray(0, length), patternTable: 0 });
+  expect(readPattern(cutAt(bytes.length), 0)).toMatchObject([{ key: 60 }]);
+  expect(() => readPattern(cutAt(15), 0)).toThrow("damaged");
+});
+
 test.each<[string, Partial<SongParts>, number, object | null]>([
   ["no notes", {}, 0, null],
   ["tempos stored times 1024", { times1024: true, tracks: [{ channel: 0, events: [note(1, 3)] }] }, 2, null],

@@ -1,5 +1,5 @@
 /** A MusyX song file: up to 64 tracks of pattern entries on MIDI channels, a tempo track and a loop point. */
-import { s8, u8, u16, u32 } from "../../bytes.ts";
+import { damaged, s8, u8, u16, u32 } from "../../bytes.ts";
 
 export type TrackEntry = {
   time: number;
@@ -40,6 +40,7 @@ const HEADER = { tracks: 0x00, patterns: 0x04, channels: 0x08, tempos: 0x0c, inf
 const TRACKS = 64;
 const ENTRY = { size: 12, last: 0xffff, loop: 0xfffe };
 const PATTERN = { bend: 4, modulation: 8, events: 12 };
+const NOTE_SIZE = 6;
 const NONE = 0xff;
 const TEMPO_BITS = 0x0fffffff;
 const TIMES_1024 = 1 << 30;
@@ -91,23 +92,25 @@ export function readSong(bytes: Uint8Array): Sequence {
   };
 }
 
-const patternAt = ({ bytes, patternTable }: Sequence, index: number): number =>
-  u32(bytes, patternTable + index * 4);
+function patternAt({ bytes, patternTable }: Sequence, index: number): number {
+  const start = u32(bytes, patternTable + index * 4);
+  if (start + PATTERN.events > bytes.length) damaged();
+  return start;
+}
 
 /** Times are ticks from the pattern's start. */
 export function readPattern(song: Sequence, index: number): PatternEvent[] {
   const { bytes } = song;
-  const start = patternAt(song, index);
-  u32(bytes, start + PATTERN.modulation);
   const events: PatternEvent[] = [];
   let time = 0;
-  for (let at = start + PATTERN.events; at + 4 <= bytes.length; at += 4) {
+  for (let at = patternAt(song, index) + PATTERN.events; at + 4 <= bytes.length; at += 4) {
     const key = u8(bytes, at + 2);
     const velocity = u8(bytes, at + 3);
     if (key === 0xff && velocity === 0xff) break;
     if (!key && !velocity) continue;
     time += u16(bytes, at);
     if (key < 0x80) {
+      if (at + NOTE_SIZE > bytes.length) break;
       events.push({ kind: "note", time, key, velocity, length: u16(bytes, at + 4) });
       at += 2;
     } else if (velocity) {

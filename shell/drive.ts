@@ -4,12 +4,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { browserIn } from "./browser.ts";
+import { SHELL } from "./built.mjs";
 import { beganAt } from "./processes.ts";
 
 /** Opens the built launcher without a display and hands out its very window, for tests, pictures and timing. */
 
 const ROOT = join(import.meta.dirname, "..");
-export const SHELL = join(ROOT, ".cache/shell/run.cjs");
 
 export type Opening = {
   /** The data folder; without one a fresh folder, removed again at the end. */

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { SHELL } from "../shell/built.mjs";
 import { hasDisplay } from "../shell/display.mjs";
 import { electronProgram } from "./electron.mjs";
 import { FOR_WINDOW, installPrograms, ROOT, run, runTool } from "./setup.mjs";
@@ -23,6 +24,6 @@ export async function launch({ app = join(ROOT, "dist"), args = [], env = proces
   }
   await installPrograms(FOR_WINDOW);
   return hasDisplay()
-    ? run(process.execPath, [join(ROOT, ".cache/shell/run.cjs"), app, ...args], { env })
+    ? run(process.execPath, [SHELL, app, ...args], { env })
     : runTool("tools/picture.ts", [app, ...args], { env });
 }

@@ -1,16 +1,20 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { hasDisplay } from "../shell/display.mjs";
-import { livedInWorld } from "../world/index.ts";
 import { buildLauncher, buildShell } from "./build.ts";
-import { launchIn } from "./launch-in.ts";
 import { NO_WORLD, ROOT } from "./setup.mjs";
 
 /** The launcher in the lived-in world that is kept between runs; LAUNCHER_WORLD names another folder for it. */
 
 const folder = process.env.LAUNCHER_WORLD ?? join(ROOT, ".world");
 
-await Promise.all([buildLauncher(), buildShell()]);
+// The world's modules load while the launcher is built.
+const [{ livedInWorld }, { launchIn }] = await Promise.all([
+  import("../world/home/lived-in.ts"),
+  import("./launch-in.ts"),
+  buildLauncher(),
+  buildShell(),
+]);
 if (!existsSync(folder))
   console.log("Making a world with two discs, their games and saves. That takes a moment, once.");
 const world = await livedInWorld(folder).catch((error: Error) => {

@@ -3,7 +3,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { type Launcher, type Opening, openLauncher, SHELL } from "../../shell/drive.ts";
+import { SHELL } from "../../shell/built.mjs";
+import { type Launcher, type Opening, openLauncher } from "../../shell/drive.ts";
 import { makeWorld } from "../../world/index.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import type { StateRecord } from "../main/state-record.ts";

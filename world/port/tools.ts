@@ -33,10 +33,18 @@ const STANDS_FOR: Record<string, string> = {
   bash: "sh",
 };
 
+let python: string | undefined;
+
+/** A version manager's python3 needs its own search path; the interpreter behind it doesn't. */
+function interpreter(): string {
+  python ??= execFileSync("python3", ["-c", "import sys; print(sys.executable)"], {
+    encoding: "utf8",
+  }).trim();
+  return python;
+}
+
 function find(program: string): string | null {
-  // A version manager's python3 needs its own search path; the interpreter behind it doesn't.
-  if (program === "python3" || program === "python")
-    return execFileSync("python3", ["-c", "import sys; print(sys.executable)"], { encoding: "utf8" }).trim();
+  if (program === "python3" || program === "python") return interpreter();
   const folders = (process.env.PATH ?? "").split(":");
   return folders.map((folder) => join(folder, program)).find((file) => existsSync(file)) ?? null;
 }

@@ -4,12 +4,13 @@ import { textOf } from "../rules/values.ts";
 import { dancerClip, dancerModel } from "./dancer-models.ts";
 import {
   closeJukeboxWindow,
+  closePlayer,
   jukeboxWindowOpen,
   openJukeboxWindow,
   takeHandOver,
   takeReport,
 } from "./jukebox-window.ts";
-import { asked, jukeboxRender, jukeboxStopWorker, jukeboxTracks } from "./lanes.ts";
+import { asked, jukeboxRender, jukeboxTracks } from "./lanes.ts";
 import { readJukeboxPlaylists, saveJukeboxPlaylists } from "./playlists-file.ts";
 import { openSoundtrack, replaceSong, restoreSong, soundtrackState } from "./soundtrack.ts";
 
@@ -19,7 +20,7 @@ export const jukeboxRequests = {
   "jukebox-game": () => activeGame().id,
   "jukebox-tracks": jukeboxTracks,
   "jukebox-render": (_sender, id, lane, most) => jukeboxRender(idOf(id), lane, asked(most)),
-  "jukebox-close": jukeboxStopWorker,
+  "jukebox-close": closePlayer,
   "jukebox-ludicolo-model": () => dancerModel("ludicolo"),
   "jukebox-ludicolo-clip": (_sender, index) => dancerClip("ludicolo", index),
   "jukebox-miror-model": () => dancerModel("miror"),

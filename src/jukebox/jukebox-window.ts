@@ -3,6 +3,7 @@ import type { BrowserWindow } from "electron";
 import type { Channel, Sender } from "../main/bridge.ts";
 import { broadcast } from "../main/events.ts";
 import { bringForward, openSideWindow } from "../main/window/window.ts";
+import { jukeboxStopWorker } from "./lanes.ts";
 import { aged, type DatedSnapshot, type Snapshot, snapshotOf } from "./snapshot.ts";
 
 const SIZE = { width: 1100, height: 760, minWidth: 640, minHeight: 480 };
@@ -30,6 +31,7 @@ export function openJukeboxWindow(snapshot: unknown): true {
   }
   handOver = dated(snapshot);
   report = null;
+  jukeboxStopWorker();
   const window = openSideWindow({
     name: "jukebox",
     title: "Quarn Launcher: Jukebox",
@@ -39,6 +41,7 @@ export function openJukeboxWindow(snapshot: unknown): true {
   own = window;
   window.on("closed", () => {
     if (own === window) own = null;
+    jukeboxStopWorker();
     broadcast("jukebox-window", { open: false, handoff: aged(report, performance.now()) });
     report = null;
   });
@@ -54,6 +57,11 @@ export function takeHandOver(): Snapshot | null {
 
 export function takeReport({ window }: Sender, snapshot: unknown): void {
   if (window && window === jukeboxWindow()) report = dated(snapshot);
+}
+
+/** The launcher's page closes its player when it hears of the window, which by then may be waiting for its song. */
+export function closePlayer({ window }: Sender): void {
+  if (!jukeboxWindow() || window === jukeboxWindow()) jukeboxStopWorker();
 }
 
 export function closeJukeboxWindow(): true {

@@ -79,6 +79,15 @@ function boxInSight(element: Element, scroller: Element | null): Rectangle {
   return { left: box.left, right: box.right, top, bottom: top + box.height };
 }
 
+function barBetween(one: Element, other: Element): Element | undefined {
+  return [...one.ownerDocument.querySelectorAll("[data-gamepad-bar]")].find(
+    (bar) =>
+      !bar.contains(one) &&
+      !bar.contains(other) &&
+      bar.compareDocumentPosition(one) !== bar.compareDocumentPosition(other),
+  );
+}
+
 /**
  * Each control's region. A row stands for its own control; another one within the row, such as the
  * More of a long description, stands for itself, or it could never be reached.
@@ -177,10 +186,13 @@ export function start(options: NavigationOptions): void {
     const open = [...seen, ...others.filter(({ scroller }) => !entered.has(scroller))];
     // Sideways the page's own controls come before those of the bars above and below it.
     const page = upright ? null : from.closest("main");
-    const next =
+    const found =
       (ownScroller && upright && nearest(own)) ||
       (page && nearest(open.filter(({ control }) => page.contains(control)))) ||
       nearest(open);
+    // A bar across the window is never jumped, though none of its controls stands in this column.
+    const bar = upright && found && barBetween(from, found.control);
+    const next = (bar && nearest(open.filter(({ control }) => bar.contains(control)))) || found;
     if (next) focus(next.control, next.region);
     standIn = null;
   }

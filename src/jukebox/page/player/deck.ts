@@ -56,6 +56,9 @@ export function playableOf({ left, right, rate, loop }: RenderedSong): Playable 
   return { buffer, loop: { start: start / rate, end: end / rate } };
 }
 
+const goneRound = (place: number, loop: LoopRegion | null): number =>
+  loop && place >= loop.end ? loop.start + ((place - loop.start) % (loop.end - loop.start)) : place;
+
 /** Two different songs keep their loudness through a crossing along a sine; the same music does along a line. */
 function gainOf({ from, to, straight }: Fade, part: number): number {
   const left = to ? 1 - Math.sin((part * Math.PI) / 2) : Math.cos((part * Math.PI) / 2);
@@ -110,9 +113,7 @@ export class Deck {
   place(at = this.context.currentTime): number {
     if (!this.voice) return 0;
     const { offset, startedAt, sound, source } = this.voice;
-    const place = offset + Math.max(0, at - startedAt);
-    const loop = source.loop && sound.loop;
-    return loop && place >= loop.end ? loop.start + ((place - loop.start) % (loop.end - loop.start)) : place;
+    return goneRound(offset + Math.max(0, at - startedAt), source.loop ? sound.loop : null);
   }
 
   /** Starts a sound, silent while paused, and lets what sounded go over the same fade. */
@@ -120,7 +121,9 @@ export class Deck {
     const { context } = this;
     const { buffer, loop } = sound;
     const at = context.currentTime + LEAD;
-    const offset = Math.max(0, Math.min(takesOver ? this.place(at) : place, buffer.duration - LAST_START));
+    // Past the loop's end the browser would begin at its start, and the place told would be off from then on.
+    const wanted = goneRound(takesOver ? this.place(at) : place, repeats ? loop : null);
+    const offset = Math.max(0, Math.min(wanted, buffer.duration - LAST_START));
     const source = new AudioBufferSourceNode(context, {
       buffer,
       loop: repeats && loop !== null,

@@ -195,7 +195,10 @@ export function setVolume(value: number): void {
 
 export function setLoop(loop: boolean): void {
   update({ loop });
-  deck?.setRepeats(repeats());
+  const end = sounding?.song?.loop?.end ?? Infinity;
+  // From what rings on after the repeating part, the browser would cut back to its start with a click.
+  if (deck && repeats() && deck.place() >= end) seek(end);
+  else deck?.setRepeats(repeats());
   prefetch();
 }
 

@@ -1,4 +1,7 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { atRest } from "../../../../shell/drive.ts";
+import { plugInController, unreachedControls } from "../../../../world/page/controller.ts";
+import { barriers } from "../../../../world/page/page-checks.ts";
 import { pageWindows } from "../../../../world/page/page-window.ts";
 import type { Track } from "../../tracks.ts";
 
@@ -12,7 +15,7 @@ afterAll(() => windows.close());
 
 const TRACKS: Track[] = [
   { id: "1", sound: 1, name: "Long", seconds: 45 },
-  { id: "2", sound: 2, name: "Second", seconds: 44 },
+  { id: "2", sound: 2, name: "Second", seconds: 44, file: "second" },
   { id: "3", sound: 3, name: "<img src=x onerror=alert(1)>", seconds: 30 },
 ];
 const RATE = 3000;
@@ -81,6 +84,11 @@ test("with Loop on a seek past the repeating part lands on its start, and the la
   await page.locator("#jukebox-seek").fill("900");
   await reads("place", /0:10/);
   await press("Loop");
+  await page.locator("#jukebox-seek").fill("900");
+  await reads("place", /0:27/);
+  await press("Loop");
+  await reads("place", /0:10/);
+  await press("Loop");
   await page.locator("#jukebox-seek").fill("990");
   await reads("status", /Paused/);
   await press("Resume");
@@ -131,4 +139,60 @@ test("a list that can't be read says why, and is asked for again", async () => {
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByTitle("Long").waitFor();
   expect(await page.getByRole("tab").allTextContents()).toEqual(["Music", "Favorites"]);
+});
+
+test("nothing in the cards, the rows or the favourites bars anybody", async () => {
+  const { page, pick, press, reads } = await open({
+    "soundtrack-state": () => ({ folder: "", files: { second: "second.wav" }, playing: false }),
+  });
+  await press("Favorite: Second");
+  await pick("Second");
+  await press("Pause");
+  await reads("status", /^Paused · Yours in the game$/);
+  for (const show of ["List", "Grid", "Favorites"]) {
+    await page.locator(`#page-jukebox :is([aria-label="${show}"], [role="tab"]:text-is("${show}"))`).click();
+    await atRest(page);
+    expect(await barriers(page)).toEqual([]);
+  }
+});
+
+test("a controller plays, pauses and seeks a song, and goes in and out of the chamber", async () => {
+  const many = Array.from({ length: 12 }, (_, i) => ({ ...TRACKS[1]!, id: `${i + 1}`, name: `Song ${i}` }));
+  const { page, reads } = await open({
+    "jukebox-tracks": () => many,
+    "jukebox-render": () => rendered("2", 0),
+    "jukebox-ludicolo-model": () => new Promise(() => {}),
+  });
+  await page.evaluate("localStorage.setItem('teko.jukebox.chamber.quality', '0')");
+  await page.getByTitle("Song 0").focus();
+  const pad = await plugInController(page);
+  const focused = (selector: string) => page.locator(`${selector}:focus`).count();
+  await pad("confirm");
+  await reads("status", /^Playing$/);
+  await page.locator("#jukebox-play").focus();
+  await pad("confirm");
+  await reads("status", /^Paused$/);
+  await page.locator("#jukebox-seek").fill("0");
+  await pad("right", "right");
+  await reads("place", /0:03/);
+  expect(await unreachedControls(page, "body")).toEqual([]);
+
+  for (const [from, direction] of [
+    [".song:nth-child(n + 7) .song-star", "down"],
+    ["#status button:visible", "up"],
+  ] as const) {
+    for (const control of await page.locator(from).all()) {
+      await control.focus();
+      await pad(direction);
+      expect(await focused("#jukebox-bar *")).toBe(1);
+    }
+  }
+
+  await page.locator("#jukebox-chamber-switch").focus();
+  await pad("confirm", "right", "confirm");
+  expect(await focused("#jukebox-show-overlay")).toBe(1);
+  await pad("back");
+  expect(await focused("#jukebox-hide-overlay")).toBe(1);
+  await pad("back");
+  expect(await page.locator("#page-jukebox").isVisible()).toBe(false);
 });

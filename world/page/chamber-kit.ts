@@ -3,6 +3,7 @@
  * however slowly this machine draws.
  */
 import { TIERS } from "../../src/jukebox/dance/quality.ts";
+import { createLayers } from "../../src/jukebox/page/chamber/layers.ts";
 import { loadLudicolo, loadStar } from "../../src/jukebox/page/chamber/performers.ts";
 import { createScreen } from "../../src/jukebox/page/chamber/screen.ts";
 import { createShow } from "../../src/jukebox/page/chamber/show.ts";
@@ -46,6 +47,7 @@ export async function rehearse(file: string) {
   document.getElementById("jukebox-chamber-canvas")!.replaceWith(canvas);
   const screen = createScreen(canvas);
   const show = createShow(await teko.jukeboxGame(), screen.wipeTrails);
+  const layers = createLayers(show);
   show.cast("ring", await loadLudicolo());
   show.cast("star", (await loadStar())!);
   show.view.resize(canvas.clientWidth, canvas.clientHeight);
@@ -55,6 +57,7 @@ export async function rehearse(file: string) {
   function advance(lamps: number): void {
     frame.now += STEP * 1000;
     show.advance(source, frame, lamps);
+    layers.update();
   }
 
   async function playOn(): Promise<void> {

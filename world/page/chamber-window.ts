@@ -37,3 +37,10 @@ export async function drawnSoon(page: Page, drawn: () => Promise<number>): Promi
   );
   return (await drawn()) - before;
 }
+
+/** From now on the page's frames say that so many more milliseconds have passed. */
+export const skipTime = (page: Page, skipped: number): Promise<void> =>
+  page.evaluate((more) => {
+    const request = requestAnimationFrame;
+    window.requestAnimationFrame = (frame) => request((now) => frame(now + more));
+  }, skipped);

@@ -1,6 +1,7 @@
 /** Which step a dancer takes next. A choice depends on the half bar alone, so a song is danced alike each time. */
 import type { BakedClip } from "../../formats/models/model-data.ts";
 import { clamp } from "../study/spectrum.ts";
+import { pickMove } from "./motion.ts";
 import type { Repertoire } from "./repertoire.ts";
 
 /** A motion takes as many beats as it would at this many seconds a beat. */
@@ -78,7 +79,10 @@ export function createRingChoices() {
   };
 }
 
-/** The star has few motions, so he dances them in many ways; short of the song's peaks he rests a bar in four. */
+/**
+ * The star has few motions, so he dances them in many ways. Short of the song's peaks he takes his slight ones in
+ * turn, with a bar of rest between them; when it is calm he rests a bar in four.
+ */
 export function chooseStep(
   { strikes, slights }: Pick<Repertoire, "strikes" | "slights">,
   recent: Variant[],
@@ -87,8 +91,13 @@ export function chooseStep(
 ): Step | null {
   const seed = hashOf(slot, 3);
   const intense = level >= INTENSE;
-  if (!intense && hashOf(Math.floor(slot / 2), 5) % 4 === 0) return null;
-  const clip = level < EASY ? null : clipFrom(intense && strikes.length ? strikes : slights, seed);
+  let clip = intense ? clipFrom(strikes.length ? strikes : slights, seed) : null;
+  if (!intense && level >= EASY && slights.length) {
+    clip = slights[pickMove({ beats: slot * 2, moves: slights.length })] ?? null;
+    if (!clip) return null;
+  } else if (!intense && hashOf(Math.floor(slot / 2), 5) % 4 === 0) {
+    return null;
+  }
   const variant = drawFrom(clip ? (intense ? STRIKE_HIGH : STRIKE_MID) : BODY, recent, seed);
   if (recent.push(variant) > REMEMBERED.starSteps) recent.shift();
   return stepOf(variant, clip, slot, seed);

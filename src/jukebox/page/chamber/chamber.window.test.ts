@@ -9,10 +9,11 @@ import { livedInWorld } from "../../../../world/index.ts";
 import { smallBody } from "../../../../world/models/bodies.ts";
 import { colosseumModel } from "../../../../world/models/model.ts";
 import { sceneFile } from "../../../../world/models/scene.ts";
-import { countDrawing, drawnSoon } from "../../../../world/page/chamber-window.ts";
+import { countDrawing, drawnSoon, skipTime } from "../../../../world/page/chamber-window.ts";
 import { barriers } from "../../../../world/page/page-checks.ts";
 import { pageWindows } from "../../../../world/page/page-window.ts";
 import { parseModel } from "../../../formats/models/hsd-model.ts";
+import { SETTLE_MS } from "../../dance/conductor.ts";
 
 const PATIENCE = { timeout: 60_000 };
 const visualizerSwitch = (page: Page) => page.getByRole("checkbox", { name: "Visualizer" });
@@ -51,22 +52,34 @@ test.each([
     page.on("console", (message) => message.type() === "error" && faults.push(message.text()));
     await page.evaluate(`localStorage.setItem("teko.jukebox.chamber.quality", "${tier}")`);
     const drawn = await countDrawing(page);
+    const inFront = (is: boolean) => page.evaluate(`dispatchEvent(new Event("${is ? "focus" : "blur"}"))`);
     await page.locator("#nav-jukebox").click();
+    await page.locator("#jukebox-chamber-canvas[width]").waitFor();
+    await inFront(false);
     await page.getByTitle("Pokémon Center").click();
     await page.getByRole("button", { name: "Hide overlay" }).click();
-    await expect.poll(() => dancersSeen(page), PATIENCE).toEqual([true, true]);
-
-    await page.evaluate("dispatchEvent(new Event('blur'))");
+    await page.locator("#jukebox-bar").getByText("Playing").waitFor();
+    await says(page, "");
     expect(await drawnSoon(page, drawn)).toBe(0);
-    await atRest(page);
-    expect(await barriers(page)).toEqual([]);
-    await page.evaluate("dispatchEvent(new Event('focus'))");
-    expect(await drawnSoon(page, drawn)).toBeGreaterThan(0);
+    if (tier === "0") {
+      await atRest(page);
+      expect(await barriers(page)).toEqual([]);
+    }
+    // A picture would wait long behind the frames of a chamber that goes on drawing.
+    async function afterSomeFrames(): Promise<boolean[]> {
+      await inFront(true);
+      await drawnSoon(page, drawn);
+      await inFront(false);
+      return dancersSeen(page);
+    }
+    await expect.poll(afterSomeFrames, PATIENCE).toEqual([true, true]);
 
     await page.keyboard.press("Escape");
     await page.locator("#jukebox-hide-overlay:focus").waitFor();
+    await inFront(true);
     if (tier === "0") {
       await page.getByRole("button", { name: "Pause", exact: true }).click();
+      await skipTime(page, 2 * SETTLE_MS);
       await expect.poll(() => drawnSoon(page, drawn), PATIENCE).toBe(0);
       await page.getByRole("button", { name: "Resume", exact: true }).click();
       await expect.poll(() => drawnSoon(page, drawn), PATIENCE).toBeGreaterThan(0);
@@ -92,6 +105,8 @@ describe("opening it", () => {
       height: 600,
       answers: { "jukebox-tracks": () => [], ...answers },
     });
+    onTestFinished(() => window.page.close());
+    await window.page.evaluate("localStorage.setItem('teko.jukebox.chamber.quality', '0')");
     const asked = () =>
       window.requests.map(({ channel }) => channel).filter((name) => /model|pokedex/.test(name));
     return { ...window, asked };

@@ -34,11 +34,14 @@ const BLUR = `uniform sampler2D source;
     gl_FragColor = vec4(middle + pair(1.3846153846) * 0.3162162162 + pair(3.2307692308) * 0.0702702703, 1.0);
   }`;
 
+// The added light nears a ceiling in its own hue: the ripples of a drop pile up, and would burn the hall white.
 const COMPOSITE = `uniform sampler2D trail, near, far;
   uniform float trailGain, bloomGain;
   void main() {
     vec3 bloom = texture2D(near, at).rgb * 0.75 + texture2D(far, at).rgb * 0.85;
-    gl_FragColor = vec4(texture2D(trail, at).rgb * trailGain + bloom * bloomGain, 1.0);
+    vec3 light = texture2D(trail, at).rgb * trailGain + bloom * bloomGain;
+    const float ceiling = 0.08;
+    gl_FragColor = vec4(light / length(vec2(1.0, luminance(light) / ceiling)), 1.0);
     #include <colorspace_fragment>
   }`;
 

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { dialog } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { standAlone, withHooks } from "../../world/alone.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
 import { makeCheckout, writeFiles } from "../../world/port/checkout.ts";
 import { useFolders } from "../main/folders.ts";
@@ -38,6 +39,10 @@ test("the other game's disc chooses that game", async () => {
   makeCheckout(join(folder, "launcher/game-xd"), { game: "xd", built: true });
   const disc = writeDisc(join(folder, "xd.iso"), { game: "xd" });
   answer(disc);
+  withHooks({ inBattle: () => true });
+  await expect(chooseRom(sender)).rejects.toThrow("Leave the battle");
+  expect(config).toMatchObject({ game: "colosseum", rom: "" });
+  standAlone();
   await chooseRom(sender);
   expect(config).toMatchObject({ game: "xd", rom: disc, completedSetup: true });
   expect(config.games.colosseum).toMatchObject({ repo: "/now", rom: "" });

@@ -20,6 +20,7 @@ import { type Refusal, validateRom } from "../port/disc-check.ts";
 import { allFields, switchGame } from "../settings/game-fields.ts";
 import { type GameId, ids } from "../settings/games.ts";
 import { forgetBlockedPath } from "./build-folder.ts";
+import { refuseSwitchInBattle } from "./game-picker.ts";
 import { endOldVersionRemoval } from "./old-versions.ts";
 import { isTaken } from "./port-source.ts";
 
@@ -69,6 +70,7 @@ export async function chooseRom(sender: Sender): Promise<void> {
   const { disc, game } = identifyDisc(file);
   if (game === config.game) changeConfig({ rom: disc });
   else {
+    refuseSwitchInBattle();
     const switched = switchGame(config, game, gameFieldOptions);
     const completedSetup = switched.completedSetup || existsSync(binaryOf(switched.repo, game));
     changeConfig({ ...switched, rom: disc, completedSetup });

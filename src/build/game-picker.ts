@@ -7,10 +7,14 @@ import { switchGame } from "../settings/game-fields.ts";
 import { ids } from "../settings/games.ts";
 import { forgetBlockedPath } from "./build-folder.ts";
 
+/** The battle's next game would start in the other one. */
+export function refuseSwitchInBattle(): void {
+  if (hooks.inBattle()) throw new Error("Leave the battle on the Online page before choosing another game.");
+}
+
 function refuseWhileBusy(): void {
   if (busy()) throw new Error("Finish the current task before choosing another game.");
-  // Its next game would start in the other one.
-  if (hooks.inBattle()) throw new Error("Leave the battle on the Online page before choosing another game.");
+  refuseSwitchInBattle();
 }
 
 /** Chooses a game, as the picker on the Play page does. */

@@ -40,7 +40,6 @@ export type Services = {
   /** Asks about a waiting update, or offers Steam, before a play; true when that then plays by itself. */
   askBeforePlay(): boolean;
   offerSteam(): boolean;
-  refreshSteamBanner(): void;
   /** Makes a source's models, or asks for its disc or ROM first. */
   offerPbrModels(): void;
   offerUsumModels(): void;

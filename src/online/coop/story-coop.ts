@@ -85,7 +85,9 @@ function helloFor(name: string, game: GameId): CoopHello {
   return { name, game, build: coopBuild(game, built), version, launcher: app.getVersion() };
 }
 
-const playablePokemon = (settings = config.settings): PokemonRules => pokemonRules(withFairyType(settings));
+/** As far as the game in that folder plays them. */
+const playablePokemon = (settings = config.settings, root = config.repo): PokemonRules =>
+  pokemonRules(withFairyType(settings, root));
 
 function closeRoom(): void {
   room?.relay.close();
@@ -209,12 +211,13 @@ export const coopAdditions = {
     const own = run.settings;
     run.settings = withHostPokemon(own, playing.pokemon);
     if (run.settings === own || run.restarted) return;
+    const played = pokemonText(withFairyType(run.settings, run.root));
     log(
-      `Co-op: this game has the host's Pokémon (${pokemonText(run.settings)}); your own settings stay as they are for your own games.`,
+      `Co-op: this game has the host's Pokémon (${played}); your own settings stay as they are for your own games.`,
     );
   },
   storyPokemon(run: Run): void {
-    storyPokemon = playablePokemon(run.settings);
+    storyPokemon = playablePokemon(run.settings, run.root);
   },
   coop(run: Run): void {
     storyEdited = "TEKO_STORY_EDITS" in run.variables;

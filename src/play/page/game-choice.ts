@@ -5,7 +5,6 @@ import { refresh, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { currentPage } from "../../page/navigation.ts";
 import { chosenGame, current } from "../../page/record.ts";
-import { services } from "../../page/services.ts";
 import { setAccent } from "../../page/theme.ts";
 import type { GameId } from "../../settings/games.ts";
 import { SLANT, SPLIT } from "./play-stage.ts";
@@ -38,9 +37,8 @@ export async function chooseGame(id: GameId): Promise<void> {
   try {
     const answer = await teko.selectGame(id);
     playValues.wizardStep = null;
-    if (answer?.config) refresh(answer);
+    refresh(answer);
     await sync();
-    services.refreshSteamBanner();
   } catch (error) {
     showError(error);
     await sync().catch(() => undefined);
@@ -83,7 +81,7 @@ export async function syncLogos(config: StateRecord["config"]): Promise<void> {
   if (key === logoKey) return;
   logoKey = key;
   const logos = await teko.gameLogos().catch(() => ({}));
-  if (key === logoKey) showLogos(logos ?? {});
+  if (key === logoKey) showLogos(logos);
 }
 
 /** The waiting game's side of the art under the pointer, where nothing else stands. */

@@ -1,5 +1,5 @@
 import "./steam.css";
-import { inJukeboxWindow, teko } from "../../../page/bridge.ts";
+import { teko } from "../../../page/bridge.ts";
 import { openDialog } from "../../../page/dialogs.ts";
 import { onClick } from "../../../page/dom.ts";
 import { onDraw } from "../../../page/draw.ts";
@@ -7,6 +7,7 @@ import { showError } from "../../../page/message-bar.ts";
 import { currentPage } from "../../../page/navigation.ts";
 import { current } from "../../../page/record.ts";
 import type { Services } from "../../../page/services.ts";
+import type { GameId } from "../../../settings/games.ts";
 import { refreshSteamBanner, steam } from "./steam-banner.ts";
 import type { SteamMode } from "./steam-dialog.ts";
 
@@ -30,11 +31,14 @@ function offerSteamFix(): void {
   openSteamDialog("fix");
 }
 
-// After the first record, which must not wait for a long list of Steam's to be read.
-let started = inJukeboxWindow();
-onDraw("play", () => {
-  if (!started) void refreshSteamBanner().then(offerSteamFix);
-  started = true;
+// After the first record, which must not wait for a long list of Steam's to be read. Each game has a
+// shortcut of its own, and choosing its disc chooses a game too.
+let bannerGame: GameId | null = null;
+onDraw("play", ({ currentGame: { id } }) => {
+  if (id === bannerGame) return;
+  const read = refreshSteamBanner();
+  if (!bannerGame) void read.then(offerSteamFix);
+  bannerGame = id;
 });
 onClick("add-to-steam", () => openSteamDialog(steam().needsFix ? "fix" : steam().inSteam ? "update" : "add"));
-export const steamServices = { offerSteam, refreshSteamBanner } satisfies Partial<Services>;
+export const steamServices = { offerSteam } satisfies Partial<Services>;

@@ -14,6 +14,7 @@ export function standAlone(): void {
     endOldVersionRemoval: done,
     broadcastOnline: nothing,
     inBattle: () => false,
+    settleTrades: done,
     onPresence: nothing,
   });
   usePlayAdditions({

@@ -4,12 +4,7 @@ import { endOldVersionRemoval } from "../build/old-versions.ts";
 import { heroModels } from "../heroes/play/hero-models.ts";
 import { storyColors } from "../heroes/play/story-colors.ts";
 import { playAsStoryHero } from "../heroes/play/story-hero.ts";
-import {
-  startPresence,
-  stopPresence,
-  takePresenceLine,
-  useBattleRecord,
-} from "../integrations/discord/play-presence.ts";
+import { startPresence, stopPresence, takePresenceLine } from "../integrations/discord/play-presence.ts";
 import { stopWindowMusic } from "../jukebox/jukebox-window.ts";
 import { giveSoundtrack } from "../jukebox/soundtrack.ts";
 import { sendEventsTo } from "../main/events.ts";
@@ -22,7 +17,6 @@ import { packAdditions } from "../packs/play-additions.ts";
 import { usePlayAdditions } from "../play/play-additions.ts";
 import { gbaLink } from "../pokemon/gba/link.ts";
 import { installed } from "../port/versions/versions.ts";
-import { useTradeSettling } from "../saves/card-lock.ts";
 import { giveStoryEdits } from "../story/edits/story-play.ts";
 import { syncWaitingTrades, tradesIdle, watchSave } from "../trades/trade-timer.ts";
 import { desk } from "../trades/trades.ts";
@@ -37,6 +31,7 @@ export function joinUp(): void {
     endOldVersionRemoval,
     broadcastOnline,
     inBattle,
+    settleTrades: (game) => desk().settle(game),
     onPresence: takePresenceLine,
   });
   usePlayAdditions({
@@ -52,9 +47,7 @@ export function joinUp(): void {
     gbaLink,
     stopMusic: stopWindowMusic,
     soundtrack: giveSoundtrack,
-    startPresence,
+    startPresence: (since, battle) => startPresence(since, battle ? () => current.battle : null),
     stopPresence,
   });
-  useTradeSettling((game) => desk().settle(game));
-  useBattleRecord(() => current.battle);
 }

@@ -6,6 +6,7 @@ import { buildToolsFolder, toolsStatus } from "../build/tools/prepare-tools.ts";
 import { appUpdate } from "../integrations/updates/app-update.ts";
 import { otherGameState } from "../integrations/updates/other-game.ts";
 import { usageCount } from "../integrations/usage/usage.ts";
+import { attempt } from "../main/files.ts";
 import { activityLog } from "../main/log.ts";
 import { activeGame, binaryOf, config, portableRoot, setupGuideDue, supports } from "../main/preferences.ts";
 import { withoutLogins } from "../main/redact.ts";
@@ -26,11 +27,11 @@ import { validateRom } from "../port/disc-check.ts";
 import { gameReadsLanguages, languageFolder } from "../port/languages/ensure-language.ts";
 import { catalogFor, choices } from "../port/languages/language-packs.ts";
 import { currentSource, updateWaits } from "../port/source/source-tasks.ts";
+import { teamDisc } from "../port/team-disc.ts";
 import { texturePack, texturePackInstalled } from "../port/textures/texture-packs.ts";
 import { toolsetFor } from "../port/versions/tool-catalog.ts";
 import { installed } from "../port/versions/versions.ts";
 import { savesState } from "../saves/saves-state.ts";
-import { allFields } from "../settings/game-fields.ts";
 import { type GameId, summary } from "../settings/games.ts";
 import { platformInfo } from "../settings/platform.ts";
 import { randomizerState } from "../story/runs/randomizer-state.ts";
@@ -63,10 +64,8 @@ function discState(): Pick<StateRecord, "romReady" | "romError" | "teamDiscReady
   const { rom, game } = config;
   const romError = discProblem(rom, game);
   const romReady = rom !== "" && romError === "";
-  if (game === "colosseum") return { romReady, romError, teamDiscReady: romReady };
-  // Later generations and the team builder read Colosseum's disc, whichever game is chosen.
-  const colosseum = allFields(config).colosseum?.rom ?? "";
-  return { romReady, romError, teamDiscReady: colosseum !== "" && !discProblem(colosseum, "colosseum") };
+  const teamDiscReady = game === "colosseum" ? romReady : attempt(teamDisc) !== null;
+  return { romReady, romError, teamDiscReady };
 }
 
 /** What the chosen game's checkout holds; all of it false without one. */

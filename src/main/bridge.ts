@@ -31,6 +31,9 @@ import type { GbaFileKind } from "../pokemon/gba/gba-requests.ts";
 import type { ImportAction, Imported, ImportWindowView } from "../pokemon/import/view.ts";
 import type { PokemonPageView } from "../pokemon/model/view.ts";
 import type { FormChange } from "../rules/forms.ts";
+import type { BackupResult } from "../saves/backups/backups.ts";
+import type { Restored } from "../saves/backups/restore.ts";
+import type { DolphinExport, DolphinImport } from "../saves/dolphin/dolphin-tasks.ts";
 import type { EditSaved } from "../saves/editor/edit-save.ts";
 import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
 import type { GameId } from "../settings/games.ts";
@@ -46,6 +49,7 @@ import type { OnlineTradeAction, OnlineTradesView } from "../trades/online/view.
 import type { ShadowtradeView } from "../trades/shadowtrade/view.ts";
 import type { ShownModel } from "../turntable/shown-model.ts";
 import type { ActivityEntry } from "./activity-log.ts";
+import type { LaunchResult } from "./child-runner.ts";
 import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
 
 /**
@@ -54,10 +58,10 @@ import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } f
  */
 
 type Request<Args extends unknown[], Result> = { args: Args; result: Result };
-const request = <Args extends unknown[], Result = unknown>() => ({}) as Request<Args, Result>;
+const request = <Args extends unknown[], Result>() => ({}) as Request<Args, Result>;
 
 type Place = { area: string; box: number; slot: number };
-type Cancelled = { cancelled: true };
+export type Cancelled = { cancelled: true };
 
 export const REQUESTS = {
   // The launcher itself
@@ -80,24 +84,24 @@ export const REQUESTS = {
   "dismiss-report": request<[input: { id: string; never: boolean }], true>(),
   "use-opengl": request<[id: string], StateRecord>(),
   "copy-crash-report": request<[], void>(),
-  "open-crash-reports": request<[]>(),
+  "open-crash-reports": request<[], string>(),
   "usage-refresh": request<[], void>(),
 
   // The games and their settings
   "save-prompts": request<[images: Record<string, string>], void>(),
-  "open-languages": request<[]>(),
-  "open-custom-textures": request<[]>(),
+  "open-languages": request<[], string>(),
+  "open-custom-textures": request<[], string>(),
 
   // Building the game
-  "install-port": request<[]>(),
-  "update-port": request<[]>(),
-  "install-textures": request<[]>(),
-  build: request<[]>(),
-  "setup-game": request<[]>(),
+  "install-port": request<[], { ok: true }>(),
+  "update-port": request<[], StateRecord>(),
+  "install-textures": request<[], { installed: true }>(),
+  build: request<[], { ok: true }>(),
+  "setup-game": request<[], StateRecord>(),
   "set-game-source": request<[source: unknown], StateRecord>(),
-  "clean-preview": request<[]>(),
-  clean: request<[]>(),
-  "remove-build-tools": request<[]>(),
+  "clean-preview": request<[], { ok: true }>(),
+  clean: request<[], { ok: true } | Cancelled>(),
+  "remove-build-tools": request<[], StateRecord | Cancelled>(),
   "choose-rom": request<[], StateRecord>(),
   "choose-repo": request<[], StateRecord>(),
   "choose-location": request<[], StateRecord>(),
@@ -105,17 +109,20 @@ export const REQUESTS = {
   "show-path-folder": request<[], void>(),
 
   // Playing, and the memory cards
-  "prepare-game": request<[]>(),
-  play: request<[]>(),
-  "launch-game": request<[]>(),
-  "update-and-play": request<[]>(),
-  "play-previous": request<[]>(),
-  "backup-saves": request<[], Record<string, unknown>>(),
-  "import-dolphin-save": request<[files: string[] | null], Record<string, unknown>>(),
-  "export-gci-save": request<[], Record<string, unknown>>(),
-  "restore-saves": request<[id: string], Record<string, unknown>>(),
-  "save-slot": request<[action: string, slot?: number], Record<string, unknown>>(),
-  "open-backups": request<[]>(),
+  "prepare-game": request<[], StateRecord>(),
+  play: request<[], LaunchResult>(),
+  "launch-game": request<[], LaunchResult>(),
+  "update-and-play": request<[], LaunchResult>(),
+  "play-previous": request<[], LaunchResult>(),
+  "backup-saves": request<[], BackupResult | { skipped: true }>(),
+  "import-dolphin-save": request<[files: string[] | null], DolphinImport | Cancelled>(),
+  "export-gci-save": request<[], DolphinExport | Cancelled>(),
+  "restore-saves": request<[id: string], Restored | Cancelled>(),
+  "save-slot": request<
+    [action: string, slot?: number],
+    { slot: number } | { backup: string | null } | Cancelled
+  >(),
+  "open-backups": request<[], string>(),
 
   // The Pokédex
   pokedex: request<[], PokedexList>(),
@@ -134,7 +141,7 @@ export const REQUESTS = {
   "choose-usum-rom": request<[], StateRecord>(),
   "save-doll-icons": request<[icons: { face: string; body: string }], StateRecord>(),
   "pokedex-make-pack": request<[national: number], { key: string; name: string; folder: string }>(),
-  "open-pokemon-packs": request<[]>(),
+  "open-pokemon-packs": request<[], string>(),
 
   // The save editor
   "pokemon-edit-open": request<[place: Place], EditOpened>(),

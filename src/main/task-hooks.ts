@@ -1,6 +1,7 @@
+import type { GameId } from "../settings/games.ts";
 import type { TaskError } from "./task-error.ts";
 
-/** What the gate, the runner and the reports ask of the floors above them, set at start-up. */
+/** What the gate, the runner, the reports and the card's lock ask of the floors above them, set at start-up. */
 export type TaskHooks = {
   /** A clearer error for a failure whose cause the build tools know, or nothing. */
   hintedError(
@@ -17,6 +18,8 @@ export type TaskHooks = {
   broadcastOnline(): void;
   /** A battle or a replay goes on, also while none of its games runs. */
   inBattle(): boolean;
+  /** Fails while a trade has still to find out from that game's save how a change went. */
+  settleTrades(game: GameId): Promise<void>;
   /** Takes the game's complete presence lines, which are for Discord and not for the log. */
   onPresence(line: string): void;
 };

@@ -46,7 +46,7 @@ export function makeTeko(wire: Wire): Teko {
     async importDolphinSave(files) {
       const paths = files ? files.map(droppedPath) : null;
       if (paths?.includes(null)) throw new Error("Drop .gci files from your computer.");
-      return (await wire.invoke("import-dolphin-save", paths)) as Record<string, unknown>;
+      return (await wire.invoke("import-dolphin-save", paths)) as ResultOf<"import-dolphin-save">;
     },
     onJukeboxWindow: (callback) =>
       wire.subscribe("jukebox-window", (payload) => {

@@ -12,26 +12,20 @@ import { renderActivity } from "./task-status.ts";
 let gameDrawn: string | null = null;
 let pokedexKeyDrawn: string | null = null;
 
-const sortedPairs = (value: unknown): unknown[] =>
-  typeof value === "object" && value !== null
-    ? Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))
-    : [];
-
 /** Two records have the same key exactly when the Pokédex would read the same from them. */
 export function pokedexKey(record: StateRecord): string {
   const { config } = record;
   const { settings } = config;
-  const generations = settings.generationPokemon;
   return JSON.stringify([
     chosenGame(record).id,
-    config.rom || "",
-    config.games?.colosseum?.rom || "",
-    Number(settings.battleRules) || 3,
-    Array.isArray(generations) ? [...generations].sort() : [],
-    Boolean(settings.fairyType),
-    sortedPairs(settings.mechanicChanges),
+    config.rom,
+    config.games.colosseum?.rom ?? "",
+    settings.battleRules,
+    settings.generationPokemon.toSorted(),
+    settings.fairyType,
+    Object.entries(settings.mechanicChanges).sort(),
     [settings.ownModels, settings.gen4Models, settings.laterModels].join("/"),
-    Boolean(settings.textures),
+    settings.textures,
     record.pbr.made,
     record.usum.made,
   ]);

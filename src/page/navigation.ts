@@ -11,7 +11,7 @@ type PageEntry = { section: string; button: string; feature?: Feature; module?: 
 /** The page registry. A controller steps through it in this order; the bar has its own. */
 export const pages = {
   play: { section: "page-home", button: "nav-play" },
-  saves: { section: "page-saves", button: "nav-saves", module: "tekoSaves" },
+  saves: { section: "page-saves", button: "nav-saves" },
   online: { section: "page-online", button: "nav-online", feature: "online", module: "tekoOnline" },
   pokedex: { section: "page-pokedex", button: "nav-pokedex", feature: "pokedex", module: "tekoPokedex" },
   pokemon: { section: "page-pokemon", button: "nav-pokemon", module: "tekoPokemon" },

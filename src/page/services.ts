@@ -2,12 +2,11 @@ import type { StateRecord, TaskRecord } from "../main/state-record.ts";
 import type { SettingKey } from "./settings/settings-keys.ts";
 
 /** A page that shows and hides with something to do, such as a model viewer. */
-type PageModule = { show?(): void; hide?(): void };
+type PageModule = { show(): void; hide(): void };
 
 /** What the page's frame, and a feature on a lower floor, use of the features; set before the page starts. */
 export type Services = {
   // The feature pages
-  tekoSaves: PageModule;
   tekoOnline: PageModule;
   tekoPokedex: PageModule & { reset(): void };
   tekoPokemon: PageModule & { resetDex(): void };

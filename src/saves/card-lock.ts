@@ -1,3 +1,4 @@
+import { hooks } from "../main/task-hooks.ts";
 import { cardIsOpen, runsFromBefore } from "../port/running/game-from-before.ts";
 import type { GameId } from "../settings/games.ts";
 
@@ -31,16 +32,9 @@ export async function holdCard<T>(game: GameId, change: () => T | Promise<T>): P
   return lock.last.then(() => turn);
 }
 
-let settleTrades = async (_game: GameId): Promise<void> => {};
-
-/** `settle` fails while a trade has still to find out from that game's save how a change went. */
-export function useTradeSettling(settle: typeof settleTrades): void {
-  settleTrades = settle;
-}
-
 /** For a change that puts another save in the place of the one that is played. */
 export async function replaceSave<T>(game: GameId, change: () => T): Promise<T> {
-  await settleTrades(game);
+  await hooks.settleTrades(game);
   return holdCard(game, change);
 }
 

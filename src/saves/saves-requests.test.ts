@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFil
 import { join } from "node:path";
 import { dialog } from "electron";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { standAlone, withHooks } from "../../world/alone.ts";
 import { askerOf } from "../../world/asking.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { colosseumSave, gciFile } from "../../world/saves/saves.ts";
@@ -14,7 +15,6 @@ import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
 import { listBackups } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
-import { useTradeSettling } from "./card-lock.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
 import { savesRequests } from "./saves-requests.ts";
 import { savesState } from "./saves-state.ts";
@@ -119,7 +119,7 @@ test("saves are chosen, begun and deleted from the page", async () => {
   expect(await ask("save-slot", "delete", 2)).toEqual({ cancelled: true });
   expect(question.mock.calls[0]?.at(-1)).toMatchObject({ message: "Delete save 2 (SECOND)?", cancelId: 0 });
   answering(1);
-  const { backup } = await ask("save-slot", "delete", 2);
+  const { backup } = (await ask("save-slot", "delete", 2)) as { backup: string };
   expect(existsSync(slot(2))).toBe(false);
   expect(lastLine()).toBe(`Deleted Pokémon Colosseum save 2. Backed up to ${backup}.`);
 });
@@ -280,8 +280,8 @@ test("no other save takes the place of one that a trade has still to look at", a
   writeFileSync(file, gciFile(colosseumSave()));
   const before = savesState();
   answering(1);
-  useTradeSettling(() => Promise.reject(new Error("Not settled.")));
-  onTestFinished(() => useTradeSettling(async () => {}));
+  withHooks({ settleTrades: () => Promise.reject(new Error("Not settled.")) });
+  onTestFinished(standAlone);
   for (const action of ["new", "use", "delete"]) {
     await expect(ask("save-slot", action, 2)).rejects.toThrow("Not settled.");
   }

@@ -1,4 +1,4 @@
-import type { Handlers, Sender } from "../main/bridge.ts";
+import type { Handlers, ResultOf, Sender } from "../main/bridge.ts";
 import { confirmed } from "../main/dialogs.ts";
 import { log } from "../main/log.ts";
 import { openFolder } from "../main/open-folder.ts";
@@ -14,8 +14,6 @@ import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
 import { slotSummary } from "./slots/slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
-type Answer = Record<string, unknown>;
-
 function refuseInUse(game: GameId, sentence: string): void {
   if (cardInUse(game)) throw new Error(sentence);
 }
@@ -29,7 +27,7 @@ function listedSlot(game: GameId, slot: unknown): Slot {
   return found;
 }
 
-async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Promise<Answer> {
+async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Promise<ResultOf<"save-slot">> {
   const { id: game, name } = activeGame();
   refuseInUse(game, SLOTS_IN_USE);
   if (!playsSaveSlots(game))
@@ -59,7 +57,7 @@ async function deleteOnceConfirmed(
   sender: Sender,
   { id: game, name }: Game,
   wanted: unknown,
-): Promise<Answer> {
+): Promise<ResultOf<"save-slot">> {
   const entry = listedSlot(game, wanted);
   const trainer = slotSummary(entry, game)?.trainer;
   const sure = await confirmed(sender, {
@@ -76,7 +74,7 @@ async function deleteOnceConfirmed(
   return { backup };
 }
 
-async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Answer> {
+async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<ResultOf<"restore-saves">> {
   const { id: game } = activeGame();
   refuseInUse(game, CARD_IN_USE);
   const card = currentSaveDirectory(game);

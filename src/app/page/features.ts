@@ -3,7 +3,7 @@ import { useServices } from "../../page/services.ts";
 import { settingsServices } from "../../page/settings/settings.ts";
 import { controlsServices } from "../../port/page/controls.ts";
 import { playServices } from "../../play/page/play-page.ts";
-import { savesServices } from "../../saves/page/saves-page.ts";
+import "../../saves/page/saves-page.ts";
 import { packsServices } from "../../packs/page/entry.ts";
 import { pokedexServices } from "../../pokedex/page/entry.ts";
 import { storyServices } from "../../story/page/entry.ts";
@@ -27,7 +27,6 @@ useServices({
   ...pokedexServices,
   ...pokemonServices,
   ...controlsServices,
-  ...savesServices,
   ...storyServices,
   ...integrationServices,
 });

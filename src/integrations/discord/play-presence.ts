@@ -9,37 +9,34 @@ import { activity, type OnlinePresence, type PresenceLine, parseLine } from "./p
 /** Shows each run of the game on the player's Discord profile. */
 
 /** What presence needs of the online battle, watched battle or replay under way. */
-export type BattleRecord = {
+type BattleRecord = {
   role: string;
   players?: readonly (string | null | undefined)[] | null;
   opponent?: string | null;
 };
 
-let presenceSession: { startedAt: number; game: PresenceLine | null; online: boolean } | null = null;
+/** Reads the battle as it is now; online battles call `showPresence` when it changes. */
+type BattleReader = () => BattleRecord | null;
+
+let presenceSession: { startedAt: number; game: PresenceLine | null; battle: BattleReader | null } | null =
+  null;
 /** Kept from run to run, so that activities stay apart also across a soft reset. */
 let client: PresenceClient | null = null;
-let battleRecord: () => BattleRecord | null = () => null;
 let toldNoApplication = false;
 
-/** Online battles name where their record is read, and call `showPresence` when it changes. */
-export function useBattleRecord(source: typeof battleRecord): void {
-  battleRecord = source;
-}
-
-function onlinePresence(): OnlinePresence {
-  const battle = battleRecord();
+function onlinePresence(battle: BattleRecord | null): OnlinePresence {
   if (battle?.role !== "watcher" && battle?.role !== "replay") return { opponent: battle?.opponent ?? null };
   return { watching: (battle.players ?? []).flatMap((name) => name || []) };
 }
 
 export function showPresence(): void {
   if (!presenceSession || !client) return;
-  const { startedAt, game, online } = presenceSession;
+  const { startedAt, game, battle } = presenceSession;
   const { id, name } = activeGame();
   client.set(
     activity(game, {
       startedAt,
-      online: online ? onlinePresence() : null,
+      online: battle && onlinePresence(battle()),
       gameName: name,
       areaImages: id === "colosseum",
       xdArt: id === "xd" && client.clientId !== discordAppId(DEFAULT),
@@ -56,7 +53,7 @@ export function takePresenceLine(line: string): void {
   showPresence();
 }
 
-export function startPresence(startedAt: number, online: boolean): void {
+export function startPresence(startedAt: number, battle: BattleReader | null): void {
   if (!config.settings.discordPresence || !supports("discordPresence")) return;
   const clientId = discordAppId(config.game);
   if (!clientId) {
@@ -68,7 +65,7 @@ export function startPresence(startedAt: number, online: boolean): void {
     client?.stop();
     client = createPresence({ clientId, log });
   }
-  presenceSession = { startedAt, game: null, online };
+  presenceSession = { startedAt, game: null, battle };
   showPresence();
 }
 

@@ -24,5 +24,5 @@ function markBattle({ battle }: OnlineState): void {
 
 if (!inJukeboxWindow()) teko.onOnline(markBattle);
 onDraw("task", ({ online }) => {
-  if (online && !page.loaded()) markBattle(online);
+  if (!page.loaded()) markBattle(online);
 });

@@ -72,7 +72,7 @@ function warnOfReplacing(record: StateRecord): void {
 }
 
 function installTextures(record: StateRecord): void {
-  const missing = SOURCE_IDS.some((id) => record[id]?.textures.wanted && !record[id].textures.installed);
+  const missing = SOURCE_IDS.some((id) => record[id].textures.wanted && !record[id].textures.installed);
   if (missing && !record.active) runAction("installModelTextures");
 }
 

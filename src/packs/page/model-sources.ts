@@ -67,7 +67,7 @@ export function renderSources(record: StateRecord): void {
 
 /** Only a game that can show them offers its own Pokémon other models. */
 export function renderModelSources({ pbr, repoReady }: StateRecord): void {
-  const cannot = repoReady && pbr?.ownModels === false;
-  for (const option of controlOf("ownModels").querySelectorAll("option") ?? [])
+  const cannot = repoReady && !pbr.ownModels;
+  for (const option of controlOf("ownModels").querySelectorAll("option"))
     option.disabled = cannot && option.value !== "original";
 }

@@ -20,7 +20,7 @@ export function progressOf(id: SourceId, task: TaskRecord | null): string | null
 
 /** What its converter has still to do; empty for nothing. */
 export function whatIsDue(record: StateRecord, id: SourceId): string {
-  const { wanted = 0, made = 0, outdated = 0, noCry = 0 } = record[id] ?? {};
+  const { wanted, made, outdated, noCry } = record[id];
   const old = outdated + (id === "usum" ? record.usum.outdatedForms : 0);
   const have = (count: number) => `${count} Pokémon ${count === 1 ? "has" : "have"}`;
   if (made < wanted) return `${have(wanted - made)} no ${SOURCE_NAMES[id].models} model yet.`;
@@ -56,8 +56,8 @@ export function bannerOf(record: StateRecord, id: SourceId): Banner | null {
 /** The end of the note on HD textures. */
 export function modelTexturesNote(record: StateRecord): string {
   return SOURCE_IDS.map((id) => {
-    const textures = record[id]?.textures;
-    if (!textures?.wanted || !gameHas(record, "pbrAssets")) return "";
+    const { textures } = record[id];
+    if (!textures.wanted || !gameHas(record, "pbrAssets")) return "";
     const models = `Your ${SOURCE_NAMES[id].models} models`;
     if (textures.installed) return ` ${models} have theirs.`;
     return ` ${models} get theirs when you play: about ${Math.ceil(textures.size / 1e6)} MB to download.`;

@@ -80,7 +80,7 @@ export function renderChoices(record: StateRecord): void {
   setChoices(list("language"), languageChoices(record.languages, settings.language, game));
   renderUpdateChannels(settings.updateChannel);
   renderLanguageHelp(record.languageCatalog, game);
-  setVisible(element("language-note"), record.languagesReady === false && settings.language !== "en");
+  setVisible(element("language-note"), !record.languagesReady && settings.language !== "en");
   setVisible(element("update-channel-row"), !record.portable);
   setVisible(element("portable-updates-row"), record.portable);
 }

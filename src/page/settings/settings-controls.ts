@@ -2,16 +2,7 @@ import type { StateRecord } from "../../main/state-record.ts";
 import { CHOICES } from "../../settings/graphics-presets.ts";
 import { PAD_STYLES, STYLES } from "../../settings/prompts.ts";
 import { element, setText } from "../dom.ts";
-import {
-  PERCENT_KEYS,
-  PERCENTS,
-  SELECTS,
-  SETTING_KEYS,
-  type SelectKey,
-  type SettingKey,
-  SWITCHES,
-  type SwitchKey,
-} from "./settings-keys.ts";
+import { SETTING_KEYS, type SelectKey, type SettingKey, type SwitchKey } from "./settings-keys.ts";
 import type { Choice } from "./settings-lists.ts";
 
 type Control = HTMLInputElement | HTMLSelectElement;
@@ -119,9 +110,7 @@ export const renderRanges = (): void => RANGES.forEach(renderRange);
 
 /** Writes every setting's control from the record's settings. */
 export function fillControls({ settings }: StateRecord["config"]): void {
-  for (const key of [...SELECTS, ...SWITCHES]) fill(key, settings[key]);
-  for (const key of PERCENT_KEYS) fill(key, settings[key] ?? PERCENTS[key]);
-  fill("graphicsPreset", settings.graphicsPreset ?? "custom");
+  for (const key of SETTING_KEYS) fill(key, settings[key]);
   renderRanges();
 }
 

@@ -111,7 +111,7 @@ function renderGenerationsText(record: StateRecord): void {
   }
 
   const note = element("generations-disc-note");
-  setVisible(note, !isOwn && record.teamDiscReady === false);
+  setVisible(note, !isOwn && !record.teamDiscReady);
   setText(
     note,
     `Later generations in ${shortName} are made from your Pokémon Colosseum disc. Choose Colosseum on the Play page and set up its disc first; until then ${shortName} plays by Gen 3 rules.`,

@@ -114,19 +114,18 @@ export const SWITCHES = [
   "darkMode",
 ] as const satisfies readonly (keyof Settings)[];
 
-/** Sliders in percent, each with the value of a record that lacks it. */
-export const PERCENTS = {
-  stickDeadzone: 10,
-  triggerClick: 85,
-  rumbleStrength: 100,
-  gbaVolume: 100,
-  volumeMaster: 100,
-  volumeMusic: 100,
-  volumeEffects: 100,
-  volumeCries: 100,
-} as const satisfies Partial<Record<keyof Settings, number>>;
-type Percent = keyof typeof PERCENTS;
-export const PERCENT_KEYS = Object.keys(PERCENTS) as Percent[];
+/** Sliders in percent; their values travel as numbers. */
+export const PERCENT_KEYS = [
+  "stickDeadzone",
+  "triggerClick",
+  "rumbleStrength",
+  "gbaVolume",
+  "volumeMaster",
+  "volumeMusic",
+  "volumeEffects",
+  "volumeCries",
+] as const satisfies readonly (keyof Settings)[];
+type Percent = (typeof PERCENT_KEYS)[number];
 
 export type SelectKey = (typeof SELECTS)[number];
 export type SwitchKey = (typeof SWITCHES)[number];

@@ -1,4 +1,3 @@
-import type { Services } from "../../page/services.ts";
 import type { Feature } from "../../settings/games.ts";
 import type { SourceId } from "./model-files.ts";
 
@@ -195,13 +194,7 @@ export const GUIDE_SOURCES: Readonly<Record<SourceId, Source>> = {
   },
 };
 
-type Find = {
-  feature?: Feature;
-  /** The page it leads to: a find without one is none. */
-  page?: keyof Services;
-  name: string;
-  line: string;
-};
+type Find = { feature?: Feature; name: string; line: string };
 
 export const MORE_TO_FIND: readonly Find[] = [
   { feature: "hdTextures", name: "HD textures and widescreen", line: "Settings → Graphics and Display" },
@@ -215,12 +208,7 @@ export const MORE_TO_FIND: readonly Find[] = [
     name: "Difficulty",
     line: "Tougher trainers and more Shadow Pokémon, Settings → Battles",
   },
-  {
-    feature: "online",
-    page: "tekoOnline",
-    name: "Online battles and trades",
-    line: "The Online and Pokémon tabs",
-  },
-  { feature: "customize", page: "tekoCustomize", name: "Your hero's colours", line: "The Customize tab" },
+  { feature: "online", name: "Online battles and trades", line: "The Online and Pokémon tabs" },
+  { feature: "customize", name: "Your hero's colours", line: "The Customize tab" },
   { name: "Controllers and keys", line: "Settings → Controls" },
 ];

@@ -3,7 +3,6 @@ import { live } from "lit-html/directives/live.js";
 import { action } from "../../page/actions.ts";
 import { element } from "../../page/dom.ts";
 import { gameHas } from "../../page/record.ts";
-import { services } from "../../page/services.ts";
 import { noteOf, titleOf } from "../../page/settings/settings-controls.ts";
 import { startersLockedText } from "../../page/settings/settings-randomizer.ts";
 import {
@@ -220,9 +219,9 @@ const ready: Draw = (guide, acts) => {
     <section>
       <h3>There's more to find</h3>
       <ul class="finds">
-        ${MORE_TO_FIND.filter(
-          ({ feature, page }) => (!feature || gameHas(guide.record, feature)) && (!page || services[page]),
-        ).map(({ name, line }) => html`<li><strong>${name}</strong><small>${line}</small></li>`)}
+        ${MORE_TO_FIND.filter(({ feature }) => !feature || gameHas(guide.record, feature)).map(
+          ({ name, line }) => html`<li><strong>${name}</strong><small>${line}</small></li>`,
+        )}
       </ul>
       <button type="button" @click=${acts.moreFeatures}>View more features</button>
     </section>

@@ -4,7 +4,7 @@ import { isRecord } from "../../rules/values.ts";
 import { type CardFile, replaceFiles } from "../files/replace-files.ts";
 import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";
 
-type Restored = {
+export type Restored = {
   restored: number;
   /** The backup made of the card just before, or null when it was empty. */
   previous: string | null;

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { Sender } from "../../main/bridge.ts";
+import type { Cancelled, Sender } from "../../main/bridge.ts";
 import { choosePaths, chooseSavePath, confirmed } from "../../main/dialogs.ts";
 import { downloadsFolder } from "../../main/folders.ts";
 import { log } from "../../main/log.ts";
@@ -12,6 +12,19 @@ import { currentSaveDirectory } from "../cards.ts";
 import { exportName } from "../files/card-files.ts";
 import { isRun } from "../stamps/run-stamp.ts";
 import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
+
+export type DolphinImport = ReturnType<typeof importGci> &
+  Pick<ChosenSave, "file" | "skipped"> & { trainer: string; party: string[] };
+
+export type DolphinExport = {
+  file: string;
+  trainer: string;
+  /** How many newer copies of the save could not be read. */
+  damaged: number;
+  extraBoxPokemon: number;
+  retailBoxes: number;
+  randomized: boolean;
+};
 
 const FILTERS = [{ name: "Dolphin save", extensions: ["gci"] }];
 
@@ -55,7 +68,10 @@ function question({ file, converted, skipped }: ChosenSave, card: string): Param
 }
 
 /** Brings a save from Dolphin onto the card in use; without files the player is asked for them. */
-export async function importDolphinSave(sender: Sender, dropped: unknown): Promise<Record<string, unknown>> {
+export async function importDolphinSave(
+  sender: Sender,
+  dropped: unknown,
+): Promise<DolphinImport | Cancelled> {
   requireFeature("gciSaves", "Dolphin saves");
   refuseOnOpenCard(activeGame().id);
   const files = dropped ?? (await askForFiles(sender));
@@ -73,7 +89,7 @@ export async function importDolphinSave(sender: Sender, dropped: unknown): Promi
 }
 
 /** Saves the card in use as a GCI file where the player chooses. */
-export async function exportGciSave(sender: Sender): Promise<Record<string, unknown>> {
+export async function exportGciSave(sender: Sender): Promise<DolphinExport | Cancelled> {
   requireFeature("gciSaves", "Dolphin saves");
   const { id } = activeGame();
   const card = currentSaveDirectory();

@@ -3,7 +3,15 @@ import { exportName } from "../files/card-files.ts";
 import { exportedWords, importedWords, slotDetail } from "./save-words.ts";
 
 it("says what an export left behind", () => {
-  const words = (answer: Record<string, unknown>) => exportedWords({ file: "a.gci", ...answer });
+  const plain = {
+    file: "a.gci",
+    trainer: "",
+    damaged: 0,
+    extraBoxPokemon: 0,
+    retailBoxes: 3,
+    randomized: false,
+  };
+  const words = (answer: Partial<typeof plain>) => exportedWords({ ...plain, ...answer });
   expect(words({ trainer: "Wes" })).toBe("Exported Wes's save to a.gci.");
   expect(words({ extraBoxPokemon: 5 })).toBe(
     "Exported the save to a.gci. Dolphin's game has 3 PC boxes, so the 5 Pokémon in boxes 4 to 32 are not in this file.",
@@ -11,7 +19,7 @@ it("says what an export left behind", () => {
   expect(words({ damaged: 1, randomized: true, extraBoxPokemon: 1, retailBoxes: 8 })).toBe(
     "Exported the save to a.gci. Its newest progress could not be read, so the game will load the copy before it. This is a randomizer run: your team comes with it, but Dolphin plays the rest as the normal game. Dolphin's game has 8 PC boxes, so the Pokémon in boxes 9 to 32 is not in this file.",
   );
-  expect(words({ cancelled: true })).toBe("Export cancelled.");
+  expect(exportedWords({ cancelled: true })).toBe("Export cancelled.");
 });
 
 it("says what an import took and what it passed over", () => {

@@ -1,4 +1,6 @@
+import type { Cancelled } from "../../main/bridge.ts";
 import type { SaveSlot } from "../../main/state-record.ts";
+import type { DolphinExport, DolphinImport } from "../dolphin/dolphin-tasks.ts";
 
 /** How saves and their backups read on the Saves tab. */
 
@@ -42,15 +44,13 @@ export function slotDetail({ slot, hasSave, savedAt, randomized, party = [] }: S
   return parts.filter(Boolean).join(" · ");
 }
 
-type Skipped = { file: string; reason: string };
-
-export function importedWords(answer: Record<string, unknown>): string {
-  if (answer.cancelled) return "Import cancelled.";
+export function importedWords(
+  answer: Pick<DolphinImport, "trainer" | "file" | "skipped"> | Cancelled,
+): string {
+  if ("cancelled" in answer) return "Import cancelled.";
   const { trainer, file } = answer;
   const whose = trainer ? `${trainer}'s save` : "the save";
-  const skipped = (Array.isArray(answer.skipped) ? (answer.skipped as Skipped[]) : []).map(
-    (one) => `${one.file} (${one.reason})`,
-  );
+  const skipped = answer.skipped.map((one) => `${one.file} (${one.reason})`);
   const others = skipped.length ? ` Skipped ${skipped.join(", ")}.` : "";
   return `Imported ${whose} from ${file}. Start the game to play it.${others}`;
 }
@@ -62,16 +62,15 @@ function leftOut(count: number, boxes: number): string {
   return ` Dolphin's game has ${boxes} PC boxes, so ${pokemon} not in this file.`;
 }
 
-export function exportedWords(answer: Record<string, unknown>): string {
-  if (answer.cancelled) return "Export cancelled.";
-  const { trainer, file } = answer;
-  const extra = Number(answer.extraBoxPokemon) || 0;
+export function exportedWords(answer: DolphinExport | Cancelled): string {
+  if ("cancelled" in answer) return "Export cancelled.";
+  const { trainer, file, extraBoxPokemon, retailBoxes } = answer;
   return [
     `Exported ${trainer ? `${trainer}'s save` : "the save"} to ${file}.`,
     answer.damaged ? " Its newest progress could not be read, so the game will load the copy before it." : "",
     answer.randomized
       ? " This is a randomizer run: your team comes with it, but Dolphin plays the rest as the normal game."
       : "",
-    extra > 0 ? leftOut(extra, Number(answer.retailBoxes) || 3) : "",
+    extraBoxPokemon > 0 ? leftOut(extraBoxPokemon, retailBoxes) : "",
   ].join("");
 }

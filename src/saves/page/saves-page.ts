@@ -6,7 +6,6 @@ import { teko } from "../../page/bridge.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
-import type { Services } from "../../page/services.ts";
 import { setChoices } from "../../page/settings/settings-controls.ts";
 import type { Choice } from "../../page/settings/settings-lists.ts";
 import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
@@ -24,7 +23,7 @@ async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): 
   setText(element("save-slot-note"), "");
   try {
     const answer = await (slot === undefined ? teko.saveSlot(action) : teko.saveSlot(action, slot));
-    if (action === "new" && answer.slot)
+    if (action === "new" && "slot" in answer)
       setText(element("save-slot-note"), `The next New Game starts save ${answer.slot}.`);
   } catch (error) {
     showError(error);
@@ -90,7 +89,7 @@ const backupChoice = ({ id, createdAt, reason, count }: SaveBackup): Choice => (
 /** The backups in the list: they never change, so the same ones need no new drawing. */
 let backupsKey = "";
 
-function renderBackups({ backups = [], active }: StateRecord): void {
+function renderBackups({ backups, active }: StateRecord): void {
   const busy = active !== null;
   const key = backups.map(({ id }) => id).join("\n");
   if (key !== backupsKey) setChoices(list, backups.map(backupChoice));
@@ -102,8 +101,8 @@ function renderBackups({ backups = [], active }: StateRecord): void {
 }
 
 function renderSaves(record: StateRecord): void {
-  setVisible(element("save-slots-group"), record.saveSlotsSupported === true);
-  renderSaveSlots(record.saveSlots ?? [], record.active !== null);
+  setVisible(element("save-slots-group"), record.saveSlotsSupported);
+  renderSaveSlots(record.saveSlots, record.active !== null);
   const path = `Saved games: ${record.saveDirectory}\nBackups: ${record.backupDirectory}`;
   setText(element("save-path"), path);
   setAttribute(element("save-path"), "title", path);
@@ -113,9 +112,11 @@ function renderSaves(record: StateRecord): void {
 async function restoreSaves(): Promise<void> {
   setMessage("");
   try {
-    const { restored, previous } = await teko.restoreSaves(list.value);
-    if (restored)
-      setMessage(`Backup restored.${previous ? " Your saves from before it are backed up, too." : ""}`);
+    const answer = await teko.restoreSaves(list.value);
+    if ("restored" in answer)
+      setMessage(
+        `Backup restored.${answer.previous ? " Your saves from before it are backed up, too." : ""}`,
+      );
   } catch (error) {
     showError(error);
   }
@@ -129,4 +130,3 @@ onClick("backup-saves", () => runAction("backupSaves"));
 onClick("open-backups", () => runAction("openBackups"));
 onClick("restore-saves", () => void restoreSaves());
 wireDolphin();
-export const savesServices = { tekoSaves: {} } satisfies Partial<Services>;

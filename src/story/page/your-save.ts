@@ -18,10 +18,10 @@ const LATER = [
 
 function saveNote({ randomizerReady, randomizerSave: save, binaryReady, config }: StateRecord): string {
   // Only a game that is there can be too old.
-  if (binaryReady && randomizerReady === false) {
+  if (binaryReady && !randomizerReady) {
     return "Update your game to use the randomizer. This version of the game plays every save as normal.";
   }
-  if (!save?.exists) return "No save yet. A New Game uses the settings above.";
+  if (!save.exists) return "No save yet. A New Game uses the settings above.";
   if (!save.run) return "The normal game. It stays that way: settings here start with your next New Game.";
   const { seed, options, generations } = save.run;
   if (options & PACKS) {
@@ -36,9 +36,9 @@ function saveNote({ randomizerReady, randomizerSave: save, binaryReady, config }
 onDraw("randomizer", (record) => {
   const { randomizerApply: offer, randomizerSave: save } = record;
   setText(element("randomizer-save-note"), saveNote(record));
-  setVisible(button("randomizer-spoilers"), Boolean(save?.run));
+  setVisible(button("randomizer-spoilers"), Boolean(save.run));
   setVisible(button("randomizer-apply"), Boolean(offer));
-  const applies = save?.run ? "Update current save" : "Apply to current save";
+  const applies = save.run ? "Update current save" : "Apply to current save";
   setText(button("randomizer-apply"), offer?.revert ? "Remove from save" : applies);
   for (const id of ["randomizer-spoilers", "randomizer-apply", "randomizer-new-seed"])
     setDisabled(button(id), Boolean(record.active));

@@ -98,9 +98,9 @@ const RANGE_WORDS: Partial<Record<SettingKey, (value: string) => string>> = {
 const RANGES = Object.keys(RANGE_WORDS) as SettingKey[];
 
 export function renderRange(key: SettingKey): void {
-  const range = controlOf(key) as HTMLInputElement | null;
-  const words = RANGE_WORDS[key]?.(range?.value ?? "0");
-  if (!range || !words) return;
+  const range = element<HTMLInputElement>(key);
+  const words = RANGE_WORDS[key]?.(range.value);
+  if (!words) return;
   setText(range.parentElement?.querySelector("output") ?? null, words);
   const [low, high] = [Number(range.min), Number(range.max)];
   const filled = `${(100 * (Number(range.value) - low)) / (high - low)}%`;

@@ -1,6 +1,6 @@
 import { html, render } from "lit-html";
 import { teko } from "../../page/bridge.ts";
-import { find } from "../../page/dom.ts";
+import { element } from "../../page/dom.ts";
 import { showError } from "../../page/message-bar.ts";
 import { valueIn } from "../../page/settings/settings-controls.ts";
 import type { Bindings } from "../../settings/bindings.ts";
@@ -31,10 +31,9 @@ let previewOf = "";
 
 /** The first buttons of each style the game will show: A, B, X and Y. */
 function renderPreview({ keyBindings, padBindings }: Bound): void {
-  const preview = find("prompt-preview");
   const shown = shownStyles();
   const drawn = JSON.stringify([shown, keyBindings, padBindings]);
-  if (!preview || drawn === previewOf) return;
+  if (drawn === previewOf) return;
   previewOf = drawn;
   render(
     shown.map(({ name, style }) => {
@@ -43,7 +42,7 @@ function renderPreview({ keyBindings, padBindings }: Bound): void {
       picture.ariaLabel = `The buttons for A, B, X and Y: ${name}`;
       return html`<figure><figcaption>${name}</figcaption>${picture}</figure>`;
     }),
-    preview,
+    element("prompt-preview"),
   );
 }
 

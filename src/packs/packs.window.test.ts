@@ -14,8 +14,7 @@ async function start(game: GameId, settings = {}) {
     await player.close();
     rmSync(folder, { recursive: true, force: true });
   });
-  const log = () =>
-    player.page.evaluate<string>("teko.state().then(({ logs }) => logs.map(({ text }) => text).join('\\n'))");
+  const { log } = player;
   async function play(): Promise<string> {
     player.world.tell("exit 0");
     await player.go("Play");

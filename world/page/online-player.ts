@@ -7,6 +7,7 @@ import type { Teko } from "../../src/main/bridge.ts";
 import { defaultSet } from "../../src/rules/team-sets.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { livedInWorld } from "../index.ts";
+import { type Player, playerAt } from "./player.ts";
 
 type Asked<Name extends keyof Teko> = Teko[Name] extends (...args: infer Args) => infer Answer
   ? { args: Args; answer: Awaited<Answer> }
@@ -29,6 +30,25 @@ const TEAM = [
   [74, 33],
 ] as const;
 
+/** The presses of the Online page. */
+export const onlinePresses = ({ page, button, press }: Player) => ({
+  button: (label: string, within = "#page-online") => button(label, within),
+  press: (label: string, within = "#page-online") => press(label, within),
+  /** Goes to the Online page, in one of its modes. */
+  async open(mode: "coop" | "battles" | "replays"): Promise<void> {
+    await page.locator("#nav-online").click();
+    await page.locator(`#online-tab-${mode}`).click();
+  },
+  /** Chooses in the room's options, each by its label. */
+  async choose(options: Record<string, string>): Promise<void> {
+    for (const [label, option] of Object.entries(options))
+      await page
+        .locator("#online-options")
+        .getByLabel(label, { exact: true })
+        .selectOption({ label: option });
+  },
+});
+
 export type OnlinePlayer = Awaited<ReturnType<typeof onlinePlayer>>;
 
 /** A launcher in a lived-in world of its own, with a party of six and no replays. `env` names a room server shared with others. */
@@ -46,32 +66,12 @@ export async function onlinePlayer({ name, game = "colosseum", env, settings = {
   const ask = <Name extends keyof Teko>(method: Name, ...args: Asked<Name>["args"]) =>
     launcher.page.evaluate(`teko.${method}(...${JSON.stringify(args)})`) as Promise<Asked<Name>["answer"]>;
   const state = async () => (await ask("state")).online!;
-  const log = async () => (await ask("state")).logs.map(({ text }) => text).join("\n");
-
-  const { page } = launcher;
-  const button = (label: string, within = "#page-online") =>
-    page.locator(within).getByRole("button", { name: label, exact: true }).first();
-  const words = async (selector: string) =>
-    (await page.locator(`${selector}:visible`).allInnerTexts()).join(" ").replace(/\s+/g, " ");
+  const player = playerAt(launcher);
+  const { words, log } = player;
 
   return {
-    page,
-    button,
-    words,
-    press: (label: string, within?: string) => button(label, within).click(),
-    /** Goes to the Online page, in one of its modes. */
-    async open(mode: "coop" | "battles" | "replays"): Promise<void> {
-      await page.locator("#nav-online").click();
-      await page.locator(`#online-tab-${mode}`).click();
-    },
-    /** Chooses in the room's options, each by its label. */
-    async choose(options: Record<string, string>): Promise<void> {
-      for (const [label, option] of Object.entries(options))
-        await page
-          .locator("#online-options")
-          .getByLabel(label, { exact: true })
-          .selectOption({ label: option });
-    },
+    ...player,
+    ...onlinePresses(player),
     /** Waits until this part of the page shows these words. */
     shows: (selector: string, text: string | RegExp) =>
       expect.poll(() => words(selector), { timeout: 30_000 }).toMatch(text),
@@ -79,7 +79,6 @@ export async function onlinePlayer({ name, game = "colosseum", env, settings = {
     launcher,
     ask,
     state,
-    log,
     /** Waits until the online state holds all this. */
     sees: (part: object) => expect.poll(state, { timeout: 20_000 }).toMatchObject(part),
     /** Waits until the activity log has these words. */

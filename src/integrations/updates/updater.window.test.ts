@@ -2,17 +2,16 @@ import { once } from "node:events";
 import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { type Opening, openLauncher } from "../../../shell/drive.ts";
-import { beganAt } from "../../../shell/processes.ts";
-import { type AppImageWorld, asAppImage } from "../../../world/desktop/app-image.ts";
+import { asAppImage } from "../../../world/desktop/app-image.ts";
+import { restarted } from "../../../world/desktop/restarted.ts";
 import { livedInWorld } from "../../../world/index.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
+import { atPage } from "../../../world/page/player.ts";
 
 /** The real updater against the world's code host, in a launcher that runs from its AppImage. */
-
-const PATIENT = { timeout: 30_000 };
 
 async function makeWorld(settings: Record<string, unknown>) {
   const folder = mkdtempSync(join(tmpdir(), "An update's world "));
@@ -24,40 +23,23 @@ async function makeWorld(settings: Record<string, unknown>) {
   return { world, host: world.services.codeHost, installed: () => readFileSync(world.appImage.file, "utf8") };
 }
 
-const within = (page: Page) => ({
-  page,
-  read: (words: string | RegExp) =>
-    page.getByText(words, { exact: true }).filter({ visible: true }).first().waitFor(),
-  press: (name: string) => page.getByRole("button", { name, exact: true }).click(),
-  async choose(channel: string) {
-    await page.locator("#settings-cog").click();
-    await page.locator('[data-tab="launcher"]').click();
-    await page.getByLabel("Launcher updates").selectOption(channel);
-  },
-});
+function within(page: Page) {
+  const { read, press, openSettings } = atPage(page);
+  return {
+    page,
+    read,
+    press: (name: string) => press(name, "body"),
+    async choose(channel: string) {
+      await openSettings("launcher");
+      await page.getByLabel("Launcher updates").selectOption(channel);
+    },
+  };
+}
 
 async function open(world: Opening) {
   const launcher = await openLauncher(world);
   onTestFinished(launcher.close);
   return { ...within(launcher.page), close: launcher.close, ended: once(launcher.process, "exit") };
-}
-
-/** The window of the launcher that the AppImage has started by itself. */
-async function restarted({ appImage }: AppImageWorld) {
-  await expect.poll(appImage.output, PATIENT).toMatch(/DevTools listening on \S+\n/);
-  const pid = appImage.pid();
-  onTestFinished(async () => {
-    process.kill(pid);
-    await expect.poll(() => beganAt(pid), PATIENT).toBeFalsy();
-  });
-  const browser = await chromium.connectOverCDP(/listening on (\S+)/.exec(appImage.output())![1]!);
-  const shown = () =>
-    browser
-      .contexts()[0]
-      ?.pages()
-      .find((page) => page.url().startsWith("https:"));
-  await expect.poll(shown, PATIENT).toBeDefined();
-  return within(shown()!);
 }
 
 test("one press downloads the launcher, restarts into it and updates both games", {
@@ -83,7 +65,7 @@ test("one press downloads the launcher, restarts into it and updates both games"
   await first.ended;
   expect(installed()).toBe(next);
 
-  const second = await restarted(world);
+  const second = within(await restarted(world));
   expect(readFileSync(`/proc/${world.appImage.pid()}/cmdline`, "utf8")).toContain("--no-sandbox");
   second.page.setDefaultTimeout(120_000);
   await second.read("You're up to date");

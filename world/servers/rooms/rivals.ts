@@ -118,6 +118,8 @@ export function seatRivals(frame: Frame, rooms: ReadonlyMap<string, BattleRoom>)
   const switches = {
     /** Whether a listed room that waits for some seconds gets a challenger. */
     challenges: true,
+    /** Corvin takes up a room at once. */
+    challenge: (code: string) => join("Corvin", code, { hello: { build: rooms.get(code)?.row.build } }),
   };
   const own = new Set<string>();
   const join = (name: string, code: string, more: Partial<Manner>) =>
@@ -140,9 +142,7 @@ export function seatRivals(frame: Frame, rooms: ReadonlyMap<string, BattleRoom>)
     const open = [...rooms].filter(
       ([code, { seats, hello }]) => !own.has(code) && seats.length < 2 && hello.public !== false,
     );
-    for (const [code, { row }] of open)
-      if (switches.challenges && waiting.includes(code))
-        join("Corvin", code, { hello: { build: row.build } });
+    for (const [code] of open) if (switches.challenges && waiting.includes(code)) switches.challenge(code);
     frame.later(CHALLENGE_AFTER / 2, () => challenge(open.map(([code]) => code)));
   }
 

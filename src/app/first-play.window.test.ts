@@ -4,14 +4,15 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { closeBy, type Launcher, openLauncher } from "../../shell/drive.ts";
+import { type Launcher, openLauncher } from "../../shell/drive.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
 import { makeWorld, type World } from "../../world/index.ts";
 import { plugInController } from "../../world/page/controller.ts";
+import { playerAt } from "../../world/page/player.ts";
 import { cardSave } from "../../world/saves/saves.ts";
 import type { GameId } from "../settings/games.ts";
 
-/** A player's way through the launcher, taken only with what its windows show. */
+/** A new player's way to their game, taken only with what its windows show. */
 
 let folder: string;
 let world: World;
@@ -30,19 +31,10 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Waits until the player can read these words. */
-const read = (words: string | RegExp) =>
-  launcher.page.getByText(words, { exact: true }).filter({ visible: true }).first().waitFor();
-const press = (name: string) =>
-  launcher.page.locator("main, dialog, #console").getByRole("button", { name, exact: true }).click();
-const go = (name: string) =>
-  launcher.page.getByRole("navigation", { name: "Pages" }).getByRole("button", { name }).click();
-
-async function chooseFile(file: string): Promise<void> {
-  const dialog = await launcher.dialog();
-  await dialog.getByLabel("File", { exact: true }).fill(file);
-  await closeBy(dialog, () => dialog.getByRole("button", { name: "Open" }).click());
-}
+const read = (words: string | RegExp) => playerAt(launcher).read(words);
+const press = (name: string) => playerAt(launcher).press(name);
+const go = (name: string) => playerAt(launcher).go(name);
+const chooseFile = (file: string) => playerAt(launcher).answer("Open", file);
 
 function saveOf(trainer: string, game: GameId = "colosseum"): string {
   const file = join(folder, `${trainer}.dat`);
@@ -114,8 +106,7 @@ test("Colosseum, from the first start to a game that outlives its launcher", {
 
   await launcher.page.getByLabel("Restore a backup").selectOption({ index: 1 });
   await press("Restore backup");
-  const question = await launcher.dialog();
-  await closeBy(question, () => question.getByRole("button", { name: "Restore memory card" }).click());
+  await playerAt(launcher).answer("Restore memory card");
   await read(/^Backup restored\./);
   await read("WES");
 

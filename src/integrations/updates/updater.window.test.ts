@@ -1,12 +1,12 @@
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { type Opening, openLauncher } from "../../../shell/drive.ts";
 import { asAppImage } from "../../../world/desktop/app-image.ts";
-import { restarted } from "../../../world/desktop/restarted.ts";
+import { nextRelease, restarted } from "../../../world/desktop/updating.ts";
 import { livedInWorld } from "../../../world/index.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import { atPage } from "../../../world/page/player.ts";
@@ -46,13 +46,7 @@ test("one press downloads the launcher, restarts into it and updates both games"
   timeout: 180_000,
 }, async () => {
   const { world, host, installed } = await makeWorld({ autoUpdate: false });
-  const pins = ["game-release.json", "xd-release.json"].map((name) => join(world.app, "data", name));
-  const old = pins.map((file) => readFileSync(file, "utf8"));
-  world.shipGame("2.0", { "game/version.h": '#define PORT_VERSION "2"\n' });
-  const { commit } = JSON.parse(readFileSync(pins[0]!, "utf8"));
-  writeFileSync(pins[1]!, JSON.stringify({ ...JSON.parse(old[1]!), version: "2.0", commit }));
-  const next = world.appImage.build("0.2.0");
-  for (const [index, file] of pins.entries()) writeFileSync(file, old[index]!);
+  const next = nextRelease(world);
   const download = host.publish("0.2.0", next);
 
   const first = await open({ ...world, args: [...world.args, "--no-sandbox"] });

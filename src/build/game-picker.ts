@@ -20,7 +20,7 @@ function refuseWhileBusy(): void {
 /** Chooses a game, as the picker on the Play page does. */
 export async function selectGame(asked: unknown): Promise<void> {
   refuseWhileBusy();
-  const id = ids().find((known) => known === String(asked));
+  const id = ids().find((known) => known === asked);
   if (!id) throw new Error("No such game.");
   if (id === config.game) return;
   // Recovered before it is chosen, so that no task can start on a build that is being put back.

@@ -1,4 +1,5 @@
 /** The chamber's dancers, straight from their files on the disc: the Pokédex's list need not be read for them. */
+
 import { withDisc } from "../formats/disc/disc.ts";
 import { isXd } from "../formats/disc/game-tables.ts";
 import { imageStamp } from "../formats/disc/image-file.ts";
@@ -8,6 +9,7 @@ import type { BakedClip } from "../formats/models/model-data.ts";
 import { colosseumPkx } from "../formats/models/xd-model.ts";
 import { config } from "../main/preferences.ts";
 import { withHdTextures } from "../pokedex/hd-textures.ts";
+import { numberOf } from "../rules/values.ts";
 import type { ShownModel } from "../turntable/shown-model.ts";
 import { jukeboxRom } from "./lanes.ts";
 
@@ -46,5 +48,5 @@ export async function dancerModel(dancer: Dancer): Promise<ShownModel | null> {
 export function dancerClip(dancer: Dancer, index: unknown): BakedClip {
   const pkx = dancerPkx(dancer);
   if (!pkx) throw new Error(`${DANCERS[dancer].name} isn't on this disc.`);
-  return parseClip(pkx, Number(index));
+  return parseClip(pkx, numberOf(index));
 }

@@ -44,7 +44,7 @@ export function makeTeko(wire: Wire): Teko {
       wire.invoke("replays-import", paths || null) as ReturnType<Teko["replaysImport"]>,
     replaysShow: async (file) => void (await wire.invoke("replays-show", file || null)),
     async importDolphinSave(files) {
-      const paths = files ? files.map(droppedPath) : null;
+      const paths = files ? [files].flat().map(droppedPath) : null;
       if (paths?.includes(null)) throw new Error("Drop .gci files from your computer.");
       return (await wire.invoke("import-dolphin-save", paths)) as ResultOf<"import-dolphin-save">;
     },

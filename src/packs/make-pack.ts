@@ -55,7 +55,7 @@ function originalsOf(rom: string, national: number): [name: string, bytes: Uint8
 
 export function makePokemonPack(given: unknown): MadePack {
   requireFeature("pokemonPacks", "Pokémon packs");
-  const national = numberOf(given);
+  const national = typeof given === "boolean" ? 0 : numberOf(given);
   const noSuch = new Error("Choose one of the game's Pokémon to make a pack of.");
   if (!Number.isInteger(national) || national < 1) throw noSuch;
   const rom = packsDisc(validateRom(config.rom, activeGame().id), "Pokémon packs are made");

@@ -4,10 +4,12 @@ import { trainerModel } from "../heroes/customize/reader.ts";
 import { writeWhole } from "../main/atomic-file.ts";
 import type { Handlers, Sender } from "../main/bridge.ts";
 import { choosePaths, chooseSavePath } from "../main/dialogs.ts";
+import { attempt } from "../main/files.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/log.ts";
 import { config, requireFeature } from "../main/preferences.ts";
 import { chosenDisc } from "../pokedex/chosen-disc.ts";
+import { textOf } from "../rules/values.ts";
 import { get } from "../settings/games.ts";
 import { MAX_VERSIONS, tooManyVersions } from "./edit-rules.ts";
 import { gameTakes } from "./later/later.ts";
@@ -57,7 +59,7 @@ async function exportEdits(sender: Sender, id: unknown, game: unknown) {
 async function importEdits(sender: Sender, dropped: unknown, game: unknown) {
   const data = await storyOf(game);
   const paths = Array.isArray(dropped)
-    ? dropped.map(String)
+    ? dropped.map(textOf)
     : await choosePaths(sender, {
         title: "Import story edits",
         properties: ["openFile", "multiSelections"],
@@ -67,7 +69,8 @@ async function importEdits(sender: Sender, dropped: unknown, game: unknown) {
   const entry = readEntry(data.game);
   const imported = paths.map((path) => {
     if (entry.versions.length >= MAX_VERSIONS) throw new Error(tooManyVersions("import"));
-    const file = statSync(path);
+    const file = attempt(() => statSync(path));
+    if (!file) throw new Error(`${basename(path) || "That file"} is no longer there.`);
     if (file.size > LARGEST_IMPORT)
       throw new Error(`${basename(path)} is too big to be a set of story edits.`);
     const version = importVersion(

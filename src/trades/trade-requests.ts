@@ -45,6 +45,8 @@ export const tradeRequests = {
   "shadowtrade-offer": (_sender, place) => {
     const access = tradeAccess(activeGame().id);
     if (!access) throw new Error("Continue your save in the game first.");
+    // Read as a place, anything else would send the party's first Pokémon away.
+    if (!Number.isInteger(recordOf(place).slot)) throw new Error("There is no Pokémon there.");
     return trades().offer(access, placeFrom(place));
   },
   "shadowtrade-sync": async () => {

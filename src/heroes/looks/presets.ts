@@ -39,4 +39,9 @@ export function readPreset(text: string): { heroes: ByHero } {
 }
 
 export const presetFileName = (name: string): string =>
-  `${name.replace(/[^\w -]/g, "").trim() || "hero"} colours.json`;
+  `${
+    name
+      .replace(/[^\w -]/g, "")
+      .slice(0, 100)
+      .trim() || "hero"
+  } colours.json`;

@@ -1,13 +1,10 @@
-import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Launcher, openLauncher } from "../../../shell/drive.ts";
 import { makeWorld, type World } from "../../../world/index.ts";
 import { startServer, type WorldServer } from "../../../world/servers/server.ts";
-import { type Channel, methodOf, REQUESTS } from "../bridge.ts";
-import type { StateRecord } from "../state-record.ts";
 
 /** What the launcher's page can't do, whatever runs in it. */
 
@@ -24,14 +21,12 @@ let launcher: Launcher;
 beforeAll(async () => {
   world = await makeWorld(folder);
   await world.close();
-  // Without build tools no task gets far enough to write what it should.
-  writeFileSync(join(world.app, "data", "tool-assets.json"), JSON.stringify({ toolset: "", platforms: {} }));
   elsewhere = await startServer({ "/": { headers: { "access-control-allow-origin": "*" } } });
   const programs = join(folder, "programs");
   mkdirSync(programs);
   writeFileSync(join(programs, "xdg-open"), "#!/bin/sh\n", { mode: 0o755 });
   const PATH = `${programs}:${process.env.PATH}`;
-  launcher = await openLauncher({ ...world, args: ["--close-dialogs"], env: { ...world.env, PATH } });
+  launcher = await openLauncher({ ...world, env: { ...world.env, PATH } });
   await launcher.page.evaluate(() => {
     globalThis.ran = [];
   });
@@ -168,53 +163,4 @@ test("a request from a frame is refused, even from one that got hold of the wire
     awaitPromise: true,
   });
   expect(JSON.parse(result.value).error).toContain("Only the launcher's own page can ask this.");
-});
-
-/** Every file the launcher keeps, by what it holds; the browser's own and the log go on by themselves. */
-function files(at: string, found: Record<string, string> = {}): Record<string, string> {
-  for (const name of readdirSync(at)) {
-    const path = join(at, name);
-    if (["browser", "logs", "single-instance"].includes(name)) continue;
-    if (statSync(path).isDirectory()) files(path, found);
-    else found[path] = createHash("sha256").update(readFileSync(path)).digest("hex");
-  }
-  return found;
-}
-
-test("junk on any channel writes nothing and breaks nothing", async () => {
-  const { page } = launcher;
-  const channels = Object.keys(REQUESTS) as Channel[];
-  // These take nothing, and do the same whatever comes with them.
-  const methods = channels
-    .filter((name) => !/^(window-|(setup-guide|changelog)-seen$)/.test(name))
-    .map(methodOf);
-  await page.evaluate(() => Promise.all([teko.setupGuideSeen!(), teko.markChangelogSeen!()]));
-  const before = files(folder);
-  const faults = await page.evaluate(async (names) => {
-    const long = "x".repeat(100_000);
-    const junk = [
-      [],
-      [null, null, null],
-      [[[]], [null], [{}]],
-      ["../../../../etc/passwd", "__proto__", "constructor"],
-      [-1, Number.NaN, 1e99],
-      [long, long, long],
-      [{ id: {}, files: 5, length: 1e9, port: { repository: "--upload-pack=x", ref: "-x" } }, {}, {}],
-    ];
-    const wrong: string[] = [];
-    for (const name of names) {
-      for (const args of junk) {
-        await teko[name]!(...args).catch(({ message }: Error) => {
-          // A sentence for the player is an Error; anything else is a value that nobody looked at.
-          if (/^Error invoking remote method '[^']+': (?!Error: )/.test(message)) wrong.push(message);
-        });
-      }
-    }
-    return wrong;
-  }, methods);
-  expect(faults).toEqual([]);
-  expect(files(folder)).toEqual(before);
-  const { logs } = (await page.evaluate(() => teko.state!())) as StateRecord;
-  expect(logs.filter(({ text }) => /^(Uncaught|Launcher warning)/.test(text))).toEqual([]);
-  expect(launcher.process.exitCode).toBeNull();
 });

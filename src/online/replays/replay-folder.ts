@@ -32,7 +32,8 @@ const write = (file: string, replay: object): void => writeWhole(file, `${JSON.s
 const jsonIn = (file: string): AnyRecord => recordIn(readFileSync(file, "utf8"));
 
 export function read(file: string): Replay {
-  const found = statSync(file);
+  const found = attempt(() => statSync(file));
+  if (!found) throw new Error("That replay is no longer there.");
   // Reading a pipe or a device would never end.
   if (!found.isFile()) throw new Error(NO_REPLAY);
   if (found.size > MAX_BYTES) throw new Error("That file is too large to be a replay.");

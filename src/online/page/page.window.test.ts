@@ -23,7 +23,7 @@ const STATE: OnlineState = {
     mechanics: { physicalSpecialSplit: true },
     parties: [
       { id: "kanto", name: "Kanto", members: SIX },
-      { id: "twins", name: "Twins", members: [25, ...SIX] },
+      { id: "twins", name: "<img src=x>", members: [25, ...SIX] },
       { id: "kalos", name: "Kalos", members: SIX, generation: 6 },
     ],
   }),
@@ -137,10 +137,10 @@ test("pushes leave typing, picks and the focus alone, and the deadline fills the
 
   for (const [peerLost, name] of [
     [0, "Ann"],
-    [1, "Bob"],
+    [1, "<img src>"],
     [true, "A player"],
   ] as const) {
-    await push("online", picking(later, { role: "watcher", players: ["Ann", "Bob"], peerLost }));
+    await push("online", picking(later, { role: "watcher", players: ["Ann", "<img src>"], peerLost }));
     expect(await page.textContent("#online-banner")).toMatch(`${name} lost their connection.`);
   }
 });
@@ -157,7 +157,7 @@ test("each room says why it can't be joined, and the list outlasts a server that
   const { page, field, button, asked, text } = await open({
     "online-rooms": () => rooms?.map(roomRow) ?? Promise.reject(new Error("No answer.")),
   });
-  await page.getByRole("radio", { name: "Twins" }).click();
+  await page.getByRole("radio", { name: "<img src=x>" }).click();
   await text("#online-rooms").toMatch("Strict Hoenn Stadium your party can't play this");
   await text("#online-rooms").toMatch(
     /Newer game: update to join · .* Older game: they need to update · .* in battle/,

@@ -148,12 +148,16 @@ describe("Dolphin saves", () => {
     }, names);
 
   it("come in by being dropped, and say who came", async () => {
-    answers["import-dolphin-save"] = () => ({ trainer: "Wes", file: "a.gci", skipped: [] });
+    answers["import-dolphin-save"] = () => ({
+      trainer: "Wes",
+      file: "<img src=x onerror=alert(1)>.gci",
+      skipped: [],
+    });
     await drop();
     await drop("a.gci", "b.gci");
     await expect
       .poll(() => text("dolphin-import-result"))
-      .toBe("Imported Wes's save from a.gci. Start the game to play it.");
+      .toBe("Imported Wes's save from <img src=x onerror=alert(1)>.gci. Start the game to play it.");
     await expect
       .poll(() => argumentsOf("import-dolphin-save"))
       .toEqual([[["/dropped/a.gci", "/dropped/b.gci"]]]);

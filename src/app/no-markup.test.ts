@@ -1,0 +1,16 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+
+/** Every way to make elements of a text. Without them no name, whoever chose it, can become more than text. */
+const FROM_TEXT =
+  /\b(innerHTML|outerHTML|insertAdjacentHTML|setHTML|parseHTML|DOMParser|createContextualFragment|srcdoc|document\.write|lit-html\/(static|directives\/unsafe))/i;
+
+test("nothing in the launcher makes elements of a text", () => {
+  const root = join(import.meta.dirname, "../..");
+  const sources = ["src", "shell"]
+    .flatMap((top) => readdirSync(join(root, top), { recursive: true }).map((one) => join(top, String(one))))
+    .filter((one) => /(?<!\.test)\.(ts|html)$/.test(one));
+  expect(sources).toContain(join("src", "page", "draw.ts"));
+  expect(sources.filter((one) => FROM_TEXT.test(readFileSync(join(root, one), "utf8")))).toEqual([]);
+});

@@ -17,7 +17,7 @@ export default defineConfig({
           include: tests,
           exclude: [inWindow],
           setupFiles: ["world/alone.ts"],
-          testTimeout: 20_000,
+          testTimeout: 20_000 * (Number(process.env.DAMAGE_ROUNDS) || 1),
           // A first hook may build both of the world's games.
           hookTimeout: 60_000,
         },

@@ -1,5 +1,6 @@
 import { expect } from "vitest";
 import { dice } from "./bytes.ts";
+import { JUNK } from "./junk.ts";
 
 /** The trial that every reader of an outside file stands. `DAMAGE_ROUNDS=50 npm test` lets it run long. */
 
@@ -30,6 +31,37 @@ function* damagedCopies(bytes: Uint8Array, count: number): Generator<Uint8Array>
   }
 }
 
+type Holder = Record<string, unknown>;
+
+const placesIn = (value: unknown): [Holder, string][] =>
+  typeof value === "object" && value !== null
+    ? Object.entries(value).flatMap(([key, inner]) => [[value as Holder, key], ...placesIn(inner)])
+    : [];
+
+/** Changed bytes seldom leave JSON readable, so a JSON file also gets copies with wrong values in a sound form. */
+function* wrongValues(bytes: Uint8Array, count: number): Generator<Uint8Array> {
+  if (!/^\{\s*"/.test(Buffer.from(bytes.subarray(0, 16)).toString())) return;
+  const text = Buffer.from(bytes).toString();
+  const roll = dice(bytes.length);
+  for (let run = 0; run < count; run++) {
+    const record: unknown = JSON.parse(text);
+    const places = placesIn(record);
+    // The few fields at the top would be lost among the many far down.
+    const top = places.filter(([holder]) => holder === record);
+    for (let changes = 1 + roll(3); changes; changes--) {
+      const among = roll(4) ? places : top;
+      const [holder, key] = among[roll(among.length)]!;
+      holder[key] = JUNK[roll(JUNK.length)];
+    }
+    yield Buffer.from(JSON.stringify(record));
+  }
+}
+
+function* trialCopies(bytes: Uint8Array, count: number): Generator<Uint8Array> {
+  yield* damagedCopies(bytes, count);
+  yield* wrongValues(bytes, count);
+}
+
 /** Damaged bytes are read, or refused with one of the sentences, soon and in little memory. Gives those said. */
 export async function standsDamage(
   { bytes, read, runs = 250, most = 2 ** 26 + bytes.length * 16 }: Trial,
@@ -37,7 +69,7 @@ export async function standsDamage(
 ): Promise<Set<string>> {
   const said = new Set<string>();
   await read(Uint8Array.from(bytes));
-  for (const damaged of damagedCopies(bytes, runs * ROUNDS)) {
+  for (const damaged of trialCopies(bytes, runs * ROUNDS)) {
     const memory = process.memoryUsage().arrayBuffers;
     const start = performance.now();
     try {

@@ -87,7 +87,7 @@ function everyCry(bytes: Uint8Array) {
   return [cries.soundOf(path, 1), cries.wav(path, 3), cries.wav(path, 4)];
 }
 
-/** Every kind of file with what reads it. A new reader gets its row here. */
+/** Every kind of file with what reads it. A new reader of the discs gets its row here. */
 const KINDS: Kind[] = [
   {
     name: "a disc",

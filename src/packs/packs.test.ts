@@ -11,6 +11,7 @@ import {
 import { join } from "node:path";
 import fc from "fast-check";
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { standsDamage } from "../../world/damage.ts";
 import { fullDisc } from "../../world/index.ts";
 import {
   creatureFolder,
@@ -172,6 +173,20 @@ describe("a row", () => {
 });
 
 describe("packs", () => {
+  test.each(["pack.json", "duneling/pokemon.json"])("a damaged %s costs only a sentence", async (name) => {
+    const words = Object.entries(orrePack()).filter(([path]) => path.endsWith(".json"));
+    putPacks(Object.fromEntries(words));
+    const file = join(pokemonPacksDirectory(), "orre-wilds", name);
+    async function readAll(bytes: Uint8Array): Promise<void> {
+      writeFileSync(file, bytes);
+      const { pokemon, problems, tables } = await read();
+      pokedexEntries(pokemon, tables);
+      for (const { message } of problems)
+        expect(message).not.toMatch(/Cannot |is not (a function|iterable)|\[object /);
+    }
+    await standsDamage({ bytes: readFileSync(file), read: readAll, runs: 40 }, /^$/);
+  });
+
   test("a fault costs one Pokémon, and names pack, entry and field", async () => {
     const good = {
       base: "Eevee",

@@ -1,6 +1,7 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join, win32 } from "node:path";
-import { isRecord } from "../../rules/values.ts";
+import { attempt } from "../../main/files.ts";
+import { isRecord, textOf } from "../../rules/values.ts";
 import { type CardFile, replaceFiles } from "../files/replace-files.ts";
 import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";
 
@@ -25,15 +26,17 @@ export function restoreBackup(id: unknown, card: string, backups: string = backu
 }
 
 function provenFiles(folder: string): CardFile[] {
-  const manifest: unknown = JSON.parse(readFileSync(join(folder, "manifest.json"), "utf8"));
+  const text = readFileSync(join(folder, "manifest.json"), "utf8");
+  const manifest: unknown = attempt(() => JSON.parse(text));
   const listed = isRecord(manifest) && manifest.version === 1 ? manifest.files : null;
   if (!Array.isArray(listed) || !listed.length) throw new Error("Backup manifest is invalid.");
   const files = listed.map((entry: unknown): CardFile => {
     const { name, hash } = isRecord(entry) ? entry : {};
     const plain = typeof name === "string" && win32.basename(name) === name && isCardFile(name);
-    const data = plain ? readFileSync(join(folder, "files", name)) : null;
+    const file = join(folder, "files", textOf(name));
+    const data = plain && existsSync(file) ? readFileSync(file) : null;
     if (!plain || !data || digestOf(data) !== hash) {
-      throw new Error(`Backup verification failed for ${String(name)}.`);
+      throw new Error(`Backup verification failed for ${textOf(name) || "a file without a name"}.`);
     }
     return { name, data };
   });

@@ -34,13 +34,14 @@ const BLUR = `uniform sampler2D source;
     gl_FragColor = vec4(middle + pair(1.3846153846) * 0.3162162162 + pair(3.2307692308) * 0.0702702703, 1.0);
   }`;
 
-// The added light nears a ceiling in its own hue: the ripples of a drop pile up, and would burn the hall white.
+// The ripples of a drop pile up and would burn the hall white, so the light loses most of its grey and has a ceiling.
 const COMPOSITE = `uniform sampler2D trail, near, far;
   uniform float trailGain, bloomGain;
   void main() {
     vec3 bloom = texture2D(near, at).rgb * 0.75 + texture2D(far, at).rgb * 0.85;
     vec3 light = texture2D(trail, at).rgb * trailGain + bloom * bloomGain;
-    const float ceiling = 0.08;
+    light -= 0.7 * min(light.r, min(light.g, light.b));
+    const float ceiling = 0.045;
     gl_FragColor = vec4(light / length(vec2(1.0, luminance(light) / ceiling)), 1.0);
     #include <colorspace_fragment>
   }`;

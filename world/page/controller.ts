@@ -13,7 +13,8 @@ export async function plugInController(page: Page): Promise<(...inputs: Input[])
         for (const pressed of [true, false]) {
           buttons[button] = { pressed, value: 0, touched: pressed };
           await frame();
-          await frame();
+          // Held through a second frame, a direction would repeat whenever that frame comes late.
+          if (!pressed) await frame();
         }
       },
     });

@@ -57,26 +57,24 @@ function* storedCopies(folder: string, game: GameId, data: Uint8Array): Generato
   }
 }
 
-function withRows(one: CardCopy): CardCopy {
+function withRows(one: CardCopy, places = allPlaces(one.ctx)): CardCopy {
   const { ctx } = one;
-  for (const spot of allPlaces(ctx)) {
+  for (const spot of places) {
     if (hasVariant(ctx.game, spot.buffer, spot.at)) toRow(bytesAt(ctx, spot), ctx.game);
   }
   return one;
 }
 
-function formRowsIn(ctx: SaveContext): Uint8Array[] {
+function formRowsIn(ctx: SaveContext, places = allPlaces(ctx)): Uint8Array[] {
   const isForm = (species: number) =>
     species >= FIRST_LATER_ROW && isRow(speciesToColosseum(ctx.game, species));
-  return allPlaces(ctx)
-    .filter(({ buffer, at }) => isForm(u16(buffer, at)))
-    .map((spot) => bytesAt(ctx, spot));
+  return places.filter(({ buffer, at }) => isForm(u16(buffer, at))).map((spot) => bytesAt(ctx, spot));
 }
 
 /** Fails when the save's file is missing. */
 export function cardCopies(folder: string, game: GameId): { data: Uint8Array; copies: CardCopy[] } {
   const data = readFileSync(join(folder, cardFileName(game)));
-  return { data, copies: [...storedCopies(folder, game, data)].map(withRows) };
+  return { data, copies: [...storedCopies(folder, game, data)].map((one) => withRows(one)) };
 }
 
 /** The copy that the game would load; null when there is no save's file, or no such copy in it. */
@@ -105,9 +103,10 @@ function changeCopy<T>(one: CardCopy, change: (ctx: SaveContext) => T) {
   const { game, plain } = ctx;
   const before = copy(plain);
   const sidesBefore = SIDE_KINDS.map((kind) => ctx.side[kind] && copy(ctx.side[kind]));
+  const places = allPlaces(ctx);
   // Older games saved forms as their rows; a Pokémon that the change isn't about stays so.
-  const savedAsRows = formRowsIn(ctx).map((bytes) => keyOf(identityOf(game, bytes)));
-  const result = change(withRows(one).ctx);
+  const savedAsRows = formRowsIn(ctx, places).map((bytes) => keyOf(identityOf(game, bytes)));
+  const result = change(withRows(one, places).ctx);
   for (const bytes of formRowsIn(ctx)) {
     if (!savedAsRows.includes(keyOf(identityOf(game, bytes)))) toStored(bytes, game);
   }

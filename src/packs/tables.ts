@@ -1,17 +1,18 @@
 /** The tables of Colosseum's disc that packs and later generations are made from. */
 import { copy, u16, u32, view } from "../formats/bytes.ts";
 import { dataSection } from "../formats/disc/common-rel.ts";
-import { type Disc, withDisc } from "../formats/disc/disc.ts";
+import { withDisc } from "../formats/disc/disc.ts";
 import { entries } from "../formats/disc/fsys.ts";
 import { ABILITY_MESSAGES } from "../formats/disc/game-tables.ts";
 import { imageStamp } from "../formats/disc/image-file.ts";
 import { dolOffset } from "../formats/disc/main-program.ts";
-import { displayName, readMessages } from "../formats/disc/messages.ts";
+import { messageNames } from "../formats/disc/messages.ts";
 import { readSpeciesTable } from "../formats/disc/species-table.ts";
 import { load } from "../generations/data-files.ts";
 import { numbersIn } from "../generations/lookups.ts";
 import { FAIRY_TYPE, nameKey, SAME_ABILITIES, TYPE_NAMES } from "../generations/numbering.ts";
 import { attempt } from "../main/files.ts";
+import { givingWay } from "../main/give-way.ts";
 import { activeGame } from "../main/preferences.ts";
 import { teamDisc } from "../port/team-disc.ts";
 import type { GameTables, TableSpecies } from "../rules/later/game-tables.ts";
@@ -35,7 +36,7 @@ export type PackTables = Omit<GameTables, "species"> & {
   /** From a move to the index of its TM or HM. */
   tmMoves: ReadonlyMap<number, number>;
   /** What the texture files of a pack's pictures begin with. Found when first asked for: that may unpack every sprite. */
-  headers(): SpriteHeaders;
+  headers(): Promise<SpriteHeaders>;
 };
 
 /** The lowest number of each name. */
@@ -48,10 +49,12 @@ const laterAbilityNames = (): [number, string][] =>
     .map(([number, { name }]): [number, string] => [Number(number), name])
     .filter(([number]) => number <= SAME_ABILITIES);
 
-function spriteHeader(disc: Disc, file: string): Uint8Array {
+async function spriteHeader(rom: string, file: string): Promise<Uint8Array> {
+  const giveWay = givingWay();
   const { size, format, rgba8 } = SPRITE_HEADER;
   let header: Uint8Array | undefined;
-  for (const entry of entries(disc.file(file))) {
+  for (const entry of entries(withDisc(rom, (disc) => disc.file(file)))) {
+    await giveWay();
     const sprite = entry.data();
     if (sprite.length <= size || !u16(sprite, 0) || !u16(sprite, 2)) continue;
     if (sprite[format] === rgba8) return copy(view(sprite, 0, size));
@@ -62,9 +65,9 @@ function spriteHeader(disc: Disc, file: string): Uint8Array {
   return header;
 }
 
-const spriteHeaders = (disc: Disc): SpriteHeaders => ({
-  body: spriteHeader(disc, "poke_body.fsys"),
-  face: spriteHeader(disc, "poke_face.fsys"),
+const spriteHeaders = async (rom: string): Promise<SpriteHeaders> => ({
+  body: await spriteHeader(rom, "poke_body.fsys"),
+  face: await spriteHeader(rom, "poke_face.fsys"),
 });
 
 /** The move that each TM and HM teaches. */
@@ -76,11 +79,11 @@ export function machineMoves(dol: Uint8Array): number[] {
 export const readGameTables = (rom: string): PackTables =>
   withDisc(rom, (disc) => {
     const data = dataSection(entries(disc.file("common.fsys")));
-    const messages = readMessages(data);
+    const nameOf = messageNames(data);
     const names = (last: number, message: (id: number) => number) =>
       new Map(
         numbersIn([1, last])
-          .map((id) => [id, displayName(messages.get(message(id)) ?? "")] as const)
+          .map((id) => [id, nameOf(message(id))] as const)
           .filter(([, name]) => name),
       );
     const moveRows = numbersIn([0, MOVES.last]).map((id) =>
@@ -103,7 +106,7 @@ export const readGameTables = (rom: string): PackTables =>
       abilityNames,
       tmMoves: new Map(machineMoves(disc.dol()).map((move, index) => [move, index])),
       types: TYPE_NAMES.slice(0, FAIRY_TYPE).map(nameKey),
-      headers: () => (headers ??= withDisc(rom, spriteHeaders)),
+      headers: async () => (headers ??= await spriteHeaders(rom)),
     };
   });
 

@@ -13,6 +13,7 @@ import { creatureFiles } from "../../world/creatures/creature-files.ts";
 import { fullDisc } from "../../world/index.ts";
 import { creatureFolder, putFiles } from "../../world/packs/packs.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
+import { useWorkers } from "../../world/workers.ts";
 import { median, type Row, took } from "../measuring.ts";
 
 /** The world's models are small; the game's limit of 512 MB leaves each of 475 about this much. */
@@ -53,6 +54,9 @@ function copying(models: readonly string[], target: string): number {
 export async function packs(): Promise<Row[]> {
   const rom = await fullDisc("colosseum");
   const place = installedGames();
+  const endWorkers = await useWorkers(
+    join(import.meta.dirname, "../../src/packs/expansion/sprites.worker.ts"),
+  );
   try {
     Object.assign(process.env, place.env);
     const generations = { generation4Pokemon: true, generation6Pokemon: true, generation7Pokemon: true };
@@ -95,6 +99,7 @@ export async function packs(): Promise<Row[]> {
       pngs(),
     ];
   } finally {
+    endWorkers();
     place.remove();
   }
 }

@@ -24,22 +24,38 @@ export function messageText(data: Uint8Array, at: number, limit = 200): string {
   return text.trim();
 }
 
-/** Every text of the tables at these places by its id; the first text of an id holds. */
+/** Where each text of the tables at these places begins; the first text of an id holds. */
+function messagePlaces(data: Uint8Array, tables: readonly number[]): Map<number, number> {
+  const places = new Map<number, number>();
+  for (const start of tables) {
+    const rows = u16(data, start + 4);
+    for (let row = start + 0x10; row < start + 0x10 + rows * 8; row += 8) {
+      const id = u32(data, row);
+      const text = u32(data, row + 4);
+      if (!places.has(id)) places.set(id, start + text);
+    }
+  }
+  return places;
+}
+
+/** Every text of the tables at these places by its id. */
 export function readMessages(
   data: Uint8Array,
   limit = 200,
   tables: readonly number[] = MESSAGES,
 ): Map<number, string> {
   const messages = new Map<number, string>();
-  for (const start of tables) {
-    const rows = u16(data, start + 4);
-    for (let row = start + 0x10; row < start + 0x10 + rows * 8; row += 8) {
-      const id = u32(data, row);
-      const text = u32(data, row + 4);
-      if (!messages.has(id)) messages.set(id, messageText(data, start + text, limit));
-    }
-  }
+  for (const [id, at] of messagePlaces(data, tables)) messages.set(id, messageText(data, at, limit));
   return messages;
+}
+
+/** A lookup of messages as names are shown, empty where there is none. It reads only those that are asked for. */
+export function messageNames(data: Uint8Array, tables: readonly number[] = MESSAGES): (id: number) => string {
+  const places = messagePlaces(data, tables);
+  return (id) => {
+    const at = places.get(id);
+    return at === undefined ? "" : displayName(messageText(data, at));
+  };
 }
 
 /** A name in the game's capitals as it is shown: MR. MIME is Mr. Mime, HO-OH Ho-Oh. */

@@ -1,7 +1,7 @@
 /** The species table of either game, as numbers. */
 import { u8, u16, u32, view } from "../bytes.ts";
 import { ABILITY_MESSAGES, SPECIES, TABLES, table } from "./game-tables.ts";
-import { displayName, readMessages } from "./messages.ts";
+import { messageNames } from "./messages.ts";
 
 export const NATIONAL_UNOWN = 201;
 export const EVOLUTION_SIZE = 6;
@@ -45,11 +45,10 @@ export function evolutionsIn(bytes: Uint8Array): RowEvolution[] {
 
 /** Every row of common_rel's data section that has a National number and a name, in the table's order. */
 export function readSpeciesTable(data: Uint8Array, xd: boolean): SpeciesRow[] {
-  const messages = readMessages(data, 200, xd ? [TABLES.messages] : undefined);
+  const text = messageNames(data, xd ? [TABLES.messages] : undefined);
   const { offset, size } = xd ? TABLES.species : SPECIES;
   const count = xd ? table(data, TABLES.species, MOST_XD_SPECIES) : SPECIES.count;
   const fields = xd ? XD : COLOSSEUM;
-  const text = (id: number) => displayName(messages.get(id) ?? "");
   const species: SpeciesRow[] = [];
   for (let id = 0; id < count; id++) {
     const row = view(data, offset + id * size, size);

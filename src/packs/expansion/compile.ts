@@ -8,9 +8,10 @@ import { readCry } from "../cry.ts";
 import { withFile } from "../folder/pack-files.ts";
 import { dollPictures, madeLooks, NO_LOOKS } from "../models/made-looks.ts";
 import type { ModelSources } from "../models/sources.ts";
-import type { Looks, PackProblem } from "../pack-pokemon.ts";
+import type { Looks, PackPokemon, PackProblem } from "../pack-pokemon.ts";
 import type { LoadedPacks } from "../pokemon-packs.ts";
 import type { Chunk, Stored } from "./chunks.ts";
+import { drawAhead } from "./draw-ahead.ts";
 import { spritesOf } from "./sprite-art.ts";
 import { type SpriteSet, spriteStore } from "./sprite-store.ts";
 import { speciesChunks, tableChunks } from "./table-chunks.ts";
@@ -29,7 +30,7 @@ type Options = {
 
 const stored = (file: string): Stored => ({ file, length: statSync(file).size });
 
-const modelChunks = (species: number, { assets, forms }: Looks): Chunk[] =>
+const modelChunks = (species: number, assets: Looks["assets"], forms: Looks["forms"]): Chunk[] =>
   [{ ...assets, form: 0 }, ...forms].flatMap(({ form, model, modelShiny }) =>
     [model, modelShiny].flatMap((file, shiny) =>
       file ? { tag: "MODL", species, form, shiny: shiny === 1, body: stored(file) } : [],
@@ -44,16 +45,48 @@ function cryChunk(species: number, file: string): Chunk {
   });
 }
 
-export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Options): Promise<Compiled> {
-  const giveWay = givingWay();
-  await setImmediate();
-  const store = spriteStore(spriteFolder);
-  const compiled: Compiled = { chunks: tableChunks(loaded), sprites: [], problems: [] };
-  const added = [...loaded.generationPokemon, ...loaded.pokemon];
-  const rows = new Set(added.map(({ id }) => id));
+/** Looks and whose they are. Only a Pokémon that is added to the game brings a `row`. */
+type Shown = { species: number; looks: Looks; where: Omit<PackProblem, "message">; row?: PackPokemon };
 
-  /** A converter's bad picture or cry is left out alone: a save may hold that Pokémon. */
-  function addLooks(species: number, looks: Looks, where: Omit<PackProblem, "message">): void {
+async function everyShown(loaded: LoadedPacks, sources?: ModelSources): Promise<Shown[]> {
+  const giveWay = givingWay();
+  const added = [...loaded.generationPokemon, ...loaded.pokemon];
+  const shown = added.map(
+    (one): Shown => ({
+      species: one.id,
+      looks: one,
+      where: { pack: one.pack.id, entry: one.folder },
+      row: one,
+    }),
+  );
+  if (added.some(({ doll }) => doll)) {
+    const looks = { ...NO_LOOKS, pictures: dollPictures() };
+    shown.push({ species: DOLL, looks, where: { pack: "Substitute doll" } });
+  }
+  for (const { id, national, name } of loaded.tables.species) {
+    await giveWay();
+    const looks = sources && madeLooks(sources, national);
+    if (looks) shown.push({ species: id, looks, where: { pack: "Your models", entry: name } });
+  }
+  return shown;
+}
+
+export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Options): Promise<Compiled> {
+  await setImmediate();
+  const compiled: Compiled = { chunks: tableChunks(loaded), sprites: [], problems: [] };
+  await setImmediate();
+  const shown = await everyShown(loaded, sources);
+  if (!shown.length) return compiled;
+  const headers = await loaded.tables.headers();
+  const spritesOfEach = shown.map(({ looks }) => spritesOf(looks.pictures, headers));
+  await drawAhead(spriteFolder, spritesOfEach);
+
+  const giveWay = givingWay();
+  const store = spriteStore(spriteFolder);
+  const rows = new Set(shown.map(({ row }) => row?.id));
+  for (const [at, { species, looks, where, row }] of shown.entries()) {
+    await giveWay();
+    // A converter's bad picture or cry is left out alone: a save may hold that Pokémon.
     const orProblem = (add: () => void) => {
       try {
         add();
@@ -61,30 +94,18 @@ export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Op
         compiled.problems.push({ ...where, message: asError(error).message });
       }
     };
+    if (row) compiled.chunks.push(...speciesChunks(row));
     // A form with a row of its own has its models there.
     const forms = looks.forms.filter(({ form }) => !rows.has(rowOf(species, form)));
-    compiled.chunks.push(...modelChunks(species, { ...looks, forms }));
-    const sprites = spritesOf(looks.pictures, loaded.tables.headers());
+    compiled.chunks.push(...modelChunks(species, looks.assets, forms));
     orProblem(() => {
+      const sprites = spritesOfEach[at]!;
       if (!sprites.some(Boolean)) return;
       const set = store(sprites);
       compiled.sprites.push(set);
       compiled.chunks.push({ tag: "SPRT", species, body: set.body });
     });
     orProblem(() => looks.cry && compiled.chunks.push(cryChunk(species, looks.cry.file)));
-  }
-
-  for (const one of added) {
-    await giveWay();
-    compiled.chunks.push(...speciesChunks(one));
-    addLooks(one.id, one, { pack: one.pack.id, entry: one.folder });
-  }
-  if (added.some(({ doll }) => doll))
-    addLooks(DOLL, { ...NO_LOOKS, pictures: dollPictures() }, { pack: "Substitute doll" });
-  for (const { id, national, name } of loaded.tables.species) {
-    await giveWay();
-    const looks = sources && madeLooks(sources, national);
-    if (looks) addLooks(id, looks, { pack: "Your models", entry: name });
   }
   return compiled;
 }

@@ -30,12 +30,24 @@ function chunkBody(sprites: SpriteSet["sprites"]): Buffer {
   ]);
 }
 
+const pathsName = (sprites: SpriteSet["sprites"]): string =>
+  digest([JSON.stringify(sprites.map((sprite) => sprite?.files))]);
+
+const keptIn = (folder: string) => new Map(namesIn(folder).map((name) => [name.split("-")[0], name]));
+
+/** Those of whose pictures nothing is kept, each once. */
+export function neverDrawn(folder: string, all: readonly SpriteSet["sprites"][]): SpriteSet["sprites"][] {
+  const kept = keptIn(folder);
+  const named = new Map(all.filter((one) => one.some(Boolean)).map((one) => [pathsName(one), one]));
+  return [...named].filter(([name]) => !kept.has(name)).map(([, sprites]) => sprites);
+}
+
 /**
  * A file is named by its pictures' paths and then by their state, so a changed picture replaces what was kept. What
  * can't be kept is held in memory: a full drive must not cost the game its Pokémon.
  */
 export function spriteStore(folder: string): (sprites: SpriteSet["sprites"]) => SpriteSet {
-  const kept = new Map(namesIn(folder).map((name) => [name.split("-")[0], name]));
+  const kept = keptIn(folder);
 
   function keep(file: string, bytes: Uint8Array, old?: string): true {
     mkdirSync(folder, { recursive: true });
@@ -46,7 +58,7 @@ export function spriteStore(folder: string): (sprites: SpriteSet["sprites"]) => 
   }
 
   return (sprites) => {
-    const paths = digest([JSON.stringify(sprites.map((sprite) => sprite?.files))]);
+    const paths = pathsName(sprites);
     const state = sprites.flatMap((sprite) =>
       sprite ? [sprite.header, sprite.files.map(imageStamp).join()] : [],
     );

@@ -45,14 +45,14 @@ export function gathering(
       if (looks.doll) dataView(built.row).setUint16(ROW.voice, 0);
       const images = looks.doll ? dollImages : bodyImages(options.listing ? looks.pictures : {});
       into.pokemon.push({
-        ...built,
-        ...looks,
         key: `generation:${number}`,
         id,
         pack,
         folder: String(number),
         generation,
         images,
+        ...built,
+        ...looks,
       });
     } catch (error) {
       into.problems.push({

@@ -125,7 +125,7 @@ export function pokedexEntries(pokemon: readonly PackPokemon[], tables: PackTabl
     const { row, key, folder, national, form, description, doll, assets } = one;
     const height = u16(row, ROW.height);
     return {
-      pack: { ...one.pack, folder, key },
+      pack: { folder, key, ...one.pack },
       packId: one.id,
       national,
       base: one.base.name,

@@ -1,4 +1,5 @@
 /** Everything that the settings and the player's packs add to the game's Pokémon. */
+import { setImmediate } from "node:timers/promises";
 import { load } from "../generations/data-files.ts";
 import { givingWay } from "../main/give-way.ts";
 import { activeGame, supports } from "../main/preferences.ts";
@@ -20,7 +21,8 @@ export type LoadedPacks = {
   built: Built;
   pokemon: PackPokemon[];
   generationPokemon: PackPokemon[];
-  ownRows: OwnRow[];
+  /** Shared by all who ask with these settings. */
+  ownRows: readonly OwnRow[];
   problems: PackProblem[];
   /** The rows of the packs' Pokémon, also of those that are away. */
   rows: Rows;
@@ -37,15 +39,34 @@ type Options = {
   root?: string;
 };
 
-let last: { tables: PackTables; settings: string; built: Built; target: Target } | null = null;
+type KeptBuild = {
+  tables: PackTables;
+  settings: string;
+  built: Built;
+  target: Target;
+  /** With the ids of the later Pokémon that they were made for. */
+  own?: { later: string; rows: OwnRow[] };
+};
 
-function keptBuild(tables: PackTables, given: unknown): { built: Built; target: Target } {
+let last: KeptBuild | null = null;
+
+async function keptBuild(tables: PackTables, given: unknown): Promise<KeptBuild> {
   const settings = JSON.stringify(normalize(given));
-  if (last?.tables !== tables || last.settings !== settings) {
-    const built = build(tables, given);
-    last = { tables, settings, built, target: targetOf(tables, built) };
-  }
+  if (last?.tables === tables && last.settings === settings) return last;
+  // The longest step of all has a turn of the event loop to itself.
+  await setImmediate();
+  const built = build(tables, given);
+  await setImmediate();
+  last = { tables, settings, built, target: targetOf(tables, built) };
   return last;
+}
+
+async function keptOwnRows(kept: KeptBuild, pokemon: readonly PackPokemon[]): Promise<OwnRow[]> {
+  const later = pokemon.map(({ id }) => id).join();
+  if (kept.own?.later === later) return kept.own.rows;
+  await setImmediate();
+  kept.own = { later, rows: ownRows(kept.target, kept.built, pokemon) };
+  return kept.own.rows;
 }
 
 /** `rom` is Colosseum's disc. Writes nothing. Fails where the disc, the data or the packs folder can't be read. */
@@ -66,7 +87,8 @@ export async function readPokemonPacks(
     load(generation);
     await giveWay();
   }
-  const { built, target } = keptBuild(tables, played);
+  const kept = await keptBuild(tables, played);
+  const { built, target } = kept;
   await giveWay();
   const later: Gathered = { pokemon: [], problems: [] };
   const gather = gathering(later, target, looks);
@@ -82,7 +104,7 @@ export async function readPokemonPacks(
     tables: target.tables,
     built,
     generationPokemon: later.pokemon,
-    ownRows: ownRows(target, built, later.pokemon),
+    ownRows: await keptOwnRows(kept, later.pokemon),
     problems: [...own.problems, ...later.problems],
   };
 }

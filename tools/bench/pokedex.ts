@@ -116,6 +116,8 @@ const EVERY_GENERATION = {
 async function list({ discs: { colosseum: rom }, data }: World): Promise<Row[]> {
   useFolders({ data, resources: join(import.meta.dirname, "../../src/port") });
   useConfig(readPreferences({ rom, settings: EVERY_GENERATION }));
+  // The world's servers run in this process, and are still letting their players in.
+  await setTimeout(1000);
   const unpacking = took(() =>
     withDisc(rom, (disc) => [
       relOf(disc),

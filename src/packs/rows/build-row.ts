@@ -143,6 +143,9 @@ const WRITERS: Readonly<Record<string, Writer>> = {
   },
 };
 
+const IN_ORDER = Object.entries(WRITERS);
+const FIELDS = ["base", ...Object.keys(WRITERS)];
+
 function startFrom(field: string, wanted: unknown, target: Target): BuiltRow {
   const origin = target.origin(field, wanted);
   if ("later" in origin) {
@@ -163,12 +166,11 @@ function startFrom(field: string, wanted: unknown, target: Target): BuiltRow {
 
 /** Fails with a sentence that names the bad field. */
 export function buildRow(given: unknown, target: Target): BuiltRow {
-  const json = record(ENTRY_FILE, given, ["base", ...Object.keys(WRITERS)]);
+  const json = record(ENTRY_FILE, given, FIELDS);
   if (json.base === undefined) bad("base", "is missing: name the Pokémon that this one starts from");
   const start = startFrom("base", json.base, target);
-  const making = { ...start, fields: dataView(start.row), target };
-  for (const [field, write] of Object.entries(WRITERS))
-    if (json[field] !== undefined) write(making, json[field], field);
+  const making = { fields: dataView(start.row), target, ...start };
+  for (const [field, write] of IN_ORDER) if (json[field] !== undefined) write(making, json[field], field);
   const { fields: _fields, target: _target, ...built } = making;
   return built;
 }

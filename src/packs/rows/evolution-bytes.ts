@@ -1,6 +1,4 @@
 /** An evolution of a `pokemon.json` as the 6 bytes of a species row. */
-import { dataView } from "../../formats/bytes.ts";
-import { EVOLUTION_SIZE } from "../../formats/disc/species-table.ts";
 import { looseName, TYPE_NAMES } from "../../generations/numbering.ts";
 import { ITEMS, LATER_ITEMS } from "../../rules/evolution-ways.ts";
 import { type AnyRecord, textOf } from "../../rules/values.ts";
@@ -34,6 +32,7 @@ const WAYS = {
   trade: ["tradeFor"],
 } as const;
 const NAMES = Object.keys(WAYS) as (keyof typeof WAYS)[];
+const FIELDS = ["into", ...NAMES, ...Object.values(WAYS).flat()];
 
 /** Null where the game can't make it under these settings. */
 type Made = { kind: number; condition: number; from?: number } | null;
@@ -64,9 +63,11 @@ function byLevel(field: string, { level, gender, partyType }: AnyRecord): Made {
   return { kind: KINDS[gender], condition };
 }
 
+const LOOSE_TYPES = TYPE_NAMES.map(looseName);
+
 /** A type's index, Fairy's whether the game has it or not. */
 export function typeIndex(field: string, wanted: unknown): number {
-  const index = TYPE_NAMES.findIndex((name) => looseName(name) === looseName(textOf(wanted)));
+  const index = LOOSE_TYPES.indexOf(looseName(textOf(wanted)));
   return index < 0 ? unknownName(field, wanted, "a type") : index;
 }
 
@@ -101,12 +102,10 @@ function wayOf(field: string, given: AnyRecord, target: Target): Made {
 
 /** Null for an evolution that needs a Pokémon, move or item which the settings don't bring. */
 export function evolutionBytes(given: unknown, target: Target, field = "evolutions"): Uint8Array | null {
-  const way = record(field, given, ["into", ...NAMES, ...Object.values(WAYS).flat()]);
+  const way = record(field, given, FIELDS);
   const into = target.species(`${field}.into`, way.into);
   const made = wayOf(field, way, target);
   if (!into || !made) return null;
-  const bytes = Uint8Array.of(made.kind, made.from ?? 0, ...new Uint8Array(EVOLUTION_SIZE - 2));
-  dataView(bytes).setUint16(2, made.condition);
-  dataView(bytes).setUint16(4, into);
-  return bytes;
+  const { kind, from = 0, condition } = made;
+  return Uint8Array.of(kind, from, condition >> 8, condition, into >> 8, into);
 }

@@ -42,7 +42,7 @@ export function availability(
 ): { species: DiscEntry[]; packs: PackEntry[] } {
   const own = <Entry extends DiscEntry | PackEntry>(entry: Entry): Entry => ({
     ...entry,
-    status: { ...entry.status, story: STORY.includes(entry.status.kind) },
+    status: { story: STORY.includes(entry.status.kind), ...entry.status },
   });
   const [species, packs] = [discEntries.map(own), packEntries.map(own)];
   const all = [...species, ...packs];

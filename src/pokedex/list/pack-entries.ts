@@ -59,6 +59,7 @@ export async function mergePacks(merged: Merged, rom: string, species: readonly 
   const byNational = new Map(species.map((entry) => [entry.national, entry]));
   const [playsCries, withUsumForms] = [gamePlaysPackCries(), usumFormLooks()];
   const { voices } = criesOn(rom);
+  await giveWay();
   merged.problems = loaded.problems.map(problemText);
   for (const [at, entry] of pokedexEntries(pokemon, loaded.tables).entries()) {
     await giveWay();
@@ -70,15 +71,17 @@ export async function mergePacks(merged: Merged, rom: string, species: readonly 
     ];
     const looks = looksOf(one, record, base);
     merged.registry.set(key, record);
+    // New fields stand first: V8 is many times slower at adding them to an object that began as a copy.
     merged.packs.push({
-      ...entry,
-      ...spritesOf(one, base),
       key,
       forms: one.generation ? withUsumForms(looks, one.national) : looks,
       speciesId: speciesFromColosseum(config.game, one.id),
+      ...spritesOf(one, base),
+      ...entry,
     });
   }
   const { packs } = merged;
+  await giveWay();
   applyBuiltToPokedex(species, packs, loaded);
   addPackEvolutions(
     { species, packs },

@@ -14,3 +14,12 @@ export function givingWay(): () => Promise<void> {
     since = performance.now();
   };
 }
+
+/** Runs the work to its end, each step in a turn of the event loop of its own. */
+export async function inTurns<Result>(steps: Steps<Result>): Promise<Result> {
+  for (;;) {
+    await setImmediate();
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
+}

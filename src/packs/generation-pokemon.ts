@@ -3,7 +3,7 @@ import { copy, dataView } from "../formats/bytes.ts";
 import { generationOf } from "../generations/numbering.ts";
 import { asError } from "../main/task-error.ts";
 import type { Built, LaterSpecies } from "../rules/later/build.ts";
-import { bodyImages, dollPictures, laterLooks } from "./models/made-looks.ts";
+import { begunFolders, bodyImages, dollPictures, laterLooks } from "./models/made-looks.ts";
 import type { LooksOptions } from "./models/sources.ts";
 import type { BuiltRow, Pack, PackPokemon, PackProblem } from "./pack-pokemon.ts";
 import { buildRow } from "./rows/build-row.ts";
@@ -36,12 +36,13 @@ export function gathering(
   options: LooksOptions,
 ): (one: LaterSpecies) => void {
   const dollImages = options.listing && options.sources ? bodyImages(dollPictures()) : {};
+  const begun = begunFolders();
   return (species) => {
     const { id, number, generation, spec } = species;
     const pack = packOf(generation, number);
     try {
       const built = rowOf(species, target);
-      const looks = laterLooks(options, number, spec.rowNational ?? number);
+      const looks = laterLooks(options, number, spec.rowNational ?? number, begun);
       if (looks.doll) dataView(built.row).setUint16(ROW.voice, 0);
       const images = looks.doll ? dollImages : bodyImages(options.listing ? looks.pictures : {});
       into.pokemon.push({

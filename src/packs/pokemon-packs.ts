@@ -1,10 +1,10 @@
 /** Everything that the settings and the player's packs add to the game's Pokémon. */
 import { setImmediate } from "node:timers/promises";
 import { load } from "../generations/data-files.ts";
-import { givingWay } from "../main/give-way.ts";
+import { givingWay, inTurns } from "../main/give-way.ts";
 import { activeGame, supports } from "../main/preferences.ts";
 import { normalize } from "../rules/generations.ts";
-import { type Built, build } from "../rules/later/build.ts";
+import { type Built, building } from "../rules/later/build.ts";
 import { type Rows, rowsFor } from "./folder/kept-rows.ts";
 import { readPacks } from "./folder/read-packs.ts";
 import { type Gathered, gathering } from "./generation-pokemon.ts";
@@ -53,10 +53,7 @@ let last: KeptBuild | null = null;
 async function keptBuild(tables: PackTables, given: unknown): Promise<KeptBuild> {
   const settings = JSON.stringify(normalize(given));
   if (last?.tables === tables && last.settings === settings) return last;
-  // The longest step of all has a turn of the event loop to itself.
-  await setImmediate();
-  const built = build(tables, given);
-  await setImmediate();
+  const built = await inTurns(building(tables, given));
   last = { tables, settings, built, target: targetOf(tables, built) };
   return last;
 }

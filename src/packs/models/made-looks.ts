@@ -10,6 +10,7 @@ import {
   dollIconsFolder,
   type LooksOptions,
   type ModelSources,
+  pbrModels,
   sourceModels,
   sourceOf,
   usumModels,
@@ -86,10 +87,22 @@ export function dollIconsReady(): boolean {
   return Boolean(face && body);
 }
 
-/** A later Pokémon without a model is the doll, but a form of one of the game's own looks like that one. */
-export function laterLooks({ sources }: LooksOptions, number: number, national: number): Looks {
+/** The names of the folders that either converter has begun. */
+export const begunFolders = (): Set<string> => new Set([pbrModels(), usumModels()].flatMap(namesIn));
+
+/**
+ * A later Pokémon without a model is the doll, but a form of one of the game's own looks like that one. `begun` spares
+ * whoever asks about hundreds a look at the drive for each.
+ */
+export function laterLooks(
+  { sources }: LooksOptions,
+  number: number,
+  national: number,
+  begun?: ReadonlySet<string>,
+): Looks {
   if (!sources) return NO_LOOKS;
-  const made = madeLooks(sources, number);
+  const mayBeMade = !begun || begun.has(String(number)) || begun.has(String(national));
+  const made = mayBeMade ? madeLooks(sources, number) : null;
   if (!made) return national <= OWN_LAST ? NO_LOOKS : { ...NO_LOOKS, doll: true };
   return made.cry || number === national ? made : { ...made, cry: madeLooks(sources, national)?.cry ?? null };
 }

@@ -157,8 +157,8 @@ function laterHiddenAbilities(
   });
 }
 
-/** Takes any settings. Throws when a data file can't be read or a hand-written one has a fault. */
-export function build(discTables: GameTables, input: unknown): Built {
+/** `build` in steps, for whoever has others to answer meanwhile. */
+export function* building(discTables: GameTables, input: unknown): Generator<void, Built, void> {
   const settings = normalize(input);
   const { battleRules, mechanics, fairyType } = settings;
   const tables = fairyType ? tablesWithFairy(discTables) : discTables;
@@ -169,6 +169,7 @@ export function build(discTables: GameTables, input: unknown): Built {
   const abilities = abilitiesOf(generations.filter(({ generation }) => generation <= battleRules));
   const played = byNameKey(abilities);
   const abilityId = abilityIds(tables, abilities);
+  yield;
 
   const usable = usableAmong(moves);
   const learnData = laterData(learnsetGeneration(settings));
@@ -178,10 +179,13 @@ export function build(discTables: GameTables, input: unknown): Built {
     learnData,
     playsAbility: (name) => played.has(nameKey(name)),
   });
+  yield;
+
   const own = learnData
     ? changedOwnSpecies(tables, learnData, { species, usable, heldItems: laterItems })
     : [];
   if (fairyType) moves.push(...fairyMoves(tables).filter(({ number }) => !usable(number)));
+  yield;
 
   const rulesData = laterData(battleRules);
   return {
@@ -199,4 +203,12 @@ export function build(discTables: GameTables, input: unknown): Built {
     mechanics,
     laterItems,
   };
+}
+
+/** Takes any settings. Throws when a data file can't be read or a hand-written one has a fault. */
+export function build(discTables: GameTables, input: unknown): Built {
+  const steps = building(discTables, input);
+  let step = steps.next();
+  while (!step.done) step = steps.next();
+  return step.value;
 }

@@ -1,4 +1,4 @@
-/* Opens every image of the texture folders, and says of each folder how many it could take. Like a real game, it goes on without the others. */
+/* Opens every image of the folders that a play names, and says of each folder how many it could take. Like a real game, it goes on without the others. */
 #include <dirent.h>
 #include <stdint.h>
 #include <stdio.h>
@@ -64,29 +64,33 @@ static bool names_a_texture(const char *name) {
   return from && to == 17;
 }
 
-static void count_images(const char *folder, struct tally *tally, int depth) {
+static void count_images(const char *folder, bool textures, struct tally *tally, int depth) {
   DIR *list = depth < DEEPEST ? opendir(folder) : NULL;
   for (struct dirent *entry; list && (entry = readdir(list));) {
     const char *name = entry->d_name, *ending = strrchr(name, '.');
     char path[4096];
     if (name[0] == '.') continue;
     snprintf(path, sizeof path, "%s/%s", folder, name);
-    if (!ending || strcmp(ending, ".png")) count_images(path, tally, depth + 1);
-    else if (names_a_texture(name) && can_read(path)) tally->taken++;
+    if (!ending || strcmp(ending, ".png")) count_images(path, textures, tally, depth + 1);
+    else if ((!textures || names_a_texture(name)) && can_read(path)) tally->taken++;
     else tally->refused++;
   }
   if (list) closedir(list);
 }
 
+static void read_folder(const char *what, const char *folder, bool textures) {
+  if (!folder || !strcmp(folder, "0")) return;
+  struct tally tally = {0};
+  count_images(folder, textures, &tally, 0);
+  printf("%s: %d taken and %d refused from %s\n", what, tally.taken, tally.refused, folder);
+}
+
 static void start(void) {
-  const char *given = getenv("ZRN_TEXTURE_PACKS");
-  if (!given || !strcmp(given, "0")) return;
-  char *folders = strdup(given);
-  for (char *folder = strtok(folders, ";"); folder; folder = strtok(NULL, ";")) {
-    struct tally tally = {0};
-    count_images(folder, &tally, 0);
-    printf("textures: %d taken and %d refused from %s\n", tally.taken, tally.refused, folder);
-  }
+  read_folder("button prompts", getenv("ZRN_BUTTON_PROMPT_DIR"), false);
+  read_folder("item sprites", getenv("TEKO_ITEM_SPRITES"), false);
+  const char *packs = getenv("ZRN_TEXTURE_PACKS");
+  char *folders = strdup(packs ? packs : "");
+  for (char *folder = strtok(folders, ";"); folder; folder = strtok(NULL, ";")) read_folder("textures", folder, true);
   free(folders);
 }
 

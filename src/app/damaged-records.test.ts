@@ -10,6 +10,7 @@ import { writeProgram } from "../../world/port/windows-program.ts";
 import { colosseumSave, gciFile } from "../../world/saves/saves.ts";
 import { everythingEdited, worldStory } from "../../world/story/story-data.ts";
 import { unzipEntry } from "../formats/zip.ts";
+import { characterStore } from "../heroes/import/store.ts";
 import { readLooks } from "../heroes/looks/looks-file.ts";
 import { presetText, readPreset } from "../heroes/looks/presets.ts";
 import { normalize as changelogOf } from "../integrations/changelog/changelog.ts";
@@ -19,6 +20,7 @@ import { normalizeAll } from "../jukebox/playlists.ts";
 import { readRecord } from "../main/files.ts";
 import { useFolders } from "../main/folders.ts";
 import { readPreferences, savedPreferences } from "../main/preferences.ts";
+import { take } from "../play/game-settings.ts";
 import { readBios, readGamePak } from "../pokemon/gba/dumps.ts";
 import { localPacks } from "../port/languages/language-packs.ts";
 import { imports } from "../port/versions/windows-imports.ts";
@@ -59,6 +61,7 @@ const smallVersion = { ...version, trainers: few(version.trainers), shadows: few
 const colors = { wes: { coat: "#20a040" }, michael: { jeans: "#102030" } };
 
 put("steam/userdata/1/config/localconfig.vdf", Buffer.alloc(0));
+put("imported-models/juniper/model.pkx", Buffer.alloc(0));
 const card = dirname(put("card/pokemon_colosseum.dat", Buffer.from("a save")));
 const backups = join(folder, "backups");
 const backup = backupSaves(card, backups);
@@ -130,6 +133,22 @@ const KINDS: (Trial & { name: string; sentences?: RegExp })[] = [
     name: "a language pack's description",
     bytes: json({ code: "de", name: "Deutsch", version: "1", format: 1 }),
     read: asFile("languages/de/pack.json", () => localPacks(join(folder, "languages"))),
+  },
+  {
+    name: "the settings that the game hands back",
+    bytes: json({ brightness: 120, vsync: "Adaptive", msaa: "4x", fsrMode: "Quality", sharpen: "Off" }),
+    read: asFile("game-settings.json", take),
+  },
+  {
+    name: "an imported character's description",
+    bytes: json({
+      label: "Juniper",
+      joints: 9,
+      materials: [{ name: "a" }],
+      clips: [{ name: "Walk" }],
+      roles: { walk: 0 },
+    }),
+    read: asFile("imported-models/juniper/info.json", () => characterStore(folder).list()),
   },
   {
     name: "a backup's manifest",

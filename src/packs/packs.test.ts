@@ -31,6 +31,7 @@ import { findReplacement, indexFolders } from "../port/textures/texture-names.ts
 import { build } from "../rules/later/build.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
+import { rowsFor } from "./folder/kept-rows.ts";
 import { makePokemonPack } from "./make-pack.ts";
 import { formLooks, formModelFile } from "./models/form-looks.ts";
 import { pokemonPacksDirectory, problemText } from "./pack-pokemon.ts";
@@ -249,11 +250,19 @@ describe("packs", () => {
     open({ generation4Pokemon: true });
     putPacks(packPokemon("m/one", { base: "Mew" }));
     const list = join(place.cards.colosseum, "card-a", "pokemon-packs.json");
+    const kept = rowsFor("colosseum", ["m/one", "m/two"]);
     writeFileSync(list, "{");
     await expect(read()).rejects.toThrow("Restore a backup");
     expect((await played()).said.at(-1)).toBe("107 Pokemon added, 107 of them dolls; 0 models");
     expect(logged()).toContain("Pokémon packs weren't loaded: ");
     expect(readFileSync(list, "utf8")).toBe("{");
+
+    const bytes = Buffer.from(JSON.stringify({ version: 1, rows: Object.fromEntries(kept) }));
+    function readRows(damaged: Uint8Array) {
+      writeFileSync(list, damaged);
+      return rowsFor("colosseum", ["m/one", "m/new"]);
+    }
+    await standsDamage({ bytes, read: readRows, runs: 40 }, /can't be read, and your save knows/);
   });
 
   test("a packs folder that can't be listed is not taken for an empty one", async () => {

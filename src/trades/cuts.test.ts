@@ -1,6 +1,7 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
+import { standsDamage } from "../../world/damage.ts";
 import { putSave } from "../../world/saves/cards.ts";
 import {
   candidate,
@@ -142,3 +143,26 @@ test("a save that a trade can't settle with stays in its place, unless it is dam
   writeFileSync(join(own.card("colosseum"), cardFileName("colosseum")), "damaged");
   await own.desk.settle("colosseum");
 }, 120_000);
+
+test.each([
+  ["Shadowtrade", "shadowtrade"],
+  ["online", "online-trades"],
+  ["between the player's games", "local-trades"],
+  ["between the player's games", "arrivals"],
+])("%s: a damaged journal in %s is shown or set aside", async (kind, folder) => {
+  const [own, other] = twoPlayers();
+  await (await TRADES[kind]!(own, other))();
+  await settle([own, other], server());
+  const make = await TRADES[kind]!(own, other);
+  own.onCommand = () => own.cut();
+  await make().catch(() => {});
+  const file = join(own.journals, folder, "state.json");
+  const asked = { game: "xd", identity: { species: 1, rnd: 1, trainer: 1 } } as const;
+  function read(bytes: Uint8Array) {
+    writeFileSync(file, bytes);
+    own.restart();
+    const { shadowtrade, online, local, arrivals, isClaimed } = own.desk;
+    return [shadowtrade.view(), online.view(), local.view("xd"), arrivals.pending(), isClaimed(asked)];
+  }
+  await standsDamage({ bytes: readFileSync(file), read, runs: 60 }, /^$/);
+});

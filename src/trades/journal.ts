@@ -62,6 +62,14 @@ export class Journal<State extends object> {
 export const holdsOnly = (list: unknown, test: (entry: AnyRecord) => boolean): boolean =>
   list === undefined || (Array.isArray(list) && list.every((entry) => isRecord(entry) && test(entry)));
 
+/** Whether the Pokémon that an entry stands for could be looked for. */
+export const isIdentity = (identity: unknown): boolean =>
+  isRecord(identity) && typeof identity.rnd === "number" && typeof identity.trainer === "number";
+
+/** Whether a Pokémon that came, if one did, has its bytes. */
+export const isReceived = (received: unknown): boolean =>
+  !received || (isRecord(received) && typeof received.data === "string");
+
 export function drop<Entry>(list: Entry[], entry: Entry): void {
   if (list.includes(entry)) list.splice(list.indexOf(entry), 1);
 }

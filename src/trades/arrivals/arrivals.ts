@@ -1,7 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { attempt } from "../../main/files.ts";
 import { asError } from "../../main/task-error.ts";
-import { isRecord } from "../../rules/values.ts";
 import {
   type ArriveOptions,
   type CommandDone,
@@ -20,7 +19,7 @@ import {
   sameIdentity,
 } from "../../saves/pokemon/identity.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
-import { drop, fromBase64, holdsOnly, Journal, toBase64 } from "../journal.ts";
+import { drop, fromBase64, holdsOnly, isIdentity, Journal, toBase64 } from "../journal.ts";
 import { samePokemon } from "../pokemon.ts";
 
 export type ArrivalKind = "trade" | "shadowtrade" | "local";
@@ -106,7 +105,7 @@ export class Arrivals {
       name: "The arrivals' journal",
       empty: () => ({ waiting: [] as Arrival[] }),
       accepts: ({ waiting }) =>
-        holdsOnly(waiting, ({ game, identity }) => isGameId(game) && isRecord(identity)),
+        holdsOnly(waiting, ({ game, identity }) => isGameId(game) && isIdentity(identity)),
       onChange: options.onChange,
     });
   }

@@ -1,7 +1,7 @@
 import { isRecord, listOf } from "../../rules/values.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
-import { holdsOnly, Journal } from "../journal.ts";
+import { holdsOnly, isIdentity, Journal } from "../journal.ts";
 import type { LocalTradeStage } from "./view.ts";
 
 /** The journal of trades between the player's games. Bytes are Base64, each in its side's own layout. */
@@ -69,7 +69,9 @@ export const openJournal = (folder: string, onChange: () => void): LocalJournal 
     name: "The journal of trades between your games",
     empty: () => ({ journal: [], history: [] }),
     accepts: ({ journal, history }) =>
-      holdsOnly(journal, ({ sides }) => twoSides(sides, "data")) &&
-      holdsOnly(history, ({ sides }) => twoSides(sides, "sent")),
+      holdsOnly(
+        journal,
+        ({ sides }) => twoSides(sides, "data") && holdsOnly(sides, ({ identity }) => isIdentity(identity)),
+      ) && holdsOnly(history, ({ sides }) => twoSides(sides, "sent")),
     onChange,
   });

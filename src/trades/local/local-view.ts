@@ -101,7 +101,10 @@ export function localView(viewer: GameId, sources: Sources): LocalTradesView {
   });
 
   const [entry] = journal;
-  const history = sources.history.map((item) => ({ ...item, sides: item.sides.map(sideView) }));
+  // What is damaged in the journal isn't shown, and must not keep the rest from being shown.
+  const history = sources.history.flatMap(
+    (item) => attempt(() => ({ ...item, sides: item.sides.map(sideView) })) ?? [],
+  );
   return {
     open: window.isOpen,
     viewer,
@@ -114,7 +117,7 @@ export function localView(viewer: GameId, sources: Sources): LocalTradesView {
           tradeId: entry.tradeId,
           stage: entry.stage,
           message: entry.message,
-          sides: entry.sides.map(busySideView),
+          sides: entry.sides.flatMap((side) => attempt(() => busySideView(side)) ?? []),
         }
       : null,
     last: (!entry && history.find(({ tradeId }) => tradeId === window.last)) || null,

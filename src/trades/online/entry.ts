@@ -1,7 +1,7 @@
 import { isRecord, recordOf } from "../../rules/values.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
-import { holdsOnly, Journal } from "../journal.ts";
+import { holdsOnly, isIdentity, isReceived, Journal } from "../journal.ts";
 import type { TradeSummary } from "../summary.ts";
 import type { WirePokemon } from "./room-state.ts";
 import type { OnlineTradeHistoryItem, OnlineTradeRow, OnlineTradeStage, TradeRole } from "./view.ts";
@@ -43,8 +43,11 @@ export const openJournal = (folder: string, onChange: () => void): OnlineJournal
     name: "Online Trades' journal",
     empty: () => ({ journal: [], history: [] }),
     accepts: ({ journal, history }) =>
-      holdsOnly(journal, ({ game, sent }) => isGameId(game) && isRecord(recordOf(sent).identity)) &&
-      holdsOnly(history, ({ sent }) => isRecord(sent)),
+      holdsOnly(
+        journal,
+        ({ game, sent, received }) =>
+          isGameId(game) && isIdentity(recordOf(sent).identity) && isReceived(received),
+      ) && holdsOnly(history, ({ sent }) => isRecord(sent)),
     onChange,
   });
 

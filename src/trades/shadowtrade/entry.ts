@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { isRecord, recordOf, textOf } from "../../rules/values.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
-import { fromBase64, holdsOnly, Journal, toBase64 } from "../journal.ts";
+import { fromBase64, holdsOnly, isIdentity, isReceived, Journal, toBase64 } from "../journal.ts";
 import type { ShadowBytes } from "./shadow-convert.ts";
 import type {
   ShadowtradeHistoryEntry,
@@ -69,7 +69,11 @@ export const openJournal = (folder: string, onChange: () => void): ShadowtradeJo
     empty: () => ({ key: randomBytes(32).toString("hex"), journal: [], history: [] }),
     accepts: ({ key, journal, history }) =>
       /^[0-9a-f]{64}$/.test(textOf(key)) &&
-      holdsOnly(journal, ({ game, sent }) => isGameId(game) && isRecord(recordOf(sent).identity)) &&
+      holdsOnly(
+        journal,
+        ({ game, sent, received }) =>
+          isGameId(game) && isIdentity(recordOf(sent).identity) && isReceived(received),
+      ) &&
       holdsOnly(history, ({ sent, received }) => isRecord(sent) && isRecord(received)),
     onChange,
   });

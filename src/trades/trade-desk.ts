@@ -90,6 +90,8 @@ export function openTradeDesk(options: DeskOptions) {
     trainerOf: (game) => saveNow(game)?.trainerId ?? null,
     onRestored: ({ game }) => onSaveChanged(game),
     isClaimed,
+    isInDoubt: (game) =>
+      [shadowtrade, online.steps, local].some((kind) => kind.doubts().some((save) => save.game === game)),
   });
 
   const around = (kind: TradeKind) => ({

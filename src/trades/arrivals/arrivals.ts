@@ -57,6 +57,8 @@ type Options = {
   onRestored(arrival: Arrival): void;
   /** Whether an unfinished trade is about its Pokémon, which may then be missing for a good reason. */
   isClaimed(arrival: Arrival): boolean;
+  /** Whether a trade has yet to find out if its last change of this game's save was made. */
+  isInDoubt(game: GameId): boolean;
 };
 
 const SHOW_DAYS = 30;
@@ -188,6 +190,8 @@ export class Arrivals {
       const { saveTrainer } = arrival;
       const knownSave = saveTrainer !== null && trainer !== null;
       if (knownSave && saveTrainer >>> 0 !== trainer >>> 0) continue;
+      // That trade would miss the species it looks for, believe it taken, and give the other save a copy.
+      if (arrival.evolvesInto && this.options.isInDoubt(game) && this.options.isClaimed(arrival)) continue;
 
       let result = await this.show(arrival, access);
       if (isMissing(result)) result = await this.recover(arrival, access, knownSave);

@@ -125,6 +125,26 @@ test("a Pokémon that the other save has already isn't traded, as it would be go
   expect(whoIsWhere(player)).toEqual([25, 133]);
 });
 
+test("one that is traded on before it was shown doesn't evolve while its take is in doubt", async () => {
+  const player = picked(PIKACHU, { species: 64, level: 30, rnd: 2 });
+  await player.desk.local.trade();
+  player.desk.local.open();
+  for (const game of ids()) player.desk.local.pick(game, third(player, game)!);
+  await cutAt(player, 1);
+  await player.play("colosseum");
+  await player.showArrivals();
+  await player.syncAll();
+  await player.quit();
+  expect(
+    ids().map((game) =>
+      player
+        .pokemon(game)
+        .slice(2)
+        .map(({ rnd }) => rnd),
+    ),
+  ).toEqual([[PIKACHU.rnd], [2]]);
+});
+
 test("only the thirty newest trades are remembered", async () => {
   const player = picked();
   await player.desk.local.trade();

@@ -25,7 +25,7 @@ test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save with b
   await page.getByText("Game running", { exact: true }).filter({ visible: true }).first().waitFor();
   await expect
     .poll(() => page.evaluate("teko.state().then(JSON.stringify)"))
-    .toMatch(/bindings: [1-9]\d* controls.*language: 7 bytes.*button prompts: \d+ pictures/);
+    .toMatch(/bindings: [1-9]\d* controls.*language: 7 bytes.*button prompts: \d+ taken and 0 refused/);
   world.tell("exit 0");
   await page.getByText("Ready to play", { exact: true }).filter({ visible: true }).first().waitFor();
   await page.getByRole("navigation", { name: "Pages" }).getByRole("button", { name: "Saves" }).click();

@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from "vitest";
+import { atRest } from "../../../shell/drive.ts";
 import { plugInController } from "../../../world/page/controller.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
@@ -62,6 +63,22 @@ test("a change made during a load stays, and a controller steps a number", async
   const press = await plugInController(page);
   await press("next", "next", "previous");
   await tile.getByText("Lv 78").waitFor();
+});
+
+test("in the smallest window a message covers none of the controls above the lists", async () => {
+  const { page } = await openEditor();
+  await page.setViewportSize({ width: 900, height: 600 });
+  await page.locator("#open-discord").click();
+  const message = page.locator("#message");
+  await message.waitFor();
+  await atRest(page);
+  const bar = (await message.boundingBox())!;
+  const controls = await page.locator("#story-bar :is(button, input, select)").all();
+  expect(controls).toHaveLength(8);
+  for (const control of controls) {
+    const { x, y } = (await control.boundingBox())!;
+    expect(x >= bar.x + bar.width || y >= bar.y + bar.height).toBe(true);
+  }
 });
 
 test("a member that was open has no fields once the run's teams have come", async () => {

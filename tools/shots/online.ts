@@ -26,6 +26,12 @@ export async function scene(folder: string): Promise<void> {
   await take(page, "online-format");
   await press("Done");
 
+  await press("Create room");
+  await page.locator("#online-banner").waitFor();
+  await take(page, "online-waiting");
+  await page.locator("#online-banner > header > button").click();
+  await page.locator("#online-banner").waitFor({ state: "detached" });
+
   await page.getByRole("radio", { name: "Story party" }).click();
   await press("Join", rivalsRoom("Marlowe"));
   for (const slot of [2, 0]) await page.locator("#online-pick .pick").nth(slot).click();
@@ -37,11 +43,20 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#online-tab-replays").click();
   await page.locator("#online-replays li").first().waitFor();
   await take(page, "online-replays");
+  await press("Delete this replay");
+  await take(page, "online-replay-delete");
+  await page.keyboard.press("Escape");
   await press("Watch");
   await page.getByText("Turn 3 of").waitFor();
   await take(page, "online-replay");
   await press("Stop replay");
   await page.locator("#online-banner").waitFor({ state: "detached" });
+
+  await page.locator("#online-tab-coop").click();
+  await press("Host game");
+  await page.locator(".coop-code").waitFor();
+  await take(page, "online-hosting");
+  world.tell("exit 0");
   await close();
   await world.close();
 }

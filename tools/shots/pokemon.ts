@@ -15,6 +15,8 @@ export async function scene(folder: string): Promise<void> {
   }
 
   await page.locator("#nav-pokemon").click();
+  await page.locator("#pokemon-storage img").first().waitFor({ timeout: 60_000 });
+  await take(page, "pokemon");
   await press(/Entei/);
   await take(page, "pokemon-party");
   await press("Send to Shadowtrade");
@@ -49,6 +51,17 @@ export async function scene(folder: string): Promise<void> {
   await take(page, "trade-between-games");
   await press(/^Trade Machoke/);
   await take(page, "trade-running");
+  world.tell("field");
+  await page.locator(".trade-columns").waitFor();
+  await take(page, "trade-arrived");
+  await press("Close");
+  await page.getByLabel("Trade code").fill("nonsense");
+  await press("Join");
+  await page.locator("#pokemon-status.error").waitFor();
+  await take(page, "pokemon-traded");
+  await press("Make a trade code");
+  await page.getByText("Waiting for someone to join").first().waitFor();
+  await take(page, "trade-code");
   world.tell("exit 0");
   await close();
   await world.close();

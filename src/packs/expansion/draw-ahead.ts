@@ -8,7 +8,8 @@ import type { SpriteOperations } from "./sprites.worker.ts";
 
 /** Fewer are drawn before a worker has started. */
 const SMALLEST_SHARE = 40;
-const MOST_WORKERS = 6;
+/** Each has to warm up by itself: more of them only keep the processor busier. */
+const MOST_WORKERS = 3;
 
 const drawer = jobWorker<SpriteOperations>({ name: "sprites", ended: "the worker ended" });
 

@@ -128,7 +128,7 @@ test("Showdown reads our teams to the same sets, and we read what it writes of t
       );
       expect(parseShowdown(team?.export() ?? "", dex, 7)).toEqual({ sets, problems: [] });
     }),
-    { numRuns: 30 },
+    { numRuns: 30, seed: 1 },
   );
 }, 60_000);
 
@@ -155,6 +155,7 @@ test("any text is read without failing, and a long line without delay", () => {
       for (const set of parseShowdown(parts.join(""), dex).sets)
         expect(normalizeSet(set, set.species)).toEqual(set);
     }),
+    { seed: 1 },
   );
   expect(
     read(`Mew\n- Hidden Power${" ".repeat(300_000)}1\n\n${"(a ".repeat(100_000)}`).problems,

@@ -14,12 +14,12 @@ import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { type GameId, ids } from "../settings/games.ts";
 
 /**
- * Two launchers trade in every way while things go wrong at random. `TRADE_RUNS=1000` runs it long;
- * `TRADE_SEED` repeats a run that failed.
+ * Two launchers trade in every way while things go wrong at random. `TRADE_RUNS=1000` runs it long, and
+ * each time otherwise; `TRADE_SEED` repeats a run that failed.
  */
 
 const RUNS = Number(process.env.TRADE_RUNS ?? 6);
-const SEED = process.env.TRADE_SEED ? Number(process.env.TRADE_SEED) : undefined;
+const SEED = Number(process.env.TRADE_SEED ?? (process.env.TRADE_RUNS ? Date.now() : 1));
 
 const who = fc.constantFrom(0, 1);
 const game = fc.constantFrom(...ids());

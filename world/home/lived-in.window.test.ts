@@ -23,9 +23,13 @@ test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save with b
   expect(await page.evaluate("teko.state()")).toMatchObject({ binaryReady: true, romReady: true });
   await page.locator("main").getByRole("button", { name: "Play", exact: true }).click();
   await page.getByText("Game running", { exact: true }).filter({ visible: true }).first().waitFor();
-  await expect
-    .poll(() => page.evaluate("teko.state().then(JSON.stringify)"))
-    .toMatch(/bindings: [1-9]\d* controls.*language: 7 bytes.*button prompts: \d+ taken and 0 refused/);
+  for (const read of [
+    /bindings: [1-9]\d* controls/,
+    /language: 7 bytes/,
+    /button prompts: \d+ taken and 0/,
+    /textures: [1-9] taken and 0/,
+  ])
+    await expect.poll(() => page.evaluate("teko.state().then(JSON.stringify)")).toMatch(read);
   world.tell("exit 0");
   await page.getByText("Ready to play", { exact: true }).filter({ visible: true }).first().waitFor();
   await page.getByRole("navigation", { name: "Pages" }).getByRole("button", { name: "Saves" }).click();

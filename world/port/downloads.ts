@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { crc32, deflateRawSync } from "node:zlib";
+import { PNG } from "pngjs";
 import type { CatalogPack } from "../../src/port/languages/language-packs.ts";
 import type { TexturePack } from "../../src/port/textures/texture-packs.ts";
 import type { WorldServer } from "../servers/server.ts";
@@ -63,7 +64,10 @@ export function makeLanguagePack(
 export function makeTexturePack(server: WorldServer, folder: string, ...parts: string[][]): TexturePack {
   const lists = parts.length ? parts : [["tex1_8x8_0000000000000001_6.png"]];
   const archives = lists.map((names, n) => {
-    const images = names.map((name) => [`${folder}/${name}`, `image ${name}`]);
+    const images = names.map((name) => [
+      `${folder}/${name}`,
+      PNG.sync.write(new PNG({ width: 32, height: 32 })),
+    ]);
     return serveArchive(server, `/${folder}-${n}.zip`, makeZip(Object.fromEntries(images)));
   });
   const size = archives.reduce((sum, archive) => sum + archive.size, 0);

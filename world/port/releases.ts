@@ -63,8 +63,8 @@ export function makeReleases(
     "xd-texture-pack.json": makeTexturePack(
       server,
       "xd-upscale-4x",
-      ["tex1_1x1_a_6.png"],
-      ["tex1_1x1_b_6.png"],
+      ["tex1_8x8_000000000000000a_6.png"],
+      ["tex1_8x8_000000000000000b_6.png"],
     ),
     "pbr-texture-pack.json": makeTexturePack(server, "pbr-upscale-4x"),
     "usum-texture-pack.json": makeTexturePack(server, "usum-upscale-4x"),

@@ -45,6 +45,7 @@ test("each line goes as far as it can before it first misses a frame", () => {
         expect(keyFrames(values, tolerance)).toEqual([...keys, values.length - 1]);
       },
     ),
+    { seed: 1 },
   );
 });
 

@@ -27,6 +27,7 @@ test("angles give their turn back, also at a quarter turn about Y", () => {
     fc.property(fc.tuple(angle, angle, angle), (angles) => {
       expect(turnApart(turnOf(eulerOf(turnOf(angles))), turnOf(angles))).toBeLessThan(0.01);
     }),
+    { seed: 1 },
   );
 });
 

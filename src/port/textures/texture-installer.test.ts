@@ -65,8 +65,8 @@ test("a pack in parts is installed with its patch; later only a new patch is dow
 });
 
 test("a broken download goes on, and a wrong or unsafe one leaves the installed pack alone", async () => {
-  const pack = makeTexturePack(server, "pack", ["a.png"]);
   const archive = makeZip({ "pack/a.png": "image a.png" });
+  const pack = { ...makeTexturePack(server, "pack"), ...serveArchive(server, "/pack-0.zip", archive) };
   server.serve("/pack-0.zip", [{ body: archive, breakAfter: 20 }, { body: archive }]);
   await install(pack);
   expect(server.requests[1]?.headers.range).toBe("bytes=20-");

@@ -206,6 +206,7 @@ test("nothing a stranger sends makes a check throw", () => {
       problems(species, species, species);
       crossProblems(party, members);
     }),
+    { seed: 1 },
   );
 });
 

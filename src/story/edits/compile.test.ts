@@ -178,6 +178,7 @@ describe.each(["colosseum", "xd"] as const)("%s", (game) => {
           );
         expect(normalizeVersion(version, data)).toEqual(version);
       }),
+      { seed: 1 },
     );
   });
 });

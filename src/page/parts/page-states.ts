@@ -34,5 +34,5 @@ export const pageFailed = (text: string, retry?: () => void): TemplateResult =>
   html`<div class="page-state empty failed" role="alert">
     <i class="icon icon-failed"></i>
     <p>${text}</p>
-    ${retry ? html`<button type="button" @click=${retry}>Try again</button>` : nothing}
+    ${retry ? html`<button type="button" class="primary" @click=${retry}>Try again</button>` : nothing}
   </div>`;

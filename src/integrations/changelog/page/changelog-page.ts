@@ -1,9 +1,10 @@
-import { html, nothing, render } from "lit-html";
+import { html, nothing, render, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { teko } from "../../../page/bridge.ts";
 import { element, onClick, setAttribute, setText, setVisible } from "../../../page/dom.ts";
 import { showError } from "../../../page/message-bar.ts";
 import { currentPage } from "../../../page/navigation.ts";
+import { pageFailed, pageWaiting } from "../../../page/parts/page-states.ts";
 import { followLink } from "../../page/follow-link.ts";
 import type { WhatsNew } from "../changelog.ts";
 import { changelogDate, changelogEntries, type Entry, entryTemplate } from "./changelog-entry.ts";
@@ -67,10 +68,10 @@ function changelogShow(entry: Entry): void {
   requestAnimationFrame(changelogClamps);
 }
 
-function showStatus(words: string): void {
+function showStatus(status: TemplateResult): void {
   render(nothing, element("changelog-versions"));
   render(nothing, article);
-  setText(element("changelog-status"), words);
+  render(status, element("changelog-status"));
   setVisible(element("changelog-status"), true);
 }
 
@@ -89,7 +90,7 @@ function renderChangelog(data: WhatsNew, onlyUnseen: boolean): void {
   } else setHeading(PLAIN);
   const first = newRelease ?? unseen[0] ?? entries[0];
   if (first) changelogShow(first);
-  else showStatus("No changes are listed yet.");
+  else showStatus(html`<p class="page-state empty" role="status">No changes are listed yet.</p>`);
 }
 
 export function drawUnseen(data: WhatsNew): void {
@@ -104,10 +105,10 @@ export function show(): void {
     return;
   }
   setHeading(PLAIN);
-  showStatus("Loading…");
+  showStatus(pageWaiting("Loading…"));
   teko.changelog().then(
     (data) => renderChangelog(data, false),
-    () => showStatus("The changelog couldn't be loaded. Try again later."),
+    () => showStatus(pageFailed("The changelog couldn't be loaded. Try again later.")),
   );
 }
 

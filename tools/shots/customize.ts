@@ -1,5 +1,7 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { closeBy, openLauncher } from "../../shell/drive.ts";
+import { smallGlb } from "../../world/heroes/own/small-glb.ts";
 import { livedInWorld } from "../../world/index.ts";
 import { take } from "../taking.ts";
 
@@ -10,6 +12,13 @@ export async function scene(folder: string): Promise<void> {
   async function choose(name: string): Promise<void> {
     await page.getByRole("tab", { name }).click();
     await page.locator("#customize-stage.ready").waitFor();
+  }
+  async function bringIn(name: string): Promise<void> {
+    await press("Import model…");
+    const chooser = await dialog();
+    await chooser.getByRole("textbox").fill(join(world.downloads, `${name}.glb`));
+    await closeBy(chooser, () => chooser.getByRole("button", { name: "Open" }).click());
+    await choose(name);
   }
   await page.locator("#nav-customize").click();
   await choose("Wes");
@@ -23,12 +32,11 @@ export async function scene(folder: string): Promise<void> {
   await choose("Motorcycle");
   await press("Shadow");
   await take(page, "customize-motorcycle");
-  await press("Import model…");
-  const chooser = await dialog();
-  await chooser.getByRole("textbox").fill(join(world.downloads, "Juniper.glb"));
-  await closeBy(chooser, () => chooser.getByRole("button", { name: "Open" }).click());
-  await choose("Juniper");
+  await bringIn("Juniper");
   await take(page, "customize-own-character");
+  writeFileSync(join(world.downloads, "Statue.glb"), smallGlb());
+  await bringIn("Statue");
+  await take(page, "customize-no-skeleton");
   await close();
   await world.close();
 }

@@ -1,29 +1,33 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { closeBy, type Launcher, openLauncher } from "../../shell/drive.ts";
-import { makeWorld, type World } from "../../world/index.ts";
-import { take } from "../taking.ts";
+import { atRest, openLauncher } from "../../shell/drive.ts";
+import { livedInWorld, makeWorld } from "../../world/index.ts";
+import { SHOTS, take } from "../taking.ts";
 
-/** The first start, then every page, settings tab and dialog as it opens. */
+/** The first start, then Play, Saves, every settings tab and the guide in a launcher that is lived in. */
 
 declare const teko: Record<string, (...args: unknown[]) => Promise<unknown>>;
 
-async function takePages(page: Page): Promise<void> {
-  const buttons = page.locator("#navigation [id^=nav-]:visible");
-  for (const id of await buttons.evaluateAll((found) => found.map((button) => button.id))) {
-    await page.click(`#${id}`);
-    await take(page, id.replace("nav-", ""));
-  }
+/** A column from its top to its end, in a window as high as that takes. */
+async function takeWhole(page: Page, column: string, name: string): Promise<void> {
+  await page.setViewportSize({ width: 900, height: 600 });
+  const below = await page.locator(column).evaluate((one) => one.scrollHeight - one.clientHeight);
+  await page.setViewportSize({ width: 900, height: 600 + below });
+  await atRest(page);
+  await page.screenshot({ path: join(SHOTS, `${name}-whole.png`) });
+}
+
+async function takeSettings(page: Page): Promise<void> {
   await page.click("#settings-cog");
   const tabs = page.locator("#settings-tabs [data-tab]:visible");
   for (const tab of await tabs.evaluateAll((found) => found.map((button) => button.dataset.tab!))) {
     await page.click(`#settings-tabs [data-tab="${tab}"]`);
     await take(page, `settings-${tab}`);
+    await takeWhole(page, "#settings-panes", `settings-${tab}`);
   }
 }
 
 async function takeGuide(page: Page): Promise<void> {
-  await page.click("#settings-cog");
   await page.click('#settings-tabs [data-tab="gameplay"]');
   await page.click("#open-guide");
   for (let step = 1; ; step++) {
@@ -34,50 +38,43 @@ async function takeGuide(page: Page): Promise<void> {
   await page.keyboard.press("Escape");
 }
 
-async function takeDialogs(page: Page): Promise<void> {
-  await page.click("#nav-play");
-  const dialogs = await page
-    .locator("dialog:not(#setup-guide)")
-    .evaluateAll((found) => found.map(({ id }) => id));
-  for (const id of dialogs) {
-    const show = (open: boolean) =>
-      page.evaluate(
-        ([name, now]) => {
-          const dialog = document.getElementById(name) as HTMLDialogElement;
-          if (now) dialog.showModal();
-          else dialog.close();
-        },
-        [id, open] as const,
-      );
-    await show(true);
-    await take(page, `dialog-${id}`);
-    await show(false);
+async function firstStart(folder: string): Promise<void> {
+  const world = await makeWorld(folder);
+  const { page, dialog, close } = await openLauncher(world);
+  try {
+    await take(page, "first-start");
+    await page.click("#nav-saves");
+    await take(page, "saves-empty");
+    await page.evaluate(() => void teko.chooseRom!().catch(() => {}));
+    await take(await dialog(), "dialog-choose-disc");
+  } finally {
+    await close();
+    await world.close();
   }
 }
 
-/** Goes the player's way from the first start to a game that can be played. */
-async function setUp({ page, dialog }: Launcher, world: World): Promise<void> {
-  await page.evaluate(() => void teko.chooseRom!());
-  const choosing = await dialog();
-  await take(choosing, "dialog-choose-disc");
-  await choosing.getByLabel("File", { exact: true }).fill(join(world.home, "Discs", "Pokémon Colosseum.iso"));
-  await closeBy(choosing, () => choosing.getByRole("button", { name: "Open" }).click());
-  await page.evaluate(async () => {
-    await teko.installPort!();
-    await teko.setupGame!();
-  });
+async function livedIn(folder: string): Promise<void> {
+  const world = await livedInWorld(folder, { settings: { randomizer: true } });
+  const { page, close } = await openLauncher(world);
+  try {
+    await page.locator("#xd-logo").waitFor();
+    await take(page, "play");
+    await page.click("#nav-saves");
+    await take(page, "saves");
+    await takeWhole(page, "#page-saves", "saves");
+    await takeSettings(page);
+    await takeGuide(page);
+    await page.click("#nav-play");
+    await page.click("#choose-xd");
+    await page.locator('[data-stage="xd"]').waitFor();
+    await take(page, "play-xd");
+  } finally {
+    await close();
+    await world.close();
+  }
 }
 
 export async function scene(folder: string): Promise<void> {
-  const world = await makeWorld(folder);
-  const launcher = await openLauncher(world);
-  const { page } = launcher;
-  await take(page, "first-start");
-  await setUp(launcher, world);
-  await page.reload();
-  await takePages(page);
-  await takeGuide(page);
-  await takeDialogs(page);
-  await launcher.close();
-  await world.close();
+  await firstStart(join(folder, "new"));
+  await livedIn(join(folder, "lived-in"));
 }

@@ -104,13 +104,17 @@ function withPreloads(document: string, { outputs }: Metafile): string {
 /** The page alone: its document, scripts, styles and pictures. */
 export async function buildPage(outdir: string, source = join(ROOT, "src")): Promise<BuildResult[]> {
   mkdirSync(outdir, { recursive: true });
+  const entry = join(source, "app/page/main.ts");
   const bundles = await Promise.all([
     build({
       ...forPage,
       format: "esm",
       splitting: true,
       metafile: true,
-      entryPoints: [join(source, "app/page/main.ts")],
+      entryPoints: [entry],
+      // Said to be needed by every later page, all that the start needs stays in one file, not in one
+      // for each set of pages that share a part of it: a request costs more than its bytes.
+      inject: [entry],
       outdir,
       loader: LOADERS,
       assetNames: "fonts/[name]",
@@ -126,6 +130,8 @@ export async function buildPage(outdir: string, source = join(ROOT, "src")): Pro
     build({ ...forPage, format: "iife", entryPoints: [join(source, "app/page/jukebox-window.ts")], outdir }),
   ]);
   const [{ metafile }] = bundles;
+  // Each later page is given a copy of the styles, which the document has whole.
+  for (const name of readdirSync(outdir)) if (/-\w+\.css(\.map)?$/.test(name)) rmSync(join(outdir, name));
   writeFileSync(
     join(outdir, "index.html"),
     withPreloads(assemble(join(source, "app/page/index.html")), metafile),

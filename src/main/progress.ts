@@ -18,9 +18,9 @@ const CONTROL_SEQUENCES = new RegExp(`${ESCAPE}\\[[0-?]*[ -/]*[@-~]`, "g");
 export const cleanOutputLine = (line: string): string =>
   line.includes(ESCAPE) ? line.replace(SYSTEM_COMMANDS, "").replace(CONTROL_SEQUENCES, "") : line;
 
-const whole = new Intl.NumberFormat("en-US");
-const tenths = new Intl.NumberFormat("en-US", { maximumFractionDigits: 1 });
-const megabytes = (bytes: number): string => `${tenths.format(bytes / 1_000_000)} MB`;
+const whole = (count: number): string => count.toLocaleString("en-US");
+const megabytes = (bytes: number): string =>
+  `${(bytes / 1_000_000).toLocaleString("en-US", { maximumFractionDigits: 1 })} MB`;
 
 /** How much of `total` is done, or null for numbers that can't be a count. */
 function share(done: number, total: number): number | null {
@@ -59,7 +59,7 @@ const RULES: Rule[] = [
     (match) => {
       const { detail, completed, all, percent } = buildStep(match);
       if (percent === null) return null;
-      return { detail: `${detail} · ${whole.format(completed)} of ${whole.format(all)} steps`, percent };
+      return { detail: `${detail} · ${whole(completed)} of ${whole(all)} steps`, percent };
     },
   ],
   [
@@ -88,7 +88,7 @@ const RULES: Rule[] = [
     ([, done, total]) => {
       const percent = share(Number(done), Number(total));
       if (percent === null) return null;
-      const counts = `${whole.format(Number(done))} of ${whole.format(Number(total))}`;
+      const counts = `${whole(Number(done))} of ${whole(Number(total))}`;
       return { detail: `Installing HD textures · ${counts}`, percent };
     },
   ],

@@ -21,14 +21,18 @@ export const backupReason = (reason: string): string =>
   Object.hasOwn(REASONS, reason) ? (REASONS[reason] ?? "Backup") : "Backup";
 
 // One formatter for all: thousands of backups may be listed, and making one takes longer than using it.
-const timeFormat = new Intl.DateTimeFormat(undefined, {
-  year: "numeric",
-  month: "numeric",
-  day: "numeric",
-  hour: "numeric",
-  minute: "numeric",
-});
-export const localTime = (time: string | number): string => timeFormat.format(new Date(time));
+let timeFormat: Intl.DateTimeFormat | undefined;
+
+export function localTime(time: string | number): string {
+  timeFormat ??= new Intl.DateTimeFormat(undefined, {
+    year: "numeric",
+    month: "numeric",
+    day: "numeric",
+    hour: "numeric",
+    minute: "numeric",
+  });
+  return timeFormat.format(new Date(time));
+}
 
 export const slotName = ({ hasSave, trainer, slot }: SaveSlot): string =>
   hasSave ? trainer || `Save ${slot}` : "New save";

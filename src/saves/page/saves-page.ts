@@ -6,6 +6,8 @@ import { teko } from "../../page/bridge.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
+import { currentPage, onPage } from "../../page/navigation.ts";
+import { current } from "../../page/record.ts";
 import { setChoices } from "../../page/settings/settings-controls.ts";
 import type { Choice } from "../../page/settings/settings-lists.ts";
 import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
@@ -123,8 +125,17 @@ async function restoreSaves(): Promise<void> {
   await sync().catch(showError);
 }
 
-onDraw("saves", renderSaves);
-onDraw("backups", renderBackups);
+// Only while it shows: the first date that is written costs the start a thirtieth of a second.
+onDraw("saves", (record) => currentPage() === "saves" && renderSaves(record));
+onDraw("backups", (record) => currentPage() === "saves" && renderBackups(record));
+onPage("saves", {
+  show() {
+    const record = current();
+    if (!record) return;
+    renderSaves(record);
+    renderBackups(record);
+  },
+});
 onClick("new-save-slot", () => act("new"));
 onClick("backup-saves", () => runAction("backupSaves"));
 onClick("open-backups", () => runAction("openBackups"));

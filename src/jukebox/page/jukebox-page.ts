@@ -39,7 +39,7 @@ function tabBar(tracks: readonly Track[]): TemplateResult {
     open(offered.at((at + (key === "ArrowLeft" ? -1 : 1)) % offered.length)![0]);
     element(`jukebox-tab-${state.tab}`).focus();
   };
-  return html`<div class="jukebox-tabs" role="tablist" aria-label="Jukebox" @keydown=${stepTabs}>
+  return html`<div class="segments jukebox-tabs" role="tablist" aria-label="Jukebox" @keydown=${stepTabs}>
     ${offered.map(
       ([
         tab,

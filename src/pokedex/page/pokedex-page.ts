@@ -245,7 +245,7 @@ function controls(shown: Chosen) {
 }
 
 const head = () =>
-  html`<header class="page-head">
+  html`<header class="page-head long-lead">
       <div>
         <h1 class="page-title">Pokédex</h1>
         <p id="pokedex-summary" class="page-lead">${drawn?.summary ?? "Every Pokémon on your disc, in 3D."}</p>

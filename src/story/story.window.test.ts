@@ -85,7 +85,7 @@ test.each(GAMES)(
     await closeBy(dialog, () => dialog.getByRole("button", { name: "Save" }).click());
     await says('Exported "My edits" as Mine.json.');
     await button("Delete").click();
-    await page.locator("#story-delete-confirm").click();
+    await page.locator("#story-delete-dialog").getByRole("button", { name: "Delete" }).click();
     const junk = join(world.downloads, "Junk.json");
     writeFileSync(junk, "{}");
     await launcher.drop("#page-story", [shared, junk]);

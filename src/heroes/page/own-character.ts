@@ -1,10 +1,9 @@
 /** Importing, setting up and removing a character of the player's own. */
-import { html, nothing, render } from "lit-html";
+import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { teko } from "../../page/bridge.ts";
-import { showDialog } from "../../page/dialogs.ts";
 import { errorText } from "../../page/errors.ts";
-import { madeDialog } from "../../page/parts/made-dialog.ts";
+import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
 import type { ImportedHero, Roles } from "../catalogue/hero-record.ts";
 import { ROLES, type Role } from "../catalogue/roles.ts";
 import type { HeroLooks } from "../customize/answers.ts";
@@ -13,8 +12,6 @@ import { motion, releaseStage, retry, showMotion, tell } from "./hero-stage.ts";
 import { importNote } from "./notes.ts";
 import { draw, looks, refreshLooks } from "./page-looks.ts";
 import { animationName, fieldLabel, figuresOf } from "./words.ts";
-
-const REMOVE_DIALOG = "customize-remove";
 
 async function importModel(): Promise<string> {
   importNote.say("Converting…");
@@ -51,16 +48,13 @@ async function remove({ id, label }: ImportedHero): Promise<string> {
 }
 
 function askToRemove(character: ImportedHero): void {
-  const question = html`<header><h2 id="${REMOVE_DIALOG}-title">Remove ${character.label}?</h2></header>
-    <div class="dialog-body"><p>Its converted model is deleted; your .glb file stays where it is.</p></div>
-    <footer>
-      <button type="button" data-close-modal autofocus>Cancel</button>
-      <button type="button" class="danger" data-close-modal @click=${() => importNote.report(() => remove(character))}>
-        Remove
-      </button>
-    </footer>`;
-  render(question, madeDialog(REMOVE_DIALOG));
-  showDialog(REMOVE_DIALOG);
+  askBeforeLosing({
+    id: "customize-remove",
+    question: `Remove ${character.label}?`,
+    sentence: "Its converted model is deleted; your .glb file stays where it is.",
+    yes: "Remove",
+    onYes: () => importNote.report(() => remove(character)),
+  });
 }
 
 /** The roles last sent, until their answer is in: a second change must not undo the first. */

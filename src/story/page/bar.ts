@@ -1,8 +1,8 @@
 /** Above the two sides: the versions, the status line, and the note on a run's teams. */
 import { html, noChange, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import { showDialog } from "../../page/dialogs.ts";
-import { button, element, find, setText } from "../../page/dom.ts";
+import { element, find } from "../../page/dom.ts";
+import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
 import { NAME_LENGTH } from "../edit-rules.ts";
 import type { ShownVersion } from "../versions/editor-state.ts";
 import { redraw, redrawAll } from "./drawing.ts";
@@ -38,11 +38,14 @@ const play = withShown(({ id }) => {
   changed();
 });
 
-const askToDelete = withShown(({ id, name }) => {
-  setText(element("story-delete-question"), `Delete "${name}"? Export it first if you might want it again.`);
-  button("story-delete-confirm").onclick = () => deleteVersion(id);
-  showDialog("story-delete-dialog");
-});
+const askToDelete = withShown(({ id, name }) =>
+  askBeforeLosing({
+    id: "story-delete-dialog",
+    question: `Delete "${name}"?`,
+    sentence: "Export it first if you might want it again.",
+    onYes: () => deleteVersion(id),
+  }),
+);
 
 function startNew(): void {
   if (newVersion()) field("story-name").select();

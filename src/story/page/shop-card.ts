@@ -112,7 +112,7 @@ export function shopCard(shop: Shop, solo: boolean) {
     "This version of the game can't play the prices you give items yet. Update the game (Play page) to change them.";
   return keyed(
     shop.id,
-    html`<article class="se-card" aria-label=${shop.name} ?data-solo=${solo} ?data-edited=${edited}>
+    html`<article class="se-card" aria-label=${shop.name} ?data-edited=${edited}>
       <div class="se-head">
         <div class="se-words">${solo ? html`<h2>${shop.name}</h2>` : html`<h3>${shop.name}</h3>`}<small>${about.filter(Boolean).join(" · ")}</small></div>
         <div class="actions">${edited ? html`${editedBadge}<button type="button" class="small" @click=${() => reset(shop)}>Reset</button>` : nothing}</div>

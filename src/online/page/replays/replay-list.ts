@@ -1,8 +1,8 @@
 /** The saved battles: to keep, share, delete and watch, and to add those that others sent. */
-import { html, nothing, render, type TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { teko } from "../../../page/bridge.ts";
-import { madeDialog } from "../../../page/parts/made-dialog.ts";
+import { askBeforeLosing } from "../../../page/parts/ask-before-losing.ts";
 import type { OnlineState } from "../../online-state.ts";
 import type { ReplayRow } from "../../replays/replay-folder.ts";
 import type { ReplaysState } from "../../replays/replays.ts";
@@ -39,19 +39,13 @@ function watchReplay(file: string): void {
   teko.replaysWatch(file).then(takeState, showFailure);
 }
 
-function askToDelete(file: string, question: string): void {
-  const dialog = madeDialog("replay-delete");
-  render(
-    html`<header><h2 id="replay-delete-title">${question}</h2></header>
-      <div class="dialog-body"><p class="muted">Its file is deleted from this computer.</p></div>
-      <footer>
-        <button type="button" data-close-modal>Cancel</button>
-        <button type="button" class="danger" data-close-modal @click=${() => changeList(teko.replaysDelete(file))}>Delete</button>
-      </footer>`,
-    dialog,
-  );
-  dialog.showModal();
-}
+const askToDelete = (file: string, question: string): void =>
+  askBeforeLosing({
+    id: "replay-delete",
+    question,
+    sentence: "Its file is deleted from this computer.",
+    onYes: () => changeList(teko.replaysDelete(file)),
+  });
 
 const binButton = (label: string, file: string, question: string) =>
   pressButton({ label, picture: "bin", style: "quiet", onPress: () => askToDelete(file, question) });

@@ -1,0 +1,19 @@
+import { html, render } from "lit-html";
+import { showDialog } from "../dialogs.ts";
+import { madeDialog } from "./made-dialog.ts";
+
+type Question = { id: string; question: string; sentence: string; yes?: string; onYes(): unknown };
+
+/** The question before something of the player's is deleted. Enter alone cancels. */
+export function askBeforeLosing({ id, question, sentence, yes = "Delete", onYes }: Question): void {
+  render(
+    html`<header><h2 id="${id}-title">${question}</h2></header>
+      <div class="dialog-body"><p class="muted">${sentence}</p></div>
+      <footer>
+        <button type="button" data-close-modal autofocus>Cancel</button>
+        <button type="button" class="danger" data-close-modal @click=${() => onYes()}>${yes}</button>
+      </footer>`,
+    madeDialog(id),
+  );
+  showDialog(id);
+}

@@ -3,7 +3,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { element, find } from "../../page/dom.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
-import { pageWaiting } from "../../page/parts/page-states.ts";
+import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import { ecardPanel, refreshEcards } from "../ecards/page/ecard-panel.ts";
 import { setGameRunning } from "../editor/page/pokemon-editor.ts";
@@ -55,6 +55,7 @@ const body = (view: PokemonPageView) =>
 
 function overview(): TemplateResult {
   const { view, status } = held;
+  const unread = !view && status.failed;
   return html`<div id="pokemon-overview" class="full-page" tabindex="-1">
     <header class="page-head">
       <div><h1 class="page-title">Pokémon</h1><p class="page-lead">${lead(view)}</p></div>
@@ -66,8 +67,8 @@ function overview(): TemplateResult {
         </button>
       </div>
     </header>
-    ${view ? body(view) : status.failed ? nothing : pageWaiting("Reading your save…")}
-    <p id="pokemon-status" class="note ${status.failed ? "error" : ""}" role="status">${status.text || nothing}</p>
+    ${view ? body(view) : unread ? pageFailed(status.text, refreshByHand) : pageWaiting("Reading your save…")}
+    <p id="pokemon-status" class="note ${status.failed ? "error" : ""}" role="status">${(!unread && status.text) || nothing}</p>
   </div>`;
 }
 

@@ -8,6 +8,11 @@ export async function scene(folder: string): Promise<void> {
   const { page, close } = await openLauncher(world);
   const press = (name: string, within = "#page-online") =>
     page.locator(within).getByRole("button", { name, exact: true }).first().click();
+  async function stopGame(button: string): Promise<void> {
+    await press(button);
+    await page.locator("#online-banner").waitFor({ state: "detached" });
+    await page.locator("#console-toggle[aria-expanded=true]").click();
+  }
   const rivalsRoom = (host: string) => `#online-rooms li:has-text("${host}")`;
 
   await page.locator("#nav-online").click();
@@ -29,8 +34,7 @@ export async function scene(folder: string): Promise<void> {
   await press("Create room");
   await page.locator("#online-banner").waitFor();
   await take(page, "online-waiting");
-  await page.locator("#online-banner > header > button").click();
-  await page.locator("#online-banner").waitFor({ state: "detached" });
+  await stopGame("Leave");
 
   await page.getByRole("radio", { name: "Story party" }).click();
   await press("Join", rivalsRoom("Marlowe"));
@@ -49,8 +53,7 @@ export async function scene(folder: string): Promise<void> {
   await press("Watch");
   await page.getByText("Turn 3 of").waitFor();
   await take(page, "online-replay");
-  await press("Stop replay");
-  await page.locator("#online-banner").waitFor({ state: "detached" });
+  await stopGame("Stop replay");
 
   await page.locator("#online-tab-coop").click();
   await press("Host game");

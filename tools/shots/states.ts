@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import type { ActivityEntry } from "../../src/main/activity-log.ts";
 import type { ReportOffer } from "../../src/main/state-record.ts";
 import { longPathProblem } from "../../src/port/path-problems.ts";
-import { stateRecord } from "../../world/page/page-state.ts";
+import { ONLINE, stateRecord } from "../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../world/page/page-window.ts";
 import { take } from "../taking.ts";
 
@@ -19,8 +19,8 @@ const NEWCOMER: Parts = {
   tools: { ready: false, mode: "missing" },
   config: { rom: "", completedSetup: false },
 };
-const DISC_PAGES = ["pokedex", "customize", "jukebox"];
-const READINGS = ["pokedex", "hero-looks", "jukebox-tracks", "changelog"];
+const DISC_PAGES = ["pokedex", "customize", "story", "jukebox"];
+const READINGS = ["pokedex", "pokemon-page", "hero-looks", "story-editor", "jukebox-tracks", "changelog"];
 const FAILURE = "The game stopped while it was starting its graphics.";
 
 const LINES: [ActivityEntry["stream"], string][] = [
@@ -112,8 +112,22 @@ async function withoutContent(show: Show): Promise<void> {
   const fail = all(() => Promise.reject(new Error("Your disc image can't be read.")));
   const wait = all(() => new Promise(() => {}));
   await takeEach((await show(NEWCOMER, fail)).page, "no-disc", DISC_PAGES);
-  await takeEach((await show({}, wait)).page, "waiting", [...DISC_PAGES, "changelog"]);
-  await takeEach((await show({}, fail)).page, "failed", [...DISC_PAGES, "changelog"]);
+  await takeEach((await show({}, wait)).page, "waiting", [...DISC_PAGES, "pokemon", "changelog"]);
+  await takeEach((await show({}, fail)).page, "failed", [...DISC_PAGES, "pokemon", "changelog"]);
+}
+
+async function aloneOnline(show: Show): Promise<void> {
+  const answers = {
+    "online-rooms": () => Promise.reject(new Error("No answer.")),
+    "together-rooms": () => [],
+    "replays-list": () => ({ folder: "/replays", keep: 50, replays: [], game: "colosseum" }),
+  };
+  const { page } = await show({ online: ONLINE }, answers);
+  await page.click("#nav-online");
+  for (const mode of ["coop", "battles", "replays"]) {
+    await page.click(`#online-tab-${mode}`);
+    await take(page, `online-${mode}-empty`);
+  }
 }
 
 export async function scene(): Promise<void> {
@@ -130,7 +144,7 @@ export async function scene(): Promise<void> {
     return open;
   };
   try {
-    for (const part of [settingUp, atWork, failing, withoutContent]) await part(show);
+    for (const part of [settingUp, atWork, failing, withoutContent, aloneOnline]) await part(show);
   } finally {
     await windows.close();
   }

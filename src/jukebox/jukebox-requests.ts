@@ -26,7 +26,7 @@ export const jukeboxRequests = {
   "jukebox-miror-model": () => dancerModel("miror"),
   "jukebox-miror-clip": (_sender, index) => dancerClip("miror", index),
   "jukebox-playlists": readJukeboxPlaylists,
-  "jukebox-playlists-save": (_sender, list) => saveJukeboxPlaylists(list),
+  "jukebox-playlists-save": (_sender, list, game) => saveJukeboxPlaylists(list, game),
   "jukebox-window-open": (_sender, snapshot) => openJukeboxWindow(snapshot),
   "jukebox-window-take": takeHandOver,
   "jukebox-window-report": takeReport,

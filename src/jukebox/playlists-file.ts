@@ -4,7 +4,7 @@ import { dataFolder } from "../main/folders.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { storedRecord } from "../main/stored-record.ts";
 import { listOf, recordOf } from "../rules/values.ts";
-import { ids } from "../settings/games.ts";
+import { ids, isGameId } from "../settings/games.ts";
 import { FAVORITES, find, normalize, normalizeAll, type Playlists } from "./playlists.ts";
 
 const stored = storedRecord({
@@ -30,12 +30,13 @@ function joined(saved: Playlists, fresh: Playlists): Playlists {
   return normalize([{ id: FAVORITES, songs }, ...saved, ...fresh]);
 }
 
-export function saveJukeboxPlaylists(given: unknown): Playlists {
+/** `game` is the one whose songs the page shows: it hears of a change of game a moment later. */
+export function saveJukeboxPlaylists(given: unknown, game: unknown): Playlists {
   requireFeature("jukebox", "The Jukebox");
   // The page's list always has Favorites. Anything else would take every favourite away.
   if (!listOf(given).some((one) => recordOf(one).id === FAVORITES))
     throw new Error("That is not a list of playlists.");
-  const { id } = activeGame();
+  const id = isGameId(game) ? game : activeGame().id;
   const all = normalizeAll(stored.read(), ids());
   const list = toldFresh.has(id) ? joined(all[id]!, normalize(given)) : normalize(given);
   stored.write({ ...all, [id]: list });

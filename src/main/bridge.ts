@@ -146,7 +146,7 @@ export const REQUESTS = {
   // The save editor
   "pokemon-edit-open": request<[place: Place], EditOpened>(),
   "pokemon-edit-save": request<
-    [payload: Pick<EditOpened, "place" | "identity" | "opened" | "values">],
+    [payload: Pick<EditOpened, "game" | "place" | "identity" | "opened" | "values">],
     EditSaved
   >(),
 
@@ -209,7 +209,7 @@ export const REQUESTS = {
   "jukebox-miror-model": request<[], ShownModel | null>(),
   "jukebox-miror-clip": request<[index: number], BakedClip>(),
   "jukebox-playlists": request<[], Playlists>(),
-  "jukebox-playlists-save": request<[list: Playlists], Playlists>(),
+  "jukebox-playlists-save": request<[list: Playlists, game: string], Playlists>(),
   "jukebox-window-open": request<[snapshot: Snapshot | null], true>(),
   "jukebox-window-take": request<[], Snapshot | null>(),
   "jukebox-window-report": request<[snapshot: Snapshot | null], void>(),

@@ -1,6 +1,6 @@
 import type { StateRecord } from "../main/state-record.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
-import { setCurrent } from "./record.ts";
+import { chosenGame, current, setCurrent } from "./record.ts";
 
 /**
  * One drawing of the whole page, in the order that matters: a later step may rely on what an earlier one
@@ -50,11 +50,23 @@ export function onDraw(step: DrawStep, draw: Draw): void {
   drawings.get(step)?.push(draw);
 }
 
+const gameFollowers: (() => void)[] = [];
+
+/**
+ * Runs when another game has been chosen, before it is drawn. Any page or dialog may be open then: an update of both
+ * games chooses the other one by itself, and comes back.
+ */
+export function onGameChange(follow: () => void): void {
+  gameFollowers.push(follow);
+}
+
 /** Draws the whole page from a record. */
 export function refresh(record: StateRecord): void {
   // Hidden until now: laying the page out before it has anything to show would cost a tenth of a second.
   document.body.hidden = false;
+  const before = current();
   setCurrent(record);
+  if (before && chosenGame(before).id !== chosenGame(record).id) for (const follow of gameFollowers) follow();
   for (const step of inJukeboxWindow() ? JUKEBOX_WINDOW_STEPS : STEPS) {
     for (const draw of drawings.get(step) ?? []) draw(record);
   }

@@ -1,7 +1,7 @@
 import type { GameVersions, StateRecord } from "../main/state-record.ts";
 import type { Feature } from "../settings/games.ts";
 import { element, setText } from "./dom.ts";
-import { onDraw } from "./draw.ts";
+import { onDraw, onGameChange } from "./draw.ts";
 import { resetLog } from "./log-drawer.ts";
 import { setMessage } from "./message-bar.ts";
 import { currentPage, pages, showPage } from "./navigation.ts";
@@ -9,7 +9,6 @@ import { chosenGame, gameHas } from "./record.ts";
 import { services } from "./services.ts";
 import { renderActivity } from "./task-status.ts";
 
-let gameDrawn: string | null = null;
 let pokedexKeyDrawn: string | null = null;
 
 /** Two records have the same key exactly when the Pokédex would read the same from them. */
@@ -33,15 +32,12 @@ export function pokedexKey(record: StateRecord): string {
 
 /** Pages that read the chosen game's disc start over when what they read has changed. */
 function resetPages(record: StateRecord): void {
-  const game = chosenGame(record).id;
   const key = pokedexKey(record);
-  if (gameDrawn !== null && game !== gameDrawn) services.tekoJukebox.reset();
   if (pokedexKeyDrawn !== null && key !== pokedexKeyDrawn) {
     services.tekoPokedex.reset();
     services.tekoCustomize.reset();
     services.tekoPokemon.resetDex();
   }
-  gameDrawn = game;
   pokedexKeyDrawn = key;
 }
 
@@ -64,6 +60,7 @@ let directPlayShown: string | null = null;
 onDraw("log-reset", ({ logResetSequence }) => {
   if (Number.isFinite(logResetSequence)) resetLog(logResetSequence);
 });
+onGameChange(() => services.tekoJukebox.reset());
 onDraw("chosen-game", resetPages);
 onDraw("chosen-game", applyFeatureGate);
 onDraw("platform", (record) => setText(element("platform-name"), record.platform.name));

@@ -3,6 +3,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { cache } from "lit-html/directives/cache.js";
 import { teko } from "../../page/bridge.ts";
 import { element } from "../../page/dom.ts";
+import { onGameChange } from "../../page/draw.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
 import { pageWaiting } from "../../page/parts/page-states.ts";
 import { loadTeamData } from "../../teams/page/team-data.ts";
@@ -138,6 +139,11 @@ takeDrops(root);
 teko.onOnline((state) => {
   takeState(state);
   poll.wake();
+});
+// Which stories can be joined, and which replays watched, goes by the game.
+onGameChange(() => {
+  void askTogether();
+  if (held.mode === "replays") loadReplays();
 });
 teko.onTogether(takeTogether);
 teko.onReplays(() => held.mode === "replays" && loadReplays());

@@ -1,6 +1,7 @@
 /** What the Pokémon page holds, and the few things that every part of it does: say something, read again, draw. */
 import { teko } from "../../page/bridge.ts";
 import { errorText } from "../../page/errors.ts";
+import { chosenGame, current } from "../../page/record.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import type { LocalTradesView } from "../../trades/local/view.ts";
 import type { OnlineTradesView } from "../../trades/online/view.ts";
@@ -59,7 +60,10 @@ export function selectedPokemon(): PagePokemon | null {
 const NAMES_WAIT_MS = 200;
 
 async function read(): Promise<void> {
+  const chosen = chosenGame(current()).id;
+  const isLate = () => chosen !== chosenGame(current()).id;
   const view = await teko.pokemonPage();
+  if (isLate()) return;
   const before = held.view;
   const tradesBefore = before?.trades;
   const names = readDex(view.game);
@@ -67,6 +71,7 @@ async function read(): Promise<void> {
     await Promise.race([names, new Promise((late) => setTimeout(late, NAMES_WAIT_MS))]);
     if (isReadingDex()) void names.then(redraw);
   }
+  if (isLate()) return;
   // A view of the trades that was pushed while the names were read is the newer.
   if (before && before.trades !== tradesBefore) view.trades = before.trades;
   held.view = view;

@@ -2,9 +2,9 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { element, find } from "../../page/dom.ts";
+import { onGameChange } from "../../page/draw.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
 import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
-import { chosenGame, current } from "../../page/record.ts";
 import { ecardPanel, refreshEcards } from "../ecards/page/ecard-panel.ts";
 import { setGameRunning } from "../editor/page/pokemon-editor.ts";
 import { importMenu } from "../import/page/import-menu.ts";
@@ -143,11 +143,15 @@ teko.onLocalTrades((view) => {
   follow("local", [view.trade?.sides.map(({ taken, given }) => [taken, given]), view.history[0]?.tradeId]);
 });
 
+// Every request goes to the chosen game's save: the other's Pokémon must not stand there to be pressed.
+onGameChange(() => {
+  Object.assign(held, { view: null, local: null, selection: null });
+  setStatus("");
+  if (held.shown) readSave();
+});
+
 export function show(): void {
   held.shown = true;
-  // Every request goes to the chosen game's save: the other's Pokémon must not stand there to be pressed.
-  if (held.view && held.view.game !== chosenGame(current()).id)
-    Object.assign(held, { view: null, local: null });
   redraw();
   readSave();
   teko.shadowtradeSync().then(refresh, ignore);

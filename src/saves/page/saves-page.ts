@@ -4,7 +4,7 @@ import type { SaveBackup, SaveSlot, StateRecord } from "../../main/state-record.
 import { runAction } from "../../page/actions.ts";
 import { teko } from "../../page/bridge.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
-import { onDraw, sync } from "../../page/draw.ts";
+import { onDraw, onGameChange, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { currentPage, onPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
@@ -136,6 +136,7 @@ onPage("saves", {
     renderBackups(record);
   },
 });
+onGameChange(() => setText(element("save-slot-note"), ""));
 onClick("new-save-slot", () => act("new"));
 onClick("backup-saves", () => runAction("backupSaves"));
 onClick("open-backups", () => runAction("openBackups"));

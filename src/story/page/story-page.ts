@@ -3,7 +3,7 @@ import { html, nothing, render } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { teko } from "../../page/bridge.ts";
 import { element } from "../../page/dom.ts";
-import { onDraw } from "../../page/draw.ts";
+import { onDraw, onGameChange } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { needsDisc, pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
 import { current as record } from "../../page/record.ts";
@@ -29,6 +29,8 @@ const VIEWS: [view: View, label: string, placeholder: string][] = [
 const page = element("page-story");
 let visible = false;
 let loading = false;
+/** Another game was chosen since the reading under way began. */
+let overtaken = false;
 let failure = "";
 let typing: ReturnType<typeof setTimeout> | undefined;
 
@@ -148,8 +150,8 @@ render(
 drawWith(drawPart);
 
 async function read(): Promise<void> {
-  const game = chosenGame();
   loading = true;
+  overtaken = false;
   failure = "";
   if (!editor.state) redrawAll();
   try {
@@ -159,7 +161,7 @@ async function read(): Promise<void> {
   }
   loading = false;
   redrawAll();
-  if (visible && game !== chosenGame()) await read();
+  if (visible && overtaken) await read();
 }
 
 export function show(): void {
@@ -171,6 +173,15 @@ export function hide(): void {
   visible = false;
   void flush();
 }
+
+onGameChange(() => {
+  overtaken = true;
+  element<HTMLDialogElement>("story-delete-dialog").close();
+  if (!visible) return;
+  // A field gives up what was typed into it as it is left, which must be while its own story is loaded.
+  page.querySelector<HTMLElement>("input:focus")?.blur();
+  show();
+});
 
 // A disc that is chosen from this page is read at once.
 let disc = record()?.config.rom;

@@ -3,7 +3,7 @@ import type { StateRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
 import { closeModal, showDialog } from "../../page/dialogs.ts";
 import { button, element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
-import { onDraw, refresh } from "../../page/draw.ts";
+import { onDraw, onGameChange, refresh } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { current } from "../../page/record.ts";
 import { saveSettings } from "../../page/settings/settings-save.ts";
@@ -85,6 +85,8 @@ async function apply(): Promise<void> {
   }
 }
 
+// It asks about one game's save, and its button changes the chosen one's.
+onGameChange(() => element<HTMLDialogElement>("randomizer-dialog").close());
 onClick("randomizer-new-seed", () => void takeNewSeed().catch(showError));
 onClick("randomizer-spoilers", () => void teko.randomizerSpoilers().catch(showError));
 onClick("randomizer-apply", askBeforeApplying);

@@ -1,7 +1,7 @@
 import { teko } from "../../../page/bridge.ts";
 import { showDialog } from "../../../page/dialogs.ts";
 import { element, onClick, setText } from "../../../page/dom.ts";
-import { sync } from "../../../page/draw.ts";
+import { onGameChange, sync } from "../../../page/draw.ts";
 import { messageText, setMessage, showError } from "../../../page/message-bar.ts";
 import { chosenGame, current } from "../../../page/record.ts";
 import { runWizardAction } from "../../../play/page/setup-actions.ts";
@@ -103,6 +103,11 @@ async function confirmSteamDialog(): Promise<void> {
 }
 
 onClick("steam-add-confirm", () => void confirmSteamDialog().catch(showError));
+// It names one game, and would add and play the other.
+onGameChange(() => {
+  playAfterSteam = false;
+  dialog.close();
+});
 dialog.addEventListener("close", () => {
   if (!playAfterSteam) return;
   playAfterSteam = false;

@@ -4,6 +4,7 @@ import { classMap } from "lit-html/directives/class-map.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import { teko } from "../../../page/bridge.ts";
 import { errorText } from "../../../page/errors.ts";
+import { chosenGame, current } from "../../../page/record.ts";
 import { saver } from "../../../page/saving.ts";
 import { drop, FAVORITES, find, isFavorite, move, type Playlists, toggleFavorite } from "../../playlists.ts";
 import type { Track } from "../../tracks.ts";
@@ -15,7 +16,7 @@ import { marksOf, songButton } from "./song-row.ts";
 const NOT_SAVED = "The playlists could not be saved: ";
 
 const saving = saver({
-  send: () => teko.jukeboxSavePlaylists(state.playlists),
+  send: () => teko.jukeboxSavePlaylists(state.playlists, chosenGame(current()).id),
   saved(playlists) {
     // Without a list another game has been chosen meanwhile.
     if (state.tracks) update({ playlists, notice: state.notice.startsWith(NOT_SAVED) ? "" : state.notice });

@@ -33,7 +33,13 @@ export function takeTogether(next: TogetherSnapshot): void {
   redraw();
 }
 
-export const askTogether = (): Promise<void> => teko.togetherState().then(takeTogether, () => {});
+let asked = 0;
+
+export async function askTogether(): Promise<void> {
+  const turn = ++asked;
+  const answer = await teko.togetherState().catch(() => null);
+  if (answer && turn === asked) takeTogether(answer);
+}
 
 function fail(error: unknown): void {
   failure = errorText(error);

@@ -21,7 +21,13 @@ function takeList(answer: ReplaysState): void {
 }
 
 const changeList = (answer: Promise<ReplaysState>): void => void answer.then(takeList, showFailure);
-export const loadReplays = (): void => changeList(teko.replaysList());
+let listsAsked = 0;
+
+export function loadReplays(): void {
+  const turn = ++listsAsked;
+  teko.replaysList().then((answer) => turn === listsAsked && takeList(answer), showFailure);
+}
+
 const showFile = (file: string | null): void => void teko.replaysShow(file).catch(showFailure);
 
 /** Without paths, the main process asks which files. */

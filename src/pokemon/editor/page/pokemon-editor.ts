@@ -24,11 +24,11 @@ const changed = ({ opened, values }: Session): boolean =>
 
 async function save(editor: Session): Promise<void> {
   if (editor.saving) return;
-  const { place, identity, opened } = editor.opened;
+  const { game, place, identity, opened } = editor.opened;
   editor.saving = true;
   editor.redraw();
   try {
-    const saved = await teko.pokemonEditSave({ place, identity, opened, values: editor.values });
+    const saved = await teko.pokemonEditSave({ game, place, identity, opened, values: editor.values });
     if (session === editor) editor.root.close();
     editor.onSaved?.(saved);
   } catch (error) {

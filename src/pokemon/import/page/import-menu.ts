@@ -1,5 +1,6 @@
 import { html, nothing, render } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
+import { onGameChange } from "../../../page/draw.ts";
 import { chosenGame, current } from "../../../page/record.ts";
 import { refresh, setStatus, showFailure } from "../../page/held.ts";
 import { readDex, tradeNames } from "../../page/names.ts";
@@ -98,6 +99,10 @@ export function importMenu(): HTMLElement {
     );
   }
 
+  onGameChange(() => {
+    problems = {};
+    root.querySelector<HTMLElement>(":popover-open")?.hidePopover();
+  });
   draw();
   return root;
 }

@@ -189,7 +189,13 @@ describe("another game is chosen", SLOW, () => {
   });
 });
 
-/** The pages in the order of the shoulder buttons, and what A is pressed on to see more of each. */
+const BUTTONS: Partial<Record<string, string>> = { changelog: "#open-changelog", settings: "#settings-cog" };
+const DIALOGS: Partial<Record<string, string[]>> = {
+  online: [".party-edit"],
+  pokemon: ["text=Edit Pokémon"],
+};
+
+/** The pages, and what A is pressed on to see more of each. */
 const ROUND: [page: string, ...more: string[]][] = [
   ["play"],
   ["saves"],
@@ -197,7 +203,7 @@ const ROUND: [page: string, ...more: string[]][] = [
   ["pokedex"],
   ["pokemon", "#pokemon-storage .sprite-tile", "#pokemon-storage button:has-text('Boxes')"],
   ["jukebox", "#jukebox-tab-favorites", "#jukebox-tab-sfx", "#jukebox-tab-music", ".song-button"],
-  ["customize", "#customize-heroes button >> nth=-1"],
+  ["customize", "#customize-heroes button", "#customize-heroes button >> nth=-1"],
   [
     "story",
     "#story-views button >> nth=1",
@@ -222,22 +228,29 @@ test.each([
     const pad = await plugInController(page);
     const shown = () => page.locator("html").getAttribute("data-page");
     const unreached: string[] = [];
+    /** For a control that the directions have been shown to lead to. */
+    async function pressA(control: string): Promise<void> {
+      await page.locator(control).first().focus();
+      await pad("confirm");
+    }
     async function lookAround(where: string, within = "body"): Promise<void> {
       await allAnswered(page);
-      const t = Date.now();
-      const u = await unreachedControls(page, within);
-      console.log("LOOK", size.width, where, Date.now() - t, u.join("\nLOOK   ").replace(/\s\s+/g," "));
-      unreached.push(...u.map((one) => `${where}: ${one}`));
+      unreached.push(...(await unreachedControls(page, within)).map((one) => `${where}: ${one}`));
     }
 
-    for (const [steps, [name, ...more]] of ROUND.entries()) {
-      await pad(...Array<Input>(steps).fill("next"));
+    for (const [name, ...more] of ROUND) {
+      await pressA(BUTTONS[name] ?? `#nav-${name}`);
       expect(await shown()).toBe(name);
-      await lookAround(name);
+      if (!more.length) await lookAround(name);
       for (const control of more) {
-        await page.locator(control).first().focus();
-        await pad("confirm");
+        await pressA(control);
         await lookAround(`${name}, ${control}`);
+      }
+      if (DIALOGS[name]) {
+        for (const control of DIALOGS[name]) await pressA(control);
+        await page.locator("dialog[open] :focus").waitFor();
+        await lookAround(`${name}'s dialog`, "dialog[open]");
+        await pad("back");
       }
       if (name === "settings") {
         const tabs = await page.locator("#settings-tabs [data-tab]:visible").allInnerTexts();

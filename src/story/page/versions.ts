@@ -69,7 +69,10 @@ const saving = saver<GameVersions | null>({
       Object.assign(state, answer);
       if (editor.currentId) showOneOf(editor.currentId);
     }
-    setStatus({ text: `Saved. ${baseStatus(state, current())}`, kind: "saved" });
+    // A refusal that came after the change is still to be read.
+    setStatus(
+      told?.kind === "error" ? told : { text: `Saved. ${baseStatus(state, current())}`, kind: "saved" },
+    );
     redraw("list");
   },
   failed(error) {

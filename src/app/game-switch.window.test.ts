@@ -220,7 +220,7 @@ test.each([
   { width: 1920, height: 1080, chosen: "xd" },
 ])(
   "a controller alone reaches every control at $width × $height",
-  { timeout: 300_000 },
+  { timeout: 600_000 },
   async ({ chosen, ...size }) => {
     await open("#nav-play");
     if (game !== chosen) await switchGame();

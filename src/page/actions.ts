@@ -77,7 +77,6 @@ export async function action(method: ActionMethod): Promise<void> {
     const { id, name } = record.currentGame;
     if (method === "chooseRom" && id !== game) {
       setMessage(`That's your ${name} disc, so the launcher switched to ${name}.`);
-      services.refreshSteamBanner();
     }
   } catch (error) {
     if (stops > stopsBefore) setMessage(errorText(error));

@@ -153,6 +153,8 @@ async function read(): Promise<void> {
   loading = true;
   overtaken = false;
   failure = "";
+  // The other game's story must not stand there to be edited as this one's.
+  if (editor.state && editor.state.game !== chosenGame() && (await flush())) editor.state = null;
   if (!editor.state) redrawAll();
   try {
     await load();

@@ -17,7 +17,7 @@ const [{ livedInWorld }, { launchIn }] = await Promise.all([
 ]);
 if (!existsSync(folder))
   console.log("Making a world with two discs, their games and saves. That takes a moment, once.");
-const world = await livedInWorld(folder).catch((error: Error) => {
+const world = await livedInWorld(folder, { firstPlay: true }).catch((error: Error) => {
   console.error(error.message);
   process.exit(NO_WORLD);
 });

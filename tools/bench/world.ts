@@ -67,7 +67,7 @@ export async function world(): Promise<Row[]> {
   const env = { ...process.env, WORLD_CACHE: join(folder, "cache"), LAUNCHER_WORLD: join(folder, "world") };
   try {
     const plain = median([1, 2, 3].map((run) => buildAndCompile(join(folder, `port-${run}`))));
-    const make = `import("./world/index.ts").then((all) => all.livedInWorld(process.env.LAUNCHER_WORLD)).then((made) => made.close())`;
+    const make = `import("./world/index.ts").then((all) => all.livedInWorld(process.env.LAUNCHER_WORLD, { firstPlay: true })).then((made) => made.close())`;
     const making = took(() =>
       execFileSync(process.execPath, ["--import", "tsx", "--eval", make], { cwd: ROOT, env }),
     );

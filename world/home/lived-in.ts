@@ -8,7 +8,8 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
+import { fileURLToPath } from "node:url";
 import { isRecord } from "../../src/rules/values.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { madeOnce, runApart } from "../cache/cache.ts";
@@ -56,6 +57,20 @@ export function prepareWorlds(): ReturnType<typeof makeAll> {
   return made;
 }
 
+async function makeHeroFiles(game: GameId): Promise<string> {
+  const [maker, disc] = [new URL("./hero-files.ts", import.meta.url), await fullDisc(game)];
+  const print = fingerprint([fileURLToPath(maker)], [basename(dirname(disc))]);
+  return madeOnce(`hero-files-${game}`, print, (folder) => runApart(maker, game, disc, folder));
+}
+
+let played: Promise<string[]> | undefined;
+
+/** Makes what each game's first play leaves in the data folder: it costs more than all the rest of most tests. */
+export function prepareFirstPlays(): Promise<string[]> {
+  played ??= Promise.all(GAMES.map(makeHeroFiles));
+  return played;
+}
+
 /** Lays both full discs into a world's home. They are the shared files under a second name: replace, don't change them. */
 export async function putFullDiscs({ discs }: Places): Promise<void> {
   for (const game of GAMES) {
@@ -81,7 +96,13 @@ function merged(under: Preferences, over: Preferences): Preferences {
 const readJson = <Value>(file: string, otherwise: Value): Value =>
   existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : otherwise;
 
-type Choices = { game?: GameId; settings?: Preferences; preferences?: Preferences };
+type Choices = {
+  game?: GameId;
+  settings?: Preferences;
+  preferences?: Preferences;
+  /** Leaves the heroes' models for the launcher to make, as before a game's first play. */
+  firstPlay?: boolean;
+};
 
 /**
  * The world of someone who has played for long: both discs chosen, both games built, and all that the `*.home.ts`
@@ -89,7 +110,7 @@ type Choices = { game?: GameId; settings?: Preferences; preferences?: Preference
  */
 export async function livedInWorld(
   folder: string,
-  { preferences = {}, ...choices }: Choices = {},
+  { preferences = {}, firstPlay = false, ...choices }: Choices = {},
 ): Promise<World> {
   const { games, furnishings } = await prepareWorlds();
   const places = placesIn(folder);
@@ -101,6 +122,8 @@ export async function livedInWorld(
   writeFileSync(preferencesFile, JSON.stringify(chosen));
   writeFileSync(list, JSON.stringify([...all.keys()]));
   await putFullDiscs(places);
+  if (!firstPlay)
+    for (const left of await prepareFirstPlays()) cpSync(left, places.data, { recursive: true });
   const port = join(folder, "port");
   rmSync(port, { recursive: true, force: true });
   cpSync(join(games, "port"), port, { recursive: true });

@@ -1,4 +1,4 @@
 /** Makes the full discs and the lived-in world ahead of the tests, none of which should spend its time on that. */
-import { prepareWorlds } from "./lived-in.ts";
+import { prepareFirstPlays, prepareWorlds } from "./lived-in.ts";
 
-await prepareWorlds();
+await Promise.all([prepareWorlds(), prepareFirstPlays()]);

@@ -25,7 +25,7 @@ test.each([
 ] as const)("%s plays as %s, and the game takes the hero's files", async (game, story, label, loaded) => {
   const folder = mkdtempSync(join(tmpdir(), "A hero's world "));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  const world = await livedInWorld(folder, { game });
+  const world = await livedInWorld(folder, { game, firstPlay: true });
   onTestFinished(world.close);
   writeFileSync(join(world.data, "hero-looks.json"), JSON.stringify({ story }));
   const { page, close } = await openLauncher(world);

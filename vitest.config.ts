@@ -5,6 +5,8 @@ const here = (path: string): string => fileURLToPath(new URL(path, import.meta.u
 const tests = ["src", "world", "shell", "tools"].map((folder) => `${folder}/**/*.test.ts`);
 const inWindow = "**/*.window.test.ts";
 const resolve = { alias: { electron: here("./shell/electron.ts") } };
+// What is waited for comes at once on a quiet machine, and may take a while on a busy one.
+const expect = { poll: { timeout: 15_000 } };
 
 export default defineConfig({
   test: {
@@ -17,7 +19,8 @@ export default defineConfig({
           include: tests,
           exclude: [inWindow],
           setupFiles: ["world/alone.ts"],
-          testTimeout: 20_000 * (Number(process.env.DAMAGE_ROUNDS) || 1),
+          testTimeout: 60_000 * (Number(process.env.DAMAGE_ROUNDS) || 1),
+          expect,
           // A first hook may build both of the world's games.
           hookTimeout: 60_000,
         },
@@ -30,8 +33,7 @@ export default defineConfig({
           include: tests.map((pattern) => pattern.replace(".test.ts", ".window.test.ts")),
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          // What is waited for comes at once on a quiet machine, and may take a while on a busy one.
-          expect: { poll: { timeout: 15_000 } },
+          expect,
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

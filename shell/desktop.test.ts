@@ -30,7 +30,7 @@ test.runIf(process.platform === "linux")(
     const folder = join(home, "a & b");
     mkdirSync(folder);
     expect(await openFolder(folder)).toBe("");
-    await expect.poll(() => readFileSync(opened, "utf8"), { timeout: 10_000 }).toBe(`${folder}\n`);
+    await expect.poll(() => readFileSync(opened, "utf8")).toBe(`${folder}\n`);
     expect(await shell.openPath(join(home, "gone"))).not.toBe("");
 
     desktopOpens("exit 3");

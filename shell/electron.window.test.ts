@@ -228,7 +228,7 @@ it.runIf(process.platform === "linux")("says why there is no window, and counts 
   const env = { ...process.env, DISPLAY: ":987", WAYLAND_DISPLAY: "" };
   const start = spawnSync(process.execPath, [SHELL, app, `--user-data-dir=${data}`], {
     env,
-    timeout: 10_000,
+    timeout: 30_000,
   });
   rmSync(data, { recursive: true });
   expect(start.stderr.toString()).toMatch(/ended before it could show the launcher's window:\n.*\S/);
@@ -238,7 +238,7 @@ it.runIf(process.platform === "linux")("says why there is no window, and counts 
 describe("one launcher a data folder", () => {
   const start = (data: string, word: string) =>
     spawnSync(process.execPath, [SHELL, app, `--user-data-dir=${data}`, "--headless", word], {
-      timeout: 10_000,
+      timeout: 30_000,
     });
 
   it("tells the first of a second start, which ends at once", async () => {

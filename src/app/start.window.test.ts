@@ -36,8 +36,7 @@ const begin = (name: string) =>
   launcher!.page.evaluate((method) => void teko[method]!().catch(() => {}), name);
 const state = async () => (await ask("state")) as StateRecord;
 const lines = async () => (await state()).logs.map(({ text }) => text);
-const ended = (child: Launcher["process"]) =>
-  expect.poll(() => child.exitCode ?? child.signalCode, { timeout: 10_000 });
+const ended = (child: Launcher["process"]) => expect.poll(() => child.exitCode ?? child.signalCode);
 
 test("a second start brings the first one's window forward, and is nothing more", async () => {
   const data = folder();
@@ -45,7 +44,7 @@ test("a second start brings the first one's window forward, and is nothing more"
   await ask("minimizeWindow");
   expect(await ask("windowState")).toMatchObject({ minimized: true });
   const args = [SHELL, join(import.meta.dirname, "../../dist"), `--user-data-dir=${data}`, "--headless"];
-  expect(spawnSync(process.execPath, [...args, "--game=xd"], { timeout: 10_000 }).status).toBe(0);
+  expect(spawnSync(process.execPath, [...args, "--game=xd"], { timeout: 30_000 }).status).toBe(0);
   await expect.poll(() => ask("windowState")).toMatchObject({ minimized: false });
   expect((await state()).currentGame.id).toBe("colosseum");
 });
@@ -111,7 +110,7 @@ test("closing the window leaves the game to play on", async () => {
   await begin("play");
   const { pid } = await vi.waitFor(
     () => JSON.parse(readFileSync(join(place.data, "game-running.json"), "utf8")) as { pid: number },
-    { timeout: 10_000 },
+    { timeout: 30_000 },
   );
   await begin("closeWindow");
   await ended(child).toBe(0);

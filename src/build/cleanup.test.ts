@@ -5,6 +5,7 @@ import { withHooks } from "../../world/alone.ts";
 import { makeCheckout, writeFiles } from "../../world/port/checkout.ts";
 import { writeProgram } from "../../world/port/windows-program.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
+import { eventually } from "../../world/test-time.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
@@ -108,7 +109,7 @@ test("a task ends the removal in the background before it begins", async () => {
   const there = await exclusive("Build game", () => existsSync(join(place.home, "game.releases/old")));
   expect(there).toBe(true);
   removeOldVersionsInBackground();
-  await vi.waitFor(() => expect(existsSync(join(place.home, "game.releases/old"))).toBe(false));
+  await eventually(() => expect(existsSync(join(place.home, "game.releases/old"))).toBe(false));
 });
 
 test("the build tools go only from where every game plays without them", async () => {

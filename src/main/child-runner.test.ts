@@ -2,8 +2,10 @@ import { spawn } from "node:child_process";
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { standAlone, withHooks } from "../../world/alone.ts";
+import { eventually } from "../../world/test-time.ts";
+import type { ActivityEntry } from "./activity-log.ts";
 import { capture, launch } from "./child-runner.ts";
 import { sendEventsTo } from "./events.ts";
 import { useFolders } from "./folders.ts";
@@ -20,6 +22,8 @@ const program = (name: string, text: string): string => {
 };
 const sh = (script: string, label?: string, isGame?: boolean) =>
   launch("/bin/sh", ["-c", script], { cwd: folder }, label, isGame);
+/** A script's wait for the test, which lets it go on by making this file. */
+const until = (file: string): string => `while [ ! -e ${file} ]; do sleep 0.02; done`;
 const failure = (run: Promise<unknown>): Promise<TaskError> =>
   run.then(
     () => expect.unreachable(),
@@ -68,15 +72,20 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
   });
 
   test("shows a line that grows as one entry, and saves it once", async () => {
-    await sh("printf Unpack; sleep 0.15; printf ing; sleep 0.15; echo ' done'; sleep 0.15");
-    const writes = pushed.filter(([event]) => event === "log").map(([, entry]) => entry);
-    const growing = writes.filter((entry) => (entry as { stream: string }).stream === "stdout");
-    expect(growing.map((entry) => (entry as { text: string }).text)).toEqual([
-      "Unpack",
-      "Unpacking",
-      "Unpacking done",
-    ]);
-    expect(new Set(growing.map((entry) => (entry as { id: number }).id)).size).toBe(1);
+    const growing = () =>
+      pushed
+        .flatMap(([event, entry]) => (event === "log" ? [entry as ActivityEntry] : []))
+        .filter(({ stream }) => stream === "stdout");
+    const child = sh(
+      `printf Unpack; ${until("shown-1")}; printf ing; ${until("shown-2")}; echo ' done'; ${until("shown-3")}`,
+    );
+    for (const count of [1, 2, 3]) {
+      await eventually(() => expect(growing()).toHaveLength(count));
+      writeFileSync(join(folder, `shown-${count}`), "");
+    }
+    await child;
+    expect(growing().map(({ text }) => text)).toEqual(["Unpack", "Unpacking", "Unpacking done"]);
+    expect(new Set(growing().map(({ id }) => id)).size).toBe(1);
     expect(
       sessionLog()
         .read()
@@ -104,12 +113,12 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
     const run = failure(
       sh("sleep 60 & echo $! > inner; sh -c 'sleep 60 & echo $! > deeper; wait'", "Build game"),
     );
-    await vi.waitFor(() => expect(readFileSync(join(folder, "deeper"), "utf8")).toMatch(/\n/));
+    await eventually(() => expect(readFileSync(join(folder, "deeper"), "utf8")).toMatch(/\n/));
     const pids = ["inner", "deeper"].map((name) => Number(readFileSync(join(folder, name), "utf8")));
     expect(pids.map(alive)).toEqual([true, true]);
     expect(stopActive()).toBe(true);
     expect((await run).message).toBe("Build game terminated by SIGTERM. See the activity log.");
-    await vi.waitFor(() => expect(pids.map(alive)).toEqual([false, false]));
+    await eventually(() => expect(pids.map(alive)).toEqual([false, false]));
     expect([wasStopped(before), wasStopped(Date.now() + 1000), stopActive()]).toEqual([true, false, false]);
   });
 
@@ -218,31 +227,33 @@ describe.skipIf(process.platform === "win32")("the game", () => {
   test("plays on when the launcher ends, whatever it still prints", async () => {
     const game = program(
       "long",
-      "echo $$ > pid; while [ ! -e go ]; do sleep 0.02; done; echo one; echo two; echo three; echo saved > saved",
+      `echo $$ > pid; ${until("go")}; echo one; echo two; echo three; echo saved > saved`,
     );
     const launcher = join(folder, "launcher.mjs");
     const runner = new URL("./child-runner.ts", import.meta.url).href;
     writeFileSync(
       launcher,
       `import { launch } from ${JSON.stringify(runner)};
-       void launch(${JSON.stringify(game)}, [], { cwd: ${JSON.stringify(folder)} }, "Play", true);
-       setTimeout(() => process.kill(process.pid, "SIGKILL"), 300);`,
+       void launch(${JSON.stringify(game)}, [], { cwd: ${JSON.stringify(folder)} }, "Play", true);`,
     );
     const parent = spawn(process.execPath, ["--import", "tsx", launcher], { stdio: "ignore" });
+    await eventually(() => expect(readFileSync(join(folder, "pid"), "utf8")).toMatch(/\n/));
+    parent.kill("SIGKILL");
     await new Promise((ended) => parent.on("exit", ended));
     const pid = Number(readFileSync(join(folder, "pid"), "utf8"));
     expect(alive(pid)).toBe(true);
     writeFileSync(join(folder, "go"), "");
-    await vi.waitFor(() => expect(existsSync(join(folder, "saved"))).toBe(true), 2000);
+    await eventually(() => expect(existsSync(join(folder, "saved"))).toBe(true));
   });
 });
 
 describe.skipIf(process.platform === "win32")("a side command", () => {
   test("runs beside the child and answers what it printed", async () => {
-    const child = sh("sleep 0.1");
+    const child = sh(until("answered"));
     const answers = await Promise.all(["one", "two"].map((word) => capture("/bin/echo", [word], folder)));
     expect(answers).toEqual(["one", "two"]);
     expect(slots.active).not.toBeNull();
+    writeFileSync(join(folder, "answered"), "");
     await child;
   });
 
@@ -259,11 +270,11 @@ describe.skipIf(process.platform === "win32")("a side command", () => {
 // The last one: nothing starts after it.
 test.skipIf(process.platform === "win32")("quitting ends a build with all it started", async () => {
   const run = failure(sh("sleep 60 & echo $! > quit; wait", "Build game"));
-  await vi.waitFor(() => expect(readFileSync(join(folder, "quit"), "utf8")).toMatch(/\n/));
+  await eventually(() => expect(readFileSync(join(folder, "quit"), "utf8")).toMatch(/\n/));
   endTasksForQuit(() => false);
   expect((await run).message).toContain("SIGTERM");
   const compiler = Number(readFileSync(join(folder, "quit"), "utf8"));
-  await vi.waitFor(() => expect(alive(compiler)).toBe(false));
+  await eventually(() => expect(alive(compiler)).toBe(false));
   await expect(sh("true", "Build game")).rejects.toThrow("The launcher is closing.");
   await expect(capture("/bin/true", [])).rejects.toThrow("The launcher is closing.");
 });

@@ -1,8 +1,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { standAlone, withHooks } from "../../world/alone.ts";
+import { eventually } from "../../world/test-time.ts";
 import { launch } from "./child-runner.ts";
 import { sendEventsTo } from "./events.ts";
 import { useFolders } from "./folders.ts";
@@ -134,7 +135,7 @@ test("a task waits for old versions to be left alone", async () => {
 test.skipIf(process.platform === "win32")("Stop is no failure to explain or report", async () => {
   const offered = reportOffer();
   const build = exclusive("Build game", () => launch("/bin/sleep", ["9"], {}, "Build Pokémon Colosseum"));
-  await vi.waitFor(() => expect(stopActive()).toBe(true));
+  await eventually(() => expect(stopActive()).toBe(true));
   await expect(build).rejects.toThrow("Stopped before it was finished. Start it again whenever you like.");
   expect(lastLine()).toBe("✕ Build Pokémon Colosseum terminated by SIGTERM. See the activity log.");
   expect(reportOffer()).toEqual(offered);

@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { standAlone, withAdditions } from "../../world/alone.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { xdSave } from "../../world/saves/saves.ts";
+import { eventually } from "../../world/test-time.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { activityLog } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
@@ -58,7 +59,6 @@ afterEach(() => {
 
 const noteFile = () => join(place.data, "game-running.json");
 const logged = () => activityLog.snapshot().map(({ text }) => text);
-const eventually = (check: () => void) => vi.waitFor(check, { interval: 10, timeout: 4000 });
 
 /** A game that a launcher started before it closed. */
 async function leftRunning(game: GameId): Promise<ChildProcess> {

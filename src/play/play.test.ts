@@ -8,6 +8,7 @@ import { standAlone, withAdditions } from "../../world/alone.ts";
 import { askerOf } from "../../world/asking.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { colosseumSave } from "../../world/saves/saves.ts";
+import { eventually } from "../../world/test-time.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { activityLog } from "../main/log.ts";
 import { config } from "../main/preferences.ts";
@@ -64,7 +65,6 @@ const logged = () => activityLog.snapshot().map(({ text }) => text);
 /** What the game printed of a variable, once for each of its starts. */
 const given = (name: string) =>
   logged().flatMap((line) => (line.startsWith(`${name}=`) ? [line.slice(name.length + 1)] : []));
-const eventually = (check: () => void) => vi.waitFor(check, { interval: 10, timeout: 4000 });
 const noteFile = () => join(place.data, "game-running.json");
 const card = () => join(place.cards.colosseum, "card-a");
 

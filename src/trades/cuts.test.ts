@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
 import { putSave } from "../../world/saves/cards.ts";
+import { eventually } from "../../world/test-time.ts";
 import {
   candidate,
   census,
@@ -11,7 +12,7 @@ import {
   showAllArrivals,
   unfinished,
 } from "../../world/trading/counted-players.ts";
-import { eventually, withRoomServer } from "../../world/trading/trade-tests.ts";
+import { withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
 import { ids } from "../settings/games.ts";

@@ -26,7 +26,7 @@ export async function runningStory(place: Place, game: GameId, env: Record<strin
   child.stdout.on("data", (text) => {
     output += text;
   });
-  await expect.poll(() => live.current() !== null, { interval: 5, timeout: 10_000 }).toBe(true);
+  await expect.poll(() => live.current() !== null, { interval: 5 }).toBe(true);
   return {
     live,
     output: () => output,

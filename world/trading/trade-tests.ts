@@ -2,6 +2,7 @@ import { afterAll, beforeAll, onTestFinished, vi } from "vitest";
 import type { PokemonPlace } from "../../src/saves/pokemon/identity.ts";
 import { installedGames } from "../port/installed-game.ts";
 import { type RoomServer, startRoomServer } from "../servers/room-server.ts";
+import { eventually } from "../test-time.ts";
 import { type TradingPlayer, tradingPlayer } from "./trading-player.ts";
 
 /** What the tests of the trades share. */
@@ -26,9 +27,6 @@ export function playerWith(...saves: Parameters<typeof tradingPlayer>): TradingP
   onTestFinished(player.remove);
   return player;
 }
-
-export const eventually = <T>(check: () => T | Promise<T>): Promise<T> =>
-  vi.waitFor(check, { interval: 5, timeout: 15_000 });
 
 /** Tells the running game, and waits until it has done all of it. */
 export async function told(player: TradingPlayer, ...lines: string[]): Promise<void> {

@@ -16,6 +16,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vi
 import { makeResources } from "../../../world/port/releases.ts";
 import { makeTools, toolFiles, type WorldTools } from "../../../world/port/tools.ts";
 import { startServer, type WorldServer } from "../../../world/servers/server.ts";
+import { eventually } from "../../../world/test-time.ts";
 import { useFolders } from "../../main/folders.ts";
 import { environment } from "./build-environment.ts";
 import type { Inspection } from "./mac-report.ts";
@@ -110,7 +111,7 @@ test("lost files are named and the tools set up again in their place", async () 
     "Checking build tools…",
   ]);
   expect(privateReady(data, "linux")).toBe(true);
-  await vi.waitFor(() => expect(left()).toHaveLength(1));
+  await eventually(() => expect(left()).toHaveLength(1));
 });
 
 const without = (platform: string, name: string) => toolFiles(platform).filter((file) => file.name !== name);

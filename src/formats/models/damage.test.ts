@@ -3,6 +3,7 @@ import { dice } from "../../../world/bytes.ts";
 import { smallBody, smallModel } from "../../../world/models/bodies.ts";
 import { colosseumModel } from "../../../world/models/model.ts";
 import { type ImageSpec, sceneFile } from "../../../world/models/scene.ts";
+import { workedMs } from "../../../world/test-time.ts";
 import { parseClip, parseModel } from "./hsd-model.ts";
 import { colosseumPkx } from "./xd-model.ts";
 
@@ -33,7 +34,7 @@ test("damaged models are read or refused, soon", () => {
   const roll = dice(11);
   const whole = { colosseum: smallModel(), xd: smallModel("xd") };
   const word = () => 0x60 + roll((whole.colosseum.length - 0x80) / 4) * 4;
-  const start = performance.now();
+  const start = workedMs();
   let refused = 0;
   for (let run = 0; run < 3000; run++) {
     const xd = run % 8 === 0;
@@ -53,7 +54,7 @@ test("damaged models are read or refused, soon", () => {
     if (results.some((result) => result !== null)) refused++;
   }
   expect(refused).toBeGreaterThan(300);
-  expect(performance.now() - start).toBeLessThan(10_000);
+  expect(workedMs() - start).toBeLessThan(10_000);
 });
 
 test("a small file that names one picture thousands of times can't take all memory", () => {

@@ -22,7 +22,7 @@ async function customize(game: GameId, looksFile: string) {
   await page.locator("#nav-customize").click();
   await page.getByRole("button", { name: "Pause" }).dispatchEvent("click");
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  const saved = () => expect.poll(() => JSON.parse(readFileSync(file, "utf8")), { timeout: 10_000 });
+  const saved = () => expect.poll(() => JSON.parse(readFileSync(file, "utf8")));
   return { world, launcher, page, file, press, saved };
 }
 
@@ -47,7 +47,7 @@ test.each([
     await page.locator("#customize-stage.ready").waitFor();
     const before = await greenPixels(page);
     await page.getByLabel(`${part} colour`).fill("#10c020");
-    await expect.poll(() => greenPixels(page), { timeout: 10_000 }).toBeGreaterThan(before + 500);
+    await expect.poll(() => greenPixels(page)).toBeGreaterThan(before + 500);
     await press(`Play the story as ${label}`);
     await press(part);
     await page.getByLabel(`${part}: Lightness`).press("Home");

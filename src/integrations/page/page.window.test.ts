@@ -30,8 +30,7 @@ const read = (words: string | RegExp) =>
 const press = (name: string | RegExp) => shown.page.getByRole("button", { name, exact: true }).click();
 const play = () => shown.page.locator("#play-button").click();
 const count = (channel: Channel) => shown.requests.filter((request) => request.channel === channel).length;
-const asked = (channel: Channel, times = 1) =>
-  expect.poll(() => count(channel), { timeout: 15_000 }).toBe(times);
+const asked = (channel: Channel, times = 1) => expect.poll(() => count(channel)).toBe(times);
 
 const GAME_RUNS = { label: "Play Pokémon Colosseum", detail: "", percent: null, startedAt: 0 };
 

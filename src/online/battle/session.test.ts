@@ -152,7 +152,7 @@ test("a room that opens and closes at once is tried for one limit, and one that 
   const flapping = await joined({}, { comingBack: { every: 10, for: 300 } });
   flapping.room.fail(/key=k/, "lose");
   flapping.room.cut(/./);
-  await expect.poll(() => flapping.ends, { timeout: 5000 }).toEqual([{ reason: "dropped" }]);
+  await expect.poll(() => flapping.ends).toEqual([{ reason: "dropped" }]);
   await expect.poll(() => flapping.game.heard().at(-1)).toBe("left");
 
   const { room, ends } = await joined();

@@ -111,12 +111,12 @@ test("a trainer's model is drawn once for all its cards, and one that fails is l
   const ready = (within = "") => page.locator(`.se-portrait.ready ${within}`).count();
   await page.evaluate(script!.text);
   await page.evaluate(`drawCards("colosseum", [5, 9, 0, 5])`);
-  await expect.poll(ready, { timeout: 15_000 }).toBe(3);
+  await expect.poll(ready).toBe(3);
   await page.evaluate(`drawCards("colosseum", [9, 5, 5, 5])`);
   expect([await ready(), await ready("img"), asked()]).toEqual([4, 3, [5, 9]]);
 
   await page.evaluate(`drawCards("colosseum", [6, 7]), drawCards("xd", [6])`);
-  await expect.poll(() => ready("img"), { timeout: 15_000 }).toBe(1);
+  await expect.poll(() => ready("img")).toBe(1);
   expect(asked()).toEqual([5, 9, 6, 6]);
   await page.locator("body > div > canvas").waitFor({ state: "detached" });
 });

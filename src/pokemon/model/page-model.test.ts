@@ -56,7 +56,7 @@ test("an older game says why it can't trade while it runs, and its save isn't ch
   expect(pokemonPage()).toMatchObject({ source: "live", canTrade: true, notice: null });
   place.tell("entries 1");
   await expect
-    .poll(pokemonPage, { timeout: 15_000 })
+    .poll(pokemonPage)
     .toMatchObject({ canTrade: false, notice: expect.stringContaining("Update the game") });
 });
 

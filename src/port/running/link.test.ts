@@ -1,5 +1,6 @@
 import { connect, type Socket } from "node:net";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { eventually, workedMs } from "../../../world/test-time.ts";
 import { GameLink } from "./link.ts";
 import { createReader, DATA_MAX, formatLine, LINE_MAX, type LinkMessage, parseLine } from "./link-reader.ts";
 
@@ -46,11 +47,11 @@ describe("the messages of a stream", () => {
     });
     push(bytes(`live bytes=${DATA_MAX}\n`));
     const piece = Buffer.alloc(1024);
-    const started = performance.now();
+    const started = workedMs();
     for (let at = 0; at < DATA_MAX; at += piece.length) push(piece);
     expect(size).toBe(DATA_MAX);
     // Joined at each push it would take minutes.
-    expect(performance.now() - started).toBeLessThan(3000);
+    expect(workedMs() - started).toBeLessThan(3000);
     expect(push(bytes("b bytes=x\n"))).toBe("bad bytes=");
     expect(push(bytes("fine\n"))).toBe("bad bytes=");
   });
@@ -95,7 +96,6 @@ describe("the link with the game", () => {
     return state;
   }
   const hello = (more = "") => `hello link=1 token=${link.token}${more}\n`;
-  const eventually = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 2000 });
 
   test("welcomes the game, then sends what waited, then hears it", async () => {
     const heard: string[] = [];

@@ -6,6 +6,7 @@ import { fullSave, playedSave } from "../../../world/saves/played.ts";
 import { savedPokemon, TRAINERS, xdShadowRecord } from "../../../world/saves/pokemon.ts";
 import { firstCard, runningStory } from "../../../world/saves/running.ts";
 import type { SaveContent } from "../../../world/saves/saves.ts";
+import { eventually } from "../../../world/test-time.ts";
 import { copy } from "../../formats/bytes.ts";
 import type { GameId } from "../../settings/games.ts";
 import { RETAIL } from "../files/card-files.ts";
@@ -32,8 +33,7 @@ async function playing(game: GameId, content = playedSave(game), env = {}) {
   onTestFinished(story.stop);
   const onWaiting = vi.fn();
   const access = liveAccess({ game, live: story.live, cardTrainerId: TRAINERS[game].id, onWaiting });
-  const headIs = (head: object) =>
-    vi.waitFor(() => expect(story.live.current()?.head).toMatchObject(head), { interval: 5, timeout: 8000 });
+  const headIs = (head: object) => eventually(() => expect(story.live.current()?.head).toMatchObject(head));
   return { ...story, access, folder, onWaiting, headIs, tell: place.tell, model: access.read()!.model };
 }
 

@@ -5,7 +5,8 @@ import { installedGames } from "../../../world/port/installed-game.ts";
 import { putSave } from "../../../world/saves/cards.ts";
 import type { SavedPokemon } from "../../../world/saves/pokemon.ts";
 import { firstCard } from "../../../world/saves/running.ts";
-import { eventually, inBox, playerWith, told } from "../../../world/trading/trade-tests.ts";
+import { eventually } from "../../../world/test-time.ts";
+import { inBox, playerWith, told } from "../../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../../world/trading/trading-player.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 

@@ -4,7 +4,8 @@ import { putSave } from "../../../world/saves/cards.ts";
 import { fullSave } from "../../../world/saves/played.ts";
 import { firstCard } from "../../../world/saves/running.ts";
 import type { SaveContent } from "../../../world/saves/saves.ts";
-import { eventually, inBox, playerWith, told, withRoomServer } from "../../../world/trading/trade-tests.ts";
+import { eventually } from "../../../world/test-time.ts";
+import { inBox, playerWith, told, withRoomServer } from "../../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../../world/trading/trading-player.ts";
 
 const server = withRoomServer();
@@ -130,13 +131,15 @@ test("Ready is for the offer that the window shows, not for one that came while 
   for (const { desk } of [wes, michael]) desk.online.ready();
   for (const one of [wes, michael])
     await eventually(() => expect(one.log.join()).toContain("couldn't tell the server"));
-  end();
   await wes.desk.online.open("colosseum", null);
   await michael.desk.online.open("xd", room(wes)!.code);
   for (const { desk } of [wes, michael]) desk.online.offer(inBox(1));
   await shows(wes, { canReady: true });
   const seen = room(wes)?.peer?.offer?.hash;
+  // Not a moment between the two, in which a late try could finish it.
+  end();
   onTestFinished(server().fail(/ack$/, "hang"));
+  expect(wes.desk.online.view().journal).toHaveLength(1);
   void wes.desk.online.sync();
 
   michael.desk.online.offer(inBox(2));

@@ -1,7 +1,7 @@
 import type { Session, WebContents } from "electron";
 import { send } from "./browser.ts";
 
-/** The browser refuses every permission by itself; it is told of those that the launcher's handlers would give. */
+/** The browser is told which permissions the launcher's handlers would give, and then refuses every other. */
 
 type RequestHandler = Parameters<Session["setPermissionRequestHandler"]>[0];
 type CheckHandler = Parameters<Session["setPermissionCheckHandler"]>[0];
@@ -13,6 +13,7 @@ const PERMISSIONS = [
   ["media", "videoCapture"],
   ["midi", "midi"],
   ["clipboard-read", "clipboardReadWrite"],
+  ["clipboard-sanitized-write", "clipboardSanitizedWrite"],
 ] as const;
 
 let onRequest: RequestHandler = null;
@@ -37,6 +38,5 @@ async function isGiven(contents: WebContents, name: (typeof PERMISSIONS)[number]
 export async function givePermissions(contents: unknown, url: string): Promise<void> {
   const answers = await Promise.all(PERMISSIONS.map(([name]) => isGiven(contents as WebContents, name, url)));
   const permissions = PERMISSIONS.filter((_, index) => answers[index]).map(([, browsers]) => browsers);
-  if (permissions.length)
-    await send("Browser.grantPermissions", { origin: new URL(url).origin, permissions });
+  await send("Browser.grantPermissions", { origin: new URL(url).origin, permissions });
 }

@@ -147,6 +147,11 @@ test("the page loads nothing from elsewhere, and gets no permission", async () =
   expect(elsewhere.requests).toEqual([]);
 });
 
+test("the page may copy a text, but not read what others copied", async () => {
+  await launcher.page.evaluate(() => navigator.clipboard.writeText("ABC123"));
+  await expect(launcher.page.evaluate(() => navigator.clipboard.readText())).rejects.toThrow("denied");
+});
+
 test("a request from a frame is refused, even from one that got hold of the wire", async () => {
   const { page } = launcher;
   const session = await page.context().newCDPSession(page);

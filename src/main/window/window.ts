@@ -124,13 +124,18 @@ function keepMode(window: BrowserWindow): void {
   window.on("restore", asReported);
 }
 
+/** Electron asks even before a Copy button may write its text; reading the clipboard stays refused. */
+const isPermitted = (permission: string): boolean => permission === "clipboard-sanitized-write";
+
 /** The page shows itself and nothing else: no other address, window, frame or permission. */
 function keepToPage(window: BrowserWindow): void {
   window.webContents.setWindowOpenHandler(() => ({ action: "deny" }));
   window.webContents.on("will-frame-navigate", (details) => details.preventDefault());
   window.webContents.on("will-attach-webview", (event) => event.preventDefault());
-  session.defaultSession.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
+  session.defaultSession.setPermissionRequestHandler((_contents, permission, answer) =>
+    answer(isPermitted(permission)),
+  );
+  session.defaultSession.setPermissionCheckHandler((_contents, permission) => isPermitted(permission));
   // It would download its dictionaries.
   session.defaultSession.setSpellCheckerEnabled(false);
-  session.defaultSession.setPermissionCheckHandler(() => false);
 }

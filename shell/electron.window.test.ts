@@ -69,6 +69,9 @@ describe("the bridge", () => {
     expect(song).toEqual([true, 8_000_000, 0.5, "RIFF"]);
   });
 
+  it("refuses a view into a far larger buffer, all of which Electron would send", () =>
+    expect(ask("give-view")).rejects.toThrow("all 1000000 bytes behind a view of 4"));
+
   it.each([
     ["fail", "Error invoking remote method 'fail': Error: No such game."],
     ["nobody", "Error invoking remote method 'nobody': Error: No handler registered for 'nobody'"],

@@ -25,10 +25,16 @@ const ARRAYS = {
 
 const tagged = (kind: string, rest: Omit<Tagged, typeof TAG>): Tagged => ({ [TAG]: kind, ...rest });
 
+/** Node.js cuts its small buffers out of shared ones of up to this size. */
+const POOL = 64 * 1024;
+
 function bytesOf(value: ArrayBufferView | ArrayBuffer): Uint8Array {
-  return ArrayBuffer.isView(value)
-    ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
-    : new Uint8Array(value);
+  if (!ArrayBuffer.isView(value)) return new Uint8Array(value);
+  const { buffer, byteOffset, byteLength } = value;
+  if (buffer.byteLength - byteLength > POOL) {
+    throw new Error(`Electron would send all ${buffer.byteLength} bytes behind a view of ${byteLength}.`);
+  }
+  return new Uint8Array(buffer, byteOffset, byteLength);
 }
 
 function lift(value: unknown, parts: Uint8Array[]): unknown {

@@ -67,6 +67,7 @@ if (app.requestSingleInstanceLock()) {
       throw new Error("No such game.");
     });
     ipcMain.handle("give-function", () => () => {});
+    ipcMain.handle("give-view", () => new Uint8Array(1_000_000).subarray(0, 4));
     ipcMain.handle("push", (event, ...args) => event.sender.send("news", ...args));
     ipcMain.handle("from-main-frame", (event) => event.senderFrame === event.sender.mainFrame);
     ipcMain.handle("window", (event, method, ...args) =>

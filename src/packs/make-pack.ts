@@ -1,11 +1,12 @@
 /** Make a pack: one of the game's Pokémon as a pack to change by hand. */
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { discLooks } from "../formats/disc/sprites.ts";
 import { create } from "../formats/sound/pokemon-cries.ts";
 import { attempt, isThere } from "../main/files.ts";
 import { log } from "../main/log.ts";
 import { activeGame, config, requireFeature } from "../main/preferences.ts";
+import { renameOver } from "../main/rename.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { numberOf } from "../rules/values.ts";
 import { ENTRY_FILE, FILES, PACK_FILE, pokemonPacksDirectory } from "./pack-pokemon.ts";
@@ -79,7 +80,7 @@ export function makePokemonPack(given: unknown): MadePack {
     writeFileSync(join(staging, stem, ENTRY_FILE), asJson(describeRow(species, tables)));
     writeFileSync(join(originals, "README.txt"), readme(name));
     for (const [file, bytes] of originalsOf(rom, national)) writeFileSync(join(originals, file), bytes);
-    renameSync(staging, join(root, pack));
+    renameOver(staging, join(root, pack));
   } finally {
     rmSync(staging, { recursive: true, force: true });
   }

@@ -1,11 +1,12 @@
 /** Pictures finer than the game's sprites reach it as HD textures, named after the sprites made of them. */
-import { mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { GX } from "../../formats/textures/gx-texture.ts";
 import { png } from "../../formats/textures/png.ts";
 import { firstBytes, namesIn } from "../../main/files.ts";
 import { givingWay } from "../../main/give-way.ts";
 import { log } from "../../main/log.ts";
+import { renameOver } from "../../main/rename.ts";
 import { asError } from "../../main/task-error.ts";
 import { textureNames } from "../../port/textures/texture-names.ts";
 import { drawSprite, type Sprite } from "./sprite-art.ts";
@@ -42,7 +43,7 @@ async function makeAll(sets: readonly SpriteSet[], folder: string): Promise<bool
       if (!had.has(name) && !wanted.has(name)) {
         const { width, height, rgba } = drawSprite(sprite, scale);
         writeFileSync(join(folder, "making.tmp"), png(width, height, rgba, QUICKEST));
-        renameSync(join(folder, "making.tmp"), join(folder, name));
+        renameOver(join(folder, "making.tmp"), join(folder, name));
         made++;
       }
       wanted.add(name);

@@ -1,10 +1,11 @@
 /** Each Pokémon's pictures as the body of its SPRT chunk, kept from play to play: drawing them all takes seconds. */
 import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { imageStamp } from "../../formats/disc/image-file.ts";
 import { GX, textureSize } from "../../formats/textures/gx-texture.ts";
 import { attempt, namesIn } from "../../main/files.ts";
+import { renameOver } from "../../main/rename.ts";
 import type { Chunk } from "./chunks.ts";
 import { drawSprite, rgba8, type Sprite } from "./sprite-art.ts";
 
@@ -53,7 +54,7 @@ export function spriteStore(folder: string): (sprites: SpriteSet["sprites"]) => 
     mkdirSync(folder, { recursive: true });
     if (old) rmSync(join(folder, old), { force: true });
     writeFileSync(`${file}.tmp`, bytes);
-    renameSync(`${file}.tmp`, file);
+    renameOver(`${file}.tmp`, file);
     return true;
   }
 

@@ -1,8 +1,9 @@
 import { app } from "electron";
 import { broadcast } from "../../main/events.ts";
-import { fetchOutside } from "../../main/outside.ts";
+import { fetchWithin } from "../../main/outside.ts";
 import { config } from "../../main/preferences.ts";
 import { endpoint } from "../../main/room-server/address.ts";
+import { REQUEST_LIMIT } from "../../main/room-server/request.ts";
 import { slots } from "../../main/task-slots.ts";
 import { isPlayLabel } from "../../main/tasks.ts";
 import { binaryReady } from "../../port/checkout.ts";
@@ -35,7 +36,7 @@ export function setupTelemetry(): void {
   if (!app.isPackaged && !process.env.TEKO_TELEMETRY_URL) return;
   reporter = createReporter({
     url: endpoint(),
-    fetch: fetchOutside,
+    fetch: fetchWithin(REQUEST_LIMIT),
     sharing: () => config.settings.shareUsage,
     getPayload: heartbeatPayload,
     onCount(latest) {

@@ -10,7 +10,7 @@ import { formatEntries } from "../activity-log.ts";
 import { broadcast } from "../events.ts";
 import { attempt } from "../files.ts";
 import { activityLog, log, sessionLog, unfinishedLines } from "../log.ts";
-import { fetchOutside } from "../outside.ts";
+import { fetchWithin } from "../outside.ts";
 import { activeGame, config, portableRoot, saveConfig } from "../preferences.ts";
 import { type Home, redact, redactRecord, withoutLogin } from "../redact.ts";
 import type { ReportOffer } from "../state-record.ts";
@@ -33,6 +33,9 @@ type Offer = {
   gameName: string;
   at: number;
 };
+
+/** Enough for the largest report on a slow line. */
+const UPLOAD_LIMIT = 5 * 60_000;
 
 let offer: Offer | null = null;
 
@@ -134,7 +137,7 @@ export async function sendReport(input: {
   const { crashReport: file } = sent;
   const crashReport = file && attempt(() => readCrashReport(file));
   const { id } = await send({
-    fetch: fetchOutside,
+    fetch: fetchWithin(UPLOAD_LIMIT),
     url: endpoint(),
     report: {
       id: sent.id,

@@ -15,7 +15,7 @@ export type RoomAnswer = {
   body: unknown;
 };
 
-const REQUEST_LIMIT = 15_000;
+export const REQUEST_LIMIT = 15_000;
 const LARGEST_ANSWER = 4 * 1024 * 1024;
 
 async function readJson({ body }: Response): Promise<unknown> {

@@ -4,6 +4,7 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { zipContent, zipDirectory } from "../../formats/zip.ts";
 import { isThere } from "../../main/files.ts";
+import { fetchOutside } from "../../main/outside.ts";
 import { renameRetrying } from "../../main/rename.ts";
 import { type CatalogPack, MARKER } from "./language-packs.ts";
 
@@ -71,7 +72,7 @@ async function download(pack: CatalogPack, onProgress: Progress, silenceMs: numb
   let timer = setTimeout(giveUp, silenceMs);
   try {
     const headers = { "User-Agent": "teko-launcher" };
-    const answer = await fetch(pack.url, { headers, signal: silence.signal });
+    const answer = await fetchOutside(pack.url, { headers, signal: silence.signal });
     if (!answer.ok) throw new Error(`The language pack download returned HTTP ${answer.status}.`);
     const chunks: Uint8Array[] = [];
     let have = 0;

@@ -1,12 +1,12 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { shell } from "electron";
 import { speciesFromColosseum } from "../../generations/numbering.ts";
 import { writeWhole } from "../../main/atomic-file.ts";
 import type { Handlers } from "../../main/bridge.ts";
 import { attempt, readText } from "../../main/files.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/log.ts";
+import { openPath } from "../../main/open-folder.ts";
 import { activeGame, config, requireFeature } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { busy } from "../../main/task-slots.ts";
@@ -45,9 +45,7 @@ async function showSpoilers(): Promise<void> {
   };
   const file = join(dataFolder(), "Randomizer spoilers.txt");
   writeWhole(file, spoilerText(text, names, game));
-  const opened = shell.openPath(file);
-  // On Linux Electron's promise never settles.
-  if (process.platform !== "linux") await opened;
+  await openPath(file);
 }
 
 /** Empty without a disc: the Pokémon that the save holds still tell their species. */

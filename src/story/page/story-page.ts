@@ -2,7 +2,7 @@
 import { html, nothing, render } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { teko } from "../../page/bridge.ts";
-import { element } from "../../page/dom.ts";
+import { element, find } from "../../page/dom.ts";
 import { onDraw, onGameChange } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { needsDisc, pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
@@ -178,7 +178,7 @@ export function hide(): void {
 
 onGameChange(() => {
   overtaken = true;
-  element<HTMLDialogElement>("story-delete-dialog").close();
+  find<HTMLDialogElement>("story-delete-dialog")?.close();
   if (!visible) return;
   // A field gives up what was typed into it as it is left, which must be while its own story is loaded.
   page.querySelector<HTMLElement>("input:focus")?.blur();

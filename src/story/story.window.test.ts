@@ -73,6 +73,8 @@ test.each(GAMES)(
     await button(/^Pyrite Town Poké Mart/).click();
     await editor.getByLabel(/^Item to add/).selectOption("1");
     await button("Add to the shop").click();
+    // The word that it is saved would take the place of the refusal.
+    await says("1 shop changed");
     await button("Add to the shop").click();
     await says("The shop already sells that.");
     await type("Master Ball price", "999");

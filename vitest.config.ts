@@ -34,7 +34,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect,
-          maxWorkers: 4,
+          // A launcher with its browser keeps a little more than one core busy.
+          maxWorkers: "75%",
           sequence: { groupOrder: 1 },
         },
       },

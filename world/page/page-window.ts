@@ -33,13 +33,27 @@ type Options = {
   reducedMotion?: boolean;
 };
 
+const FEATURES_OFF = [
+  // Each window would start processes for an address bar that nobody uses.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  "SpareRendererForSitePerProcess",
+  // This list takes the place of Playwright's own, of which these bear on loading and closing pages.
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "PaintHolding",
+  "MediaRouter",
+  "OptimizationHints",
+  "NetworkTimeServiceQuerying",
+].join();
+
 /** The launcher's real page in a real browser, without a main process: the test answers its requests. */
 export async function pageWindows() {
   const folder = mkdtempSync(join(tmpdir(), "launcher-page-"));
   const [browser, bridge] = await Promise.all([
     chromium.launch({
       executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
-      args: ["--no-sandbox", "--enable-unsafe-swiftshader"],
+      args: ["--no-sandbox", "--enable-unsafe-swiftshader", `--disable-features=${FEATURES_OFF}`],
     }),
     build({
       entryPoints: [join(import.meta.dirname, "page-teko.ts")],

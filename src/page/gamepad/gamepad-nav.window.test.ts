@@ -37,7 +37,9 @@ it("goes from the first start to changed settings without a key touched", async 
   expect(await pad.focused()).toBe("battleSpeed");
   await pad.press("down", "confirm");
   await expect.poll(() => pad.saved()).toMatchObject({ battleSpeed: 1.7, quickMoves: false });
-  await pad.press("previous", "right", "down", "confirm", "confirm", "alternate");
+  await pad.press("previous", "right", "down", "down");
+  expect(await pad.focused()).toBe("textSpeed");
+  await pad.press("confirm", "confirm", "alternate");
   await expect.poll(() => pad.saved()).toMatchObject({ textSpeed: "fast", battleSpeed: 1.7 });
   await pad.press("back");
   expect(await pad.focused()).toBe("nav-play");

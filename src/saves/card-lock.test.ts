@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { useFolders } from "../main/folders.ts";
 import { sleep } from "../main/retry.ts";
-import { cardIsChanging, holdCard, playOnCard } from "./card-lock.ts";
+import { holdCard, playOnCard } from "./card-lock.ts";
 
 beforeAll(() => {
   const data = mkdtempSync(join(tmpdir(), "card-lock-"));
@@ -21,11 +21,9 @@ test("changes take turns, also after one has failed, and Play waits for them", a
   });
   const quick = holdCard("xd", () => done.push("quick"));
   const play = playOnCard("xd", async () => done.push("play"));
-  expect(cardIsChanging("xd")).toBe(true);
   await expect(slow).rejects.toThrow("No room.");
   await Promise.all([quick, play]);
   expect(done).toEqual(["slow", "quick", "play"]);
-  expect(cardIsChanging("xd")).toBe(false);
 });
 
 test("nobody gets a card while its game runs, but the other game's is free", async () => {

@@ -7,29 +7,25 @@ import type { GameId } from "../settings/games.ts";
  * it and keeps it until the game has ended; nobody gets it while that game runs.
  */
 
-type Lock = { last: Promise<unknown>; holders: number; playing: boolean };
+type Lock = { last: Promise<unknown>; playing: boolean };
 
-const free = (): Lock => ({ last: Promise.resolve(), holders: 0, playing: false });
+const free = (): Lock => ({ last: Promise.resolve(), playing: false });
 const locks: Record<GameId, Lock> = { colosseum: free(), xd: free() };
 
 /** Whether the card is its game's: it runs, or a play of it is being prepared. */
 export const gameHasCard = (game: GameId): boolean => locks[game].playing || runsFromBefore(game);
 
-/** Whether a change is under way or waits for its turn. */
-export const cardIsChanging = (game: GameId): boolean => locks[game].holders > 0;
-
 /** Changes a card once the changes asked before are done. `change` must not ask for the same card again. */
 export async function holdCard<T>(game: GameId, change: () => T | Promise<T>): Promise<T> {
   if (gameHasCard(game)) throw cardIsOpen(game);
   const lock = locks[game];
-  lock.holders++;
   const turn = lock.last.then(() => {
     // A game left running by an earlier launcher may have been found meanwhile.
     if (runsFromBefore(game)) throw cardIsOpen(game);
     return change();
   });
-  lock.last = turn.catch(() => {}).finally(() => lock.holders--);
-  return lock.last.then(() => turn);
+  lock.last = turn.catch(() => {});
+  return turn;
 }
 
 /** For a change that puts another save in the place of the one that is played. */

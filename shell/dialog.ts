@@ -34,7 +34,7 @@ export type MessageQuestion = Required<
   Pick<MessageBoxOptions, "type" | "title" | "message" | "detail" | "buttons" | "defaultId" | "checkboxLabel">
 > & { kind: "message"; checkboxChecked: boolean };
 
-export type Question = (FileQuestion | MessageQuestion) & { theme: string; game: string };
+type Question = (FileQuestion | MessageQuestion) & { theme: string; game: string };
 
 /** What the dialog's page asks while it is open. */
 export type Asks = {

@@ -48,6 +48,7 @@ const failures = await Promise.all([
     ".",
   ),
   step("floors", "--import", "tsx", "tools/floors.ts"),
+  step("unused files and exports", "node_modules/knip/bin/knip.js", "--no-progress"),
   step("build", "--import", "tsx", "tools/build.ts"),
 ]);
 failures.push(await step("the generated world", "--import", "tsx", "world/home/prepare.ts"));

@@ -22,7 +22,7 @@ function nextVersionFolder(): string | null {
 }
 
 /** What keeps Windows from building in `root`: by default in the folder of the next game version. */
-export function pathProblem(root?: string, platform: NodeJS.Platform = process.platform): PathProblem | null {
+function pathProblem(root?: string, platform: NodeJS.Platform = process.platform): PathProblem | null {
   if (platform !== "win32") return null;
   const place = root ?? nextVersionFolder();
   const portable = portableRoot();

@@ -12,10 +12,10 @@ import { removeDamaged, trimUnits } from "./unit-cache.ts";
 
 type Environment = NodeJS.ProcessEnv;
 
-export const directory = (data: string, env: Environment = process.env): string =>
+const directory = (data: string, env: Environment = process.env): string =>
   env.TEKO_COMPILER_CACHE_DIR || join(data, "compiler-cache");
 
-export const unitDirectory = (data: string, env?: Environment): string => join(directory(data, env), "units");
+const unitDirectory = (data: string, env?: Environment): string => join(directory(data, env), "units");
 
 export const executable = (
   data: string,
@@ -69,7 +69,7 @@ export const withoutCaches = (env: Environment): Environment =>
 export const trim = (data: string, { env, maxBytes }: { env?: Environment; maxBytes?: number } = {}) =>
   trimUnits(unitDirectory(data, env), maxBytes);
 
-export const removeDamagedUnits = (data: string, { env }: { env?: Environment } = {}): Promise<number> =>
+const removeDamagedUnits = (data: string, { env }: { env?: Environment } = {}): Promise<number> =>
   removeDamaged(unitDirectory(data, env));
 
 /** Empties both caches; the ccache program stays. */

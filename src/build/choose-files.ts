@@ -81,7 +81,7 @@ export async function chooseRom(sender: Sender): Promise<void> {
 }
 
 /** Whether a folder is another game's, now or since its first setup. */
-export function otherGameFolder(folder: string): boolean {
+function otherGameFolder(folder: string): boolean {
   const every = allFields(config);
   const others = ids().filter((id) => id !== config.game);
   return others

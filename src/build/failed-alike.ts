@@ -54,7 +54,7 @@ export function sameToolException(earlier: TaskError, error: TaskError): boolean
 export const compilerCrashSite = (line: string): string | null =>
   /^\s*(\S.*?:\d+:\d+): internal compiler error\b/i.exec(line)?.[1] ?? null;
 
-export function compilerCrashSites({ crashSites = [], output = [] }: TaskError): Set<string> {
+function compilerCrashSites({ crashSites = [], output = [] }: TaskError): Set<string> {
   const printed = output.map(compilerCrashSite).filter((site) => site !== null);
   return new Set([...crashSites, ...printed]);
 }

@@ -55,7 +55,7 @@ export function outOfSpaceError(error: TaskError, options: Folders): TaskError |
   );
 }
 
-export function forkFailedError(error: TaskError, platform: string = process.platform): TaskError | null {
+function forkFailedError(error: TaskError, platform: string = process.platform): TaskError | null {
   if (error.buildHint || !forkFailed(error, platform)) return null;
   return hinted(
     `Windows stopped the build tools from starting their own programs (${saidLine(error, FORK_FAILED)}). Windows Security's Mandatory ASLR setting usually causes this: open Windows Security, App & browser control, Exploit protection settings, and set "Force randomization for images (Mandatory ASLR)" back to "Use default (Off)". Then restart the computer and try again.`,
@@ -63,7 +63,7 @@ export function forkFailedError(error: TaskError, platform: string = process.pla
   );
 }
 
-export function dllInitFailedError(error: TaskError, platform: string = process.platform): TaskError | null {
+function dllInitFailedError(error: TaskError, platform: string = process.platform): TaskError | null {
   if (error.buildHint || !dllInitFailed(error, platform)) return null;
   return hinted(
     `Windows could not start some of the build's programs (${saidLine(error, DLL_INIT_FAILED)}; 0xC0000142 means a DLL failed to start inside them). Programs that put their own DLLs into every other program usually cause this: antivirus, overlays and screen recorders (such as MSI Afterburner or RivaTuner, Razer Synapse or Cortex, Nahimic, OBS) or custom Exploit protection settings. Close those programs, or add the launcher's folder to your antivirus's exclusions, restart the computer, and try again.`,

@@ -45,7 +45,7 @@ export async function removeOldVersions(shouldStop: ShouldStop = () => false): P
   }
 }
 
-export async function removeOldGameVersions(
+async function removeOldGameVersions(
   id: GameId,
   fields: GameFields,
   protect: readonly string[],

@@ -75,7 +75,7 @@ export function compilerCrashError(error: TaskError, details: CrashDetails): Tas
 
 const TELLING = /\bFAILED: |\wError: |Segmentation fault|failed due to signal|exited with code/;
 
-export function unstableBuildError(tries: readonly TaskError[], jobs: number): TaskError {
+function unstableBuildError(tries: readonly TaskError[], jobs: number): TaskError {
   const last = tries.at(-1);
   const steps = new Set(tries.map(failedStep).filter((step) => step !== null)).size;
   const said = saidLine(last, TELLING);

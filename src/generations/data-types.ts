@@ -143,7 +143,7 @@ export type Generation = GenerationFile & Readonly<{ colosseum: ColosseumFile }>
 
 /** The ways to a move beside levelling up, in the order in which they are listed. */
 export const MOVE_LISTS = ["tm", "tutor", "egg", "event", "sketch"] as const;
-export type MoveLists = Readonly<Partial<Record<(typeof MOVE_LISTS)[number], readonly number[]>>>;
+type MoveLists = Readonly<Partial<Record<(typeof MOVE_LISTS)[number], readonly number[]>>>;
 export type Learnset = MoveLists & Readonly<{ levelUp?: readonly LevelMove[] }>;
 
 export type FairyFile = Readonly<{
@@ -159,7 +159,7 @@ export type FairyFile = Readonly<{
 export type Fairy = FairyFile & Readonly<{ colosseum: Pick<ColosseumFile, "moves"> }>;
 
 /** Items go by the game's numbers. */
-export type LaterItem = Readonly<{
+type LaterItem = Readonly<{
   id: number;
   name: string;
   doc: string;

@@ -34,15 +34,15 @@ export const FAIRY_TYPE = 18;
 
 export const FIRST_NEW_MOVE = 355;
 /** The game's own 355 to 357 are Shadow Rush and two moves without names. */
-export const MOVE_OFFSET = 3;
+const MOVE_OFFSET = 3;
 
 /** The last National number of the game's own Pokémon. */
 export const OWN_LAST = 386;
 /** The row after the game's own 413. */
 export const FIRST_LATER_ROW = 413;
-export const SPECIES_OFFSET = 26;
+const SPECIES_OFFSET = 26;
 export const FIRST_GEN7 = 722;
-export const SPECIES_OFFSET_7 = 70;
+const SPECIES_OFFSET_7 = 70;
 export const FIRST_FORM = 10000;
 const FIRST_FORM_ROW = 748;
 const FIRST_GEN7_FORM_ROW = 878;

@@ -16,7 +16,7 @@ export const directory = (userData: string, game: unknown): string =>
   join(userData, "mods", "music", normalizeId(game));
 
 /** The song that a file plays for. */
-export function stemOf(name: string): string | null {
+function stemOf(name: string): string | null {
   const extension = extname(name);
   if (name.startsWith(".") || !EXTENSIONS.includes(extension.toLowerCase())) return null;
   return name.slice(0, -extension.length).toLowerCase();

@@ -28,7 +28,7 @@ import { storedRecord } from "./stored-record.ts";
 export type Preferences = ReturnType<typeof readPreferences>;
 
 /** Raised to show the setup guide once more to every player. */
-export const SETUP_GUIDE_VERSION = 1;
+const SETUP_GUIDE_VERSION = 1;
 
 /** The record in memory; start-up loads it before anything reads it. */
 export let config: Preferences;

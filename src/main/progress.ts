@@ -3,7 +3,7 @@
 export type Progress = { detail: string; percent: number | null };
 
 /** The share of one bar each of a build's three Ninja runs takes; each counts its steps from one. */
-export const BUILD_STAGES = [
+const BUILD_STAGES = [
   [0, 60],
   [60, 90],
   [90, 100],

@@ -3,7 +3,7 @@ type RetryError = Error & { permanent?: boolean; status?: number; code?: string 
 
 export const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
 
-export const retryableStatus = (status: number): boolean => status === 408 || status === 429 || status >= 500;
+const retryableStatus = (status: number): boolean => status === 408 || status === 429 || status >= 500;
 
 export function httpError(message: string, status: number): RetryError {
   return Object.assign(new Error(message), { status, permanent: !retryableStatus(status) });

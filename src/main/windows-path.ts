@@ -3,7 +3,7 @@ type Environment = NodeJS.ProcessEnv;
 const isPath = (name: string) => name.toUpperCase() === "PATH";
 
 /** The search path under whichever spelling the environment has it; Windows itself writes `Path`. */
-export function windowsPath(environment: Environment): string {
+function windowsPath(environment: Environment): string {
   if (typeof environment.PATH === "string") return environment.PATH;
   return environment[Object.keys(environment).find(isPath) ?? "PATH"] ?? "";
 }

@@ -27,7 +27,7 @@ export const FIRST_PAST_GAP = FIRST_PACK_ROW;
 
 export const FORM_FEMALE = 0x8000;
 
-export const packsDirectory = (data: string): string => join(data, "mods", "pokemon");
+const packsDirectory = (data: string): string => join(data, "mods", "pokemon");
 export const pokemonPacksDirectory = (): string => packsDirectory(dataFolder());
 
 /** The files' paths. */

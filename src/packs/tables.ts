@@ -76,7 +76,7 @@ export function machineMoves(dol: Uint8Array): number[] {
   return numbersIn([0, MACHINE_COUNT - 1]).map((index) => u16(dol, start + index * MACHINES.size));
 }
 
-export const readGameTables = (rom: string): PackTables =>
+const readGameTables = (rom: string): PackTables =>
   withDisc(rom, (disc) => {
     const data = dataSection(entries(disc.file("common.fsys")));
     const nameOf = messageNames(data);

@@ -28,7 +28,7 @@ const BUILDS: ReadonlySet<ActionMethod> = new Set([
 const TASKS: ReadonlySet<ActionMethod> = new Set([...BUILDS, "launchGame", "play", "playPrevious"]);
 
 /** Whether an action builds the game or needs its build tools. */
-export function needsBuild(method: ActionMethod): boolean {
+function needsBuild(method: ActionMethod): boolean {
   if (method !== "launchGame") return BUILDS.has(method);
   const record = current();
   if (!record) return false;

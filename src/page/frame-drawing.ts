@@ -12,7 +12,7 @@ import { renderActivity } from "./task-status.ts";
 let pokedexKeyDrawn: string | null = null;
 
 /** Two records have the same key exactly when the Pokédex would read the same from them. */
-export function pokedexKey(record: StateRecord): string {
+function pokedexKey(record: StateRecord): string {
   const { config } = record;
   const { settings } = config;
   return JSON.stringify([

@@ -144,7 +144,7 @@ function drawLog(): void {
 }
 
 /** However fast output comes, the log is drawn once a frame. */
-export function scheduleLogRender(): void {
+function scheduleLogRender(): void {
   if (redrawPending) return;
   redrawPending = true;
   requestAnimationFrame(drawLog);

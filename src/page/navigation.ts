@@ -28,7 +28,7 @@ export const pages = {
 } as const satisfies Record<string, PageEntry>;
 
 type PageKey = keyof typeof pages;
-export const pageOrder = Object.keys(pages) as PageKey[];
+const pageOrder = Object.keys(pages) as PageKey[];
 const entryOf = (key: PageKey): PageEntry => pages[key];
 
 type Hooks = { show?: () => void; hide?: () => void };

@@ -58,7 +58,7 @@ function titleOf(offer: ReportOffer): string {
 }
 
 /** Shows an offer to send the logs once, or withdraws the one shown when a new log has started. */
-export function showReportOffer(offer: ReportOffer | null): void {
+function showReportOffer(offer: ReportOffer | null): void {
   if (!offer) {
     if (reportOffer && !reportSent) closeReport();
     return;
@@ -155,7 +155,7 @@ export async function offerManualReport(): Promise<void> {
 }
 
 /** Switches the game to OpenGL and, after a play that failed, plays again. */
-export async function useOpengl(): Promise<void> {
+async function useOpengl(): Promise<void> {
   const offer = openglOffer();
   if (!offer) return;
   setOpenglOffer(null);

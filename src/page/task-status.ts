@@ -21,7 +21,7 @@ export function taskName(label: string | null | undefined): string {
   return NAMES.find(([matches]) => matches.test(label))?.[1] ?? label;
 }
 
-export function elapsed(startedAt: number, now = Date.now()): string {
+function elapsed(startedAt: number, now = Date.now()): string {
   const seconds = Math.max(0, Math.floor((now - startedAt) / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }

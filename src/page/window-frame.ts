@@ -10,7 +10,7 @@ const WINDOW_BUTTON = {
 } as const;
 
 /** The middle window button: maximize, restore or leave full screen. */
-export function renderWindowState(value: WindowState | null | undefined): void {
+function renderWindowState(value: WindowState | null | undefined): void {
   const state = value?.fullscreen ? "fullscreen" : value?.maximized ? "maximized" : "normal";
   const words = WINDOW_BUTTON[state];
   const button = element("window-maximize");

@@ -15,7 +15,7 @@ let failure: string | null = null;
 export const directPlayFailure = (): string | null => failure;
 
 /** What has to be done in the window first, or null. */
-export function directPlayBlocker(): string | null {
+function directPlayBlocker(): string | null {
   const { id } = activeGame();
   if (!binaryReady(config.repo, id)) return "the game is not set up yet.";
   try {

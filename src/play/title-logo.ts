@@ -33,7 +33,7 @@ export function readLogo(game: GameId, rom: string, { packFolder }: LogoOptions 
 }
 
 /** Another disc, language or pack logo gives another key, so a kept logo is never an old one. */
-export function cacheKey(game: GameId, rom: string, language = "en", packFolder?: PackFolder): string {
+function cacheKey(game: GameId, rom: string, language = "en", packFolder?: PackFolder): string {
   const { size, mtimeMs } = statSync(rom);
   const own = packLogoFile(packFolder);
   const ownTime = (own && statSync(own, { throwIfNoEntry: false })?.mtimeMs) ?? null;

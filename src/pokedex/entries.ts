@@ -16,7 +16,7 @@ export type Status = {
 };
 
 /** What a form may have of its own. */
-export type Facts = { types: string[]; stats: number[]; abilities: string[]; height: string; weight: string };
+type Facts = { types: string[]; stats: number[]; abilities: string[]; height: string; weight: string };
 
 /** One way to draw a Pokémon. One that changes what the Pokémon is has a `note`. */
 export type Look = { id: string; label: string; title?: string; note?: string; info?: Partial<Facts> };

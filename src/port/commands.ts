@@ -24,7 +24,7 @@ type Command = { command: string; args: string[]; cwd: string; env: Environment 
 const msysRoot = (env: Environment): string => env.MSYS2_ROOT || "C:\\msys64";
 
 /** Needed only by a Windows game that was built without its libraries linked in. */
-export const gameRuntimeFolders = (env: Environment): string[] => [`${msysRoot(env)}\\mingw64\\bin`];
+const gameRuntimeFolders = (env: Environment): string[] => [`${msysRoot(env)}\\mingw64\\bin`];
 
 /** The environment MSYS2's programs need; fails where its shell is missing. */
 function msysEnvironment(env: Environment): Environment {
@@ -43,7 +43,7 @@ function pythonCommand(platform: NodeJS.Platform, args: string[], cwd: string, e
 }
 
 /** The environment with what this game's build is told; Colosseum is the port's own default. */
-export function gameBuildEnvironment(env: Environment, game?: unknown): Environment {
+function gameBuildEnvironment(env: Environment, game?: unknown): Environment {
   const { TEKO_GAME: _, ...others } = env;
   return { ...others, ...get(game).buildEnv };
 }

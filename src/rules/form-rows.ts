@@ -28,7 +28,7 @@ const FIRST_ALOLA_ROW = 774;
 const ALOLA = [19, 20, 26, 27, 28, 37, 38, 50, 51, 52, 53, 74, 75, 76, 88, 89, 103, 105];
 
 /** Saves and teams hold these rows: one never changes its meaning. */
-export const FORMS: readonly Form[] = [
+const FORMS: readonly Form[] = [
   [748, 386, 1], // Deoxys
   [749, 386, 2],
   [750, 386, 3],

@@ -2,8 +2,6 @@ import { COLOSSEUM_RULES } from "../generations/numbering.ts";
 import { changesFrom, choose, GENERATIONS, type MechanicChanges } from "./mechanics.ts";
 import { listOf, oneOf, recordOf, wholeWithin } from "./values.ts";
 
-export { COLOSSEUM_RULES };
-
 /** What a room's format settles, in the order in which changes to it are listed. */
 export type FormatSettings = {
   level: number;
@@ -105,12 +103,12 @@ export const FORMATS: Readonly<Record<FormatId, { name: string; settings: Format
 };
 
 export const FORMAT_IDS: readonly FormatId[] = ["casual", "quarn", "hoenn", "gen3ou"];
-export const SETTINGS = Object.keys(CASUAL) as (keyof FormatSettings)[];
+const SETTINGS = Object.keys(CASUAL) as (keyof FormatSettings)[];
 
 export const LEVELS = [50, 100];
 export const SIZES = { single: [3, 6], double: [4, 6] };
-export const POOLS = ["any", "restricted", "legends", "ou"] as const;
-export const SLEEP = ["off", "stadium", "smogon"] as const;
+const POOLS = ["any", "restricted", "legends", "ou"] as const;
+const SLEEP = ["off", "stadium", "smogon"] as const;
 export const BATTLE_RULES = GENERATIONS;
 export const BEST_OF = [1, 3, 5];
 export const TIMERS = ["turnTime", "battleTime"] as const;
@@ -118,7 +116,7 @@ export const TIMERS = ["turnTime", "battleTime"] as const;
 export const TURN_TIMES = [0, 15, 30, 45, 60, 75, 90, 99];
 export const BATTLE_TIMES = [0, 5, 10, 15, 20, 30, 45, 60];
 /** Beside 0, which is no timer. */
-export const TIMER_RANGE = { turnTime: [10, 99], battleTime: [1, 99] } as const;
+const TIMER_RANGE = { turnTime: [10, 99], battleTime: [1, 99] } as const;
 
 const SWITCHES = SETTINGS.filter((key) => typeof CASUAL[key] === "boolean") as {
   [Key in keyof FormatSettings]: FormatSettings[Key] extends boolean ? Key : never;

@@ -21,7 +21,7 @@ export type Changer = { by: string; forms: readonly number[] };
 const ROTOM = 479;
 
 /** By the base's National number. */
-export const CHANGERS: Readonly<Record<number, Changer>> = {
+const CHANGERS: Readonly<Record<number, Changer>> = {
   386: { by: "Meteorite", forms: [386, 10748, 10749, 10750] },
   479: { by: "Rotom Catalog", forms: [479, 10753, 10754, 10755, 10756, 10757] },
   487: { by: "Griseous Orb", forms: [487, 10758] },

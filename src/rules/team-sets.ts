@@ -32,7 +32,7 @@ export const MOVE_LAST = 354;
 export const HIDDEN_ABILITY = 2;
 export const HIDDEN_POWER = 237;
 /** The trainer ID that every built Pokémon carries. */
-export const TRAINER = 0;
+const TRAINER = 0;
 
 export const STATS = ["HP", "Atk", "Def", "SpA", "SpD", "Spe"] as const;
 export const STAT_NAMES = ["HP", "Attack", "Defense", "Sp. Atk", "Sp. Def", "Speed"] as const;
@@ -54,7 +54,7 @@ export const LATER = [
 
 export const generationOf = (value: unknown): number => oneOf<number>(GENERATIONS, value, 3);
 
-export const lastMove = (generation: number): number =>
+const lastMove = (generation: number): number =>
   LATER.findLast((later) => later.generation <= generation)?.lastMove ?? MOVE_LAST;
 
 export function validSpecies(id: unknown, generation = 3): id is number {

@@ -31,7 +31,7 @@ export type ControlId = (typeof CONTROLS)[number]["id"];
 type Defaults = Readonly<Record<ControlId, readonly string[]>>;
 const defaultsOf = (kind: "keys" | "pads") =>
   Object.fromEntries(CONTROLS.map((control) => [control.id, control[kind] as readonly string[]])) as Defaults;
-export const DEFAULTS = defaultsOf("keys");
+const DEFAULTS = defaultsOf("keys");
 export const PAD_DEFAULTS = defaultsOf("pads");
 
 /** Only what the player changed: every other control keeps the game's own keys or buttons. */

@@ -19,7 +19,7 @@ export type GameFields = {
   steamFixOffered: boolean;
 };
 
-export const FIELDS = [
+const FIELDS = [
   "repo",
   "rom",
   "installRoot",
@@ -45,7 +45,7 @@ export type FieldOptions = {
 
 const text = (value: unknown): string | null => (typeof value === "string" ? value : null);
 
-export function readFields(saved: unknown, id: GameId, options: FieldOptions): GameFields {
+function readFields(saved: unknown, id: GameId, options: FieldOptions): GameFields {
   const from = recordOf(saved);
   const previous = from.previousInstall;
   return {
@@ -61,9 +61,9 @@ export function readFields(saved: unknown, id: GameId, options: FieldOptions): G
   };
 }
 
-export function pickFields(record: GameFields): GameFields;
-export function pickFields(record: Partial<GameFields>): StoredFields;
-export function pickFields(record: Partial<GameFields>): StoredFields {
+function pickFields(record: GameFields): GameFields;
+function pickFields(record: Partial<GameFields>): StoredFields;
+function pickFields(record: Partial<GameFields>): StoredFields {
   return Object.fromEntries(FIELDS.map((name) => [name, record[name] ?? null])) as StoredFields;
 }
 

@@ -12,7 +12,7 @@ export const socketOf = (value: unknown): Socket | undefined =>
 export type GbaLinkFiles = { bios: string; sockets: Partial<Record<Socket, { save: string; rom: string }>> };
 
 /** Where emulators keep a Game Pak's save. */
-export function defaultSave(rom: string): string {
+function defaultSave(rom: string): string {
   const { dir, name } = parse(rom);
   return join(dir, `${name}.sav`);
 }

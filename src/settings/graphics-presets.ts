@@ -1,6 +1,6 @@
 /** The graphics presets, used by the Graphics tab and by the settings' normaliser alike. */
 
-export const PRESETS = [
+const PRESETS = [
   {
     id: "low",
     label: "Low",
@@ -55,7 +55,7 @@ export const find = (id: unknown): Preset | undefined => PRESETS.find((preset) =
 
 type Picture = Readonly<Record<string, unknown>>;
 
-export function matches(settings: Picture | null | undefined, id: unknown): boolean {
+function matches(settings: Picture | null | undefined, id: unknown): boolean {
   const preset = find(id);
   if (!preset || !settings) return false;
   return Object.entries(preset.values).every(([key, value]) => settings[key] === value);

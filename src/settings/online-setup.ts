@@ -172,7 +172,7 @@ export const selectedParty = ({ parties, selected }: OnlineSetup): Party | null 
   parties.find(({ id, members }) => id === selected && id !== STORY && members.length === PARTY_SIZE) ?? null;
 
 /** The battle rules that a party of this generation battles under. */
-export function rulesFor(generation: number): readonly number[] {
+function rulesFor(generation: number): readonly number[] {
   if (generation >= 6) return [6];
   return generation >= 4 ? [4, 6] : BATTLE_RULES;
 }

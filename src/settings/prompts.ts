@@ -38,8 +38,8 @@ type ControllerStyle = Exclude<DrawnStyle, "gamecube" | "keyboard">;
 export const CELL = 64;
 
 /** A strip's cells: the GameCube's buttons, then the directions that pick a Pokémon. */
-export const GLYPHS = ["A", "B", "X", "Y", "Z", "L", "R", "CSTICK"] as const;
-export const DIRECTIONS = ["UP", "DOWN", "LEFT", "RIGHT"] as const;
+const GLYPHS = ["A", "B", "X", "Y", "Z", "L", "R", "CSTICK"] as const;
+const DIRECTIONS = ["UP", "DOWN", "LEFT", "RIGHT"] as const;
 type Glyph = (typeof GLYPHS)[number];
 export type Direction = (typeof DIRECTIONS)[number];
 type Cell = Glyph | Direction | null;
@@ -161,7 +161,7 @@ const KEY_LABELS: Partial<Record<string, string>> = {
   KP_ENTER: "NumEnt",
 };
 /** A key's name as short as a key cap needs it. */
-export const keyLabel = (key: string): string => KEY_LABELS[key] ?? key.replace(/^KP_/, "Num");
+const keyLabel = (key: string): string => KEY_LABELS[key] ?? key.replace(/^KP_/, "Num");
 
 const isDirection = (name: unknown): name is Direction => DIRECTIONS.includes(name as Direction);
 
@@ -190,7 +190,7 @@ function directionIcon(style: DrawnStyle, direction: Direction, keys: Bindings, 
 }
 
 /** What a style shows in one cell, from the bindings the player changed. */
-export function icon(style: DrawnStyle, glyph: Cell, keyBindings: Bindings, padBindings: Bindings): Icon {
+function icon(style: DrawnStyle, glyph: Cell, keyBindings: Bindings, padBindings: Bindings): Icon {
   if (!glyph) return { kind: "empty" };
   if (isDirection(glyph)) return directionIcon(style, glyph, keyBindings, padBindings);
   if (style === "gamecube") return GAMECUBE[glyph];

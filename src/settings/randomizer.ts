@@ -53,12 +53,12 @@ export const GENERATIONS = bits([
 export const PARTS = 15;
 const SIMILAR = 16;
 export const PACKS = 64;
-export const NO_REPEATS = 128;
-export const BASE_FORMS = 256;
+const NO_REPEATS = 128;
+const BASE_FORMS = 256;
 /** Not a setting: it records in a save that Similar strength's choices were spread evenly. */
-export const SPREAD = 512;
+const SPREAD = 512;
 /** The game's own three generations. */
-export const GAME_GENERATIONS = 7;
+const GAME_GENERATIONS = 7;
 
 type OptionKey = (typeof OPTIONS)[number]["key"];
 type GenerationKey = (typeof GENERATIONS)[number]["key"];
@@ -109,13 +109,13 @@ function flags<Key extends string>(
  * Whether a run would have the later generations. One that the installed game doesn't know never
  * counts: the game would ignore it, and the run would change once the game is updated.
  */
-export const hasGen4 = (settings: RunSettings, known: boolean | undefined): boolean =>
+const hasGen4 = (settings: RunSettings, known: boolean | undefined): boolean =>
   settings.randomizerGen4 && Boolean(known) && settings.generationPokemon.includes(4);
-export const hasGen56 = (settings: RunSettings, known: boolean | undefined): boolean =>
+const hasGen56 = (settings: RunSettings, known: boolean | undefined): boolean =>
   (settings.randomizerGen5 || settings.randomizerGen6) &&
   Boolean(known) &&
   settings.generationPokemon.includes(6);
-export const hasGen7 = (settings: RunSettings, known: boolean | undefined): boolean =>
+const hasGen7 = (settings: RunSettings, known: boolean | undefined): boolean =>
   settings.randomizerGen7 && Boolean(known) && settings.generationPokemon.includes(7);
 
 /** The run a new save would be stamped with, or null for the normal game. */

@@ -45,14 +45,14 @@ const pattern =
   (value) =>
     typeof value === "string" && form.test(value) ? value : fallback;
 
-export const SHINY_ODDS = [8192, 4096, 1365, 512, 128, 32] as const;
-export const REWARD_MULTIPLIERS = [1, 1.5, 2, 3, 5] as const;
-export const DIFFICULTY_LEVELS = [0, 10, 20, 30, 50] as const;
-export const DIFFICULTY_LEVELS_FROM = ["game", "party"] as const;
-export const DIFFICULTY_TEAMS = [0, 3, 4, 5, 6] as const;
-export const DIFFICULTY_SHADOWS = [0, 12, 24, 48] as const;
+const SHINY_ODDS = [8192, 4096, 1365, 512, 128, 32] as const;
+const REWARD_MULTIPLIERS = [1, 1.5, 2, 3, 5] as const;
+const DIFFICULTY_LEVELS = [0, 10, 20, 30, 50] as const;
+const DIFFICULTY_LEVELS_FROM = ["game", "party"] as const;
+const DIFFICULTY_TEAMS = [0, 3, 4, 5, 6] as const;
+const DIFFICULTY_SHADOWS = [0, 12, 24, 48] as const;
 /** The level at which Pokémon that evolve by stone, trade or friendship count as evolving. */
-export const DIFFICULTY_EVOLVE_LEVEL = 35;
+const DIFFICULTY_EVOLVE_LEVEL = 35;
 
 const battleSpeed = stepped(1, 5, 1.5, 10);
 
@@ -180,7 +180,7 @@ type GenerationSwitches = {
 const switchOf = (generation: number) => `generation${generation}Pokemon`;
 
 /** The later generations' settings: the page's switches win over the list that older records have alone. */
-export function generationSettings(input: AnyRecord) {
+function generationSettings(input: AnyRecord) {
   const generations = LATER_GENERATIONS.map(({ generation }) => generation);
   const switched = generations.some((generation) => input[switchOf(generation)] !== undefined);
   const generationPokemon = switched
@@ -229,7 +229,7 @@ export function normalizeSettings(input: unknown = {}, platform?: string, arch?:
 export type Settings = ReturnType<typeof normalizeSettings>;
 
 /** What the setup guide may set. The game reads each when it starts, so it can change while the game builds. */
-export const GUIDE_SETTINGS = [
+const GUIDE_SETTINGS = [
   "generation4Pokemon",
   "generation6Pokemon",
   "generation7Pokemon",

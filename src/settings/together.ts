@@ -6,7 +6,7 @@ import type { Settings } from "./settings.ts";
 
 /** Story co-op: who plays, with which Pokémon, and what their game is told. */
 
-export const NAME_LENGTH = 23;
+const NAME_LENGTH = 23;
 /** What a room keeps of a build. */
 const COOP_BUILD = 64;
 

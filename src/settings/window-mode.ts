@@ -1,5 +1,5 @@
 /** How the main window was left, for the next start. */
-export const MODES = ["normal", "maximized", "fullscreen"] as const;
+const MODES = ["normal", "maximized", "fullscreen"] as const;
 export type WindowMode = (typeof MODES)[number];
 
 export const normalize = (value: unknown): WindowMode => MODES.find((mode) => mode === value) ?? "normal";

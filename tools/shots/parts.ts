@@ -76,12 +76,8 @@ function sheets([creatures, types]: readonly [Creature[], string[]]) {
     tiles: () =>
       draw(html`${kit.typePills(types)} ${kit.typePills(types, { small: true })}
         <div class="sprite-grid">${tiles("card", 8)}</div>
-        <div class="sprite-grid">${tiles("slot", 10)}${kit.emptyTile()}${kit.emptyTile()}</div>
-        <div class="sheet stat-bars">
-          ${[20, 55, 80, 130, 255].map((value, i) =>
-            kit.statBar({ label: kit.STATS[i]!, value, nature: ([null, "raised", "lowered"] as const)[i] }),
-          )}
-        </div>`),
+        <div class="sprite-grid">${tiles("slot", 10)}</div>
+        <div class="sheet">${kit.statBars([20, 55, 80, 105, 130, 255])}</div>`),
     stages: () =>
       draw(
         [

@@ -24,7 +24,7 @@ const TRAINED = { friendship: 255, evs: [84, 60, 72, 108, 90, 96] };
 const FROM_MAY = { otName: "MAY", otId: 0x30f2_8d15 };
 
 /** Pokémon of all kinds, each at a level that suits it; the same for the same seed. */
-export function assortedPokemon(count: number, seed: number): SavedPokemon[] {
+function assortedPokemon(count: number, seed: number): SavedPokemon[] {
   const roll = dice(seed);
   return Array.from({ length: count }, (_, index) => {
     const { id, stats } = allSpecies()[(seed * 30 + index * 37) % 386]!;

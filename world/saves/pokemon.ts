@@ -123,7 +123,7 @@ export function wholePokemon(game: GameId, given: SavedPokemon) {
 }
 type WholePokemon = ReturnType<typeof wholePokemon>;
 
-export const gaugeOf = ({ state, heart = 1, full = FULL_HEART }: SavedShadow): number =>
+const gaugeOf = ({ state, heart = 1, full = FULL_HEART }: SavedShadow): number =>
   state === "purified" ? 0 : Math.round(heart * full);
 
 /** A Pokémon's bytes, zero but for the stretches, first byte to last, that the game never clears. */

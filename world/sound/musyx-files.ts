@@ -205,7 +205,7 @@ function projectFiles({ base, group, samples }: Named, project: Uint8Array, pool
   };
 }
 
-export type ChannelParts = { program?: number; volume?: number; pan?: number; reverb?: number };
+type ChannelParts = { program?: number; volume?: number; pan?: number; reverb?: number };
 
 export type MusicParts = PoolParts & {
   samples: SampleParts[];

@@ -3,8 +3,8 @@ import { CRASH, HAT, KICK, SNARE, type TunedName } from "./instruments.ts";
 import type { Plan } from "./songbook.ts";
 
 /** Times are beats from the first. */
-export type ScoreNote = { beat: number; length: number; key: number; velocity: number };
-export type Player = {
+type ScoreNote = { beat: number; length: number; key: number; velocity: number };
+type Player = {
   instrument: TunedName | "drums";
   volume: number;
   pan: number;

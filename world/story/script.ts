@@ -13,11 +13,11 @@ export type Pokemon = {
   shadow: number;
   traits: { nature: number; gender: number; iv: number; evs: number[] } | null;
 };
-export type Person = { name: string; kind: number; model: number };
+type Person = { name: string; kind: number; model: number };
 /** `deck` is XD's. Trainers that hold one `team` share its rows. */
 export type Trainer = Person & { deck: 1 | 2 | 6; team: Pokemon[] };
-export type Floor = { name: string; area: number };
-export type Battle = { kind: number; floor: number; trainers: Trainer[] };
+type Floor = { name: string; area: number };
+type Battle = { kind: number; floor: number; trainers: Trainer[] };
 export type Script = { trainers: Trainer[]; floors: Floor[]; battles: Battle[] };
 
 const KIND = { story: 1, boss: 2, challenge: 3, mountain: 8 };

@@ -20,18 +20,18 @@ const HOST_PYTHON = new Set([
 const forward = (path: string): string => path.replaceAll("\\", "/");
 
 /** The port's build reads `TEKO_CLANG` as shell words, so the path, which may hold a space, is quoted. */
-export const zigCompiler = (zig: string): Environment => ({
+const zigCompiler = (zig: string): Environment => ({
   TEKO_CLANG: `"${forward(zig)}" clang`,
   TEKO_CLANG_INC: `${forward(zig).replace(/[^/]*$/, "")}lib/include`,
 });
 
 /** Runs also where zig doesn't, such as on Windows 7. */
-export const llvmMingwCompiler = (folder: string): Environment => ({
+const llvmMingwCompiler = (folder: string): Environment => ({
   TEKO_CLANG: `"${forward(folder)}/bin/clang-19.exe"`,
   TEKO_CLANG_INC: `${forward(folder)}/lib/clang/19/include`,
 });
 
-export function withoutHostPython(environment: Environment): Environment {
+function withoutHostPython(environment: Environment): Environment {
   const kept = Object.entries(environment).filter(([name]) => !HOST_PYTHON.has(name.toUpperCase()));
   return { ...Object.fromEntries(kept), PYTHONNOUSERSITE: "1" };
 }
@@ -49,7 +49,7 @@ function hasContent(file: string): boolean {
  * Names a certificate bundle that holds certificates. Windows tools once came with an empty one, and their
  * Python then trusted only what Windows happened to have cached. The player's own bundle always wins.
  */
-export function withCertificates(environment: Environment, msys: string, target: string): Environment {
+function withCertificates(environment: Environment, msys: string, target: string): Environment {
   const key = Object.keys(environment).find((name) => name.toUpperCase() === "SSL_CERT_FILE");
   if (key && hasContent(environment[key] ?? "")) return environment;
   const bundle = [

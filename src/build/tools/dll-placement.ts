@@ -65,7 +65,7 @@ function place(dll: string, folder: string): boolean {
   return true;
 }
 
-export function shield(
+function shield(
   programs: readonly string[],
   folders: readonly string[],
   { place: placing = true, environment }: ShieldOptions = {},

@@ -59,7 +59,7 @@ const COMMAND_MS = 15_000;
 /** A Mac checks each program on its first start. */
 const FIRST_START_MS = 60_000;
 
-export const commandWorks = (program: string, args: string[], env: NodeJS.ProcessEnv): boolean =>
+const commandWorks = (program: string, args: string[], env: NodeJS.ProcessEnv): boolean =>
   spawnSync(program, args, { env, timeout: COMMAND_MS, stdio: "ignore", windowsHide: true }).status === 0;
 
 function requireSupported(platform: string, arch: string): void {

@@ -5,7 +5,7 @@ import { DAMAGED_TABLE, type FileMap, parseFst } from "./file-table.ts";
 import { type ImageFile, openImageFile } from "./image-file.ts";
 import { dolSize } from "./main-program.ts";
 
-export { type DiscFile, type FileMap, parseFst } from "./file-table.ts";
+export { type DiscFile, parseFst } from "./file-table.ts";
 
 export type Disc = DiscLayout & {
   gameId: string;

@@ -60,7 +60,7 @@ function shapeRecords(movie: Uint8Array, shape: number): { type: number; data: n
 }
 
 /** The quads that a shape, whose body begins at `shape`, fills with bitmaps. */
-export function shapeQuads(movie: Uint8Array, shape: number): ShapeQuad[] {
+function shapeQuads(movie: Uint8Array, shape: number): ShapeQuad[] {
   const quads: ShapeQuad[] = [];
   const records = shapeRecords(movie, shape);
   let styles = shape + u32(movie, shape + 8);

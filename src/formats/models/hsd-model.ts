@@ -18,8 +18,6 @@ import { readParticles } from "./pkx-particles.ts";
 import { readShapes } from "./shapes.ts";
 import { makeDrawTable } from "./skinning.ts";
 
-export { hermite } from "./track.ts";
-
 function modelJoint({ parent, flags, scale, rotation, translation, constraint }: Joint): ModelJoint {
   return {
     parent,

@@ -2,7 +2,7 @@
 import { type Dat, damaged } from "./hsd-file.ts";
 import type { Constraint, Triple } from "./model-data.ts";
 
-export const SKELETON = 0x1;
+const SKELETON = 0x1;
 export const SKELETON_ROOT = 0x2;
 export const CLASSICAL_SCALE = 0x8;
 export const HIDDEN = 0x10;

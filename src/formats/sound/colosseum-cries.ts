@@ -19,7 +19,7 @@ import {
 import { wav } from "./wav.ts";
 
 /** The field of a species row that names its cry's sound. */
-export const VOICE = SPECIES.voice;
+const VOICE = SPECIES.voice;
 /** The sound table in common_rel's data section. */
 export const SOUNDS = { offset: 0x13fe08, count: 1236, size: 12 } as const;
 /** The flag of a row of the sound table that is no song. */

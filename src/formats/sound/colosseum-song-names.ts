@@ -3,7 +3,7 @@
 const numbered = (count: number, stem: string, name: string) =>
   Array.from({ length: count }, (_, i) => [`${stem}0${i}`, `${name} ${i + 1}`] as const);
 
-export const NAMES: ReadonlyMap<string, string> = new Map([
+const NAMES: ReadonlyMap<string, string> = new Map([
   ["null_bgm", "Silence"],
   ["title", "Title Screen"],
   ["gs_logo", "Genius Sonority Logo"],

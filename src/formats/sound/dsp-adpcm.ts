@@ -2,8 +2,8 @@
 import { s16 } from "../bytes.ts";
 
 /** A frame is 8 bytes: its header, then 14 samples of four bits. */
-export const FRAME = 8;
-export const PER_FRAME = 14;
+const FRAME = 8;
+const PER_FRAME = 14;
 
 /** The bytes that so many samples take. */
 export const framesSize = (count: number): number => Math.ceil(count / PER_FRAME) * FRAME;

@@ -47,7 +47,7 @@ export function macros(pool: Uint8Array): Map<number, Uint8Array> {
 const MACRO = { end: 0x00, stop: 0x01, startSample: 0x10 };
 
 /** The sample that a macro starts, or null. */
-export function macroSample(steps: Uint8Array): number | null {
+function macroSample(steps: Uint8Array): number | null {
   for (let at = 0; at + 8 <= steps.length; at += 8) {
     const word = u32(steps, at);
     const command = word & 0x7f;

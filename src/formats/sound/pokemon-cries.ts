@@ -7,11 +7,6 @@ import { decodeCry, locate, readTables } from "./colosseum-cries.ts";
 import { wav } from "./wav.ts";
 import * as xd from "./xd-cries.ts";
 
-export { SOUND_EFFECT, SOUNDS, VOICE } from "./colosseum-cries.ts";
-export { decodeAdpcm } from "./dsp-adpcm.ts";
-export { fxTable, macroSample, macros, sampleDirectory } from "./musyx.ts";
-export { wav } from "./wav.ts";
-
 /** What the two games' cries have in common. */
 type Cries = {
   voices: ReadonlyMap<number, number>;

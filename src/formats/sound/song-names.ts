@@ -3,7 +3,7 @@
 const FANFARES = [0, 1, 2, 3].map((i) => [`me_fanfare0${i}`, `VS Battle Fanfare ${i + 1}`] as const);
 
 /** Titles by the song's file name without its prefix. */
-export const SONG_NAMES: ReadonlyMap<string, string> = new Map([
+const SONG_NAMES: ReadonlyMap<string, string> = new Map([
   ["title", "Demo Opening"],
   ["open_roll", "Title Screen"],
   ["stand", "Outskirt Stand"],

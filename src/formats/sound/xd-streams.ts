@@ -5,8 +5,6 @@ import { entries } from "../disc/fsys.ts";
 import { TABLES, table } from "../disc/game-tables.ts";
 import { type Coefficients, coefficientsAt, decodeAdpcm, framesSize, sampleAt } from "./dsp-adpcm.ts";
 
-export { decodeAdpcm as decodeChannel } from "./dsp-adpcm.ts";
-
 /** The flag, in a sound table row's third byte, of a stream: a song or a cry. */
 export const SOUND_STREAM = 0x40;
 /** The types of a stream's two entries in its archive. */

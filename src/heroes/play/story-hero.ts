@@ -11,7 +11,7 @@ import { readLooks } from "../looks/looks-file.ts";
 import { storyHero } from "../looks/looks-record.ts";
 
 /** Null where each save keeps its own hero. */
-export const chosenStoryHero = (game: GameId): Hero | null =>
+const chosenStoryHero = (game: GameId): Hero | null =>
   attempt(() => {
     setImported(characters().list());
     return hero(storyHero(readLooks(), game));

@@ -7,7 +7,7 @@ import type { Release, WhatsNew } from "../changelog/changelog.ts";
 export type UpdateData = Pick<StateRecord, "appUpdate" | "game" | "binaryReady" | "active" | "otherGame">;
 export type Notes = Pick<WhatsNew, "releases" | "beta"> | null;
 
-export type Versions = { from: string | null; to: string | null };
+type Versions = { from: string | null; to: string | null };
 
 export type Plan = {
   launcher:

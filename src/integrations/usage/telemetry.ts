@@ -1,7 +1,7 @@
 /** The count of players online that the room server keeps. */
 
 /** The server counts a launcher as online for two intervals after its last heartbeat. */
-export const INTERVAL = 10 * 60_000;
+const INTERVAL = 10 * 60_000;
 /** The server's own count can be a minute old. */
 export const REFRESH_REST = 60_000;
 

@@ -29,7 +29,7 @@ export type Variant = (typeof RING_POOLS)[number]["pool"][number] | (typeof STRI
 /** Without a clip it is danced on the idle. */
 export type Step = { variant: Variant; clip: BakedClip | null; beats: number; start: number; dir: 1 | -1 };
 
-export function hashOf(a: number, b: number): number {
+function hashOf(a: number, b: number): number {
   const mixed = Math.imul(a + 1, 2654435761) ^ Math.imul(b + 7, 40503);
   const h = Math.imul(mixed ^ (mixed >>> 13), 0x5bd1e995);
   return (h ^ (h >>> 15)) >>> 0;

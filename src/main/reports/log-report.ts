@@ -88,7 +88,7 @@ export async function fitText(
 
 type Contents = { log: string | LongText; crashReport?: string | null; settings: unknown };
 
-export async function prepareFiles(contents: Contents, budget: number): Promise<Attachment[]> {
+async function prepareFiles(contents: Contents, budget: number): Promise<Attachment[]> {
   const others: Attachment[] = [];
   if (contents.crashReport) {
     others.push({ name: "crash-report.log", data: Buffer.from(contents.crashReport) });
@@ -152,10 +152,7 @@ export function message(report: Report, files: readonly Attachment[]) {
 }
 
 /** Built whole, so that it goes through the system's proxy as one body. */
-export function multipart(
-  payload: unknown,
-  files: readonly Attachment[],
-): { body: Buffer; contentType: string } {
+function multipart(payload: unknown, files: readonly Attachment[]): { body: Buffer; contentType: string } {
   const boundary = `----quarn${randomBytes(12).toString("hex")}`;
   const part = (headers: string[], body: Uint8Array | string) => [
     Buffer.from(`--${boundary}\r\n${headers.join("\r\n")}\r\n\r\n`),

@@ -17,7 +17,7 @@ const ZOOM_CODES = ["Digit0", "Minus", "Equal", "Numpad0", "NumpadSubtract", "Nu
 
 type WindowSize = { width: number; height: number; minWidth: number; minHeight: number };
 
-export function zoomFor(scaleFactor: number, pixelHeight: number): number {
+function zoomFor(scaleFactor: number, pixelHeight: number): number {
   // Bounds come rounded to whole units, so the height is known only to within one unit.
   const limit = pixelHeight <= FULL_HD_HEIGHT + scaleFactor ? FULL_HD_SCALE_LIMIT : SCALE_LIMIT;
   return scaleFactor > limit ? limit / scaleFactor : 1;

@@ -6,7 +6,7 @@ import type { Session } from "./session.ts";
 
 /** The launcher's one battle: a room hosted or joined, a battle watched, or a replay that plays. */
 
-export type Role = "host" | "joiner" | "watcher" | "replay";
+type Role = "host" | "joiner" | "watcher" | "replay";
 
 type BattleStatus =
   | "connecting"

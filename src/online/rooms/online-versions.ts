@@ -40,7 +40,7 @@ const isBeta = (version: unknown): boolean => Boolean(parse(version)?.beta);
 
 const VERSION = /^(\d{4})\.(\d{1,2})\.(\d{1,2})(?:-beta\.([0-9a-f]{7,40})(?:\.xd)?|\.(?:xd)?(\d+))?$/;
 
-export function parse(version: unknown): Version | null {
+function parse(version: unknown): Version | null {
   const parts = VERSION.exec(withoutGame(version));
   return (
     parts && { date: parts.slice(1, 4).map(Number), number: Number(parts[5] ?? 0), beta: parts[4] ?? null }

@@ -4,7 +4,7 @@ export type TextField = HTMLInputElement | HTMLTextAreaElement;
 
 const TYPED = new Set(["text", "search", "email", "url", "tel", "password", "number"]);
 
-export const typed = (element: unknown): element is TextField =>
+const typed = (element: unknown): element is TextField =>
   element instanceof HTMLTextAreaElement || (element instanceof HTMLInputElement && TYPED.has(element.type));
 
 /** A field that offers a list of choices. */

@@ -43,7 +43,7 @@ export const searchKey = (text: string): string =>
     .toLowerCase()
     .replace(/[^a-z0-9]/g, "");
 
-export const controllerDrives = (): boolean => document.body.classList.contains("gamepad-active");
+const controllerDrives = (): boolean => document.body.classList.contains("gamepad-active");
 
 export function closeList(): void {
   open?.field.setAttribute("aria-expanded", "false");

@@ -19,7 +19,7 @@ test("every type's name reads on its pill, and every part on both themes", async
       const tile = { src: null, name: "Espeon", caption: "Lv. 25", picked: true, marks: { shiny: true } };
       const tiles = (["row", "card", "slot"] as const).map((layout) => kit.spriteTile({ ...tile, layout }));
       const pills = [kit.typePills(types), kit.typePills(types, { small: true })];
-      kit.render([pills, tiles, kit.statBar({ label: "HP", value: 5, nature: "raised" })], kit.emptyPage());
+      kit.render([pills, tiles, kit.statBars([5])], kit.emptyPage());
     },
     [...TYPES, "Fairy", "Shadow", "Unheard of"],
   );

@@ -72,7 +72,3 @@ export function spriteTile(tile: Tile): TemplateResult {
     ${trailing}
   </button>`;
 }
-
-/** A place in a party or a box that nobody takes. */
-export const emptyTile = (layout: Tile["layout"] = "slot"): TemplateResult =>
-  html`<span class="sprite-tile vacant" data-layout=${layout} aria-hidden="true"></span>`;

@@ -13,7 +13,7 @@ export const valueIn = (key: SelectKey): string => controlOf(key).value;
 export const isOn = (key: SwitchKey): boolean => element<HTMLInputElement>(key).checked;
 
 /** The row a setting stands in, and the words it can change. */
-export const rowOf = (key: SettingKey) => controlOf(key).closest<HTMLElement>(".switch, .field") ?? null;
+const rowOf = (key: SettingKey) => controlOf(key).closest<HTMLElement>(".switch, .field") ?? null;
 export const titleOf = (key: SettingKey) =>
   rowOf(key)?.querySelector<HTMLElement>(".words > :first-child") ?? null;
 export const noteOf = (key: SettingKey) =>
@@ -97,7 +97,7 @@ const RANGE_WORDS: Partial<Record<SettingKey, (value: string) => string>> = {
 };
 const RANGES = Object.keys(RANGE_WORDS) as SettingKey[];
 
-export function renderRange(key: SettingKey): void {
+function renderRange(key: SettingKey): void {
   const range = element<HTMLInputElement>(key);
   const words = RANGE_WORDS[key]?.(range.value);
   if (!words) return;

@@ -59,7 +59,7 @@ const RULES_NOTES: Record<number, string> = {
   7: "Sun and Moon's moves, abilities, items and Z-Moves, with X and Y's on top of them.",
 };
 
-export function renderRulesNote(record: StateRecord): void {
+function renderRulesNote(record: StateRecord): void {
   const { id, shortName } = chosenGame(record);
   const rules = RULES_NOTES[Number(record.config.settings.battleRules)] ?? `${shortName}'s own battle rules.`;
   const online =

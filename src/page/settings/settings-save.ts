@@ -14,7 +14,7 @@ export const bindings: { keyBindings: Bindings; padBindings: Bindings } = {
 };
 
 /** Every control as it stands. */
-export function settingsValue(): Record<string, unknown> {
+function settingsValue(): Record<string, unknown> {
   const payload: Record<string, unknown> = { ...bindings };
   for (const key of PERCENT_KEYS) payload[key] = Number(controlOf(key).value);
   payload.graphicsPreset = controlOf("graphicsPreset").value;

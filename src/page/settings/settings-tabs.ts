@@ -30,7 +30,7 @@ const box = () => element<HTMLInputElement>("settings-search");
 
 export const currentTabButton = (): HTMLButtonElement | null => buttonOf(settingsTab);
 
-export function settingsTabShown(tab: SettingsTab): boolean {
+function settingsTabShown(tab: SettingsTab): boolean {
   const button = buttonOf(tab);
   return button !== null && !button.hidden && !button.classList.contains("feature-off");
 }
@@ -43,7 +43,7 @@ function select(tab: SettingsTab | null): void {
   }
 }
 
-export function clearSettingsSearch(): void {
+function clearSettingsSearch(): void {
   if (!box().value && !searching) return;
   box().value = "";
   searching = false;
@@ -75,7 +75,7 @@ export function showSettingsTab(name = settingsTab, row?: string): void {
   target?.closest(".field, .switch, .row, .rows")?.scrollIntoView({ block: "center" });
 }
 
-export function searchSettings(): void {
+function searchSettings(): void {
   const query = box().value.trim();
   if (!query) {
     showSettingsTab();

@@ -61,7 +61,7 @@ export const guideOn = ({ record, values }: Guide, key: GuideSwitch): boolean =>
 const laterOn = (guide: Guide) => LATER.filter(({ key }) => guideOn(guide, key));
 
 /** "4, 5, 6 and 7" */
-export const listed = (items: readonly (string | number)[]): string =>
+const listed = (items: readonly (string | number)[]): string =>
   items.length > 1 ? `${items.slice(0, -1).join(", ")} and ${items.at(-1)}` : items.join("");
 
 const named = (generations: readonly { numbers: readonly number[] }[]): string =>

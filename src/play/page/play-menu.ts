@@ -57,7 +57,7 @@ export function renderPlayMenu(record: StateRecord): void {
 }
 
 /** Builds or updates the game without starting it. */
-export async function prepareOnly(): Promise<void> {
+async function prepareOnly(): Promise<void> {
   const updates = current()?.binaryReady === true;
   await runWizardAction("prepareGame");
   const record = current();

@@ -47,10 +47,10 @@ export function catalogFor(game?: unknown): CatalogPack[] {
   return Array.isArray(packs) ? packs : [];
 }
 
-export const catalogPack = (code: string, catalog: readonly CatalogPack[]): CatalogPack | null =>
+const catalogPack = (code: string, catalog: readonly CatalogPack[]): CatalogPack | null =>
   catalog.find((pack) => pack.code === code) ?? null;
 
-export const installed = (languages: string, pack: CatalogPack): boolean =>
+const installed = (languages: string, pack: CatalogPack): boolean =>
   readRecord(join(languages, pack.code, MARKER))?.sha256 === pack.sha256;
 
 /** Whether a pack's text is for the game whose languages folder this is; a pack that names none is Colosseum's. */

@@ -56,7 +56,7 @@ function pinIn(script: string, name: string): string | null {
 const unpinned = (name: string) => new Error(`That game commit's ${PORT_SCRIPT} does not pin ${name}.`);
 
 /** The renderer commit that an older port's script names; newer ones name none. */
-export function rendererPin(script: string): string | null {
+function rendererPin(script: string): string | null {
   const commit = pinIn(script, "ZRN_PORT_REF");
   if (commit !== null && !isCommit(commit)) throw unpinned("ZRN_PORT_REF");
   return commit;

@@ -9,7 +9,7 @@ import { sleep } from "../../main/retry.ts";
  * a folder is cleared entry by entry, and every disc stays in place with the folders that lead to it.
  */
 
-export const ROM_EXTENSIONS: ReadonlySet<string> = new Set(
+const ROM_EXTENSIONS: ReadonlySet<string> = new Set(
   // GameCube and Wii, Game Boy and Game Boy Advance, DS, 3DS
   [
     ".iso .gcm .ciso .gcz .rvz .wbfs .wia .tgc .nkit",

@@ -71,7 +71,7 @@ function readImports(handle: number): Imports | null {
 }
 
 /** A folder's entries by lower-case name; an unreadable folder lists nothing. */
-export function listing(folder: string): Map<string, string> {
+function listing(folder: string): Map<string, string> {
   try {
     return new Map(readdirSync(folder).map((name) => [name.toLowerCase(), name]));
   } catch {

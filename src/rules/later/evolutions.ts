@@ -58,7 +58,7 @@ export function stageOf(data: GenerationFile, number: number): 1 | 2 | 3 {
 }
 
 /** A level that stands in for an item or a place lies well above the one at which the Pokémon itself evolved. */
-export function fallbackLevel(data: GenerationFile, from: number, level: number): number {
+function fallbackLevel(data: GenerationFile, from: number, level: number): number {
   const before = originOf(data, from)?.level ?? 0;
   return level && level <= before ? Math.ceil((before + 6) / 5) * 5 : level;
 }

@@ -28,7 +28,7 @@ export type GenerationRules = {
   species: { id: number; abilities: [number, number] }[];
 };
 
-export const CATEGORY = { Status: 0, Physical: 1, Special: 2 } as const;
+const CATEGORY = { Status: 0, Physical: 1, Special: 2 } as const;
 
 function categoriesOf(data: GenerationFile, moves: readonly NewMove[]): Uint8Array {
   const categories = new Uint8Array(Math.max(FIRST_NEW_MOVE, ...moves.map(({ id }) => id + 1)));

@@ -9,9 +9,9 @@ import type { GameTables } from "./game-tables.ts";
 import { usableAmong } from "./species-spec.ts";
 
 /** `loaded` when the build has it. */
-export type NamedMove = { id: number; name: string; loaded: boolean };
-export type NamedAbility = NamedMove & { standIn: string | null };
-export type NamedSpecies = { number: number; generation: number; name: string };
+type NamedMove = { id: number; name: string; loaded: boolean };
+type NamedAbility = NamedMove & { standIn: string | null };
+type NamedSpecies = { number: number; generation: number; name: string };
 
 /** Finds by a name, however it is spaced, or by the series' own number. */
 type Finder<Entry> = (wanted: unknown) => Entry | null;

@@ -67,7 +67,7 @@ export type SpeciesChange = {
 };
 
 /** The generation whose base stats Pokémon have; 0 for each its own. */
-export function statsGeneration({ mechanics }: Pick<GenerationSettings, "mechanics">): 0 | 6 | 7 {
+function statsGeneration({ mechanics }: Pick<GenerationSettings, "mechanics">): 0 | 6 | 7 {
   if (mechanics.includes("gen7Stats")) return 7;
   return mechanics.includes("gen6Stats") ? 6 : 0;
 }

@@ -4,24 +4,22 @@ import type { Member, Naming } from "./members.ts";
 import { DESCRIBE } from "./room-words.ts";
 
 /** The box legendaries. */
-export const RESTRICTED: readonly number[] = [
+const RESTRICTED: readonly number[] = [
   150, 249, 250, 404, 405, 406, 509, 510, 513, 669, 670, 672, 742, 743, 744, 758, 764, 765, 859, 860, 861,
   862, 870, 884, 885, 886,
 ];
-export const MYTHICAL: readonly number[] = [
+const MYTHICAL: readonly number[] = [
   151, 251, 409, 410, 515, 516, 517, 518, 519, 520, 673, 674, 675, 745, 746, 747, 748, 749, 750, 759, 773,
   871, 872, 877,
 ];
 /** The other legendaries, and the Ultra Beasts. */
-export const LEGENDARY: readonly number[] = [
+const LEGENDARY: readonly number[] = [
   144, 145, 146, 243, 244, 245, 401, 402, 403, 407, 408, 506, 507, 508, 511, 512, 514, 664, 665, 666, 667,
   668, 671, 761, 762, 763, 842, 843, 855, 856, 857, 858, 863, 864, 865, 866, 867, 868, 869, 873, 874, 875,
   876,
 ];
 /** Smogon's, of the third generation. */
-export const UBERS: readonly number[] = [
-  150, 151, 249, 250, 404, 405, 406, 407, 408, 410, 202, 360, 748, 749, 750,
-];
+const UBERS: readonly number[] = [150, 151, 249, 250, 404, 405, 406, 407, 408, 410, 202, 360, 748, 749, 750];
 
 const POOL_BANS: Record<FormatSettings["pool"], readonly (readonly number[])[]> = {
   any: [],

@@ -122,7 +122,7 @@ function* wireProblems(
 type Entrant = { species: number; wire?: unknown; shadow?: boolean };
 
 /** Why one Pokémon can't battle in a room for both games as it is. */
-export function memberProblems(
+function memberProblems(
   { species, wire, shadow }: Entrant,
   names?: Names | null,
   options: CrossOptions = {},

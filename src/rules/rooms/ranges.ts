@@ -10,20 +10,19 @@ export const within =
 
 const [GEN4, GEN6, GEN7] = LATER;
 
-export const LATER_SPECIES = GEN4.species;
-export const LATER_MOVES: NumberRange = [358, GEN4.lastMove];
-export const LATER_ITEMS = GEN4.items;
+const LATER_SPECIES = GEN4.species;
+const LATER_MOVES: NumberRange = [358, GEN4.lastMove];
 /** The fifth generation's things count as the sixth's, whose rules bring them. */
-export const GEN6_SPECIES = GEN6.species;
+const GEN6_SPECIES = GEN6.species;
 export const GEN6_MOVES: NumberRange = [GEN4.lastMove + 1, GEN6.lastMove];
-export const GEN6_ITEMS = GEN6.items;
-export const GEN7_SPECIES = GEN7.species;
-export const GEN7_MOVES: NumberRange = [GEN6.lastMove + 1, GEN7.lastMove];
-export const GEN7_ITEMS = GEN7.items;
+const GEN6_ITEMS = GEN6.items;
+const GEN7_SPECIES = GEN7.species;
+const GEN7_MOVES: NumberRange = [GEN6.lastMove + 1, GEN7.lastMove];
+const GEN7_ITEMS = GEN7.items;
 /** Among the sixth generation's items: the Mega Stones and orbs. */
-export const MEGA_ITEMS: NumberRange = [0x2a5, 0x2d5];
+const MEGA_ITEMS: NumberRange = [0x2a5, 0x2d5];
 /** The last of the sixth generation's items and the first of the seventh's. */
-export const Z_ITEMS: NumberRange = [0x2d6, 0x2f7];
+const Z_ITEMS: NumberRange = [0x2d6, 0x2f7];
 export const GEN7_HELD_ITEMS: NumberRange = [0x2f8, 0x30f];
 
 export const ownMove = within([1, MOVE_LAST]);

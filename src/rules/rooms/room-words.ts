@@ -21,7 +21,7 @@ export const RULES_NAMES: Readonly<Record<number, string>> = {
 const FAIRY_TEXT = "Gen 6 types";
 
 /** Changes to a format that have a name of their own. */
-export const VARIANTS: readonly { name: string; format: FormatId; changes: Partial<FormatSettings> }[] = [
+const VARIANTS: readonly { name: string; format: FormatId; changes: Partial<FormatSettings> }[] = [
   { name: "Quarn Unlimited", format: "quarn", changes: { pool: "any", soulDew: true } },
   { name: "Quarn Limited", format: "quarn", changes: { level: 50, pool: "legends" } },
   { name: "Hoenn Unlimited", format: "hoenn", changes: { pool: "any", soulDew: true } },

@@ -11,7 +11,6 @@ import { readTeam, type Team } from "./team.ts";
 export const SLOT_START = 0x6000;
 export const SLOT_SIZE = 0x1e000;
 export const SLOTS = 3;
-export const SIZE = SLOT_START + SLOTS * SLOT_SIZE;
 
 const COUNT = 0x04;
 const CHECK = 0x0c;

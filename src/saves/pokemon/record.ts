@@ -14,7 +14,7 @@ import { readName, textOfUnits, unitsOf, writeName } from "./names.ts";
 
 /** The common record: one Pokémon apart from any game's layout, in Colosseum's numbering. */
 
-export type PokemonMove = { id: number; pp: number; ppUps: number; shadow: boolean };
+type PokemonMove = { id: number; pp: number; ppUps: number; shadow: boolean };
 
 export type PokemonFields = {
   /** Where it was read: a game's id, or a kind of handheld save. */

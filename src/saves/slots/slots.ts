@@ -21,7 +21,7 @@ export type SlotSave = { size: number; savedAt: number };
 export type Slot = { slot: number; directory: string; active: boolean; save: SlotSave | null };
 
 /** What the game shows of each save when it asks for a slot. */
-export const SLOT_INFO = "save-info.txt";
+const SLOT_INFO = "save-info.txt";
 
 /** The slot of a folder's name, or 0 for any other name. */
 export function slotOfName(name: string): number {

@@ -23,7 +23,7 @@ export type CardEntry = RoomEntry & { card: Card; trainers: Trainer[] };
 
 export type AnySpecies = Species & Partial<LaterSpecies>;
 export type AnyItem = Item & Partial<LaterItem>;
-export type AnyMove = Pick<Move, "id" | "name"> & Partial<Move & LaterMove>;
+type AnyMove = Pick<Move, "id" | "name"> & Partial<Move & LaterMove>;
 
 export type Catalogue = {
   data: StoryView;

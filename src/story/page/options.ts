@@ -29,7 +29,7 @@ const SPECIES_GROUPS = [
 ] as const;
 
 /** What a later item needs before the game has it; empty when it has. */
-export function itemNeeds(item: AnyItem | undefined): string {
+function itemNeeds(item: AnyItem | undefined): string {
   if (!item?.group || item.available) return "";
   return story().later.shadows.ok ? ITEM_GROUPS[item.group].needs : "an update of the game (Play page)";
 }

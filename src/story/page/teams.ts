@@ -3,7 +3,7 @@ import { copyOf, type Edits, memberAt, membersMatch, type Place, sameMember } fr
 import { fourMoves } from "../later/competitive-moves.ts";
 import { type Member, type Species, type StoryView, TEAM, type Trainer } from "../story-data.ts";
 
-export const SLOTS: readonly number[] = Array.from({ length: TEAM }, (_, k) => k);
+const SLOTS: readonly number[] = Array.from({ length: TEAM }, (_, k) => k);
 
 /** One place of one trainer. */
 export type Slot = { trainer: Trainer; k: number };

@@ -38,7 +38,7 @@ export function status(): Status {
 }
 
 /** Null returns to what the line says at rest. */
-export function setStatus(next: Status | null): void {
+function setStatus(next: Status | null): void {
   clearTimeout(returning);
   told = next;
   if (next?.kind === "saved") returning = setTimeout(() => setStatus(null), SAVED_SHOWS);

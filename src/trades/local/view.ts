@@ -8,7 +8,7 @@ import type { TradeSummary } from "../summary.ts";
 export type LocalTradeAction = "view" | "open" | "close" | "pick" | "trade" | "sync";
 export type LocalTradeStage = "trading" | "returning";
 
-export type PickerPokemon = ModelPokemon & { tradeProblem: string | null };
+type PickerPokemon = ModelPokemon & { tradeProblem: string | null };
 
 export type PickerSave = {
   game: GameId;
@@ -49,7 +49,7 @@ export type LocalSideView = {
   live: boolean;
 };
 
-export type LocalHistoryView = {
+type LocalHistoryView = {
   tradeId: string;
   at: number;
   returned: boolean;

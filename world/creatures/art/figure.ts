@@ -45,7 +45,7 @@ export type Bone = {
 
 /** `sheer` is seen through, `bright` takes no shade, a `halo` is added to what is behind it. */
 export type Look = { kind: "skin" | "sheer" | "bright" | "face" | "halo"; picture?: Picture };
-export const SKIN: Look = { kind: "skin" };
+const SKIN: Look = { kind: "skin" };
 export const SHEER: Look = { kind: "sheer" };
 export const BRIGHT: Look = { kind: "bright" };
 

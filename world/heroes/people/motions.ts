@@ -38,7 +38,7 @@ export const AT_EASE: Pose = {
 const plus = (a: Place, b: Place): Place => [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
 
 /** A pose that is held, breathing. */
-export function held(given: Partial<Pose>, frames = 60): Motion {
+function held(given: Partial<Pose>, frames = 60): Motion {
   const pose = { ...AT_EASE, ...given };
   return {
     frames,

@@ -1,7 +1,7 @@
 /** A MusyX song file: up to 64 tracks of pattern entries on MIDI channels, a tempo track and a loop point. */
 import { damaged, s8, u8, u16, u32 } from "../../bytes.ts";
 
-export type TrackEntry = {
+type TrackEntry = {
   time: number;
   /** What is set on the channel before the pattern plays. */
   program: number | null;
@@ -11,7 +11,7 @@ export type TrackEntry = {
   velocityAdd: number;
 };
 
-export type Track = {
+type Track = {
   channel: number;
   entries: TrackEntry[];
   /** The tick at which it goes back, for a track that loops. */

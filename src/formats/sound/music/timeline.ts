@@ -8,10 +8,7 @@ import { TICKS_PER_BEAT, tickClock } from "./sequence-time.ts";
 /** A value over the song's seconds. */
 export type Level = { initial: number; changes: { time: number; value: number }[] };
 
-export type Channel = Record<
-  "volume" | "expression" | "pan" | "reverb" | "bend" | "modulation" | "pedal",
-  Level
->;
+type Channel = Record<"volume" | "expression" | "pan" | "reverb" | "bend" | "modulation" | "pedal", Level>;
 
 export type PlayedNote = Note & { time: number; program: number; drums: boolean; channel: Channel };
 

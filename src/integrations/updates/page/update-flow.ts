@@ -27,7 +27,7 @@ function change(flow: Flow, changes: Partial<Flow>): void {
   renderUpdateUi();
 }
 
-export function failUpdate(error: string): void {
+function failUpdate(error: string): void {
   storeFlow(null);
   const { flow } = updates;
   updates.flow = { ...flow, phase: "error", stoppedIn: flow?.stoppedIn ?? flow?.phase, error };

@@ -1,7 +1,7 @@
 /** Asks for the room lists only while someone could use them: the room server pays for every request. */
 
-export const FASTEST = 30_000;
-export const SLOWEST = 120_000;
+const FASTEST = 30_000;
+const SLOWEST = 120_000;
 
 type PollOptions = {
   /** Gives a text that changes when the lists do. */

@@ -2,7 +2,7 @@ import { createReadStream } from "node:fs";
 import { dirname, isAbsolute, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
-import { Parser, type ReadEntry } from "tar";
+import type { ReadEntry } from "tar";
 import { inside } from "../../main/files.ts";
 
 /** Reads the build tools' archive, entry by entry, and keeps every entry inside the folder it unpacks to. */
@@ -20,6 +20,8 @@ export async function readArchive(
   keep: Keep,
   take: (entry: ReadEntry) => void,
 ): Promise<void> {
+  // Not at the launcher's start, which has no use for it.
+  const { Parser } = await import("tar");
   const parser = new Parser({
     strict: true,
     onReadEntry: (entry) => {

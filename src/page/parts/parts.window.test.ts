@@ -49,6 +49,16 @@ test("a bar is as long as its stat under the page's security policy, and a broke
   await page.waitForSelector(".sprite img[hidden]", { state: "attached" });
   await draw("assets/mark.svg");
   await page.waitForSelector(".sprite img");
+  // The last picture never stands in for one that is still on its way.
+  const held = page.waitForRequest("**/launcher-bg.svg?slow");
+  let release = (): void => {};
+  const released = new Promise<void>((done) => (release = done));
+  await page.route("**/launcher-bg.svg?slow", (route) => released.then(() => route.fallback()));
+  await draw("assets/launcher-bg.svg?slow");
+  await held;
+  expect(await page.locator(".sprite img").isVisible()).toBe(false);
+  release();
+  await page.waitForSelector(".sprite img");
   expect(faults).toEqual([]);
 });
 

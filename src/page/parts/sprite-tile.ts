@@ -1,6 +1,6 @@
 /** A Pokémon's picture, alone or as a tile to press. */
 import { html, nothing, type TemplateResult } from "lit-html";
-import { keyed } from "lit-html/directives/keyed.js";
+import { Directive, directive, type ElementPart } from "lit-html/directive.js";
 
 /** In the order they stand in, from the corner on. */
 const MARKS = { shiny: "Shiny", shadow: "Shadow", edited: "Edited" } as const;
@@ -25,11 +25,35 @@ function broken({ currentTarget }: Event): void {
   if (currentTarget instanceof HTMLElement) currentTarget.hidden = true;
 }
 
+function loaded({ currentTarget }: Event): void {
+  if (currentTarget instanceof HTMLElement) currentTarget.classList.remove("outdated");
+}
+
+/**
+ * Gives an image its address. The element stays for the next one, as a box of new ones takes twice as long to lay
+ * out; the browser would show the last picture until the next has come, so it is kept out of sight meanwhile.
+ */
+const showing = directive(
+  class extends Directive {
+    render = (_src: string) => nothing;
+
+    override update({ element: image }: ElementPart, [src]: [string]) {
+      const before = image.getAttribute("src");
+      if (src === before || !(image instanceof HTMLImageElement)) return;
+      image.hidden = false;
+      image.src = src;
+      image.classList.toggle("outdated", before !== null && !image.complete);
+    }
+  },
+);
+
+const picture = (src: string): TemplateResult =>
+  html`<img loading="lazy" decoding="async" draggable="false" alt="" ${showing(src)} @load=${loaded} @error=${broken} />`;
+
 export function sprite({ src, size = "medium", marks = {}, dimmed }: Sprite): TemplateResult {
   const shown = MARK_ORDER.filter((mark) => marks[mark]);
-  const image = html`<img loading="lazy" decoding="async" draggable="false" alt="" src=${src} @error=${broken} />`;
   return html`<span class="sprite" data-size=${size} data-dimmed=${dimmed ?? nothing}
-    >${src ? keyed(src, image) : nothing}${
+    >${src ? picture(src) : nothing}${
       shown.length ? html`<span class="sprite-marks">${shown.map(markOf)}</span>` : nothing
     }</span
   >`;

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { build } from "electron-builder";
-import { readRecord } from "../src/main/files.ts";
+import { readRecord } from "../src/main/files/files.ts";
 import { textOf } from "../src/rules/values.ts";
 import { buildLauncher } from "./build.ts";
 import { configuration } from "./package-configuration.ts";

@@ -1,4 +1,4 @@
-import { hooks, type TaskHooks, useTaskHooks } from "../src/main/task-hooks.ts";
+import { hooks, type TaskHooks, useTaskHooks } from "../src/main/tasks/task-hooks.ts";
 import { additions, type PlayAdditions, usePlayAdditions } from "../src/play/play-additions.ts";
 
 /** Lets the lower floors run without the launcher above them: what they ask upwards does nothing. */

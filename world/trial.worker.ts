@@ -1,5 +1,5 @@
 import { threadId } from "node:worker_threads";
-import { refused } from "../src/main/task-error.ts";
+import { refused } from "../src/main/tasks/task-error.ts";
 import { answerWith, handOver } from "../src/main/workers/answer.ts";
 
 /** A worker that answers, fails and ends in every way that one can. */

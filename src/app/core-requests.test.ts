@@ -6,7 +6,7 @@ import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { askerOf } from "../../world/asking.ts";
 import { startReportServer } from "../../world/servers/report-server.ts";
 import { useFolders } from "../main/folders.ts";
-import { log, logOutput, sessionLog, startNewLog } from "../main/log.ts";
+import { log, logOutput, sessionLog, startNewLog } from "../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import {
   directory,
@@ -19,8 +19,8 @@ import {
 import { offerOpengl, openglOffer } from "../main/reports/opengl-offer.ts";
 import { reportOffer } from "../main/reports/report-offer.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import type { TaskError } from "../main/task-error.ts";
-import { exclusive } from "../main/tasks.ts";
+import type { TaskError } from "../main/tasks/task-error.ts";
+import { exclusive } from "../main/tasks/tasks.ts";
 import { coreRequests } from "./core-requests.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "core-"));

@@ -4,13 +4,13 @@ import { refreshUsage } from "../integrations/usage/usage.ts";
 import type { Handlers } from "../main/bridge.ts";
 import { chooseSavePath } from "../main/dialogs.ts";
 import { downloadsFolder } from "../main/folders.ts";
-import { sessionLog, unfinishedLines } from "../main/log.ts";
+import { sessionLog, unfinishedLines } from "../main/logs/log.ts";
 import { openFolder } from "../main/open-folder.ts";
 import { directory, list, read } from "../main/reports/crash-reports.ts";
 import { useOpengl } from "../main/reports/opengl-offer.ts";
 import { dismissReport, manualReportOffer, sendReport } from "../main/reports/report-offer.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { stopActive } from "../main/task-slots.ts";
+import { stopActive } from "../main/tasks/task-slots.ts";
 import { recordOf } from "../rules/values.ts";
 
 /** Stop, the logs, and what is offered after a failure. */

@@ -17,7 +17,7 @@ import { normalize as changelogOf } from "../integrations/changelog/changelog.ts
 import { splitChange } from "../integrations/changelog/changelog-text.ts";
 import { steamAccounts } from "../integrations/steam/steam-folders.ts";
 import { normalizeAll } from "../jukebox/playlists.ts";
-import { readRecord } from "../main/files.ts";
+import { readRecord } from "../main/files/files.ts";
 import { useFolders } from "../main/folders.ts";
 import { readPreferences, savedPreferences } from "../main/preferences.ts";
 import { take } from "../play/game-settings.ts";
@@ -35,7 +35,7 @@ import { exportVersion, importVersion } from "../story/versions/shared-file.ts";
 
 /** The small files of all features: those the launcher keeps, and those that players and the game hand to it. */
 
-vi.mock("../main/log.ts");
+vi.mock("../main/logs/log.ts");
 
 const folder = mkdtempSync(join(tmpdir(), "damaged-records-"));
 afterAll(() => rmSync(folder, { recursive: true }));

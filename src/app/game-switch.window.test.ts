@@ -10,7 +10,7 @@ import { plugInController, unreachedControls } from "../../world/page/controller
 import { allAnswered, allowLateAnswers, answerLate } from "../../world/page/late-answers.ts";
 import { VISUALIZER_KEY } from "../jukebox/page/visualizer.ts";
 import type { Channel } from "../main/bridge.ts";
-import { attempt } from "../main/files.ts";
+import { attempt } from "../main/files/files.ts";
 import type { Input } from "../page/gamepad/gamepad-input.ts";
 import { readCard } from "../saves/model/card.ts";
 import type { GameId } from "../settings/games.ts";

@@ -8,7 +8,7 @@ import { startPresence, stopPresence, takePresenceLine } from "../integrations/d
 import { stopWindowMusic } from "../jukebox/jukebox-window.ts";
 import { giveSoundtrack } from "../jukebox/soundtrack.ts";
 import { sendEventsTo } from "../main/events.ts";
-import { useTaskHooks } from "../main/task-hooks.ts";
+import { useTaskHooks } from "../main/tasks/task-hooks.ts";
 import { sendToPage } from "../main/window/window.ts";
 import { current, inBattle } from "../online/battle/battle-record.ts";
 import { coopAdditions } from "../online/coop/story-coop.ts";

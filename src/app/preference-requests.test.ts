@@ -5,10 +5,10 @@ import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { withHooks } from "../../world/alone.ts";
 import { askerOf } from "../../world/asking.ts";
 import { useFolders } from "../main/folders.ts";
-import { activityLog } from "../main/log.ts";
+import { activityLog } from "../main/logs/log.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { exclusive } from "../main/tasks.ts";
+import { exclusive } from "../main/tasks/tasks.ts";
 import { preferenceRequests } from "./preference-requests.ts";
 
 const state = {} as StateRecord;

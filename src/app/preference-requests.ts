@@ -3,7 +3,7 @@ import { followSettings } from "../integrations/updates/updater.ts";
 import type { Handlers } from "../main/bridge.ts";
 import { config, markSetupGuideSeen, saveConfig } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { busy } from "../main/task-slots.ts";
+import { busy } from "../main/tasks/task-slots.ts";
 import { type AnyRecord, isRecord, recordOf } from "../rules/values.ts";
 import { normalizeSettings, withGuideSettings } from "../settings/settings.ts";
 

@@ -2,9 +2,9 @@ import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { installedGames } from "../../world/port/installed-game.ts";
-import { launch } from "../main/child-runner.ts";
 import { config } from "../main/preferences.ts";
-import { slots, stopActive } from "../main/task-slots.ts";
+import { launch } from "../main/programs/child-runner.ts";
+import { slots, stopActive } from "../main/tasks/task-slots.ts";
 import { state } from "./state.ts";
 
 let place: ReturnType<typeof installedGames>;

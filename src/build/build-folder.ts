@@ -1,6 +1,6 @@
 import { dirname } from "node:path";
 import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { config, portableRoot } from "../main/preferences.ts";
 import { longPathProblem, type PathProblem, pathCharacterProblem } from "../port/path-problems.ts";
 import { currentSource } from "../port/source/source-tasks.ts";

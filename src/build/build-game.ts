@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { activeGame, changeConfig, config, portableRoot, relocated } from "../main/preferences.ts";
-import { asError } from "../main/task-error.ts";
+import { asError } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
 import { nonAsciiPathProblem } from "../port/path-problems.ts";

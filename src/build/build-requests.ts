@@ -1,7 +1,7 @@
 import type { Handlers } from "../main/bridge.ts";
 import { confirmed } from "../main/dialogs.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { exclusive } from "../main/tasks.ts";
+import { exclusive } from "../main/tasks/tasks.ts";
 import { chooseGameSource } from "../port/source/source-tasks.ts";
 import { recordOf } from "../rules/values.ts";
 import type { SourceInput } from "../settings/game-source.ts";

@@ -11,7 +11,7 @@ import { cardsHome } from "../../world/saves/cards.ts";
 import { startServer, type WorldServer } from "../../world/servers/server.ts";
 import type { Handlers } from "../main/bridge.ts";
 import { useFolders } from "../main/folders.ts";
-import { activityLog, startNewLog } from "../main/log.ts";
+import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { setupRequests } from "../play/setup-requests.ts";

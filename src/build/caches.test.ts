@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vi
 import { tarGz } from "../../world/port/tar.ts";
 import { startServer, type WorldServer } from "../../world/servers/server.ts";
 import { useFolders } from "../main/folders.ts";
-import { activityLog, startNewLog } from "../main/log.ts";
+import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { clear, environment, executable, trim, withBuildCaches, withoutCaches } from "./caches.ts";
 import { ASSETS, VERSION } from "./ccache.ts";
 import { type DownloadOptions, fetchVerified } from "./tools/download.ts";

@@ -1,7 +1,7 @@
 import { join, resolve } from "node:path";
-import { removeFolder } from "../main/files.ts";
+import { removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { ccacheIn, type PrepareCcache, prepareCcache } from "./ccache.ts";
 import { removeDamaged, trimUnits } from "./unit-cache.ts";
 

@@ -7,9 +7,9 @@ import { standAlone, withHooks } from "../../world/alone.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
 import { makeCheckout, writeFiles } from "../../world/port/checkout.ts";
 import { useFolders } from "../main/folders.ts";
-import { activityLog } from "../main/log.ts";
+import { activityLog } from "../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
-import { slots } from "../main/task-slots.ts";
+import { slots } from "../main/tasks/task-slots.ts";
 import { chooseLocation, chooseRepo, chooseRom } from "./choose-files.ts";
 
 let folder: string;

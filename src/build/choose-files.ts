@@ -3,7 +3,7 @@ import { join, resolve } from "node:path";
 import type { OpenDialogOptions } from "electron";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths } from "../main/dialogs.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import {
   activeGame,
   binaryOf,
@@ -13,8 +13,8 @@ import {
   gameName,
   portableRoot,
 } from "../main/preferences.ts";
-import { hooks } from "../main/task-hooks.ts";
-import { busy } from "../main/task-slots.ts";
+import { hooks } from "../main/tasks/task-hooks.ts";
+import { busy } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
 import { allFields, switchGame } from "../settings/game-fields.ts";

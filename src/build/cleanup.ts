@@ -1,11 +1,11 @@
 import { lstatSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { isThere, removeFolder } from "../main/files.ts";
+import { isThere, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
-import { refused } from "../main/task-error.ts";
-import { taskProgress } from "../main/task-slots.ts";
+import { refused } from "../main/tasks/task-error.ts";
+import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { runsFromBefore } from "../port/running/game-from-before.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";

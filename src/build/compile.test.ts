@@ -6,7 +6,7 @@ import { writeFiles } from "../../world/port/checkout.ts";
 import { makeRepository } from "../../world/port/port.ts";
 import { makeResources } from "../../world/port/releases.ts";
 import { useFolders } from "../main/folders.ts";
-import { activityLog, startNewLog } from "../main/log.ts";
+import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { readPreferences, useConfig } from "../main/preferences.ts";
 import type { GameRelease } from "../settings/game-source.ts";
 import { compileGame } from "./compile.ts";

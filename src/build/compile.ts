@@ -1,9 +1,9 @@
 import { cpus, totalmem } from "node:os";
-import { launch } from "../main/child-runner.ts";
 import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
-import { asError, type TaskError } from "../main/task-error.ts";
-import { wasStopped } from "../main/task-slots.ts";
+import { log } from "../main/logs/log.ts";
+import { launch } from "../main/programs/child-runner.ts";
+import { asError, type TaskError } from "../main/tasks/task-error.ts";
+import { wasStopped } from "../main/tasks/task-slots.ts";
 import { buildCommand } from "../port/commands.ts";
 import { buildJobs } from "../port/jobs.ts";
 import { buildSafely } from "../port/versions/build-transaction.ts";

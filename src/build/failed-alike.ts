@@ -1,5 +1,5 @@
-import { errorLines, says } from "../main/failure-lines.ts";
-import type { TaskError } from "../main/task-error.ts";
+import { errorLines, says } from "../main/programs/failure-lines.ts";
+import type { TaskError } from "../main/tasks/task-error.ts";
 
 /**
  * Tells a real error from chance. A real one stops each try alike; a computer that isn't stable under full

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { makeResources } from "../../world/port/releases.ts";
 import { useFolders } from "../main/folders.ts";
-import type { TaskError } from "../main/task-error.ts";
+import type { TaskError } from "../main/tasks/task-error.ts";
 import {
   compilerCrashSite,
   failedStep,

@@ -8,8 +8,8 @@ import {
   forkFailed,
   outOfSpace,
   saidLine,
-} from "../main/failure-lines.ts";
-import type { TaskError } from "../main/task-error.ts";
+} from "../main/programs/failure-lines.ts";
+import type { TaskError } from "../main/tasks/task-error.ts";
 import { missingTools, missingToolsMessage, toolsFolderOf } from "./tools/tool-files.ts";
 
 /** A failed step told by its cause, with what the player can do about it. */

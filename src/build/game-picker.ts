@@ -1,7 +1,7 @@
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { config, gameFieldOptions, gameName, saveConfig, useConfig } from "../main/preferences.ts";
-import { hooks } from "../main/task-hooks.ts";
-import { busy } from "../main/task-slots.ts";
+import { hooks } from "../main/tasks/task-hooks.ts";
+import { busy } from "../main/tasks/task-slots.ts";
 import { noteInstalledGame, recoverGame } from "../port/start-preferences.ts";
 import { switchGame } from "../settings/game-fields.ts";
 import { ids } from "../settings/games.ts";

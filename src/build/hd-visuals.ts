@@ -1,6 +1,6 @@
-import { launch } from "../main/child-runner.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { activeGame, config, supports } from "../main/preferences.ts";
+import { launch } from "../main/programs/child-runner.ts";
 import { textureCommand } from "../port/commands.ts";
 import { hdVisualsInstalled, texturePackInstalled } from "../port/textures/texture-packs.ts";
 import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts";

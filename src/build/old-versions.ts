@@ -1,9 +1,9 @@
 import { basename } from "node:path";
-import { isThere } from "../main/files.ts";
+import { isThere } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { config, portableRoot } from "../main/preferences.ts";
-import type { TaskError } from "../main/task-error.ts";
+import type { TaskError } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { runsFromBefore } from "../port/running/game-from-before.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "../port/versions/prune-versions.ts";

@@ -1,4 +1,4 @@
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
 import { gameCardsDirectory } from "../saves/card-folders.ts";
 import { listSlots } from "../saves/slots/slots.ts";

@@ -1,8 +1,8 @@
 import { readdirSync } from "node:fs";
-import { capture, launch } from "../main/child-runner.ts";
-import { isFolder, isThere } from "../main/files.ts";
+import { isFolder, isThere } from "../main/files/files.ts";
 import { activeGame, config } from "../main/preferences.ts";
-import { wasStopped } from "../main/task-slots.ts";
+import { capture, launch } from "../main/programs/child-runner.ts";
+import { wasStopped } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { checkout } from "../port/source/source-download.ts";
 import { requireSource } from "../port/source/source-tasks.ts";

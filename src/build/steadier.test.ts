@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { TaskError } from "../main/task-error.ts";
+import type { TaskError } from "../main/tasks/task-error.ts";
 import { buildSteadily, builtUnsteadily, fewerJobs, type SteadyRecord } from "./steadier.ts";
 
 const failed = (line: string, details: Partial<TaskError> = {}): TaskError =>

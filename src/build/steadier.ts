@@ -1,5 +1,5 @@
-import { saidLine } from "../main/failure-lines.ts";
-import type { TaskError } from "../main/task-error.ts";
+import { saidLine } from "../main/programs/failure-lines.ts";
+import type { TaskError } from "../main/tasks/task-error.ts";
 import {
   buildCrashed,
   crashSiteNames,

@@ -1,7 +1,7 @@
 import { rmSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { attempt, firstBytes } from "../main/files.ts";
+import { attempt, firstBytes } from "../main/files/files.ts";
 
 /** Keeps the port's own cache of compiled game code small and sound; what the files hold is the port's. */
 

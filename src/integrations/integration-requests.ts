@@ -1,6 +1,6 @@
 import { clipboard } from "electron";
 import type { Handlers } from "../main/bridge.ts";
-import { exclusive } from "../main/tasks.ts";
+import { exclusive } from "../main/tasks/tasks.ts";
 import { recordOf } from "../rules/values.ts";
 import { allowGcAdapter, gcAdapterStatus, ZADIG_URL } from "./adapter/adapter-check.ts";
 import { terminalCommand } from "./adapter/udev-rule.ts";

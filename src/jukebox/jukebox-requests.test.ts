@@ -19,7 +19,7 @@ import { BEAT } from "../../world/sound/musyx-files.ts";
 import { musicDisc } from "../../world/sound/test-music.ts";
 import { useWorkers } from "../../world/workers.ts";
 import { useFolders } from "../main/folders.ts";
-import { activityLog } from "../main/log.ts";
+import { activityLog } from "../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import type { GameId } from "../settings/games.ts";
 import { motionsToDance, repertoireOf } from "./dance/repertoire.ts";

@@ -2,7 +2,7 @@
 import { withDisc } from "../formats/disc/disc.ts";
 import { imageStamp } from "../formats/disc/image-file.ts";
 import type { RenderedSong } from "../formats/sound/songs.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { config, requireFeature } from "../main/preferences.ts";
 import { keptWorker } from "../main/workers/workers.ts";
 import { validateRom } from "../port/disc-check.ts";

@@ -1,8 +1,8 @@
 /** Both games' playlists in one file. Each has its own: a song's id means another song on the other disc. */
 import { join } from "node:path";
+import { storedRecord } from "../main/files/stored-record.ts";
 import { dataFolder } from "../main/folders.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
-import { storedRecord } from "../main/stored-record.ts";
 import { listOf, recordOf } from "../rules/values.ts";
 import { ids, isGameId } from "../settings/games.ts";
 import { FAVORITES, find, normalize, normalizeAll, type Playlists } from "./playlists.ts";

@@ -2,9 +2,9 @@
 import { type Dirent, existsSync, readdirSync } from "node:fs";
 import { copyFile, mkdir, rm, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
-import { renameOver } from "../main/rename.ts";
+import { renameOver } from "../main/files/rename.ts";
 import { sleep } from "../main/retry.ts";
-import { asError, refused } from "../main/task-error.ts";
+import { asError, refused } from "../main/tasks/task-error.ts";
 import { normalizeId } from "../settings/games.ts";
 
 export const EXTENSIONS = [".ogg", ".mp3", ".flac", ".wav"];

@@ -48,8 +48,8 @@ import type { LocalTradeAction, LocalTradesView } from "../trades/local/view.ts"
 import type { OnlineTradeAction, OnlineTradesView } from "../trades/online/view.ts";
 import type { ShadowtradeView } from "../trades/shadowtrade/view.ts";
 import type { ShownModel } from "../turntable/shown-model.ts";
-import type { ActivityEntry } from "./activity-log.ts";
-import type { LaunchResult } from "./child-runner.ts";
+import type { ActivityEntry } from "./logs/activity-log.ts";
+import type { LaunchResult } from "./programs/child-runner.ts";
 import type { OpenglOffer, ReportOffer, StateRecord, TaskRecord, WindowState } from "./state-record.ts";
 
 /**

@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, win32 } from "node:path";
 import { isRecord } from "../rules/values.ts";
-import { inside, namesIn } from "./files.ts";
+import { inside, namesIn } from "./files/files.ts";
 
 /**
  * The Windows portable launcher keeps everything in one folder beside its program, so that the player

@@ -18,11 +18,11 @@ import {
 } from "../settings/settings.ts";
 import { remembered } from "../settings/together.ts";
 import { normalize as normalizeWindowMode } from "../settings/window-mode.ts";
+import { storedRecord } from "./files/stored-record.ts";
 import { dataFolder } from "./folders.ts";
-import { log } from "./log.ts";
+import { log } from "./logs/log.ts";
 import { relocated as follow, resolvedPaths, root, storedPaths } from "./portable.ts";
 import { pinnedRelease } from "./releases.ts";
-import { storedRecord } from "./stored-record.ts";
 
 /** Everything the launcher keeps between runs that is the player's choice or a one-time mark. */
 export type Preferences = ReturnType<typeof readPreferences>;

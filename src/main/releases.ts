@@ -1,7 +1,7 @@
 import type { AnyRecord } from "../rules/values.ts";
 import type { GameRelease } from "../settings/game-source.ts";
 import { get } from "../settings/games.ts";
-import { readRecord } from "./files.ts";
+import { readRecord } from "./files/files.ts";
 import { shippedFile } from "./folders.ts";
 
 /** A data file shipped with the launcher; null when it is missing or isn't a record. */

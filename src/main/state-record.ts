@@ -8,7 +8,7 @@ import type { PathProblem } from "../port/path-problems.ts";
 import type { SaveSummary } from "../saves/stamps/run-stamp.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Platform } from "../settings/platform.ts";
-import type { ActivityEntry } from "./activity-log.ts";
+import type { ActivityEntry } from "./logs/activity-log.ts";
 import type { Preferences } from "./preferences.ts";
 
 /** What the page is told about the work under way. */

@@ -1,7 +1,7 @@
 /** The later generations' Pokémon, in the form that a pack's have. */
 import { copy, dataView } from "../formats/bytes.ts";
 import { generationOf } from "../generations/numbering.ts";
-import { asError } from "../main/task-error.ts";
+import { asError } from "../main/tasks/task-error.ts";
 import type { Built, LaterSpecies } from "../rules/later/build.ts";
 import { begunFolders, bodyImages, dollPictures, laterLooks } from "./models/made-looks.ts";
 import type { LooksOptions } from "./models/sources.ts";

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { Handlers } from "../main/bridge.ts";
 import { openFolder } from "../main/open-folder.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { exclusive } from "../main/tasks.ts";
+import { exclusive } from "../main/tasks/tasks.ts";
 import { makePokemonPack } from "./make-pack.ts";
 import { chooseSource } from "./models/choose-source.ts";
 import { installModelTextures, makeModels } from "./models/make-models.ts";

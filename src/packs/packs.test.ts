@@ -24,7 +24,7 @@ import {
 import { installedGames } from "../../world/port/installed-game.ts";
 import { decodeStandalone } from "../formats/textures/gx-texture.ts";
 import { png } from "../formats/textures/png.ts";
-import { activityLog, startNewLog } from "../main/log.ts";
+import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
 import { newRun } from "../play/run.ts";
 import { findReplacement, indexFolders } from "../port/textures/texture-names.ts";

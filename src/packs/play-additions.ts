@@ -1,6 +1,6 @@
 /** What packs and later generations add to a play. */
 import { join } from "node:path";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { supports } from "../main/preferences.ts";
 import { playFolder, type Run } from "../play/run.ts";
 import { onlineFeatures } from "../port/capabilities.ts";

@@ -1,8 +1,8 @@
 /** Everything that the settings and the player's packs add to the game's Pokémon. */
 import { setImmediate } from "node:timers/promises";
 import { load } from "../generations/data-files.ts";
-import { givingWay, inTurns } from "../main/give-way.ts";
 import { activeGame, supports } from "../main/preferences.ts";
+import { givingWay, inTurns } from "../main/tasks/give-way.ts";
 import { normalize } from "../rules/generations.ts";
 import { type Built, building } from "../rules/later/build.ts";
 import { type Rows, rowsFor } from "./folder/kept-rows.ts";

@@ -11,9 +11,9 @@ import { readSpeciesTable } from "../formats/disc/species-table.ts";
 import { load } from "../generations/data-files.ts";
 import { numbersIn } from "../generations/lookups.ts";
 import { FAIRY_TYPE, nameKey, SAME_ABILITIES, TYPE_NAMES } from "../generations/numbering.ts";
-import { attempt } from "../main/files.ts";
-import { givingWay } from "../main/give-way.ts";
+import { attempt } from "../main/files/files.ts";
 import { activeGame } from "../main/preferences.ts";
+import { givingWay } from "../main/tasks/give-way.ts";
 import { teamDisc } from "../port/team-disc.ts";
 import type { GameTables, TableSpecies } from "../rules/later/game-tables.ts";
 

@@ -1,4 +1,4 @@
-import { type ActivityEntry, createActivityLog, formatEntry } from "../main/activity-log.ts";
+import { type ActivityEntry, createActivityLog, formatEntry } from "../main/logs/activity-log.ts";
 import type { TaskRecord } from "../main/state-record.ts";
 import { closeModal } from "./dialogs.ts";
 import { element, setAttribute, setText, setVisible } from "./dom.ts";

@@ -10,9 +10,9 @@ import { installedGames } from "../../world/port/installed-game.ts";
 import { xdSave } from "../../world/saves/saves.ts";
 import { eventually } from "../../world/test-time.ts";
 import { sendEventsTo } from "../main/events.ts";
-import { activityLog } from "../main/log.ts";
+import { activityLog } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
-import { slots } from "../main/task-slots.ts";
+import { slots } from "../main/tasks/task-slots.ts";
 import { refuseBesideGameFromBefore, runsFromBefore } from "../port/running/game-from-before.ts";
 import {
   forgetGameRunning,

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { app } from "electron";
 import { broadcast } from "../main/events.ts";
-import { log } from "../main/log.ts";
-import { slots } from "../main/task-slots.ts";
+import { log } from "../main/logs/log.ts";
+import { slots } from "../main/tasks/task-slots.ts";
 import {
   forgetGameRunning,
   forgetHeldAnswer,

@@ -1,7 +1,7 @@
 import { hdVisualsReady } from "../build/hd-visuals.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
-import { exclusive, playLabel } from "../main/tasks.ts";
+import { exclusive, playLabel } from "../main/tasks/tasks.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { updateWaits } from "../port/source/source-tasks.ts";

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
 import { languageFolder } from "../port/languages/ensure-language.ts";
 import { chosenFolder } from "../port/languages/language-packs.ts";

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { broadcast } from "../main/events.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { config, saveConfig } from "../main/preferences.ts";
 import { isRecord } from "../rules/values.ts";
 import { normalizeSettings, type Settings } from "../settings/settings.ts";

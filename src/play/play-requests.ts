@@ -1,5 +1,5 @@
 import type { Handlers } from "../main/bridge.ts";
-import { exclusive, playLabel } from "../main/tasks.ts";
+import { exclusive, playLabel } from "../main/tasks/tasks.ts";
 import { gameLogos } from "./game-logos.ts";
 import { launchGame, playInstalled, playPrevious } from "./play.ts";
 

@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { hdVisualsReady } from "../build/hd-visuals.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { supports } from "../main/preferences.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { requireRepo } from "../build/tools/prepare-tools.ts";
 import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { activeGame, config, supports } from "../main/preferences.ts";
 import type { OpenglOffer } from "../main/state-record.ts";
 import type { EnvironmentOptions } from "../port/settings-environment.ts";

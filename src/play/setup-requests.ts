@@ -1,6 +1,6 @@
 import type { Handlers } from "../main/bridge.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { exclusive } from "../main/tasks.ts";
+import { exclusive } from "../main/tasks/tasks.ts";
 import { prepareGame, setupGame, updatePort } from "./setup.ts";
 
 /** Making the game ready to play; each answers with what the launcher is like afterwards. */

@@ -1,7 +1,7 @@
 import { build } from "../build/build-game.ts";
 import { hdVisualsReady, installTextures } from "../build/hd-visuals.ts";
 import { ensureBuildTools, requireRepo, toolEnv } from "../build/tools/prepare-tools.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { gameIsCurrent, refreshGameSource } from "../port/source/source-tasks.ts";

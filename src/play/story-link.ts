@@ -1,5 +1,5 @@
 import { broadcast } from "../main/events.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { writeGameLink } from "../port/running/game-note.ts";
 import { GameLink, type Hello } from "../port/running/link.ts";
 import { running } from "../port/running/running.ts";

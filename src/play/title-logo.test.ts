@@ -6,7 +6,7 @@ import { writeDisc } from "../../world/discs/disc.ts";
 import { archive } from "../../world/discs/fsys.ts";
 import { logoTexture, titleArchive, titleScene } from "../../world/discs/title-screen.ts";
 import { useFolders } from "../main/folders.ts";
-import { activityLog } from "../main/log.ts";
+import { activityLog } from "../main/logs/log.ts";
 import { readPreferences, useConfig } from "../main/preferences.ts";
 import { gameLogos } from "./game-logos.ts";
 import { cachedLogo, packLogoFile, readLogo } from "./title-logo.ts";

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { copy } from "../formats/bytes.ts";
 import { type CryTables, create } from "../formats/sound/pokemon-cries.ts";
-import { attempt } from "../main/files.ts";
+import { attempt } from "../main/files/files.ts";
 import { config } from "../main/preferences.ts";
 import { readCry } from "../packs/cry.ts";
 import { playsPackCries } from "../port/probes.ts";

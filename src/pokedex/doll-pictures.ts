@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { DOLL_ARCHIVE } from "../formats/disc/model-archives.ts";
 import { parseClip, parseModel } from "../formats/models/hsd-model.ts";
 import { isWholePng, pngUrlBytes } from "../formats/textures/png.ts";
-import { writeWhole } from "../main/atomic-file.ts";
+import { writeWhole } from "../main/files/atomic-file.ts";
 import { dollIconsFolder } from "../packs/models/sources.ts";
 import { recordOf } from "../rules/values.ts";
 import { chosenDisc } from "./chosen-disc.ts";

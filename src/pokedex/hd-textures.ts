@@ -3,8 +3,8 @@
 import { readFile } from "node:fs/promises";
 import type { ModelData } from "../formats/models/model-data.ts";
 import { dataFolder } from "../main/folders.ts";
-import { givingWay } from "../main/give-way.ts";
 import { config } from "../main/preferences.ts";
+import { givingWay } from "../main/tasks/give-way.ts";
 import { pbrTextureFolder, pbrTexturesWanted, usumTextureFolder } from "../packs/models/model-textures.ts";
 import { pbrWork } from "../packs/models/sources.ts";
 import { findReplacement, indexFolders } from "../port/textures/texture-names.ts";

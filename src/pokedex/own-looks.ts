@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { OWN_LAST } from "../generations/numbering.ts";
-import { namesIn } from "../main/files.ts";
+import { namesIn } from "../main/files/files.ts";
 import { FEMALE_LOOK, FORM_LOOK, formLooks, formModelFile } from "../packs/models/form-looks.ts";
 import { filesIn } from "../packs/models/made-looks.ts";
 import {

@@ -1,8 +1,8 @@
 import { basename, join } from "node:path";
 import { chosenFile, kindOf } from "../formats/models/model-file.ts";
-import { writeWhole } from "../main/atomic-file.ts";
 import type { Sender } from "../main/bridge.ts";
 import { chooseSavePath } from "../main/dialogs.ts";
+import { writeWhole } from "../main/files/atomic-file.ts";
 import { downloadsFolder } from "../main/folders.ts";
 
 /** Asks where a model goes, and writes the file of the kind chosen. Gives its name, or null when cancelled. */

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { dirname, join } from "node:path";
-import { refused } from "../main/task-error.ts";
-import { prependWindowsPath } from "../main/windows-path.ts";
+import { prependWindowsPath } from "../main/programs/windows-path.ts";
+import { refused } from "../main/tasks/task-error.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import { get } from "../settings/games.ts";
 import { availableMemory, converterJobs } from "./jobs.ts";

@@ -1,9 +1,9 @@
 import { readFileSync, statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { type DiscDescription, describe, withDisc } from "../formats/disc/disc.ts";
-import { writeWhole } from "../main/atomic-file.ts";
-import { attempt } from "../main/files.ts";
-import { refused, type TaskError } from "../main/task-error.ts";
+import { writeWhole } from "../main/files/atomic-file.ts";
+import { attempt } from "../main/files/files.ts";
+import { refused, type TaskError } from "../main/tasks/task-error.ts";
 import { type Game, type GameId, get, identifyDisc } from "../settings/games.ts";
 
 /** A disc the player fixes by choosing another file, so that no log report can help. */

@@ -1,5 +1,5 @@
 import { basename, join } from "node:path";
-import { firstBytes } from "../main/files.ts";
+import { firstBytes } from "../main/files/files.ts";
 
 /**
  * The game uses the system's graphics drivers, and a recent Mesa needs the system's own copy of this

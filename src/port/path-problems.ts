@@ -1,5 +1,5 @@
 import { dirname, join, win32 } from "node:path";
-import { readText } from "../main/files.ts";
+import { readText } from "../main/files/files.ts";
 
 /** Folders in which a Windows build is doomed long before it ends, found before anything is downloaded. */
 

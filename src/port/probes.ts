@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { firstBytes, readRecord, readText } from "../main/files.ts";
+import { firstBytes, readRecord, readText } from "../main/files/files.ts";
 import { recordOf } from "../rules/values.ts";
 import { launcherScript } from "./launcher-scripts.ts";
 

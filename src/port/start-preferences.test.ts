@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { writeDisc } from "../../world/discs/disc.ts";
 import { useFolders } from "../main/folders.ts";
-import { activityLog } from "../main/log.ts";
+import { activityLog } from "../main/logs/log.ts";
 import { FOLDER } from "../main/portable.ts";
 import { binaryOf, config, configFile } from "../main/preferences.ts";
 import { loadConfig, settleMovedPortableFolder } from "./start-preferences.ts";

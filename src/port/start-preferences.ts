@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { findDisc } from "../main/portable.ts";
 import {
   binaryOf,

@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import { readText } from "../main/files.ts";
+import { readText } from "../main/files/files.ts";
 import { root } from "../main/portable.ts";
 import type { GameId } from "../settings/games.ts";
 

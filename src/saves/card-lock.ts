@@ -1,4 +1,4 @@
-import { hooks } from "../main/task-hooks.ts";
+import { hooks } from "../main/tasks/task-hooks.ts";
 import { cardIsOpen, runsFromBefore } from "../port/running/game-from-before.ts";
 import type { GameId } from "../settings/games.ts";
 

@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
-import { busy, slots } from "../main/task-slots.ts";
+import { busy, slots } from "../main/tasks/task-slots.ts";
 import { runsFromBefore } from "../port/running/game-from-before.ts";
 import { allFields } from "../settings/game-fields.ts";
 import type { GameId } from "../settings/games.ts";

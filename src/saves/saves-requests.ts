@@ -1,9 +1,9 @@
 import type { Handlers, ResultOf, Sender } from "../main/bridge.ts";
 import { confirmed } from "../main/dialogs.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { openFolder } from "../main/open-folder.ts";
 import { activeGame } from "../main/preferences.ts";
-import { exclusive } from "../main/tasks.ts";
+import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
 import { backupsOf } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";

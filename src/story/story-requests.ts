@@ -1,12 +1,12 @@
 import { readFileSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { trainerModel } from "../heroes/customize/reader.ts";
-import { writeWhole } from "../main/atomic-file.ts";
 import type { Handlers, Sender } from "../main/bridge.ts";
 import { choosePaths, chooseSavePath } from "../main/dialogs.ts";
-import { attempt } from "../main/files.ts";
+import { writeWhole } from "../main/files/atomic-file.ts";
+import { attempt } from "../main/files/files.ts";
 import { downloadsFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { config, requireFeature } from "../main/preferences.ts";
 import { chosenDisc } from "../pokedex/chosen-disc.ts";
 import { textOf } from "../rules/values.ts";

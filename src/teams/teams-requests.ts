@@ -1,8 +1,8 @@
 import { moveCategories } from "../generations/lookups.ts";
 import type { Handlers } from "../main/bridge.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { config, requireFeature } from "../main/preferences.ts";
-import { asError } from "../main/task-error.ts";
+import { asError } from "../main/tasks/task-error.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { teamDisc } from "../port/team-disc.ts";

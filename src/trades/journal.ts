@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { type StoredRecord, storedRecord } from "../main/stored-record.ts";
+import { type StoredRecord, storedRecord } from "../main/files/stored-record.ts";
 import { type AnyRecord, isRecord } from "../rules/values.ts";
 import { Queue } from "./queue.ts";
 

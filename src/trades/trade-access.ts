@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { broadcast } from "../main/events.ts";
-import { attempt } from "../main/files.ts";
-import { log } from "../main/log.ts";
+import { attempt } from "../main/files/files.ts";
+import { log } from "../main/logs/log.ts";
 import { activeGame, binaryOf, config } from "../main/preferences.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { heldGame, heldMessage, shortGameName } from "../port/running/game-note.ts";

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { attempt } from "../main/files.ts";
+import { attempt } from "../main/files/files.ts";
 import { shortGameName } from "../port/running/game-note.ts";
 import type { CommandDone } from "../saves/access/save-access.ts";
 import type { SaveModel } from "../saves/model/save-model.ts";

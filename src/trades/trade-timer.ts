@@ -1,6 +1,6 @@
-import { attempt } from "../main/files.ts";
-import { log } from "../main/log.ts";
-import { asError, refused } from "../main/task-error.ts";
+import { attempt } from "../main/files/files.ts";
+import { log } from "../main/logs/log.ts";
+import { asError, refused } from "../main/tasks/task-error.ts";
 import type { Run } from "../play/run.ts";
 import { running } from "../port/running/running.ts";
 import type { LiveChange, LiveGame } from "../saves/access/live-game.ts";

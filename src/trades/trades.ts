@@ -1,12 +1,12 @@
 import { app } from "electron";
 import { broadcast } from "../main/events.ts";
-import { attempt } from "../main/files.ts";
+import { attempt } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
-import { log } from "../main/log.ts";
+import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { askRoomServer } from "../main/room-server/request.ts";
 import { openRoomSocket } from "../main/room-server/socket.ts";
-import { asError } from "../main/task-error.ts";
+import { asError } from "../main/tasks/task-error.ts";
 import { heldMessage } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
 import { slotInUse } from "../saves/cards.ts";

@@ -2,7 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { writeWhole } from "../../src/main/atomic-file.ts";
+import { writeWhole } from "../../src/main/files/atomic-file.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { editPokemon } from "../../src/saves/editor/edit-pokemon.ts";
 import { cardFileName } from "../../src/saves/files/card-files.ts";

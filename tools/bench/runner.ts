@@ -3,8 +3,8 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { launch } from "../../src/main/child-runner.ts";
 import { useFolders } from "../../src/main/folders.ts";
+import { launch } from "../../src/main/programs/child-runner.ts";
 import type { Row } from "../measuring.ts";
 
 const LINES = 1_000_000;

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { openLauncher } from "../../shell/drive.ts";
 import { withDisc } from "../../src/formats/disc/disc.ts";
 import { entries } from "../../src/formats/disc/fsys.ts";
-import { writeWhole } from "../../src/main/atomic-file.ts";
+import { writeWhole } from "../../src/main/files/atomic-file.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { readStoryData } from "../../src/story/disc/read-story.ts";
 import { saveVersions } from "../../src/story/versions/editor-state.ts";

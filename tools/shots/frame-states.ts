@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import type { ActivityEntry } from "../../src/main/activity-log.ts";
+import type { ActivityEntry } from "../../src/main/logs/activity-log.ts";
 import type { ReportOffer } from "../../src/main/state-record.ts";
 import { longPathProblem } from "../../src/port/path-problems.ts";
 import { ONLINE, stateRecord } from "../../world/page/page-state.ts";

@@ -1,7 +1,7 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { SHELL } from "../../shell/built.mjs";
-import { readText } from "../../src/main/files.ts";
+import { readText } from "../../src/main/files/files.ts";
 import type { World } from "../world.ts";
 import { playersSteam } from "./steam.ts";
 

@@ -5,7 +5,7 @@ import { onTestFinished, vi } from "vitest";
 import type { Channel, Handlers, ResultOf, Sender } from "../../src/main/bridge.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { readPreferences, useConfig } from "../../src/main/preferences.ts";
-import { slots } from "../../src/main/task-slots.ts";
+import { slots } from "../../src/main/tasks/task-slots.ts";
 import { running } from "../../src/port/running/running.ts";
 import { cardDirectory } from "../../src/saves/cards.ts";
 import { readCard } from "../../src/saves/model/card.ts";

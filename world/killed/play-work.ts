@@ -1,7 +1,7 @@
 import "../alone.ts";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { exclusive, playLabel } from "../../src/main/tasks.ts";
+import { exclusive, playLabel } from "../../src/main/tasks/tasks.ts";
 import { keepGameSettings } from "../../src/play/game-settings.ts";
 import { playInstalled } from "../../src/play/play.ts";
 import { openLauncher } from "../port/installed-game.ts";

@@ -5,7 +5,7 @@ import { build } from "../../src/build/build-game.ts";
 import { removeOldVersions } from "../../src/build/old-versions.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { binaryOf, config } from "../../src/main/preferences.ts";
-import { exclusive } from "../../src/main/tasks.ts";
+import { exclusive } from "../../src/main/tasks/tasks.ts";
 import { updatePort } from "../../src/play/setup.ts";
 import { loadConfig } from "../../src/port/start-preferences.ts";
 

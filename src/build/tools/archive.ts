@@ -3,7 +3,7 @@ import { dirname, isAbsolute, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
 import type { ReadEntry } from "tar";
-import { inside } from "../../main/files.ts";
+import { inside } from "../../main/files/files.ts";
 
 /** Reads the build tools' archive, entry by entry, and keeps every entry inside the folder it unpacks to. */
 

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { prependWindowsPath } from "../../main/windows-path.ts";
+import { prependWindowsPath } from "../../main/programs/windows-path.ts";
 import { lastInspection, environment as macEnvironment } from "./mac-tools.ts";
 import { privateReady, rootFor, topFolder } from "./tool-files.ts";
 

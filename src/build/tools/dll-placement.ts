@@ -1,6 +1,6 @@
 import { copyFileSync, linkSync, rmSync, statSync, utimesSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { namesIn } from "../../main/files.ts";
+import { namesIn } from "../../main/files/files.ts";
 import {
   type Dll,
   dllFinder,

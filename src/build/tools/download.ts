@@ -4,7 +4,7 @@ import { open, rm } from "node:fs/promises";
 import { get as getHttp, type IncomingMessage } from "node:http";
 import { get as getHttps } from "node:https";
 import { pipeline } from "node:stream/promises";
-import { renameRetrying } from "../../main/rename.ts";
+import { renameRetrying } from "../../main/files/rename.ts";
 import { httpError, type RetryOptions, retrying } from "../../main/retry.ts";
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);

@@ -1,12 +1,12 @@
 import { dialog } from "electron";
-import { type LaunchOptions, launch } from "../../main/child-runner.ts";
 import { broadcast } from "../../main/events.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
+import { type LaunchOptions, launch } from "../../main/programs/child-runner.ts";
 import type { ToolsStatus } from "../../main/state-record.ts";
-import { asError, type TaskError } from "../../main/task-error.ts";
-import { pushActivity, slots } from "../../main/task-slots.ts";
+import { asError, type TaskError } from "../../main/tasks/task-error.ts";
+import { pushActivity, slots } from "../../main/tasks/task-slots.ts";
 import { mainWindow } from "../../main/window/window.ts";
 import { isPort } from "../../port/checkout.ts";
 import { requireBuildablePath } from "../build-folder.ts";

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { pathKey, removeFolder } from "../../main/files.ts";
+import { pathKey, removeFolder } from "../../main/files/files.ts";
 import { platformId } from "../../port/versions/tool-catalog.ts";
 import { rootFor, toolsFolderOf } from "./tool-files.ts";
 

@@ -1,7 +1,7 @@
 import { win32 } from "node:path";
 import { dataFolder } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
-import { asError, type TaskError } from "../../main/task-error.ts";
+import { log } from "../../main/logs/log.ts";
+import { asError, type TaskError } from "../../main/tasks/task-error.ts";
 import { clear } from "../caches.ts";
 import { compilerCrashError } from "../steadier.ts";
 import { buildToolsFolder, ensureBuildTools, hintedError, toolsStatus } from "./prepare-tools.ts";

@@ -1,6 +1,6 @@
 import { win32 } from "node:path";
 import { dataFolder } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { shieldToolchain } from "./dll-placement.ts";
 import { msysRoot } from "./tool-files.ts";
 import { status } from "./tool-status.ts";

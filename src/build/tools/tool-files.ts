@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { readRecord } from "../../main/files.ts";
+import { readRecord } from "../../main/files/files.ts";
 import { platformId, publishedAsset, toolsetFor } from "../../port/versions/tool-catalog.ts";
 
 /** Where the build tools lie and whether they are whole, read from the disk at every call. */

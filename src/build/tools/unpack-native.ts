@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process";
 import { relative } from "node:path";
 import { createInterface } from "node:readline";
-import { DISK_FULL } from "../../main/failure-lines.ts";
-import { inside } from "../../main/files.ts";
+import { inside } from "../../main/files/files.ts";
+import { DISK_FULL } from "../../main/programs/failure-lines.ts";
 import { filesUnpacked, grouped, type Progress, REPORT_EVERY } from "./unpack.ts";
 
 /** Unpacks with Windows' own tar, by far the fastest there, and reads why it failed. */

@@ -4,7 +4,7 @@ import type { ModelTexture } from "../../formats/models/model-data.ts";
 import type { Picture } from "../../formats/textures/gx-texture.ts";
 import { png } from "../../formats/textures/png.ts";
 import { decodePng } from "../../formats/textures/png-reader.ts";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { findReplacement } from "../../port/textures/texture-names.ts";
 import type { Hero, HeroColors } from "../catalogue/hero-record.ts";
 import { prepare } from "./prepare.ts";

@@ -1,9 +1,9 @@
 import { readFileSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { clipboard } from "electron";
-import { writeWhole } from "../../main/atomic-file.ts";
 import type { Handlers, Sender } from "../../main/bridge.ts";
 import { choosePaths, chooseSavePath } from "../../main/dialogs.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
 import { dataFolder, downloadsFolder } from "../../main/folders.ts";
 import { config, requireFeature } from "../../main/preferences.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";

@@ -1,5 +1,5 @@
 /** The thread that reads heroes for the Customize page, and trainers for the Story editor's portraits. */
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { keptWorker } from "../../main/workers/workers.ts";
 import type { PosedModel } from "../../pokedex/entries.ts";
 import type { GameId } from "../../settings/games.ts";

@@ -2,9 +2,9 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { writeNew, writeWhole } from "../../main/atomic-file.ts";
-import { attempt, isThere, namesIn, readRecord, removeFolder } from "../../main/files.ts";
-import { renameRetrying } from "../../main/rename.ts";
+import { writeNew, writeWhole } from "../../main/files/atomic-file.ts";
+import { attempt, isThere, namesIn, readRecord, removeFolder } from "../../main/files/files.ts";
+import { renameRetrying } from "../../main/files/rename.ts";
 import { type AnyRecord, isRecord, listOf, numberOf, oneOf, recordOf, textOf } from "../../rules/values.ts";
 import { IMPORTED_PREFIX } from "../catalogue/catalogue.ts";
 import { clipsOf, rolesOf } from "../catalogue/roles.ts";

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { useFolders } from "../../main/folders.ts";
 import { readLooks, saveLooks } from "./looks-file.ts";
 
-vi.mock("../../main/log.ts");
+vi.mock("../../main/logs/log.ts");
 
 test("colours that the page never saw are kept aside, even when a play has read them since", () => {
   const data = mkdtempSync(join(tmpdir(), "looks-file-"));

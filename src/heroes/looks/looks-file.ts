@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { storedRecord } from "../../main/files/stored-record.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { storedRecord } from "../../main/stored-record.ts";
 import { type Looks, normalizeLooks } from "./looks-record.ts";
 
 const stored = storedRecord({

@@ -8,7 +8,7 @@ import { useWorkers } from "../../../world/workers.ts";
 import { parseClip, parseModel } from "../../formats/models/hsd-model.ts";
 import { decodePng } from "../../formats/textures/png-reader.ts";
 import { useFolders } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../../main/preferences.ts";
 import { textureNames } from "../../port/textures/texture-names.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -24,7 +24,7 @@ import { encodeRgba8 } from "./new-images.ts";
 import { dressPlayers, makeLooks } from "./online-looks.ts";
 
 const built = vi.hoisted(() => ({ looks: true }));
-vi.mock("../../main/log.ts");
+vi.mock("../../main/logs/log.ts");
 vi.mock("../../port/capabilities.ts", () => ({ onlineFeatures: () => built }));
 
 afterAll(await useWorkers(join(import.meta.dirname, "hero-bake.worker.ts")));

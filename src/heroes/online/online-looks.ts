@@ -1,10 +1,10 @@
 /** Shows both players of an online battle as their heroes, in their colours. Each launcher makes both from its own disc. */
 import { join } from "node:path";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { config, supports } from "../../main/preferences.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { jobWorker } from "../../main/workers/workers.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";
 import { onlineFeatures } from "../../port/capabilities.ts";

@@ -1,7 +1,7 @@
 /** Makes, once for a disc, the models that a story loads when it is played as another hero than the game's own. */
 import { type Disc, withDisc } from "../../formats/disc/disc.ts";
 import { colosseumPkx } from "../../formats/models/xd-model.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import type { GameId } from "../../settings/games.ts";
 import { discHeroesFor, fieldHero } from "../catalogue/catalogue.ts";
 import { WES_BATTLE } from "../catalogue/hero-table.ts";

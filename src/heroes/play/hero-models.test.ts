@@ -6,14 +6,14 @@ import { writeHeroDisc } from "../../../world/heroes/hero-disc.ts";
 import { heroBattle, motorcycle } from "../../../world/heroes/hero-files.ts";
 import { useWorkers } from "../../../world/workers.ts";
 import { useFolders } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { GAMES, type GameId } from "../../settings/games.ts";
 import { saveLooks } from "../looks/looks-file.ts";
 import { markerOf } from "../made-once.ts";
 import { heroModels } from "./hero-models.ts";
 import { playAsStoryHero } from "./story-hero.ts";
 
-vi.mock("../../main/log.ts");
+vi.mock("../../main/logs/log.ts");
 
 afterAll(await useWorkers(join(import.meta.dirname, "hero-files.worker.ts")));
 

@@ -1,8 +1,8 @@
 /** Gives a story the other heroes' models. What can't be made is logged and left out: the game then uses the disc's. */
 import { join } from "node:path";
 import { dataFolder } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
-import { asError } from "../../main/task-error.ts";
+import { log } from "../../main/logs/log.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { jobWorker } from "../../main/workers/workers.ts";
 import type { Run } from "../../play/run.ts";
 import { recordOf } from "../../rules/values.ts";

@@ -1,4 +1,4 @@
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { answerWith } from "../../main/workers/answer.ts";
 import { makeStoryPack, type PackOrder } from "./story-pack.ts";
 

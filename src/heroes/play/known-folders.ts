@@ -4,8 +4,8 @@
  */
 import { mkdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
-import { writeWhole } from "../../main/atomic-file.ts";
-import { attempt, namesIn, readRecord } from "../../main/files.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { attempt, namesIn, readRecord } from "../../main/files/files.ts";
 import { playFolder } from "../../play/run.ts";
 import { isMade } from "../made-once.ts";
 import { FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION } from "../versions.ts";

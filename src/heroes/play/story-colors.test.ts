@@ -10,7 +10,7 @@ import { useWorkers } from "../../../world/workers.ts";
 import { parseModel } from "../../formats/models/hsd-model.ts";
 import { decodePng } from "../../formats/textures/png-reader.ts";
 import { useFolders } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { textureNames } from "../../port/textures/texture-names.ts";
 import { GAMES, type GameId } from "../../settings/games.ts";
 import { asPng } from "../colours/hd-images.ts";
@@ -18,7 +18,7 @@ import { saveLooks } from "../looks/looks-file.ts";
 import { markerOf } from "../made-once.ts";
 import { storyColors } from "./story-colors.ts";
 
-vi.mock("../../main/log.ts");
+vi.mock("../../main/logs/log.ts");
 
 afterAll(await useWorkers(join(import.meta.dirname, "hero-story.worker.ts")));
 

@@ -1,9 +1,9 @@
 /** Gives a story the heroes in their Customize colours. Where that fails it is logged, and the play goes on. */
 import { join } from "node:path";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
-import { asError } from "../../main/task-error.ts";
+import { log } from "../../main/logs/log.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { jobWorker } from "../../main/workers/workers.ts";
 import type { Run } from "../../play/run.ts";
 import { textureFoldersOf } from "../colours/texture-folders.ts";

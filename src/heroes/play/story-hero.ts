@@ -1,6 +1,6 @@
 /** The hero that the player chose on the Customize page for every story save. */
-import { attempt } from "../../main/files.ts";
-import { log } from "../../main/log.ts";
+import { attempt } from "../../main/files/files.ts";
+import { log } from "../../main/logs/log.ts";
 import type { Run } from "../../play/run.ts";
 import type { GameId } from "../../settings/games.ts";
 import { hero, setImported } from "../catalogue/catalogue.ts";

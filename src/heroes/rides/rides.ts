@@ -1,6 +1,6 @@
 /** The games' vehicles with a hero in the rider's place. */
 import { parseModel } from "../../formats/models/hsd-model.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import type { GameId } from "../../settings/games.ts";
 import { restValues } from "../../turntable/skeleton.ts";
 import { framesTo, wholeClips } from "../dat/clip-slots.ts";

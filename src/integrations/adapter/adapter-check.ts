@@ -1,7 +1,7 @@
 import { type ExecFileException, execFile } from "node:child_process";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
+import { system32 } from "../../main/programs/system32.ts";
 import { sleep } from "../../main/retry.ts";
-import { system32 } from "../../main/system32.ts";
 import { commandOutput } from "../command-output.ts";
 import {
   ABSENT,

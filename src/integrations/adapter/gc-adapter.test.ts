@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useFolders } from "../../main/folders.ts";
-import { activityLog } from "../../main/log.ts";
+import { activityLog } from "../../main/logs/log.ts";
 import { allowGcAdapter, gcAdapterStatus } from "./adapter-check.ts";
 import { ABSENT, linuxStatus, macStatus, statusSentence, windowsStatus } from "./gc-adapter.ts";
 import { allowCommand, RULES, RULES_FILE, terminalCommand } from "./udev-rule.ts";

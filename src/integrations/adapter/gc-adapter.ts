@@ -1,6 +1,6 @@
 import { accessSync, constants, existsSync } from "node:fs";
 import { join } from "node:path";
-import { attempt, namesIn, readText } from "../../main/files.ts";
+import { attempt, namesIn, readText } from "../../main/files/files.ts";
 
 /** Whether a GameCube controller adapter in Wii U mode is plugged in, and whether the game can open it. */
 

@@ -5,7 +5,7 @@ import { app } from "electron";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openLauncher } from "../../../world/port/installed-game.ts";
 import { startServer } from "../../../world/servers/server.ts";
-import { activityLog } from "../../main/log.ts";
+import { activityLog } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
 import { betaKey, merge, normalize, unseen, unseenBeta } from "./changelog.ts";
 import { splitChange } from "./changelog-text.ts";

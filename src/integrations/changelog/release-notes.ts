@@ -1,9 +1,9 @@
 import { readFileSync } from "node:fs";
 import { app } from "electron";
 import { shippedFile } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { baseVersion, compareVersions, isBeta } from "../../rules/launcher-versions.ts";
 import { fetchJson } from "../bounded-fetch.ts";
 import { rawFile } from "../publishing.ts";

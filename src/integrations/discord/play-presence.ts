@@ -1,4 +1,4 @@
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
 import { discordAppId } from "../../main/releases.ts";
 import { DEFAULT } from "../../settings/games.ts";

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { type Artwork, ICON } from "./artwork.ts";
 import { backUp, type FolderSnapshot, stopIfSteamLostGames, writeAtomically } from "./list-safety.ts";
 import {

@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { join, posix, win32 } from "node:path";
-import { leadsSomewhere, namesIn, readText } from "../../main/files.ts";
+import { leadsSomewhere, namesIn, readText } from "../../main/files/files.ts";
 
 /** Where Steam is, and whose library to add to. */
 

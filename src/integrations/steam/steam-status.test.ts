@@ -5,7 +5,7 @@ import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeSteam, shortcutsFile } from "../../../world/desktop/steam.ts";
 import { openLauncher } from "../../../world/port/installed-game.ts";
-import { activityLog } from "../../main/log.ts";
+import { activityLog } from "../../main/logs/log.ts";
 import { markSteamOffered, steamStatus } from "./steam-status.ts";
 import { takeSandboxNote } from "./steam-system.ts";
 

@@ -1,8 +1,8 @@
 import { app } from "electron";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
 import { startOptions } from "../../main/start-options.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { DEFAULT } from "../../settings/games.ts";
 import { missingOptions, skipsLauncher } from "./launch-options.ts";
 import { lookUpShortcut, type Steam } from "./library.ts";

@@ -1,8 +1,8 @@
 import { app } from "electron";
-import { readText } from "../../main/files.ts";
+import { readText } from "../../main/files/files.ts";
+import { system32 } from "../../main/programs/system32.ts";
 import { sleep } from "../../main/retry.ts";
-import { system32 } from "../../main/system32.ts";
-import { refused } from "../../main/task-error.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import { commandOutput } from "../command-output.ts";
 import type { Steam } from "./library.ts";
 import { findSteam, isSteamOS, registrySteamPath, steamAccounts, steamRoots } from "./steam-folders.ts";

@@ -1,13 +1,13 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { app } from "electron";
-import { writeWhole } from "../../main/atomic-file.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
 import { dataFolder, shippedFile } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
-import { asError } from "../../main/task-error.ts";
-import { hooks } from "../../main/task-hooks.ts";
-import { busy } from "../../main/task-slots.ts";
+import { asError } from "../../main/tasks/task-error.ts";
+import { hooks } from "../../main/tasks/task-hooks.ts";
+import { busy } from "../../main/tasks/task-slots.ts";
 import { channelLabel } from "../../settings/update-channel.ts";
 import { launcherRepository } from "../publishing.ts";
 import { type AppUpdate, appUpdate, setAppUpdate, type UpdateMode } from "./app-update.ts";

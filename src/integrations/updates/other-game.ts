@@ -1,4 +1,4 @@
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { config, portableRoot } from "../../main/preferences.ts";
 import { pinnedRelease } from "../../main/releases.ts";
 import { binaryReady } from "../../port/checkout.ts";

@@ -1,5 +1,5 @@
 import { app } from "electron";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { baseVersion, compareVersions } from "../../rules/launcher-versions.ts";
 import { openPublished } from "../links.ts";
 import { releasesPage } from "../publishing.ts";

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { app, type BrowserWindow } from "electron";
 import { shippedFile } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { config, portableRoot } from "../../main/preferences.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { channelLabel } from "../../settings/update-channel.ts";

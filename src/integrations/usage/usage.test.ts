@@ -4,8 +4,8 @@ import { app } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { config } from "../../main/preferences.ts";
-import { slots } from "../../main/task-slots.ts";
-import { exclusive, playLabel } from "../../main/tasks.ts";
+import { slots } from "../../main/tasks/task-slots.ts";
+import { exclusive, playLabel } from "../../main/tasks/tasks.ts";
 import { heartbeatPayload } from "./usage.ts";
 
 afterEach(() => {

@@ -1,11 +1,11 @@
 import { readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { attempt, namesIn } from "../files.ts";
-import { log } from "../log.ts";
+import { attempt, namesIn } from "../files/files.ts";
+import { log } from "../logs/log.ts";
 import { portableRoot } from "../preferences.ts";
 import type { CrashReports } from "../state-record.ts";
-import type { TaskError } from "../task-error.ts";
+import type { TaskError } from "../tasks/task-error.ts";
 
 /** The reports the game writes when it crashes. They stay on this computer until the player shares one. */
 

@@ -1,9 +1,9 @@
 import { normalizeSettings } from "../../settings/settings.ts";
 import { broadcast } from "../events.ts";
-import { log } from "../log.ts";
+import { log } from "../logs/log.ts";
 import { config, saveConfig } from "../preferences.ts";
 import type { OpenglOffer } from "../state-record.ts";
-import { busy } from "../task-slots.ts";
+import { busy } from "../tasks/task-slots.ts";
 import { newId } from "./log-report.ts";
 
 /** After a play that Vulkan lost the graphics device in: one button to draw with OpenGL instead. */

@@ -3,7 +3,7 @@ import { BrowserWindow, screen, session, type WebContents } from "electron";
 import { modeOf, type WindowMode } from "../../settings/window-mode.ts";
 import type { Channel, EventName } from "../bridge.ts";
 import { broadcast } from "../events.ts";
-import { log } from "../log.ts";
+import { log } from "../logs/log.ts";
 import { config, trySaveConfig } from "../preferences.ts";
 import type { WindowState } from "../state-record.ts";
 import { displayZoom, followDisplayScale, scaledSize } from "./display-scale.ts";

@@ -1,5 +1,5 @@
 import { parentPort } from "node:worker_threads";
-import { asError } from "../task-error.ts";
+import { asError } from "../tasks/task-error.ts";
 import type { Failure, Operations, Question, Reply } from "./messages.ts";
 
 /** The worker's side. Every `….worker.ts` is bundled by itself and must not reach `electron`. */

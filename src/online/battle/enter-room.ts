@@ -1,5 +1,5 @@
 import { dressPlayers, playerLook } from "../../heroes/online/online-looks.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
 import { type RoomRules, validPick, withoutTimers } from "../../rules/formats.ts";
 import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";

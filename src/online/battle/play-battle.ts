@@ -1,7 +1,7 @@
-import { log } from "../../main/log.ts";
-import { asError } from "../../main/task-error.ts";
-import { busy, pushActivity, stopActive } from "../../main/task-slots.ts";
-import { exclusive, playLabel } from "../../main/tasks.ts";
+import { log } from "../../main/logs/log.ts";
+import { asError } from "../../main/tasks/task-error.ts";
+import { busy, pushActivity, stopActive } from "../../main/tasks/task-slots.ts";
+import { exclusive, playLabel } from "../../main/tasks/tasks.ts";
 import { play } from "../../play/play.ts";
 import { broadcastOnline } from "../online-state.ts";
 import { type BattleRecord, current, inBattle } from "./battle-record.ts";

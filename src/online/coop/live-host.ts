@@ -1,5 +1,5 @@
-import { log } from "../../main/log.ts";
-import { asError } from "../../main/task-error.ts";
+import { log } from "../../main/logs/log.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import type { GameLink } from "../../port/running/link.ts";
 import type { LinkMessage } from "../../port/running/link-reader.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";

@@ -1,6 +1,6 @@
 import { createSocket, type RemoteInfo, type Socket } from "node:dgram";
 import { EventEmitter, once } from "node:events";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { NO_ANSWER } from "../../main/room-server/address.ts";
 import { parseCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf } from "../../rules/values.ts";

@@ -1,4 +1,4 @@
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import type { CoopRelay } from "./relay.ts";
 
 /** An open co-op room, as the page shows it. */

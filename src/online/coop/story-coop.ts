@@ -1,10 +1,10 @@
 import { app, clipboard } from "electron";
-import type { LaunchResult } from "../../main/child-runner.ts";
 import { broadcast } from "../../main/events.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
-import { asError, refused } from "../../main/task-error.ts";
-import { exclusive, playLabel } from "../../main/tasks.ts";
+import type { LaunchResult } from "../../main/programs/child-runner.ts";
+import { asError, refused } from "../../main/tasks/task-error.ts";
+import { exclusive, playLabel } from "../../main/tasks/tasks.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { playInstalled } from "../../play/play.ts";
 import type { Run } from "../../play/run.ts";

@@ -1,4 +1,4 @@
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
 import type { RoomRules } from "../../rules/formats.ts";
 import { problems as crossProblems } from "../../rules/rooms/crossplay.ts";

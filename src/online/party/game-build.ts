@@ -1,6 +1,6 @@
 import { app } from "electron";
 import { appUpdate } from "../../integrations/updates/app-update.ts";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { activeGame, config } from "../../main/preferences.ts";
 import { onlineFeatures } from "../../port/capabilities.ts";
 import { binaryReady } from "../../port/checkout.ts";

@@ -1,6 +1,6 @@
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { discList } from "../../pokedex/disc/reader.ts";
 import { teamDisc } from "../../port/team-disc.ts";
 import { chosenMechanics, type RoomRules } from "../../rules/formats.ts";

@@ -1,8 +1,8 @@
 import { statSync } from "node:fs";
 import { join } from "node:path";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { activeGame, config } from "../../main/preferences.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import type { RoomRules } from "../../rules/formats.ts";
 import { storyMembers } from "../../rules/rooms/crossplay.ts";
 import type { TeamSet } from "../../rules/team-sets.ts";

@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { writeWhole } from "../../main/atomic-file.ts";
-import { attempt } from "../../main/files.ts";
-import { asError } from "../../main/task-error.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { attempt } from "../../main/files/files.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { recordIn } from "../rooms/strangers-json.ts";
 import type { Recorder } from "./recorder.ts";

@@ -1,9 +1,9 @@
 import { basename, join } from "node:path";
 import { broadcast } from "../../main/events.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { Session } from "../battle/session.ts";
 import { gameBuild, myOnlineVersions } from "../party/game-build.ts";

@@ -1,7 +1,7 @@
 import { basename } from "node:path";
 import { dressPlayers } from "../../heroes/online/online-looks.ts";
 import { showPresence } from "../../integrations/discord/play-presence.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import { numberOf, recordOf } from "../../rules/values.ts";
 import { get } from "../../settings/games.ts";

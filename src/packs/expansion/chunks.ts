@@ -2,7 +2,7 @@
 import { closeSync, mkdirSync, openSync, readSync, rmSync } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
-import { renameRetrying } from "../../main/rename.ts";
+import { renameRetrying } from "../../main/files/rename.ts";
 
 const MAGIC = 0x43504b4d;
 const VERSION = 1;

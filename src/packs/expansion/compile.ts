@@ -1,8 +1,8 @@
 /** Puts the expansion file's chunks together. */
 import { readFileSync, statSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
-import { givingWay } from "../../main/give-way.ts";
-import { asError } from "../../main/task-error.ts";
+import { givingWay } from "../../main/tasks/give-way.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { rowOf } from "../../rules/form-rows.ts";
 import { readCry } from "../cry.ts";
 import { withFile } from "../folder/pack-files.ts";

@@ -1,7 +1,7 @@
 /** The first play with a whole generation's models has hundreds of sprites to draw: workers share them. */
 import { availableParallelism } from "node:os";
-import { log } from "../../main/log.ts";
-import { asError } from "../../main/task-error.ts";
+import { log } from "../../main/logs/log.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { jobWorker } from "../../main/workers/workers.ts";
 import { neverDrawn, type SpriteSet } from "./sprite-store.ts";
 import type { SpriteOperations } from "./sprites.worker.ts";

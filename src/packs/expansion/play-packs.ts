@@ -1,9 +1,9 @@
 /** The expansion file of one play: a story's, a room's, or the player's own models alone. */
 import { join } from "node:path";
 import { COLOSSEUM_RULES } from "../../generations/numbering.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
-import { asError, refused } from "../../main/task-error.ts";
+import { asError, refused } from "../../main/tasks/task-error.ts";
 import { packsFileLimit } from "../../port/probes.ts";
 import { type GenerationSettings, learnsetGeneration, normalize } from "../../rules/generations.ts";
 import { roomSettings } from "../../rules/rooms/room-settings.ts";

@@ -1,4 +1,4 @@
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { answerWith } from "../../main/workers/answer.ts";
 import { type SpriteSet, spriteStore } from "./sprite-store.ts";
 

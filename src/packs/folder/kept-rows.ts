@@ -4,8 +4,8 @@
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { attempt, namesIn } from "../../main/files.ts";
-import { storedRecord } from "../../main/stored-record.ts";
+import { attempt, namesIn } from "../../main/files/files.ts";
+import { storedRecord } from "../../main/files/stored-record.ts";
 import { isRecord, recordOf, wholeWithin } from "../../rules/values.ts";
 import { gameCardsDirectory, saveDirectory } from "../../saves/card-folders.ts";
 import { type GameId, ids } from "../../settings/games.ts";

@@ -1,8 +1,8 @@
 /** Packs come from strangers: only files of known names and sane sizes are read, and none outside the packs folder. */
 import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
-import { attempt, inside, isThere } from "../../main/files.ts";
-import { asError, type TaskError } from "../../main/task-error.ts";
+import { attempt, inside, isThere } from "../../main/files/files.ts";
+import { asError, type TaskError } from "../../main/tasks/task-error.ts";
 import { ENTRY_FILE } from "../pack-pokemon.ts";
 
 const MB = 1024 * 1024;

@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { parseModel } from "../../formats/models/hsd-model.ts";
 import { decodePng } from "../../formats/textures/png-reader.ts";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { readCry } from "../cry.ts";
 import { type LookFiles, looksOf } from "../models/made-looks.ts";
 import { FILES, type Looks } from "../pack-pokemon.ts";

@@ -2,9 +2,9 @@
 import { join } from "node:path";
 import { dataView } from "../../formats/bytes.ts";
 import { FIRST_FORM } from "../../generations/numbering.ts";
-import { attempt } from "../../main/files.ts";
-import { givingWay } from "../../main/give-way.ts";
-import { asError } from "../../main/task-error.ts";
+import { attempt } from "../../main/files/files.ts";
+import { givingWay } from "../../main/tasks/give-way.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { recordOf } from "../../rules/values.ts";
 import type { Gathered } from "../generation-pokemon.ts";
 import { bodyImages, dollPictures, laterLooks, madeLooks, NO_LOOKS } from "../models/made-looks.ts";

@@ -1,9 +1,9 @@
 /** The player picks the disc or the ROM. One that fails its check is not kept, only what was wrong with it. */
 import type { Sender } from "../../main/bridge.ts";
 import { choosePaths } from "../../main/dialogs.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { changeConfig } from "../../main/preferences.ts";
-import { slots } from "../../main/task-slots.ts";
+import { slots } from "../../main/tasks/task-slots.ts";
 import { SOURCE_NAMES, type SourceId } from "../source-names.ts";
 import { CONVERTERS, judge } from "./converters.ts";
 import { lastChoices } from "./source-state.ts";

@@ -3,9 +3,9 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { toolEnv } from "../../build/tools/prepare-tools.ts";
 import { imageStamp } from "../../formats/disc/image-file.ts";
-import { attempt, leadsSomewhere } from "../../main/files.ts";
+import { attempt, leadsSomewhere } from "../../main/files/files.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
-import { asError, type TaskError } from "../../main/task-error.ts";
+import { asError, type TaskError } from "../../main/tasks/task-error.ts";
 import {
   pbrModelsCommand,
   pbrModelsScript,

@@ -1,7 +1,7 @@
 /** The forms that the 3DS converter made of a Pokémon, as its forms/forms.json lists them. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { readRecord } from "../../main/files.ts";
+import { readRecord } from "../../main/files/files.ts";
 import { listOf, recordOf, textOf, wholeWithin } from "../../rules/values.ts";
 import { FILES, FORM_FEMALE } from "../pack-pokemon.ts";
 

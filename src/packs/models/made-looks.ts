@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { formFile } from "../../generations/lookups.ts";
 import { OWN_LAST } from "../../generations/numbering.ts";
-import { attempt, namesIn } from "../../main/files.ts";
+import { attempt, namesIn } from "../../main/files/files.ts";
 import { FILES, FORM_FEMALE, type Looks, type Pictures } from "../pack-pokemon.ts";
 import { formFolder, madeForms } from "./form-looks.ts";
 import {

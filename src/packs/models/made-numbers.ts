@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { namesIn } from "../../main/files.ts";
+import { namesIn } from "../../main/files/files.ts";
 import { isMade } from "./made-looks.ts";
 import { type ModelSource, sourceModels } from "./sources.ts";
 

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cardRom, wiiDisc } from "../../../world/packs/media.ts";
 import { putFiles } from "../../../world/packs/packs.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
-import { activityLog, startNewLog } from "../../main/log.ts";
+import { activityLog, startNewLog } from "../../main/logs/log.ts";
 import { ensureModelAssets, makeModels } from "./make-models.ts";
 import { pbrState, usumState } from "./source-state.ts";
 import { pbrModels } from "./sources.ts";

@@ -2,11 +2,11 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { ensureBuildTools, toolEnv } from "../../build/tools/prepare-tools.ts";
 import { imageStamp } from "../../formats/disc/image-file.ts";
-import { launch } from "../../main/child-runner.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { config, requireFeature, supports } from "../../main/preferences.ts";
-import { asError, refused } from "../../main/task-error.ts";
-import { wasStopped } from "../../main/task-slots.ts";
+import { launch } from "../../main/programs/child-runner.ts";
+import { asError, refused } from "../../main/tasks/task-error.ts";
+import { wasStopped } from "../../main/tasks/task-slots.ts";
 import { itemIconsCommand, itemIconsScript, pbrTextureCommand } from "../../port/commands.ts";
 import { itemIconsReady } from "../../port/probes.ts";
 import { SOURCE_IDS, SOURCE_NAMES, type SourceId } from "../source-names.ts";

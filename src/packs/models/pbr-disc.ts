@@ -2,8 +2,8 @@
 import { statSync } from "node:fs";
 import { constants, inflateSync } from "node:zlib";
 import { marked, zeroEnded } from "../../formats/bytes.ts";
-import { attempt } from "../../main/files.ts";
-import { refused } from "../../main/task-error.ts";
+import { attempt } from "../../main/files/files.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import { requireSize, type SourceFile, type Verdict, withSourceFile } from "./source-file.ts";
 
 const HEADER = 0x80;

@@ -3,7 +3,7 @@ import { statSync } from "node:fs";
 import { marked } from "../../formats/bytes.ts";
 import { OTHER_FORMATS } from "../../formats/disc/disc.ts";
 import { openImageFile } from "../../formats/disc/image-file.ts";
-import { refused } from "../../main/task-error.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 
 /** A file that passed: what it is, and what the player should know of it. */
 export type Verdict = { description: string; warning: string };

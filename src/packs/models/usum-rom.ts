@@ -1,6 +1,6 @@
 /** Tells a decrypted ROM of Pokémon Sun, Moon, Ultra Sun or Ultra Moon by its headers. */
 import { marked, zeroEnded } from "../../formats/bytes.ts";
-import { refused } from "../../main/task-error.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import { requireSize, type Verdict, withSourceFile } from "./source-file.ts";
 
 const UNIT = 0x200;

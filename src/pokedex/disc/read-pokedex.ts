@@ -8,7 +8,7 @@ import { readSpeciesTable, type SpeciesRow } from "../../formats/disc/species-ta
 import { bodySprite, type Sprite, shinySprite, spritesOf } from "../../formats/disc/sprites.ts";
 import type { DiscTexture } from "../../formats/textures/gx-texture.ts";
 import { TYPE_NAMES } from "../../generations/numbering.ts";
-import { givingWay } from "../../main/give-way.ts";
+import { givingWay } from "../../main/tasks/give-way.ts";
 import { describeBytes } from "../../rules/evolution-ways.ts";
 import type { DiscEntry } from "../entries.ts";
 import { onDemandImageUrl } from "../list-images.ts";

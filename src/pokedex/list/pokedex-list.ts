@@ -1,7 +1,7 @@
 /** The list that the Pokédex page shows, and that every other page takes its names and pictures from. */
-import { attempt } from "../../main/files.ts";
-import { givingWay } from "../../main/give-way.ts";
+import { attempt } from "../../main/files/files.ts";
 import { config, supports } from "../../main/preferences.ts";
+import { givingWay } from "../../main/tasks/give-way.ts";
 import { teamDisc } from "../../port/team-disc.ts";
 import { criesOn, hasCry } from "../cries.ts";
 import { discList } from "../disc/reader.ts";

@@ -1,4 +1,4 @@
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { config, supports } from "../../main/preferences.ts";
 import { hasPackEntries } from "../../packs/folder/read-packs.ts";
 import { pokemonPacksDirectory } from "../../packs/pack-pokemon.ts";

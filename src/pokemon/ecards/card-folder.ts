@@ -1,6 +1,6 @@
 import { basename, join } from "node:path";
-import { writeWhole } from "../../main/atomic-file.ts";
-import { attempt, namesIn } from "../../main/files.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { attempt, namesIn } from "../../main/files/files.ts";
 import { readSmallFile } from "../handheld/chosen-file.ts";
 import { DUMP_SIZE, readCard, type StadiumCard, type TrainerCard } from "./card.ts";
 import { panels } from "./panels.ts";

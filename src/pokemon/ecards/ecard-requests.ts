@@ -1,11 +1,11 @@
 import { existsSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
-import { writeWhole } from "../../main/atomic-file.ts";
 import type { Handlers } from "../../main/bridge.ts";
 import { choosePaths } from "../../main/dialogs.ts";
-import { attempt, readText } from "../../main/files.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { attempt, readText } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
 import { ecardNextFile } from "../../play/game-environment.ts";
 import { running } from "../../port/running/running.ts";

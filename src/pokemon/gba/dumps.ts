@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { basename } from "node:path";
 import { latin1 } from "../../formats/bytes.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { readSmallFile, readStart } from "../handheld/chosen-file.ts";
 import type { Gen3Game } from "../handheld/gen3-save.ts";
 import { listOf } from "../handheld/little-endian.ts";

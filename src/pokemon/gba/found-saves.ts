@@ -1,8 +1,8 @@
 import { readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, posix, win32 } from "node:path";
-import { attempt, realPath } from "../../main/files.ts";
-import { givingWay } from "../../main/give-way.ts";
+import { attempt, realPath } from "../../main/files/files.ts";
+import { givingWay } from "../../main/tasks/give-way.ts";
 import { isGen3Size, linkProblem, readGen3 } from "../handheld/gen3-save.ts";
 
 /** Looks for the player's GBA saves where emulators keep them. */

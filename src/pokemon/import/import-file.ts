@@ -1,8 +1,8 @@
 import { basename } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { load } from "../../generations/data-files.ts";
-import { attempt } from "../../main/files.ts";
-import { givingWay } from "../../main/give-way.ts";
+import { attempt } from "../../main/files/files.ts";
+import { givingWay } from "../../main/tasks/give-way.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { parse3ds } from "../handheld/3ds-save.ts";
 import { readSmallFile } from "../handheld/chosen-file.ts";

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
 import { s8, u8, u16, u32, view } from "../../formats/bytes.ts";
 import { Disc, type DiscFile, parseFst } from "../../formats/disc/disc.ts";
-import { attempt } from "../../main/files.ts";
-import { asError } from "../../main/task-error.ts";
+import { attempt } from "../../main/files/files.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { GBA_LETTERS } from "../handheld/gen3-pokemon.ts";
 import { le16, le32, listOf } from "../handheld/little-endian.ts";
 import { builtIn, type JirachiGift } from "./gift.ts";

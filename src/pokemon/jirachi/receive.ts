@@ -1,12 +1,12 @@
 import { existsSync, mkdirSync, statSync } from "node:fs";
 import { join, parse } from "node:path";
 import { refuseWhileBusy } from "../../build/choose-files.ts";
-import { writeNew, writeWhole } from "../../main/atomic-file.ts";
 import type { Sender } from "../../main/bridge.ts";
 import { choosePaths, pressed } from "../../main/dialogs.ts";
 import { broadcast } from "../../main/events.ts";
-import { attempt, realPath } from "../../main/files.ts";
-import { log } from "../../main/log.ts";
+import { writeNew, writeWhole } from "../../main/files/atomic-file.ts";
+import { attempt, realPath } from "../../main/files/files.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame, changeConfig, config } from "../../main/preferences.ts";
 import { heldGame, shortGameName } from "../../port/running/game-note.ts";
 import { running } from "../../port/running/running.ts";

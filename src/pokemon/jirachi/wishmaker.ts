@@ -1,5 +1,5 @@
 import { copy, dataView, u8 } from "../../formats/bytes.ts";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { MOVE_SLOTS } from "../../saves/layouts.ts";
 import { POKEMON_PAKS } from "../gba/dumps.ts";
 import { rng } from "../handheld/cipher.ts";

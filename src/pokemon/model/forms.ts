@@ -1,7 +1,7 @@
 import { load } from "../../generations/data-files.ts";
 import { numberOf, speciesToColosseum } from "../../generations/numbering.ts";
-import { attempt } from "../../main/files.ts";
-import { log } from "../../main/log.ts";
+import { attempt } from "../../main/files/files.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
 import { running } from "../../port/running/running.ts";

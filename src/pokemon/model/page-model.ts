@@ -1,6 +1,6 @@
 /** The chosen game's save for the Pokémon page: the running game's own, else the card's. Read afresh each time. */
 import { activeGame, config } from "../../main/preferences.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { binaryReady } from "../../port/checkout.ts";
 import { heldMessage } from "../../port/running/game-note.ts";
 import { running } from "../../port/running/running.ts";

@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { makeReleases } from "../../../world/port/releases.ts";
 import { startServer } from "../../../world/servers/server.ts";
 import { useFolders } from "../../main/folders.ts";
-import { activityLog } from "../../main/log.ts";
+import { activityLog } from "../../main/logs/log.ts";
 import { readPreferences, useConfig } from "../../main/preferences.ts";
 import { ensureLanguage, gameReadsLanguages, languageFolder } from "./ensure-language.ts";
 import { environment } from "./language-packs.ts";

@@ -1,9 +1,9 @@
 import { join } from "node:path";
-import { readText } from "../../main/files.ts";
+import { readText } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
-import { slots, taskProgress } from "../../main/task-slots.ts";
+import { slots, taskProgress } from "../../main/tasks/task-slots.ts";
 import { get } from "../../settings/games.ts";
 import { install } from "./language-install.ts";
 import { catalogFor, folder, needsInstall } from "./language-packs.ts";

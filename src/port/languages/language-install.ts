@@ -3,9 +3,9 @@ import { existsSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { zipContent, zipDirectory } from "../../formats/zip.ts";
-import { isThere } from "../../main/files.ts";
+import { isThere } from "../../main/files/files.ts";
+import { renameRetrying } from "../../main/files/rename.ts";
 import { fetchOutside } from "../../main/outside.ts";
-import { renameRetrying } from "../../main/rename.ts";
 import { type CatalogPack, MARKER } from "./language-packs.ts";
 
 /** Downloads a language pack, checks it, and puts it in place whole. */

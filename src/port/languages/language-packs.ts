@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import { namesIn, readRecord } from "../../main/files.ts";
+import { namesIn, readRecord } from "../../main/files/files.ts";
 import { shippedRecord } from "../../main/releases.ts";
 import { type AnyRecord, textOf } from "../../rules/values.ts";
 import { type GameId, get } from "../../settings/games.ts";

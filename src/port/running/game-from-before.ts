@@ -1,4 +1,4 @@
-import { refused } from "../../main/task-error.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import type { GameId } from "../../settings/games.ts";
 import { heldGame, shortGameName } from "./game-note.ts";
 import { running } from "./running.ts";

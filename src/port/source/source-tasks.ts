@@ -1,7 +1,7 @@
-import { capture } from "../../main/child-runner.ts";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
+import { withoutLogin } from "../../main/logs/redact.ts";
 import { activeGame, changeConfig, config, portableRoot } from "../../main/preferences.ts";
-import { withoutLogin } from "../../main/redact.ts";
+import { capture } from "../../main/programs/child-runner.ts";
 import { pinnedRelease } from "../../main/releases.ts";
 import {
   type GameRelease,

@@ -2,11 +2,11 @@ import { randomBytes } from "node:crypto";
 import { mkdtemp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { removeFolder } from "../../main/files.ts";
-import { withoutLogin } from "../../main/redact.ts";
+import { removeFolder } from "../../main/files/files.ts";
+import { withoutLogin } from "../../main/logs/redact.ts";
 import { shippedRecord } from "../../main/releases.ts";
 import { retrying } from "../../main/retry.ts";
-import { refused } from "../../main/task-error.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import {
   type GameRelease,
   isCommit,

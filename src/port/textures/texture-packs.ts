@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
 import { basename, join } from "node:path";
-import { readRecord } from "../../main/files.ts";
+import { readRecord } from "../../main/files/files.ts";
 import { shippedRecord } from "../../main/releases.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { get } from "../../settings/games.ts";

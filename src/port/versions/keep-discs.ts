@@ -1,7 +1,7 @@
 import { lstatSync, type Stats } from "node:fs";
 import { chmod, mkdir, open, readdir, rename, rmdir, unlink } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
-import { pathKey } from "../../main/files.ts";
+import { pathKey } from "../../main/files/files.ts";
 import { sleep } from "../../main/retry.ts";
 
 /**

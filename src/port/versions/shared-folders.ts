@@ -1,7 +1,7 @@
 import { mkdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { isLink, isThere, leadsSomewhere, realPath } from "../../main/files.ts";
-import { renameRetrying } from "../../main/rename.ts";
+import { isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
+import { renameRetrying } from "../../main/files/rename.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
 export const SHARED_FOLDERS = ["textures"] as const;

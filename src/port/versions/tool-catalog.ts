@@ -1,5 +1,5 @@
 import { shippedRecord } from "../../main/releases.ts";
-import { refused } from "../../main/task-error.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 
 /** The build tool sets this release of the launcher pins, one archive a platform. */
 

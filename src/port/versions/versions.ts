@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { readRecord } from "../../main/files.ts";
+import { readRecord } from "../../main/files/files.ts";
 import { relocated } from "../../main/portable.ts";
 import type { PreviousInstall } from "../../settings/game-fields.ts";
 import { binaryPath, dependencyPaths } from "../../settings/game-paths.ts";

@@ -1,6 +1,6 @@
 import { readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { readRecord } from "../../main/files.ts";
+import { readRecord } from "../../main/files/files.ts";
 import { placeInside, root } from "../../main/portable.ts";
 import type { SaveBackup } from "../../main/state-record.ts";
 import { textOf } from "../../rules/values.ts";

@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { writeNew } from "../../main/atomic-file.ts";
-import { attempt } from "../../main/files.ts";
+import { writeNew } from "../../main/files/atomic-file.ts";
+import { attempt } from "../../main/files/files.ts";
 import { root } from "../../main/portable.ts";
 import { type Computer, HERE, homeFolder } from "../card-folders.ts";
 

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join, win32 } from "node:path";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { isRecord, textOf } from "../../rules/values.ts";
 import { type CardFile, replaceFiles } from "../files/replace-files.ts";
 import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";

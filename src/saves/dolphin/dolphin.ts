@@ -9,8 +9,8 @@ import {
   statSync,
 } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
-import { writeWhole } from "../../main/atomic-file.ts";
-import { refused } from "../../main/task-error.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import { type GameId, get } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
 import { BLOCK, CARD_BLOCKS, CARD_FILES, cardFileSize, RETAIL } from "../files/card-files.ts";

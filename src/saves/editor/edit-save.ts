@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { recordOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";

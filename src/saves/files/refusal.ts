@@ -1,4 +1,4 @@
-import { refused, type TaskError } from "../../main/task-error.ts";
+import { refused, type TaskError } from "../../main/tasks/task-error.ts";
 
 /** Why a file isn't the save that was asked for, with a few words for a list of files passed over. */
 type Refusal = TaskError & {

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { writeNew, writeWhole } from "../../main/atomic-file.ts";
-import { renameOver } from "../../main/rename.ts";
+import { writeNew, writeWhole } from "../../main/files/atomic-file.ts";
+import { renameOver } from "../../main/files/rename.ts";
 
 export type CardFile = { name: string; data: Uint8Array };
 

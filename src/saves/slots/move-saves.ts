@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { writeWhole } from "../../main/atomic-file.ts";
-import { inside } from "../../main/files.ts";
-import { renameRetrying } from "../../main/rename.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { inside } from "../../main/files/files.ts";
+import { renameRetrying } from "../../main/files/rename.ts";
 import { refuseOnOpenCard } from "../../port/running/game-from-before.ts";
 import { ids } from "../../settings/games.ts";
 import { type BackupResult, backupRoot, backupSaves } from "../backups/backups.ts";

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { writeWhole } from "../../main/atomic-file.ts";
-import { attempt, namesIn } from "../../main/files.ts";
-import { renameOver } from "../../main/rename.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { attempt, namesIn } from "../../main/files/files.ts";
+import { renameOver } from "../../main/files/rename.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
 import { CARD_FILES } from "../files/card-files.ts";

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { log } from "../../main/log.ts";
+import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import type { SaveSlot } from "../../main/state-record.ts";
 import type { GameId } from "../../settings/games.ts";

@@ -1,7 +1,7 @@
 import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
-import { writeWhole } from "../../main/atomic-file.ts";
-import { attempt, isThere, namesIn, readText } from "../../main/files.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { attempt, isThere, namesIn, readText } from "../../main/files/files.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles, isSyncMetadata } from "../backups/backups.ts";
 import {

@@ -5,7 +5,7 @@ import { ABILITY_MESSAGES, SPECIES, TABLES, table } from "../../formats/disc/gam
 import { dolOffset } from "../../formats/disc/main-program.ts";
 import { displayName } from "../../formats/disc/messages.ts";
 import { bodySprite, spritesOf } from "../../formats/disc/sprites.ts";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { DiscSpecies, DiscStory, Item, Move, Species } from "../story-data.ts";
 

@@ -11,7 +11,7 @@ import { saveVersions } from "../versions/editor-state.ts";
 import { giveStoryEdits } from "./story-play.ts";
 
 const now = vi.hoisted(() => ({ lines: [] as string[], together: false }));
-vi.mock("../../main/log.ts", async (real) => ({
+vi.mock("../../main/logs/log.ts", async (real) => ({
   ...(await real<object>()),
   log: (line: string) => now.lines.push(line),
 }));

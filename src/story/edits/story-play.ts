@@ -1,9 +1,9 @@
 /** What a story's play is given: the active version's edits, and where to write the trainers' teams back. */
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { writeWhole } from "../../main/atomic-file.ts";
-import { log } from "../../main/log.ts";
-import { asError } from "../../main/task-error.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { log } from "../../main/logs/log.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { playingTogether } from "../../online/coop/story-coop.ts";
 import { playFolder, type Run } from "../../play/run.ts";
 import { onlineFeatures } from "../../port/capabilities.ts";

@@ -1,8 +1,8 @@
 /** What an edit may add to a disc's story, and whether the installed game gets it with the settings of now. */
-import { attempt } from "../../main/files.ts";
-import { log } from "../../main/log.ts";
+import { attempt } from "../../main/files/files.ts";
+import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { onlineFeatures } from "../../port/capabilities.ts";
 import { binaryReady } from "../../port/checkout.ts";

@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { join } from "node:path";
-import { attempt, namesIn } from "../../main/files.ts";
+import { attempt, namesIn } from "../../main/files/files.ts";
 import { pokemonPacksDirectory } from "../../packs/pack-pokemon.ts";
 
 const timeOf = (path: string): number => attempt(() => statSync(path).mtimeMs) ?? 0;

@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { statSync } from "node:fs";
 import { join } from "node:path";
-import { attempt, readText } from "../../main/files.ts";
+import { attempt, readText } from "../../main/files/files.ts";
 import { config, supports } from "../../main/preferences.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { playFolder } from "../../play/run.ts";

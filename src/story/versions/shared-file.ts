@@ -1,5 +1,5 @@
 /** One version as a file to share. */
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { numberOf, recordOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { uniqueName, type Version } from "../edit-rules.ts";

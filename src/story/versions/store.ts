@@ -1,7 +1,7 @@
 /** Both games' versions, in one file of the data folder. Every request reads it afresh. */
 import { join } from "node:path";
+import { storedRecord } from "../../main/files/stored-record.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { storedRecord } from "../../main/stored-record.ts";
 import { listOf, recordOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { MAX_VERSIONS, newId, type VersionHead } from "../edit-rules.ts";

@@ -1,7 +1,7 @@
 /** The one reader of battle data in the main process. */
 import { imageStamp } from "../../formats/disc/image-file.ts";
-import { givingWay, type Steps } from "../../main/give-way.ts";
-import { asError } from "../../main/task-error.ts";
+import { givingWay, type Steps } from "../../main/tasks/give-way.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { packTables } from "../../packs/tables.ts";
 import { LATER_GENERATIONS } from "../../rules/generations.ts";
 import { discOffer, readOfferFiles } from "./disc-offer.ts";

@@ -10,7 +10,7 @@ import { readSpeciesTable, type SpeciesRow } from "../../formats/disc/species-ta
 import { loadLearnsets } from "../../generations/data-files.ts";
 import { numbersIn } from "../../generations/lookups.ts";
 import { COLOSSEUM_RULES, FAIRY_TYPE, TYPE_NAMES } from "../../generations/numbering.ts";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { ROW } from "../../packs/rows/row-layout.ts";
 import { MACHINE_COUNT, MOVES, machineMoves } from "../../packs/tables.ts";
 import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";

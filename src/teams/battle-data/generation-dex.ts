@@ -1,5 +1,5 @@
 /** The later generations' Pokémon as lists to pick from. */
-import { givingWay } from "../../main/give-way.ts";
+import { givingWay } from "../../main/tasks/give-way.ts";
 import { type Gathered, gathering } from "../../packs/generation-pokemon.ts";
 import { dollPictures, isMade, modelsFolder } from "../../packs/models/made-looks.ts";
 import { modelLooks } from "../../packs/models/sources.ts";

@@ -5,7 +5,7 @@ import { load, loadItems, loadLearnsets } from "../../generations/data-files.ts"
 import type { Generation, MoveEntry } from "../../generations/data-types.ts";
 import { parentsIn } from "../../generations/lookups.ts";
 import { abilityNumber, COLOSSEUM_RULES, colosseumMove, gameSpecies } from "../../generations/numbering.ts";
-import type { Steps } from "../../main/give-way.ts";
+import type { Steps } from "../../main/tasks/give-way.ts";
 import { type Gathered, gathering } from "../../packs/generation-pokemon.ts";
 import { ROW } from "../../packs/rows/row-layout.ts";
 import { targetOf } from "../../packs/rows/target.ts";

@@ -1,8 +1,8 @@
 import { speciesToColosseum } from "../../generations/numbering.ts";
-import { attempt } from "../../main/files.ts";
-import { log } from "../../main/log.ts";
+import { attempt } from "../../main/files/files.ts";
+import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";
 import type { DiscEntry, PackEntry } from "../../pokedex/entries.ts";
 import { pokedexList } from "../../pokedex/list/pokedex-list.ts";

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { attempt } from "../../main/files.ts";
-import { asError } from "../../main/task-error.ts";
+import { attempt } from "../../main/files/files.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import {
   type ArriveOptions,
   type CommandDone,

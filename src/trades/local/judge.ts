@@ -1,5 +1,5 @@
 import { speciesFromColosseum, speciesToColosseum } from "../../generations/numbering.ts";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
 import type { SaveContext } from "../../saves/model/context.ts";
 import { findPokemon, holds } from "../../saves/model/places.ts";

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { attempt } from "../../main/files.ts";
-import { asError } from "../../main/task-error.ts";
+import { attempt } from "../../main/files/files.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
 import { failed } from "../../saves/access/save-access.ts";
 import { findPokemon, placeOf } from "../../saves/model/places.ts";

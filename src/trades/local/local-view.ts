@@ -1,5 +1,5 @@
 import { speciesFromColosseum, speciesToColosseum } from "../../generations/numbering.ts";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";
 import { type GameId, ids } from "../../settings/games.ts";

@@ -1,5 +1,5 @@
-import { attempt } from "../../main/files.ts";
-import { asError } from "../../main/task-error.ts";
+import { attempt } from "../../main/files/files.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { type CommandDone, done, placeOfResult, type SaveAccess } from "../../saves/access/save-access.ts";
 import { SIZE } from "../../saves/layouts.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";

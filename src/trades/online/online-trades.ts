@@ -1,5 +1,5 @@
-import { attempt } from "../../main/files.ts";
-import { asError } from "../../main/task-error.ts";
+import { attempt } from "../../main/files/files.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { findPokemon, holds, placeOf } from "../../saves/model/places.ts";
 import { pokemonAt, type SaveModel } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";

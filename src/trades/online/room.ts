@@ -1,4 +1,4 @@
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { fromBase64 } from "../journal.ts";

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { WebSocket } from "ws";
-import { attempt } from "../../main/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { sleep } from "../../main/retry.ts";
 import { REPLY_WAIT } from "../../main/room-server/socket.ts";
 import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";

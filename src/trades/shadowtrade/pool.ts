@@ -1,5 +1,5 @@
-import { attempt } from "../../main/files.ts";
-import { asError } from "../../main/task-error.ts";
+import { attempt } from "../../main/files/files.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { type AnyRecord, isRecord, listOf, recordOf } from "../../rules/values.ts";
 import { shadowAccepts } from "../../saves/model/trade-rules.ts";
 import { type GameId, normalizeId } from "../../settings/games.ts";

@@ -1,4 +1,4 @@
-import { asError } from "../../main/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { type AnyRecord, numberOf, recordOf, textOf } from "../../rules/values.ts";
 import { SIZE, XD } from "../../saves/layouts.ts";
 import { tradableIds, XD_STATUS, xdStatus } from "../../saves/model/shadows.ts";

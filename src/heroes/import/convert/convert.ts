@@ -1,6 +1,6 @@
 /** Makes a model of the game's from a rigged .glb, keeping its skeleton, weights, materials and animations. */
 import { parseModel } from "../../../formats/models/hsd-model.ts";
-import { attempt } from "../../../main/files.ts";
+import { attempt } from "../../../main/files/files.ts";
 import { listOf } from "../../../rules/values.ts";
 import { asPkx } from "../../dat/pkx.ts";
 import { figureOf } from "../../field/field-rig.ts";

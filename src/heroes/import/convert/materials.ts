@@ -1,6 +1,6 @@
 /** Each material becomes one texture of the game's, with its colour multiplied in. */
 import { GX, type Picture } from "../../../formats/textures/gx-texture.ts";
-import { asError } from "../../../main/task-error.ts";
+import { asError } from "../../../main/tasks/task-error.ts";
 import { listOf, oneOf, recordOf, textOf } from "../../../rules/values.ts";
 import { clamp } from "../../../turntable/vectors.ts";
 import type { AlphaMode } from "../character.ts";

@@ -1,6 +1,6 @@
 /** A binary glTF 2.0 file: its two chunks, and the lists in its description. It is a stranger's, so nothing is trusted. */
 import { dataView, marked } from "../../../formats/bytes.ts";
-import { asError } from "../../../main/task-error.ts";
+import { asError } from "../../../main/tasks/task-error.ts";
 import { type AnyRecord, isRecord, listOf, recordOf, textOf } from "../../../rules/values.ts";
 
 /** The shortest beginning that tells a .glb. */

@@ -1,10 +1,10 @@
 /** A story played as an imported character. */
 import { rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { writeWhole } from "../../../main/atomic-file.ts";
-import { attempt, readText } from "../../../main/files.ts";
-import { log } from "../../../main/log.ts";
-import { asError } from "../../../main/task-error.ts";
+import { writeWhole } from "../../../main/files/atomic-file.ts";
+import { attempt, readText } from "../../../main/files/files.ts";
+import { log } from "../../../main/logs/log.ts";
+import { asError } from "../../../main/tasks/task-error.ts";
 import { playFolder } from "../../../play/run.ts";
 import { heldGame } from "../../../port/running/game-note.ts";
 import { running } from "../../../port/running/running.ts";

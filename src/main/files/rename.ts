@@ -1,7 +1,7 @@
 import { renameSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { posix, win32 } from "node:path";
-import { sleep } from "./retry.ts";
+import { sleep } from "../retry.ts";
 
 /**
  * Renames into place, waiting out files that Windows keeps busy: virus scanners and the search indexer

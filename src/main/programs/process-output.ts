@@ -1,10 +1,10 @@
 import type { ChildProcess } from "node:child_process";
-import type { ActivityEntry, OutputStream } from "./activity-log.ts";
+import type { ActivityEntry, OutputStream } from "../logs/activity-log.ts";
+import { logTogether } from "../logs/log.ts";
+import { withoutBegunLogin } from "../logs/redact.ts";
+import { cleanOutputLine } from "../tasks/progress.ts";
+import { asError, type TaskError } from "../tasks/task-error.ts";
 import { windowsCodePage } from "./code-page.ts";
-import { logTogether } from "./log.ts";
-import { cleanOutputLine } from "./progress.ts";
-import { withoutBegunLogin } from "./redact.ts";
-import { asError, type TaskError } from "./task-error.ts";
 
 /** Reads a child's output line by line, each line in the encoding it was written in. */
 

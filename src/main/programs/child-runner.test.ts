@@ -3,15 +3,15 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { standAlone, withHooks } from "../../world/alone.ts";
-import { eventually } from "../../world/test-time.ts";
-import type { ActivityEntry } from "./activity-log.ts";
+import { standAlone, withHooks } from "../../../world/alone.ts";
+import { eventually } from "../../../world/test-time.ts";
+import { sendEventsTo } from "../events.ts";
+import { useFolders } from "../folders.ts";
+import type { ActivityEntry } from "../logs/activity-log.ts";
+import { activityLog, sessionLog, startNewLog } from "../logs/log.ts";
+import type { TaskError } from "../tasks/task-error.ts";
+import { activityState, endTasksForQuit, slots, stopActive, wasStopped } from "../tasks/task-slots.ts";
 import { capture, launch } from "./child-runner.ts";
-import { sendEventsTo } from "./events.ts";
-import { useFolders } from "./folders.ts";
-import { activityLog, sessionLog, startNewLog } from "./log.ts";
-import type { TaskError } from "./task-error.ts";
-import { activityState, endTasksForQuit, slots, stopActive, wasStopped } from "./task-slots.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "runner-"));
 const program = (name: string, text: string): string => {
@@ -138,7 +138,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
       script,
       `import { openSync } from "node:fs";
        import { launch } from ${runner("./child-runner.ts")};
-       import { slots } from ${runner("./task-slots.ts")};
+       import { slots } from ${runner("../tasks/task-slots.ts")};
        const reason = (run) => run.catch((error) => error.code);
        await launch("/bin/true", []);
        try { for (;;) openSync("/dev/null"); } catch {}

@@ -1,6 +1,12 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { accessSync, constants, existsSync } from "node:fs";
-import type { ActivityEntry, OutputStream } from "./activity-log.ts";
+import type { ActivityEntry, OutputStream } from "../logs/activity-log.ts";
+import { completeOutput, log, logOutput } from "../logs/log.ts";
+import { withoutLogin } from "../logs/redact.ts";
+import { createActivityReader } from "../tasks/progress.ts";
+import { asError, type TaskError } from "../tasks/task-error.ts";
+import { hooks } from "../tasks/task-hooks.ts";
+import { isQuitting, pushActivity, slots } from "../tasks/task-slots.ts";
 import {
   exitDescription,
   failureMessage,
@@ -11,13 +17,7 @@ import {
   spawnFailureMessage,
   taskEnvironment,
 } from "./exit-explanations.ts";
-import { completeOutput, log, logOutput } from "./log.ts";
 import { observeProcess } from "./process-output.ts";
-import { createActivityReader } from "./progress.ts";
-import { withoutLogin } from "./redact.ts";
-import { asError, type TaskError } from "./task-error.ts";
-import { hooks } from "./task-hooks.ts";
-import { isQuitting, pushActivity, slots } from "./task-slots.ts";
 
 /** Every program the launcher starts for the player runs here: logged, explained, and one at a time. */
 

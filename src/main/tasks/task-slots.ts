@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { broadcast } from "./events.ts";
-import type { TaskRecord } from "./state-record.ts";
-import { system32 } from "./system32.ts";
+import { broadcast } from "../events.ts";
+import { system32 } from "../programs/system32.ts";
+import type { TaskRecord } from "../state-record.ts";
 import type { TaskError } from "./task-error.ts";
 
 /** The one task and the one child process the launcher has at a time, and how they are stopped. */

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { TaskError } from "../tasks/task-error.ts";
 import {
   exitDescription,
   failureMessage,
@@ -8,7 +9,6 @@ import {
   spawnFailureMessage,
   vulkanDeviceLost,
 } from "./exit-explanations.ts";
-import type { TaskError } from "./task-error.ts";
 
 test.each<[code: number | null, signal: string | null, platform: NodeJS.Platform, text: string]>([
   [3221225477, null, "win32", "Renderer exited with code 3221225477 (0xC0000005: access violation)"],

@@ -3,7 +3,7 @@ import { EventEmitter } from "node:events";
 import { PassThrough } from "node:stream";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, test } from "vitest";
-import type { ActivityEntry } from "./activity-log.ts";
+import type { ActivityEntry } from "../logs/activity-log.ts";
 import { codePageDecoder } from "./code-page.ts";
 import { observeProcess } from "./process-output.ts";
 

@@ -1,7 +1,7 @@
+import { broadcast } from "../events.ts";
+import { dataFolder, hasDataFolder } from "../folders.ts";
+import { cleanOutputLine } from "../tasks/progress.ts";
 import { type ActivityEntry, type ActivityStream, createActivityLog } from "./activity-log.ts";
-import { broadcast } from "./events.ts";
-import { dataFolder, hasDataFolder } from "./folders.ts";
-import { cleanOutputLine } from "./progress.ts";
 import { withoutLogin } from "./redact.ts";
 import { createSessionLog, type SessionLog } from "./session-log.ts";
 

@@ -1,9 +1,9 @@
-import { type Game, get, ids } from "../settings/games.ts";
-import { dataFolder } from "./folders.ts";
-import { log, startNewLog } from "./log.ts";
-import { activeGame, config } from "./preferences.ts";
-import { offerOpengl } from "./reports/opengl-offer.ts";
-import { clearReportOffer, offerReport } from "./reports/report-offer.ts";
+import { type Game, get, ids } from "../../settings/games.ts";
+import { dataFolder } from "../folders.ts";
+import { log, startNewLog } from "../logs/log.ts";
+import { activeGame, config } from "../preferences.ts";
+import { offerOpengl } from "../reports/opengl-offer.ts";
+import { clearReportOffer, offerReport } from "../reports/report-offer.ts";
 import { asError, type TaskError } from "./task-error.ts";
 import { hooks } from "./task-hooks.ts";
 import { pushActivity, slots, wasStopped } from "./task-slots.ts";

@@ -1,8 +1,8 @@
 import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { constants } from "node:os";
 import { win32 } from "node:path";
-import { failureReason } from "./progress.ts";
-import type { TaskError } from "./task-error.ts";
+import { failureReason } from "../tasks/progress.ts";
+import type { TaskError } from "../tasks/task-error.ts";
 
 /** How a program ended, or why it never started, in words for the player and for the log. */
 

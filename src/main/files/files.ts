@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { rm } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
-import { type AnyRecord, isRecord } from "../rules/values.ts";
+import { type AnyRecord, isRecord } from "../../rules/values.ts";
 
 /** Looks at files and folders: what is missing or can't be read is an answer here, never a failure. */
 

@@ -1,4 +1,4 @@
-import type { GameId } from "../settings/games.ts";
+import type { GameId } from "../../settings/games.ts";
 import type { TaskError } from "./task-error.ts";
 
 /** What the gate, the runner, the reports and the card's lock ask of the floors above them, set at start-up. */

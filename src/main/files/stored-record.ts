@@ -1,9 +1,9 @@
 import { existsSync, readFileSync } from "node:fs";
-import { type AnyRecord, isRecord } from "../rules/values.ts";
+import { type AnyRecord, isRecord } from "../../rules/values.ts";
+import { log } from "../logs/log.ts";
+import { asError, refused, type TaskError } from "../tasks/task-error.ts";
 import { writeWhole, writeWholePatiently } from "./atomic-file.ts";
-import { log } from "./log.ts";
 import { renameOver } from "./rename.ts";
-import { asError, refused, type TaskError } from "./task-error.ts";
 
 /**
  * A record that the player would miss, in a JSON file of its own: written whole, flushed, renamed, owner-only.

@@ -1,4 +1,4 @@
-import type { TaskError } from "./task-error.ts";
+import type { TaskError } from "../tasks/task-error.ts";
 
 /** What a failed step said, read for causes that trying again can't mend. */
 

@@ -17,7 +17,8 @@ export const onlineServices = { tekoOnline: page } satisfies Partial<Services>;
 
 /** From every other page, a battle under way shows as a light on this one's button. */
 function markBattle({ battle }: OnlineState): void {
-  setAttribute(element("nav-online"), "data-battle", battle?.status ?? null);
+  const standing = battle && (battle.peerLost === false ? battle.status : "lost");
+  setAttribute(element("nav-online"), "data-battle", standing);
   // A page that was loaded anew in the middle of a battle must still keep team preview's deadline.
   if (battle && !page.loaded()) page.load().then((module) => module.askState(), showError);
 }

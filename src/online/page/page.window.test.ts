@@ -142,6 +142,7 @@ test("pushes leave typing, picks and the focus alone, and the deadline fills the
   ] as const) {
     await push("online", picking(later, { role: "watcher", players: ["Ann", "<img src>"], peerLost }));
     expect(await page.textContent("#online-banner")).toMatch(`${name} lost their connection.`);
+    expect(await page.getAttribute("#nav-online", "data-battle")).toBe("lost");
   }
 });
 
@@ -160,7 +161,7 @@ test("each room says why it can't be joined, and the list outlasts a server that
   await page.getByRole("radio", { name: "<img src=x>" }).click();
   await text("#online-rooms").toMatch("Strict Hoenn Stadium your party can't play this");
   await text("#online-rooms").toMatch(
-    /Newer game: update to join · .* Older game: they need to update · .* in battle/,
+    /Newer game: update to join · .* in battle Watch Older game: they need to update · /,
   );
   expect(await page.locator("#online-rooms .row-name").first().innerText()).toBe(markup);
   const buttons = await page.locator("#online-rooms li button").all();

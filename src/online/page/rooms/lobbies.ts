@@ -84,6 +84,6 @@ type RowParts = {
 export const lobbyRow = ({ name, line, note, title, waiting, reason, button }: RowParts): TemplateResult =>
   html`<li title=${title ?? nothing}>
     <span class="room-light ${waiting ? "open" : ""}"></span>
-    <div class="row-words"><p class="row-name">${name}</p><p>${line}</p>${note}</div>
-    ${reason ? html`<span class="row-reason">${reason}</span>` : nothing} ${button}
+    <div class="row-words"><p class="row-name">${name}</p><p>${line}</p></div>
+    ${reason ? html`<span class="row-reason">${reason}</span>` : nothing} ${button} ${note}
   </li>`;

@@ -33,8 +33,8 @@ const ACTIONS: Record<Standing["action"], (room: RoomRow, fit: Fit) => void> = {
 };
 
 const versionNote = ({ short, detail, direction }: Fit) =>
-  html`<p class="row-note ${direction === "newer" ? "warns" : ""}">
-    <strong>${short.charAt(0).toUpperCase() + short.slice(1)}</strong> · ${detail}
+  html`<p class="row-note">
+    <strong class=${direction === "newer" ? "warns" : ""}>${short.charAt(0).toUpperCase() + short.slice(1)}</strong> · ${detail}
   </p>`;
 
 function roomRow(room: RoomRow, standing: Standing): TemplateResult {

@@ -27,6 +27,23 @@ async function takeSettings(page: Page): Promise<void> {
   }
 }
 
+/** What the tabs show only after a press: the controller's buttons, and the folds. */
+async function takeOpened(page: Page): Promise<void> {
+  const openers = {
+    controls: '#binding-mode [data-mode="controller"]',
+    gba: "#gba-advanced summary",
+    manage: "#game-source summary",
+  };
+  for (const [tab, opener] of Object.entries(openers)) {
+    await page.click(`#settings-tabs [data-tab="${tab}"]`);
+    await page.click(opener);
+    await takeWhole(page, "#settings-panes", `settings-${tab}-opened`);
+    await page.setViewportSize({ width: 900, height: 600 });
+    if (tab !== "controls") await page.locator(opener).evaluate((one) => one.scrollIntoView());
+    await take(page, `settings-${tab}-opened`);
+  }
+}
+
 async function takeGuide(page: Page): Promise<void> {
   await page.click('#settings-tabs [data-tab="gameplay"]');
   await page.click("#open-guide");
@@ -63,6 +80,7 @@ async function livedIn(folder: string): Promise<void> {
     await take(page, "saves");
     await takeWhole(page, "#page-saves", "saves");
     await takeSettings(page);
+    await takeOpened(page);
     await takeGuide(page);
     await page.click("#nav-play");
     await page.click("#choose-xd");

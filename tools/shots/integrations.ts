@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import type { Page } from "playwright-core";
 import { openLauncher } from "../../shell/drive.ts";
 import { type AppImageWorld, asAppImage } from "../../world/desktop/app-image.ts";
@@ -52,6 +53,37 @@ async function updateAndSteam(folder: string): Promise<void> {
   });
 }
 
+/** The download is a launcher that starts nothing, so that the scene can open the new version itself. */
+async function updateToBattle(folder: string): Promise<void> {
+  const world = asAppImage(await livedInWorld(folder, { settings: { autoUpdate: false } }));
+  const { codeHost, rooms } = world.services;
+  codeHost.publish("0.2.0", "#!/bin/sh\n");
+  rooms.rivals?.seat({ name: "Sable", build: "cross-battle-4", version: "2.0" });
+  rooms.rivals?.seat({ name: "Old Tom", build: "cross-battle-2", version: "0.9" });
+  const { page, process, close } = await openLauncher(world);
+  try {
+    await press(page, "Later");
+    await page.locator("#nav-online").click();
+    await page.locator("#online-tab-battles").click();
+    await page.locator(".party-slot img").first().waitFor();
+    await page.setViewportSize({ width: 900, height: 600 });
+    await page.getByText("Older game: they need to update").scrollIntoViewIfNeeded();
+    await take(page, "online-other-versions");
+    await press(page, "Update to join");
+    await page.getByText("Update to battle Sable").waitFor();
+    await take(page, "update-to-join");
+    await Promise.all([once(process, "exit"), press(page, "Update now")]);
+  } finally {
+    await close();
+  }
+  world.shipGame("2.0", { "game/version.h": '#define PORT_VERSION "2"\n' });
+  world.appImage.build("0.2.0");
+  await inLauncher({ ...world, app: `${folder}/app-0.2.0` }, async (updated) => {
+    await updated.getByText("You're up to date").waitFor({ timeout: 120_000 });
+    await take(updated, "update-done");
+  });
+}
+
 async function whileSettingUp(folder: string): Promise<void> {
   await inLauncher(asAppImage(await makeWorld(folder)), async (page) => {
     await page.locator("#add-to-steam").waitFor();
@@ -80,6 +112,7 @@ async function adapter(): Promise<void> {
 
 export async function scene(folder: string): Promise<void> {
   await updateAndSteam(`${folder}/lived-in`);
+  await updateToBattle(`${folder}/behind`);
   await whileSettingUp(`${folder}/new`);
   await adapter();
 }

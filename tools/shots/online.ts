@@ -40,17 +40,31 @@ export async function scene(folder: string): Promise<void> {
   await press("Join", rivalsRoom("Marlowe"));
   for (const slot of [2, 0]) await page.locator("#online-pick .pick").nth(slot).click();
   await take(page, "online-pick");
-  await press("Leave");
-  await page.locator("#online-banner").waitFor({ state: "detached" });
 
   writeFileSync(`${world.env.WORLD_GAME_COMMANDS}.hold`, "3");
+  await page.locator("#online-pick .pick").nth(1).click();
+  await press("Battle", "#online-pick");
+  await page.locator("#console-toggle").click();
+  await page.locator("#console-output").getByText("turn 2:").waitFor();
+  await take(page, "log-battle");
+  await page.locator("#console-close").click();
+  await take(page, "online-battling");
+  world.services.rooms.cut(/rooms\/new/);
+  await page.locator("#online-banner.lost").waitFor();
+  await take(page, "online-lost");
+  await page.locator("#console-toggle").click();
+  await page.locator("#console-expand").click();
+  await take(page, "log-expanded");
+  await page.locator("#console-close").click();
+  await stopGame("Leave");
+
   await page.locator("#online-tab-replays").click();
   await page.locator("#online-replays li").first().waitFor();
   await take(page, "online-replays");
   await press("Delete this replay");
   await take(page, "online-replay-delete");
   await page.keyboard.press("Escape");
-  await press("Watch");
+  await press("Watch", '#online-replays li:has-text("Marlowe vs Juniper")');
   await page.getByText("Turn 3 of").waitFor();
   await take(page, "online-replay");
   await stopGame("Stop replay");

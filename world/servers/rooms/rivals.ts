@@ -120,6 +120,8 @@ export function seatRivals(frame: Frame, rooms: ReadonlyMap<string, BattleRoom>)
     challenges: true,
     /** Corvin takes up a room at once. */
     challenge: (code: string) => join("Corvin", code, { hello: { build: rooms.get(code)?.row.build } }),
+    /** One more room, whose host says this of themselves. */
+    seat: (hello: object) => host("Juniper", { rules: normalize({ size: 3 }), ...hello }),
   };
   const own = new Set<string>();
   const join = (name: string, code: string, more: Partial<Manner>) =>

@@ -3,6 +3,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { element, find } from "../../page/dom.ts";
 import { onGameChange } from "../../page/draw.ts";
+import { showPage } from "../../page/navigation.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
 import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
 import { ecardPanel, refreshEcards } from "../ecards/page/ecard-panel.ts";
@@ -12,7 +13,7 @@ import type { PokemonPageView } from "../model/view.ts";
 import { detail } from "./detail.ts";
 import { drawWith, held, redraw, refresh, setStatus, showFailure } from "./held.ts";
 import { forgetBattleNames, forgetDex, gameLabel, isReadingDex, tradeNames } from "./names.ts";
-import { setWaitsForGame, shadowtradePanel } from "./shadowtrade-panel.ts";
+import { setWaitsForGame, shadowtradePanel, shadowtradeWaits } from "./shadowtrade-panel.ts";
 import { drawSendDialog } from "./shadowtrade-send.ts";
 import { storage } from "./storage.ts";
 import { drawEveryStat } from "./trade/every-stat.ts";
@@ -42,7 +43,19 @@ const SOURCES = {
 
 const READING_NAMES = html`<span class="reading-names fine-print" role="status"><span class="spinner"></span>Reading names and pictures…</span>`;
 
-const NO_SAVE = html`<div class="page-state empty">${ball()}<h2>No Pokémon to show yet</h2></div>`;
+const NO_SAVE = html`<div class="page-state empty">
+  ${ball()}
+  <h2>No Pokémon to show yet</h2>
+  <p>Your party and PC boxes appear once you have saved in the game.</p>
+  <button type="button" class="primary" @click=${() => showPage("play")}>Go to Play</button>
+</div>`;
+
+/** A Pokémon that is away comes first, where it and its Cancel are seen without scrolling. */
+function sideCards(view: PokemonPageView): TemplateResult {
+  const panel = shadowtradePanel(view);
+  const [above, below] = shadowtradeWaits(view) ? [panel, nothing] : [nothing, panel];
+  return html`${above} ${startCard(view.game)} ${below} ${ecardPanel}`;
+}
 
 const body = (view: PokemonPageView) =>
   html`<div class="panes">
@@ -50,7 +63,7 @@ const body = (view: PokemonPageView) =>
       ${view.notice ? html`<p id="pokemon-notice" class="note warning">${view.notice}</p>` : nothing}
       <div class="sheet pokemon-pc">${view.model ? [storage(view.model), detail(view)] : NO_SAVE}</div>
     </div>
-    <div class="pane narrow scrolls pokemon-side">${startCard(view.game)} ${shadowtradePanel(view)} ${ecardPanel}</div>
+    <div class="pane narrow scrolls pokemon-side">${sideCards(view)}</div>
   </div>`;
 
 function overview(): TemplateResult {

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { atRest, openLauncher } from "../../../shell/drive.ts";
 import { speciesOf } from "../../../world/creatures/facts/facts.ts";
@@ -54,6 +55,13 @@ async function opened(game: GameId, settings = {}) {
   };
 }
 
+/** Neither scrolled away nor covered. */
+const isInSight = (control: Locator) =>
+  control.evaluate((one) => {
+    const { x, y, width, height } = one.getBoundingClientRect();
+    return one.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+
 const SECOND_BOX = ["Boxes", "Next box"];
 const PARTY_SHADOW = { colosseum: /Entei/, xd: /Magmar/ };
 
@@ -75,6 +83,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
     await press(PARTY_SHADOW[game]);
     await send();
     await says("#pokemon-status", "is in the Shadowtrade pool.");
+    await expect.poll(() => isInSight(button("Cancel"))).toBe(true);
     await press("Cancel");
     await says("#shadowtrade", /No trades on their way.*came back to you/);
   }
@@ -108,6 +117,11 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
 
   await press("Make a trade code");
   await says("#trade-window", /\w{3}-\w{3}.*Waiting for someone to join/);
+  await page.locator("#open-discord").click();
+  await page.locator("#message").waitFor();
+  await atRest(page);
+  for (const name of ["Copy", "Leave room"]) expect(await isInSight(button(name))).toBe(true);
+  for (const one of ["#message-close", "#console-close"]) await page.locator(one).click();
   await press("Copy", "Leave room");
   await page.getByLabel("Trade code").fill("nonsense");
   await press("Join");

@@ -58,21 +58,19 @@ function tradeRow(trade: ShadowtradeRow): TemplateResult {
   const name = `${called(sent)} (Lv. ${sent.level})`;
   return html`<li>
     ${picture(sent, 30)}
-    <div>
-      <strong>${received?.returned || stage === "taken" ? `${name} is coming back` : `Sent ${name}`}</strong>
-      <p class="fine-print">${progress(trade)}</p>
-      ${
-        stage === "taken" || stage === "waiting"
-          ? html`<button
-            type="button"
-            class="small"
-            title="Take it back out of the pool, if no one has it yet"
-            ?disabled=${cancelling.has(tradeId)}
-            @click=${() => cancel(tradeId)}
-          >Cancel</button>`
-          : nothing
-      }
-    </div>
+    <strong>${received?.returned || stage === "taken" ? `${name} is coming back` : `Sent ${name}`}</strong>
+    <p class="fine-print">${progress(trade)}</p>
+    ${
+      stage === "taken" || stage === "waiting"
+        ? html`<button
+          type="button"
+          class="small"
+          title="Take it back out of the pool, if no one has it yet"
+          ?disabled=${cancelling.has(tradeId)}
+          @click=${() => cancel(tradeId)}
+        >Cancel</button>`
+        : nothing
+    }
   </li>`;
 }
 
@@ -87,13 +85,18 @@ function historyRow(item: ShadowtradeHistoryEntry): TemplateResult {
 export const recentTrades = (title: string, rows: TemplateResult[]): unknown =>
   rows.length ? html`<h3 class="kicker">${title}</h3><ul class="trade-rows recent">${rows}</ul>` : nothing;
 
+/** Whether a trade stands still for now; one that is done in a moment doesn't. */
+export const shadowtradeWaits = ({ game, trades: { trades } }: PokemonPageView): boolean =>
+  trades.some((trade) => trade.game === game && (waitsForGame || trade.stage === "waiting" || trade.message));
+
 export function shadowtradePanel({ game, trades: view }: PokemonPageView): TemplateResult {
   const trades = view.trades.filter((trade) => trade.game === game);
   const history = view.history.filter((item) => item.game === game).slice(0, RECENT);
   return html`<section id="shadowtrade" class="sheet side-card" aria-labelledby="shadowtrade-title">
     <h2 id="shadowtrade-title">Shadowtrade</h2>
+    ${trades.length ? html`<ul class="trade-rows">${trades.map(tradeRow)}</ul>` : nothing}
     <p class="fine-print">Trade a Shadow Pokémon with another player, sight unseen, in Pokémon Colosseum or Pokémon XD. Yours leaves your save; another player's Shadow Pokémon comes back, still to be purified. One from the other game arrives as one of your story's Shadow Pokémon, its heart gauge just as open. Only ones your save can take come to you.</p>
-    ${trades.length ? html`<ul class="trade-rows">${trades.map(tradeRow)}</ul>` : html`<p class="fine-print none-yet">No trades on their way.</p>`}
+    ${trades.length ? nothing : html`<p class="fine-print none-yet">No trades on their way.</p>`}
     ${recentTrades("Recent trades", history.map(historyRow))}
   </section>`;
 }

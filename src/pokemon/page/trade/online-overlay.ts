@@ -1,8 +1,13 @@
 /** A trade room's trade, while it runs and when it has ended. */
 import { html, nothing } from "lit-html";
-import type { OnlineTradeStage, OnlineTradesView, TradeRoomView } from "../../../trades/online/view.ts";
+import type {
+  LastRoomTrade,
+  OnlineTradeStage,
+  OnlineTradesView,
+  TradeRoomView,
+} from "../../../trades/online/view.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { evolutionName, shownName } from "../names.ts";
+import { evolutionName, framedPicture, shownName } from "../names.ts";
 import { didNotHappen, isCalledOff, type RoomTrade, tradeProgress } from "./online-words.ts";
 import { arrived, ended, type Overlay, steps, swapping } from "./scene.ts";
 import { session } from "./session.ts";
@@ -63,10 +68,19 @@ function complete({ view, room, live }: Scene, tradeId: string): Overlay {
   return ended(tradeId, true, told);
 }
 
+function calledOff({ view }: Scene, last: LastRoomTrade): Overlay {
+  const { tradeId } = last;
+  const kept =
+    view.history.find((row) => row.tradeId === tradeId)?.sent ?? (pair?.tradeId === tradeId && pair.mine);
+  const told = html`${kept ? html`<div class="trade-arrived">${framedPicture(kept, 112)}</div>` : nothing}
+    <p>${didNotHappen(last)}</p>`;
+  return ended(tradeId, false, told);
+}
+
 export function onlineOverlay(scene: Scene): Overlay | null {
   const { trade, last } = scene.room;
   if (trade) return running(scene, trade);
   if (!last || last.tradeId === session.dismissed) return null;
   if (last.outcome === "traded") return complete(scene, last.tradeId);
-  return ended(last.tradeId, false, html`<p>${didNotHappen(last)}</p>`);
+  return calledOff(scene, last);
 }

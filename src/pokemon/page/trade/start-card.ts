@@ -39,10 +39,8 @@ function onItsWay({ sent, received, returned, from, message, stage }: OnlineTrad
   const came = returned ? null : received;
   return html`<li>
     ${picture(came ?? sent, ROW_PICTURE)}
-    <div>
-      <strong>${came ? `${shownName(came)} from ${from || "another player"}` : `Trading ${shownName(sent)}`}</strong>
-      <p class="fine-print">${message || TRADE_STAGE[stage]}</p>
-    </div>
+    <strong>${came ? `${shownName(came)} from ${from || "another player"}` : `Trading ${shownName(sent)}`}</strong>
+    <p class="fine-print">${message || TRADE_STAGE[stage]}</p>
   </li>`;
 }
 
@@ -68,6 +66,7 @@ export function startCard(game: GameId): TemplateResult {
   return html`<section id="trade-start" class="sheet side-card" aria-labelledby="trade-start-title">
     <div><span class="kicker">ONLINE TRADE</span><h2 id="trade-start-title">Trade with a friend</h2></div>
     ${notice ? html`<p class="note warning" role="status">${notice}</p>` : nothing}
+    ${waiting.length ? html`<ul class="trade-rows">${waiting.map(onItsWay)}</ul>` : nothing}
     <p class="fine-print">Make a trade code and share it, or join theirs. You both pick a Pokémon, see every stat of the other's, and ready up. Colosseum and XD trade with each other, and trade evolutions happen when the Pokémon arrives.</p>
     <button type="button" class="primary" @click=${() => askOnline("open")}>Make a trade code</button>
     <form @submit=${join}>
@@ -75,7 +74,6 @@ export function startCard(game: GameId): TemplateResult {
       <button type="submit">Join</button>
     </form>
     ${localStart(game)}
-    ${waiting.length ? html`<ul class="trade-rows">${waiting.map(onItsWay)}</ul>` : nothing}
     ${recentTrades("Recent online trades", recent.map(done))}
   </section>`;
 }

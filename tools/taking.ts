@@ -10,17 +10,29 @@ const SIZES = [
   { width: 1920, height: 1080 },
 ];
 
-/** Pictures of the page as it stands, in both themes and at the smallest and a large window. */
-export async function take(page: Page, name: string): Promise<void> {
+async function inBothThemes(page: Page, picture: (theme: string) => Promise<unknown>): Promise<void> {
   await page.emulateMedia({ reducedMotion: "reduce" });
   for (const theme of ["dark", "light"]) {
     await page.evaluate((value) => {
       document.documentElement.dataset.theme = value;
     }, theme);
+    await picture(theme);
+  }
+}
+
+/** Pictures of the page as it stands, in both themes and at the smallest and a large window. */
+export const take = (page: Page, name: string): Promise<void> =>
+  inBothThemes(page, async (theme) => {
     for (const size of SIZES) {
       await page.setViewportSize(size);
       await atRest(page);
       await page.screenshot({ path: join(SHOTS, `${name}-${theme}-${size.width}.png`) });
     }
-  }
-}
+  });
+
+/** A system dialog has a window of its own, and keeps its size. */
+export const takeDialog = (dialog: Page, name: string): Promise<void> =>
+  inBothThemes(dialog, async (theme) => {
+    await atRest(dialog);
+    await dialog.screenshot({ path: join(SHOTS, `${name}-${theme}.png`) });
+  });

@@ -1,5 +1,6 @@
+import { closeBy } from "../../shell/drive.ts";
 import { handheldPlayer } from "../../world/handheld/player.ts";
-import { take } from "../taking.ts";
+import { take, takeDialog } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
   const player = await handheldPlayer(folder, {
@@ -20,6 +21,14 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#gba-intro").scrollIntoViewIfNeeded();
   await take(page, "gba-linked");
 
+  await press("Receive Jirachi");
+  const question = await player.dialog();
+  await takeDialog(question, "jirachi-question");
+  await closeBy(question, () => question.getByRole("button", { name: "Continue without it" }).click());
+  await player.read(/^JIRACHI joined your party/);
+  await take(page, "jirachi-gba");
+  await page.locator("#message-close").click();
+
   await page.locator("#nav-pokemon").click();
   await page.getByRole("button", { name: "Scan next" }).nth(1).click();
   await page.getByText("Next scan: 002").waitFor();
@@ -28,7 +37,10 @@ export async function scene(folder: string): Promise<void> {
   await take(page, "ecards");
   await press("Import");
   await take(page, "import-menu");
-  await page.keyboard.press("Escape");
+  await page.getByRole("menuitem", { name: "WISHMAKER Jirachi" }).click();
+  await player.answer("Continue without it");
+  await player.read(/^JIRACHI is in your/);
+  await take(page, "jirachi-colosseum");
 
   await player.openImport("From a GBA save", "GBA/Emerald.sav");
   await page.locator('[data-key="party:0:2"][role=option]').click();

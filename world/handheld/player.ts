@@ -32,6 +32,7 @@ export async function handheldPlayer(...living: Parameters<typeof livedInWorld>)
   const player = playerAt(launcher);
   return {
     world,
+    dialog: launcher.dialog,
     ...player,
     ...handheldPresses(player, world),
     async close(): Promise<void> {

@@ -3,6 +3,7 @@ import { html, nothing, render } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { errorText } from "../../page/errors.ts";
 import { needsDisc } from "../../page/parts/page-states.ts";
+import { searchField } from "../../page/parts/search-field.ts";
 import { type StageStatus, stage } from "../../page/parts/stage.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import type { Look } from "../entries.ts";
@@ -295,17 +296,14 @@ function panes() {
   const seen = onPanel && seenIn(onPanel.entry, onPanel.look);
   return html`<div class="panes">
     <div class="pane narrow">
-      <label class="search-field">
-        <i class="icon icon-search"></i>
-        <input
-          type="search"
-          placeholder="Search by name or number"
-          aria-label="Search Pokémon by name or number"
-          spellcheck="false"
-          .value=${search}
-          @input=${typed}
-        />
-      </label>
+      ${searchField(html`<input
+        type="search"
+        placeholder="Search by name or number"
+        aria-label="Search Pokémon by name or number"
+        spellcheck="false"
+        .value=${search}
+        @input=${typed}
+      />`)}
       <div class="filter-chips" role="group" aria-label="Which Pokémon to show">${drawn?.chips.map(chip)}</div>
       <p class="dex-none" role="status" ?hidden=${!noneShown}>No Pokémon match that search.</p>
       ${entryList.element}

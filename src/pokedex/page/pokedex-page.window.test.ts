@@ -84,6 +84,10 @@ test("a list read while away is there on return, and without a 3D view the page 
   await page.locator("#nav-pokedex").click();
   await page.getByText(/^The 3D view couldn't start/).waitFor();
   await page.getByText("Bulbasaur doesn't evolve.").waitFor();
+  // Enter must not send the field's form off, which would load the whole page again.
+  await page.getByRole("searchbox").fill("nobody");
+  await page.getByRole("searchbox").press("Enter");
+  await page.getByText("No Pokémon match that search.").waitFor();
   await page.getByRole("button", { name: "Try again" }).waitFor();
 });
 

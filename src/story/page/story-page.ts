@@ -6,6 +6,7 @@ import { element, find } from "../../page/dom.ts";
 import { onDraw, onGameChange } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { needsDisc, pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
+import { searchField } from "../../page/parts/search-field.ts";
 import { current as record } from "../../page/record.ts";
 import { fillPortraits } from "../../pokedex/page/trainer-portraits.ts";
 import { bar, teamsNote } from "./bar.ts";
@@ -69,10 +70,8 @@ function side() {
     press: () => chooseView(view),
   }));
   return html`${segments("What to edit", tabs, "story-views")}
-    <label class="search-field"><i class="icon icon-search"></i>
-      <input type="search" id="story-search" aria-label=${placeholder} placeholder=${placeholder} autocomplete="off" spellcheck="false"
-        .value=${live(editor.search)} ?disabled=${!state} @input=${search} />
-    </label>
+    ${searchField(html`<input type="search" id="story-search" aria-label=${placeholder} placeholder=${placeholder} spellcheck="false"
+      .value=${live(editor.search)} ?disabled=${!state} @input=${search} />`)}
     <div id="story-list" class="scrolls">${state ? list(typing ? IN_SIGHT : RESULTS) : nothing}</div>`;
 }
 

@@ -2,6 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { searchField } from "../../page/parts/search-field.ts";
 import { sprite } from "../../page/parts/sprite-tile.ts";
 import { typePills } from "../../page/parts/type-pill.ts";
 import { STATS } from "../../rules/team-sets.ts";
@@ -105,18 +106,14 @@ export function speciesPicker(
 
   return html`<div class="species-picker" @keydown=${onKey}>
     <div class="spread">
-      <div class="search-field">
-        <i class="icon icon-search"></i>
-        <input
-          type="search"
-          autocomplete="off"
-          spellcheck="false"
-          aria-label=${SEARCH_LABEL}
-          placeholder=${SEARCH_LABEL}
-          .value=${live(picker.search)}
-          @input=${withField(({ value }) => onSearch(value))}
-        />
-      </div>
+      ${searchField(html`<input
+        type="search"
+        spellcheck="false"
+        aria-label=${SEARCH_LABEL}
+        placeholder=${SEARCH_LABEL}
+        .value=${live(picker.search)}
+        @input=${withField(({ value }) => onSearch(value))}
+      />`)}
       <button type="button" ?hidden=${!builder.sets.length} @click=${back}>Back to set</button>
     </div>
     <div class="species-heads" aria-hidden="true">

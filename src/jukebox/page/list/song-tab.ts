@@ -4,6 +4,7 @@ import { classMap } from "lit-html/directives/class-map.js";
 import { guard } from "lit-html/directives/guard.js";
 import { keyed } from "lit-html/directives/keyed.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { searchField } from "../../../page/parts/search-field.ts";
 import { oneOf } from "../../../rules/values.ts";
 import { isFavorite } from "../../playlists.ts";
 import {
@@ -70,10 +71,8 @@ const valueIn = ({ target }: Event): string =>
 function tools(tracks: readonly Track[], tab: ListTab, count: string): TemplateResult {
   const filters = filtersOf(tracks, tab);
   return html`<div class="jukebox-tools">
-    <label class="search-field"><i class="icon icon-search"></i>
-      <input type="search" placeholder="Search" aria-label="Search" .value=${chosen.typed}
-        @input=${(event: Event) => choose({ typed: valueIn(event) })}>
-    </label>
+    ${searchField(html`<input type="search" placeholder="Search" aria-label="Search" .value=${chosen.typed}
+      @input=${(event: Event) => choose({ typed: valueIn(event) })}>`)}
     <div class="filter-chips" role="group" aria-label="Filter" ?hidden=${!filters.length}>
       ${filters.map(({ id, label }) => html`<button type="button" aria-pressed=${id === chosen.filter} @click=${() => choose({ filter: id })}>${label}</button>`)}
     </div>

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
 import { putSave } from "../../world/saves/cards.ts";
+import { savedPokemon } from "../../world/saves/pokemon.ts";
 import { eventually } from "../../world/test-time.ts";
 import {
   candidate,
@@ -12,9 +13,11 @@ import {
   showAllArrivals,
   unfinished,
 } from "../../world/trading/counted-players.ts";
-import { withRoomServer } from "../../world/trading/trade-tests.ts";
+import { told, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
+import { editCard } from "../saves/model/card.ts";
+import { allSlots, bytesAt } from "../saves/model/places.ts";
 import { ids } from "../settings/games.ts";
 
 /** Each kind of trade, with its launcher cut after its first step, then after its second, and so on to the end. */
@@ -128,6 +131,55 @@ test.each(["Shadowtrade", "online", "between the player's games"])(
     expect(unfinished(own)).toEqual([]);
     await settle(players, server());
     expect([census(players), own.pokemon("xd", 2)]).toEqual([before, second]);
+  },
+  120_000,
+);
+
+const SHEDINJA = 303;
+const EVOLVED = 65;
+
+/** Gives XD's save, for every Pokémon there is, one of another species with its personality and trainer. */
+async function addRelatives(own: TradingPlayer, other: TradingPlayer): Promise<void> {
+  const all = [own, other].flatMap((player) => ids().flatMap((game) => player.pokemon(game)));
+  await editCard(own.card("xd"), "xd", (ctx) => {
+    const free = allSlots(ctx).reverse();
+    for (const [i, { rnd, trainer }] of all.entries())
+      bytesAt(ctx, free[i]!).set(savedPokemon("xd", { species: SHEDINJA, rnd, otId: trainer }));
+    return true;
+  });
+}
+
+test.each(
+  ["Shadowtrade", "online", "between the player's games"].flatMap((kind) =>
+    ["take", "give"].flatMap((change) => ["made", "not made"].map((outcome) => [kind, change, outcome])),
+  ),
+)(
+  "%s: a %s in doubt that was %s is settled rightly after an evolution, and beside a relative",
+  async (kind, change, outcome) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    await addRelatives(own, other);
+    const before = census(players);
+    const make = await TRADES[kind]!(own, other);
+    own.onCommand = (name, game) => {
+      if (game !== "xd" || !name.toLowerCase().endsWith(change)) return;
+      if (outcome === "made") return own.cutAfter(1);
+      own.cut();
+      throw new Error("cut");
+    };
+    await make().catch(() => {});
+    own.onCommand = null;
+    own.restart();
+    expect(unfinished(own)).toHaveLength(1);
+
+    await own.play("xd");
+    const party = own.pokemon("xd").filter(({ area }) => area === "party");
+    await told(own, ...party.map(({ slot }) => `become party 0 ${slot} ${EVOLVED}`), "save");
+    await eventually(() => expect(own.access("xd")?.read()?.model.party[1]?.species).toBe(EVOLVED));
+    await own.syncAll();
+    await settle(players, server());
+    await showAllArrivals(players);
+    expect([players.flatMap(unfinished), census(players)]).toEqual([[], before]);
   },
   120_000,
 );

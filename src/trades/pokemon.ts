@@ -1,7 +1,8 @@
 import type { CommandResult, SaveAccess } from "../saves/access/save-access.ts";
 import type { SaveContext } from "../saves/model/context.ts";
+import { allPlaces, bytesAt, holds, isOccupied } from "../saves/model/places.ts";
 import { abilitySlotOf, writeAbilitySlot } from "../saves/pokemon/ability.ts";
-import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
+import { identityOf, type PokemonIdentity } from "../saves/pokemon/identity.ts";
 import { convert, type TradeReceiver } from "../saves/pokemon/problems.ts";
 import { variantOf, writeVariant } from "../saves/pokemon/variant.ts";
 import type { GameId } from "../settings/games.ts";
@@ -17,6 +18,39 @@ export const identityOnly = ({ species, rnd, trainer }: PokemonIdentity): Pokemo
 /** The same one whatever it has become: an evolution and a change of form keep these two. */
 export const samePokemon = (a: PokemonIdentity, b: PokemonIdentity): boolean =>
   a.rnd >>> 0 === b.rnd >>> 0 && a.trainer >>> 0 === b.trainer >>> 0;
+
+/** Every Pokémon of a save that this one could be or have become, wherever it lies. */
+export const alikeIn = (ctx: SaveContext, identity: PokemonIdentity): PokemonIdentity[] =>
+  allPlaces(ctx)
+    .filter(isOccupied)
+    .map((spot) => identityOf(ctx.game, bytesAt(ctx, spot)))
+    .filter((one) => samePokemon(one, identity));
+
+/** How many share its personality and trainer but not its species, as a Shedinja does with its Ninjask. */
+export const relativesIn = (ctx: SaveContext, identity: PokemonIdentity): number =>
+  alikeIn(ctx, identity).filter(({ species }) => species !== identity.species).length;
+
+/**
+ * Whether a save has a Pokémon, which may have evolved while a take or give of it was in doubt. `before` is how many
+ * relatives it had when that was asked: one more is the Pokémon itself. `relatives` is the count to write down.
+ */
+export function lookFor(
+  access: SaveAccess,
+  identity: PokemonIdentity,
+  before = Number.POSITIVE_INFINITY,
+): { there: boolean; relatives: number } {
+  const save = access.read();
+  // `has` fails for a game's picture that can't be trusted, but would only read a card a second time.
+  const asItWas = save && access.mode === "card" ? holds(save.ctx, identity) : access.has(identity);
+  const now = save ? relativesIn(save.ctx, identity) : 0;
+  return { there: asItWas || now > before, relatives: Math.min(now, before) };
+}
+
+/** Its copy would pass for it: a take would seem not to have happened, and coming back it would count as given. */
+export const copyProblem = (ctx: SaveContext, identity: PokemonIdentity): string | null =>
+  alikeIn(ctx, identity).filter(({ species }) => species === identity.species).length > 1
+    ? "That Pokémon has an exact copy in the same save. A trade can't tell the two apart, and could lose one."
+    : null;
 
 /** A game with every later generation turned on. */
 export const takingAll = (game: GameId): TradeReceiver => ({

@@ -6,6 +6,7 @@
  *   save                  saves what it has in memory
  *   release party 0 2     lets a Pokémon go, unsaved
  *   hold box 0 2 200      gives a Pokémon an item to hold (0 takes it off), unsaved
+ *   become box 0 2 65     has a Pokémon evolve into that species, unsaved
  *   new-game              plays on as another trainer, unsaved
  *   entries 1             keeps received Shadow Pokémon as an older game did
  *   next-command unsaved  the next command can't be saved, and is undone
@@ -79,6 +80,7 @@ static void told(const char *verb, char *rest) {
   else if (!strcmp(verb, "title")) save.loaded = false, whole_due = true;
   else if (!strcmp(verb, "release")) trade_release(rest), whole_due = true;
   else if (!strcmp(verb, "hold")) trade_hold(rest), whole_due = true;
+  else if (!strcmp(verb, "become")) trade_become(rest), whole_due = true;
   else if (!strcmp(verb, "new-game")) save_hero()[0x2f]++, stamp_new_game(), whole_due = true;
   else if (saves) save_store(), whole_due = true;
 }

@@ -46,3 +46,4 @@ const char *trade_command(char *text);
 /* Lets a Pokémon go: "party 0 <slot>" or "box <box> <slot>". */
 void trade_release(const char *place);
 void trade_hold(const char *words);
+void trade_become(const char *words);

@@ -184,9 +184,14 @@ void trade_release(const char *place) {
     empty(slot_of(area, box, index));
 }
 
-void trade_hold(const char *words) {
+static void set_field(const char *words, size_t field) {
   char area[8];
-  unsigned box, index, item;
-  if (sscanf(words, "%7s %u %u %u", area, &box, &index, &item) == 4 && slot_of(area, box, index) < slots())
-    put16(at(slot_of(area, box, index)) + ITEM, item);
+  unsigned box, index, value;
+  if (sscanf(words, "%7s %u %u %u", area, &box, &index, &value) == 4 && slot_of(area, box, index) < slots())
+    put16(at(slot_of(area, box, index)) + field, value);
 }
+
+void trade_hold(const char *words) { set_field(words, ITEM); }
+
+/* The species comes first. */
+void trade_become(const char *words) { set_field(words, 0); }

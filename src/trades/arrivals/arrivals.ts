@@ -11,7 +11,7 @@ import {
   type SaveAccess,
 } from "../../saves/access/save-access.ts";
 import type { SaveContext } from "../../saves/model/context.ts";
-import { allPlaces, bytesAt, findPokemon, isOccupied, placeOf } from "../../saves/model/places.ts";
+import { findPokemon, placeOf } from "../../saves/model/places.ts";
 import {
   identityOf,
   type PokemonIdentity,
@@ -20,7 +20,7 @@ import {
 } from "../../saves/pokemon/identity.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
 import { drop, fromBase64, holdsOnly, isIdentity, Journal, toBase64 } from "../journal.ts";
-import { samePokemon } from "../pokemon.ts";
+import { alikeIn, samePokemon } from "../pokemon.ts";
 
 export type ArrivalKind = "trade" | "shadowtrade" | "local";
 
@@ -84,10 +84,7 @@ function whyNotBack({ data, restored, kind, game }: Arrival): string | null {
 
 /** Who a Pokémon is in a save by now, wherever it lies and whatever species it has become. */
 function identityNow(ctx: SaveContext, was: PokemonIdentity): PokemonIdentity | undefined {
-  const alike = allPlaces(ctx)
-    .filter(isOccupied)
-    .map((spot) => identityOf(ctx.game, bytesAt(ctx, spot)))
-    .filter((identity) => samePokemon(identity, was));
+  const alike = alikeIn(ctx, was);
   return alike.find(({ species }) => species === was.species) ?? alike[0];
 }
 

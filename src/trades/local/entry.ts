@@ -19,6 +19,8 @@ export type Side = {
   taking: boolean;
   taken: boolean;
   giving?: boolean;
+  /** While a take or give is in doubt: how many relatives its Pokémon had in the save before. */
+  relatives?: number;
   /** The other's Pokémon, or its own while the trade is `returning`. */
   given: boolean;
   placed: { identity: PokemonIdentity; place: PokemonPlace | null; data: string } | null;

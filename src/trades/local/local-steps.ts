@@ -7,16 +7,16 @@ import {
   type SaveAccess,
 } from "../../saves/access/save-access.ts";
 import type { SaveContext } from "../../saves/model/context.ts";
-import { findPokemon } from "../../saves/model/places.ts";
+import { findPokemon, holds } from "../../saves/model/places.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
 import type { GameId } from "../../settings/games.ts";
 import { localTradeError } from "../command-errors.ts";
 import { drop, fromBase64, remember, toBase64 } from "../journal.ts";
-import { homecoming, whileTaking } from "../pokemon.ts";
+import { homecoming, lookFor, relativesIn, whileTaking } from "../pokemon.ts";
 import { speciesOf, summary } from "../summary.ts";
 import type { Surroundings } from "../surroundings.ts";
 import { type LocalJournal, type LocalTradeEntry, otherGame, type Side } from "./entry.ts";
-import { asItIsNow, judge } from "./judge.ts";
+import { asItIsNow, judge, twinProblem } from "./judge.ts";
 
 export type LocalOptions = Surroundings & {
   /** Why a game's save can't be reached. */
@@ -27,6 +27,15 @@ export type LocalOptions = Surroundings & {
 type Refusal = { refusal: string };
 
 const nicknameOf = ({ game, data }: Side): string => summary(game, fromBase64(data)).nickname;
+
+const facing = ({ sides }: LocalTradeEntry, side: Side): Side => sides.find((one) => one !== side)!;
+
+/** Still in its save, where a take doesn't find it: evolved, or left at the day care while the take waited. */
+function isOutOfReach(access: SaveAccess, { identity, relatives = 0 }: Side): boolean {
+  const ctx = access.read()?.ctx;
+  if (!ctx || findPokemon(ctx, identity)) return false;
+  return holds(ctx, identity) || relativesIn(ctx, identity) > relatives;
+}
 
 /** Both Pokémon leave their saves before either is given, and every change is written down before and after. */
 export class LocalSteps {
@@ -78,13 +87,16 @@ export class LocalSteps {
     const access = await this.reach(entry, side);
     if (!access) return "waits";
     const inDoubt = side.taking;
-    if (inDoubt && !access.has(identity)) return this.markTaken(entry, side);
+    if (inDoubt && !lookFor(access, identity, side.relatives).there) return this.markTaken(entry, side);
 
     // It may have waited for days, and been played with.
     const save = access.read();
     const now = save && asItIsNow(save, side, this.options.receiverFor(otherGame(game)));
-    if (!now || now.problem) return { refusal: now?.problem ?? localTradeError(failed("missing")) };
+    if (!save || !now) return { refusal: localTradeError(failed("missing")) };
+    const refusal = now.problem ?? twinProblem(save.ctx, facing(entry, side).identity);
+    if (refusal) return { refusal };
     side.data = now.data;
+    side.relatives = relativesIn(save.ctx, identity);
     side.taking = true;
     await this.journal.write();
     const keepUp = async (ctx: SaveContext): Promise<void> => {
@@ -95,7 +107,8 @@ export class LocalSteps {
     };
     const result = await whileTaking(access, () => access.tradeTake(identity, place), keepUp);
     // The game may have got to the first command after all.
-    if (result.ok || (inDoubt && result.code === "missing")) return this.markTaken(entry, side);
+    const tookItBefore = inDoubt && !result.ok && result.code === "missing" && !isOutOfReach(access, side);
+    if (result.ok || tookItBefore) return this.markTaken(entry, side);
     if (result.code !== "unknown") return { refusal: localTradeError(result) };
     await this.wait(entry, localTradeError(result));
     return "waits";
@@ -116,7 +129,7 @@ export class LocalSteps {
     const due = entry.sides
       .filter(({ given }) => !given)
       .map((side) => {
-        const other = entry.sides.find((one) => one !== side)!;
+        const other = facing(entry, side);
         const judged = judge(receiverFor(side.game), fromBase64(other.data), fromBase64(side.data));
         return { side, ...judged, live: Number(accessFor(side.game)?.mode === "live") };
       })
@@ -156,7 +169,8 @@ export class LocalSteps {
     const access = await this.reach(entry, side);
     if (!access) return false;
     const identity = identityOf(side.game, bytes);
-    const there = side.giving && access.has(identity);
+    const { there, relatives } = lookFor(access, identity, side.giving ? side.relatives : undefined);
+    side.relatives = relatives;
     side.giving = true;
     await this.journal.write();
     const result = there ? done({ already: true }) : await access.tradeGive(bytes);

@@ -126,6 +126,37 @@ test("a Pokémon that the other save has already isn't traded, as it would be go
   expect(whoIsWhere(player)).toEqual([25, 133]);
 });
 
+test("a trade is called off when the very Pokémon came into the other save while it waited", async () => {
+  const twin = { ...PIKACHU, otId: 5 };
+  const player = picked(twin);
+  await cutAt(player, 2);
+  putSave(firstCard(player.place, "xd"), "xd", { boxes: { 0: [EEVEE, twin] } });
+  await player.desk.local.sync();
+  expect([whoIsWhere(player), view(player).history[0]?.returned]).toEqual([[25, 133], true]);
+});
+
+test("one of two that are the very same isn't traded, as it couldn't come back", async () => {
+  const player = picked();
+  putSave(firstCard(player.place, "xd"), "xd", { boxes: { 0: [EEVEE] }, dayCare: EEVEE });
+  await expect(player.desk.local.trade()).rejects.toThrow("exact copy");
+});
+
+test("one that evolves while its take is asked again stays, and the other comes back", async () => {
+  const player = picked();
+  await cutAt(player, 2);
+  await player.play("xd");
+  await told(player, "menu");
+  const asked = new Promise((resolve) => {
+    player.onCommand = resolve;
+  });
+  const syncing = player.desk.local.sync();
+  await asked;
+  await told(player, "become box 0 0 134", "save");
+  player.place.tell("field");
+  await syncing;
+  expect([whoIsWhere(player), view(player).history[0]?.returned]).toEqual([[25, 134], true]);
+});
+
 test("one that is traded on before it was shown doesn't evolve while its take is in doubt", async () => {
   const player = picked(PIKACHU, { species: 64, level: 30, rnd: 2 });
   await player.desk.local.trade();

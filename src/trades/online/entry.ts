@@ -22,6 +22,8 @@ export type OnlineTradeEntry = {
   createdAt: number;
   peerName: string | null;
   sent: Offered;
+  /** While a take or give is in doubt: how many relatives its Pokémon had in the save before. */
+  relatives?: number;
   message?: string | null;
   /** With `returned`, this side's own. No summary can be made of bytes that aren't a Pokémon. */
   received?: WirePokemon & {

@@ -8,7 +8,7 @@ import { onlineTradeError } from "../command-errors.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { CONFLICT, exchangeWith, NOT_FOUND, unlessForgotten, wasAnswered } from "../exchange.ts";
 import { drop, fromBase64, remember, toBase64 } from "../journal.ts";
-import { homecoming } from "../pokemon.ts";
+import { homecoming, lookFor } from "../pokemon.ts";
 import { speciesOf, summary } from "../summary.ts";
 import type { AskServer, Claim, SaveSlot, Surroundings } from "../surroundings.ts";
 import { type OnlineJournal, type OnlineTradeEntry, openJournal, rowOf } from "./entry.ts";
@@ -91,7 +91,7 @@ export class OnlineSteps {
   private async settleTake(entry: OnlineTradeEntry): Promise<void> {
     const access = this.options.accessFor(entry.game);
     if (!access) return;
-    if (!access.has(entry.sent.identity)) return this.markTaken(entry);
+    if (!lookFor(access, entry.sent.identity, entry.relatives).there) return this.markTaken(entry);
     await this.forget(entry);
     // Else the room calls it off at its deadline.
     await this.post(entry, "abort", { reason: "not taken" }).catch(() => {});
@@ -158,9 +158,12 @@ export class OnlineSteps {
       return this.wait(entry, asError(error).message);
     }
     const identity = identityOf(game, bytes);
+    const inDoubt = entry.stage === "giving";
+    const { there, relatives } = lookFor(access, identity, inDoubt ? entry.relatives : undefined);
     entry.stage = "giving";
+    entry.relatives = relatives;
     await this.journal.write();
-    const result = access.has(identity) ? done({ already: true }) : await access.tradeGive(bytes);
+    const result = there ? done({ already: true }) : await access.tradeGive(bytes);
     if (!result.ok) {
       entry.stage = result.code === "unknown" ? "giving" : "received";
       return this.wait(entry, onlineTradeError(result));

@@ -110,6 +110,22 @@ test("a Pokémon that the save has already is refused, as it would be gone", asy
   await shows(wes, { you: { refusedBecause: expect.stringContaining("this very Pokémon already") } });
 });
 
+test.each([
+  ["the one it offers", { species: 64, rnd: 1, otId: 5 }, "exact copy"],
+  ["the one it would get", { species: 67, rnd: 2, otId: 5 }, "already"],
+])("a trade is called off when a save has got a copy of %s since they agreed", async (_, copy, why) => {
+  const kadabra = { species: 64, rnd: 1, otId: 5 };
+  const machoke = { species: 67, rnd: 2, otId: 5 };
+  const { wes, michael } = await pair({ boxes: { 0: [kadabra] } }, { boxes: { 0: [machoke] } });
+  await agree(wes, michael);
+  putSave(firstCard(wes.place, "colosseum"), "colosseum", { boxes: { 0: [kadabra, copy] } });
+  for (const { desk } of [wes, michael]) desk.online.ready();
+  await shows(wes, { last: expect.anything() });
+  expect(room(wes)?.last?.reason).toContain(why);
+  expect(speciesOf(wes, "colosseum")).toEqual([64, copy.species]);
+  await eventually(() => expect(speciesOf(michael, "xd")).toEqual([67]));
+});
+
 test("an offer and a verdict lost with the connection are sent again, and the key is never logged", async () => {
   const { wes, michael } = await pair();
   let lost = 0;

@@ -8,7 +8,7 @@ import { convert } from "../../saves/pokemon/problems.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { fromBase64, toBase64 } from "../journal.ts";
-import { identityOnly, takingAll } from "../pokemon.ts";
+import { copyProblem, identityOnly, relativesIn, takingAll } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
 import { summary } from "../summary.ts";
 import {
@@ -47,6 +47,8 @@ const FULL = { code: "full", text: "The other player's party and boxes are full.
 
 /** It would count as given, and so be gone from its own save without coming into this one. */
 const TWIN = { code: "twin", text: "The other player's save has this very Pokémon already." };
+/** Both players read it. */
+const TWIN_CAME = "One of the two saves has the Pokémon it would get already, so the trade was called off.";
 
 const isFull = ({ party, boxes }: SaveModel): boolean =>
   !party.includes(null) && boxes.every(({ pokemon }) => !pokemon.includes(null));
@@ -188,6 +190,8 @@ export class OnlineTrades {
     if (problem || !pokemon || !found) throw new Error(problem ?? NO_SAVE);
     const identity = identityOnly(pokemon);
     if (this.options.isClaimed({ game, identity })) throw new Error(STILL_TRADING);
+    const copied = copyProblem(save.ctx, identity);
+    if (copied) throw new Error(copied);
     // Whether the other game has a later generation turned on is for its own launcher to say.
     const [refusal] = convert(game, found.bytes, takingAll(game)).problems;
     if (refusal) throw new Error(refusal.text);
@@ -271,8 +275,12 @@ export class OnlineTrades {
       return CHANGED;
     }
     // The rest of the party may have left since it was offered, and a card refuses nothing by itself.
-    const problem = tradeProblem(save.model, pokemonAt(save.model, found));
+    const problem =
+      tradeProblem(save.model, pokemonAt(save.model, found)) ?? copyProblem(save.ctx, mine.identity);
     if (problem) return problem;
+    // The verdict is of the save as it was when the offer came.
+    const coming = room.verdicts.get(server?.peer.offer?.hash ?? "")?.made;
+    if (coming && holds(save.ctx, identityOf(game, coming))) return TWIN_CAME;
     if (this.options.isClaimed({ game, identity: mine.identity })) return STILL_TRADING;
     const { confirmed: _, ...sent } = mine;
     const peerName = server?.peer.name || null;
@@ -287,6 +295,7 @@ export class OnlineTrades {
       createdAt: Date.now(),
       peerName,
       sent,
+      relatives: relativesIn(save.ctx, mine.identity),
     };
     return this.steps.take(entry, access);
   }

@@ -47,6 +47,8 @@ export type ShadowtradeEntry = {
     traded: boolean;
   };
   received?: Received;
+  /** While a take or give is in doubt: how many relatives its Pokémon had in the save before. */
+  relatives?: number;
   placedAt: PokemonPlace | null;
   message: string | null;
   /** Why it wasn't sent, while the trade is being called off. */

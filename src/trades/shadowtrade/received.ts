@@ -52,8 +52,8 @@ export function checkReceived(
   return { data, record };
 }
 
-/** A match as the journal keeps it. One of the other game is made this game's here, once. */
-export function receivedFor(game: GameId, told: AnyRecord, { later, gen6, gen7 }: Generations): Received {
+/** A match as the journal keeps it. */
+export function receivedFor(game: GameId, told: AnyRecord, takes: Generations): Received {
   const { data, record } = recordOf(told.pokemon);
   const came: Received = {
     data: textOf(data),
@@ -68,7 +68,14 @@ export function receivedFor(game: GameId, told: AnyRecord, { later, gen6, gen7 }
     },
   };
   const crossed = told.game;
-  if (!isGameId(crossed) || crossed === game) return came;
+  return isGameId(crossed) && crossed !== game ? madeOwn(game, { ...came, crossed }, takes) : came;
+}
+
+/** One of the other game made this game's; when it can't be, as it came and with the reason. */
+export function madeOwn(game: GameId, received: Received, { later, gen6, gen7 }: Generations): Received {
+  const { problem: _, ...came } = received;
+  const { crossed } = came;
+  if (!crossed) return received;
   try {
     const made = shadowFor(crossed, asBytes(came), game, {
       laterPokemon: later,
@@ -77,9 +84,9 @@ export function receivedFor(game: GameId, told: AnyRecord, { later, gen6, gen7 }
     });
     const { species, level, shiny } = summary(game, made.data);
     const shown = { ...came.summary, species, level, shiny, shadowId: made.storyId };
-    return { ...came, ...asText(made), crossed, summary: shown };
+    return { ...came, ...asText(made), summary: shown };
   } catch (error) {
-    return { ...came, crossed, problem: asError(error).message };
+    return { ...came, problem: asError(error).message };
   }
 }
 

@@ -99,6 +99,38 @@ test("what is sent is the Pokémon as the game took it, however long that was wa
   expect(summary("colosseum", fromBase64(sent!.pokemon.data))).toMatchObject({ nickname: "LEAF", item: 0 });
 });
 
+test("one that evolves while its take waits for the game stays, and isn't sent as well", async () => {
+  const wes = player();
+  await wes.play("colosseum");
+  await told(wes, "menu");
+  const offered = offer(wes);
+  await eventually(() => expect(stages(wes)).toEqual(["taking"]));
+  await told(wes, "become box 0 0 154");
+  wes.place.tell("field");
+  await expect(offered).rejects.toThrow("That Pokémon isn't in the save any more.");
+  expect([stages(wes), server().trades.pool.trades.size]).toEqual([[], 0]);
+});
+
+test("one of two that are the very same isn't taken, as it couldn't come back", async () => {
+  const [leaf] = saveWith("LEAF").boxes[0];
+  const wes = playerWith({ colosseum: { boxes: { 0: [leaf!, leaf!] } } });
+  fail(/offer$/, { status: 409, body: { error: "That Pokemon is a copy." } });
+  const refusal = await offer(wes).catch(({ message }) => message);
+  expect([shadows(wes), refusal]).toEqual([["LEAF", "LEAF"], expect.stringContaining("exact copy")]);
+});
+
+test("a match of the other game waits while its generation is off, and comes once that is on again", async () => {
+  const [wes, michael] = [player(), playerWith({ xd: saveWith("TWIG", { species: 415 }) })];
+  await offer(wes);
+  await michael.desk.shadowtrade.offer(michael.access("xd")!, inBox(0));
+  wes.takes.colosseum = { laterPokemon: false };
+  await wes.desk.shadowtrade.sync();
+  expect([shadows(wes), stages(wes)]).toEqual([[], ["received"]]);
+  wes.takes = {};
+  await wes.desk.shadowtrade.sync();
+  expect(wes.pokemon("colosseum").at(-1)).toMatchObject({ nickname: "TWIG", species: 413 });
+});
+
 test("a take in doubt keeps its Pokémon from a second trade", async () => {
   const wes = player();
   wes.cutAfter(1);

@@ -13,7 +13,7 @@ import { identityOf, type PokemonIdentity, type PokemonPlace } from "../../saves
 import type { GameId } from "../../settings/games.ts";
 import { shadowtradeError } from "../command-errors.ts";
 import { drop, fromBase64, remember, toBase64 } from "../journal.ts";
-import { identityOnly, whileTaking } from "../pokemon.ts";
+import { copyProblem, identityOnly, lookFor, relativesIn, whileTaking } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
 import { speciesOf } from "../summary.ts";
 import {
@@ -36,7 +36,7 @@ import {
   type ShadowtradeJournal,
 } from "./entry.ts";
 import { Pool, UNCONFIRMED } from "./pool.ts";
-import { checkReceived, generationsOf } from "./received.ts";
+import { checkReceived, generationsOf, madeOwn } from "./received.ts";
 import type { ShadowBytes } from "./shadow-convert.ts";
 import type { ShadowtradeView } from "./view.ts";
 
@@ -179,6 +179,8 @@ export class Shadowtrade {
     const { game, pool } = access;
     const identity = identityOnly(pokemon);
     if (this.options.isClaimed({ game, identity })) throw new Error(STILL_TRADING);
+    const copied = copyProblem(save.ctx, identity);
+    if (copied) throw new Error(copied);
     const { species, storyId, level, nickname, shiny, traded } = pokemon;
     return {
       tradeId: randomBytes(16).toString("hex"),
@@ -196,6 +198,7 @@ export class Shadowtrade {
         summary: { species, shadowId: storyId, level, nickname, shiny },
         traded,
       },
+      relatives: relativesIn(save.ctx, identity),
       placedAt: null,
       message: null,
     };
@@ -210,7 +213,7 @@ export class Shadowtrade {
       Object.assign(sent, now);
       await this.journal.write();
     };
-    const stillThere = () => attempt(() => access.has(sent.identity));
+    const stillThere = () => attempt(() => lookFor(access, sent.identity, entry.relatives).there);
     const result = await whileTaking(access, () => access.take(sent.identity, sent.place), keepUp).catch(
       async (error) => {
         if (stillThere()) await this.forget(entry);
@@ -238,6 +241,7 @@ export class Shadowtrade {
     // First: after a cut between the two, an arrival that stayed would put the Pokémon back.
     await this.options.arrivals.left(entry.game, entry.sent.identity);
     entry.stage = "taken";
+    entry.relatives = undefined;
     await this.journal.write();
   }
 
@@ -258,7 +262,7 @@ export class Shadowtrade {
   /** A take that was cut short is settled by the save; one that the server never confirmed is called off. */
   private async settleUnsent(entry: ShadowtradeEntry, accessFor: AccessFor): Promise<void> {
     const access = entry.stage === "taking" && (await this.isHere(entry)) ? accessFor(entry.game) : null;
-    if (access?.has(entry.sent.identity)) return this.forget(entry);
+    if (access && lookFor(access, entry.sent.identity, entry.relatives).there) return this.forget(entry);
     if (access) await this.markTaken(entry);
     if (entry.stage === "taken") await this.pool.recall(entry);
   }
@@ -279,7 +283,11 @@ export class Shadowtrade {
   }
 
   private async deliver(entry: ShadowtradeEntry, access: SaveAccess | null): Promise<void> {
-    const { game, tradeId, received } = entry;
+    const { game, tradeId } = entry;
+    // Its generation may have been turned on again.
+    if (entry.received?.problem)
+      entry.received = madeOwn(game, entry.received, generationsOf(this.options.receiverFor(game)));
+    const { received } = entry;
     if (!access || !received || !(await this.isHere(entry))) return;
     let bytes: ShadowBytes;
     try {
@@ -288,15 +296,18 @@ export class Shadowtrade {
       entry.message = asError(error).message;
       return this.journal.write();
     }
-    entry.stage = "giving";
-    await this.journal.write();
     const identity = identityOf(game, bytes.data);
+    const { there, relatives } = lookFor(access, identity, entry.relatives);
+    entry.stage = "giving";
+    entry.relatives = relatives;
+    await this.journal.write();
     let result: CommandResult;
-    if (access.has(identity)) result = done({ already: true });
+    if (there) result = done({ already: true });
     else if (received.own) result = await access.restore(bytes.data);
     else result = await access.give(bytes.data, recordToGive(access, bytes));
     if (!result.ok) {
       entry.stage = "received";
+      if (result.code !== "unknown") entry.relatives = undefined;
       entry.message = shadowtradeError(result);
       return this.journal.write();
     }

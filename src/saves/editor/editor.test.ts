@@ -73,6 +73,27 @@ describe.each(GAMES)("in %s", (game) => {
     expect(differences(bytes, edited)).toEqual([at.friendship + 1, at.flagAmari]);
   });
 
+  test("what belongs to a generation that is turned off stays as it is", async () => {
+    const party = [
+      { ...eevee, moves: [33, 400], item: 0x280 },
+      { species: 420, moves: [400] },
+    ];
+    const { folder, backups } = cardWith(game, { party });
+    const bytesNow = () => {
+      const { ctx } = cardCopies(folder, game).copies[0]!;
+      return readCard(folder, game)!.party.flatMap((one) => (one ? [findPokemon(ctx, one)!.bytes] : []));
+    };
+    const before = bytesNow();
+    expect(() => openForEdit(folder, game, { ...FIRST_PLACE, slot: 1 }, tables)).toThrow("can't be edited");
+    const open = openForEdit(folder, game, FIRST_PLACE, tables);
+    const values = { ...open.values, level: 50, moves: open.values.moves.toReversed() };
+    await saveEdit(folder, game, { ...open, values }, tables, backups);
+    const [edited, other] = bytesNow();
+    const { moves, item } = read(game, before[0]!);
+    expect(read(game, edited!)).toMatchObject({ level: 50, moves: moves.toReversed(), item });
+    expect(other).toEqual(before[1]);
+  });
+
   test("no change, and no value out of range, leads to a backup or a write", async () => {
     const { save, files, backups } = opened();
     const before = files();

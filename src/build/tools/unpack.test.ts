@@ -13,6 +13,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { standsDamage } from "../../../world/damage.ts";
 import { type TarEntry, tarGz } from "../../../world/port/tar.ts";
 import { checkArchive } from "./archive.ts";
 import { hardLinksWork, unpackScript } from "./unpack.ts";
@@ -82,6 +83,10 @@ test.each(evil)("%s is refused by either reader", async (_, entries) => {
   expect(readdirSync(folder).sort()).toEqual(["staging", "tools.tar.gz", "victim"]);
 });
 
+test("a file in the place of the folder itself is refused", async () => {
+  await expect(unpack([{ name: "env/..", body: "x" }])).rejects.toThrow("outside its folder: env/..");
+});
+
 test("links that only together lead out lead nowhere", async () => {
   const up: TarEntry = { name: "env/a/b/up", symlink: "../../.." };
   await expect(unpack([up, { name: "env/a/b/up/file", body: "x" }])).rejects.toThrow("outside its folder");
@@ -103,6 +108,37 @@ test("a hard link to what the archive lacks, and a damaged archive, fail", async
     writeFileSync(archive, damaged);
     await expect(unpackScript(archive, staging, inTop, progress)).rejects.toThrow();
   }
+});
+
+/** Ours, and what the tar reader and the drive say, which are passed on as they are; so is all that gzip says. */
+const REFUSED = /^(Build tool archive |TAR_[A-Z_]+: |E[A-Z]+: |invalid base256 |parsed number outside )/;
+
+/** A header with a wrong sum is refused before anything of ours sees what it says. */
+function withSoundSums(tar: Uint8Array): Buffer {
+  const bytes = Buffer.from(tar);
+  for (let at = 0; at + 512 <= bytes.length; at += 512) {
+    const block = bytes.subarray(at, at + 512);
+    if (!block[257]) continue;
+    const sum = block.fill(" ", 148, 156).reduce((total, byte) => total + byte, 0);
+    block.write(`${sum.toString(8).padStart(6, "0")}\0`, 148, "latin1");
+  }
+  return bytes;
+}
+
+test.each([
+  ["its packed bytes", tarGz(library), (bytes: Uint8Array) => bytes],
+  ["its entries", gunzipSync(tarGz(library)), (bytes: Uint8Array) => gzipSync(withSoundSums(bytes))],
+])("an archive damaged in %s is unpacked or refused, and nothing lands outside", async (_, bytes, packed) => {
+  async function read(damaged: Uint8Array): Promise<void> {
+    rmSync(staging, { recursive: true });
+    mkdirSync(staging);
+    writeFileSync(archive, packed(damaged));
+    await unpackScript(archive, staging, () => true, progress).catch((error) => {
+      if (!error.code?.startsWith("Z_")) throw error;
+    });
+  }
+  await standsDamage({ bytes, read, runs: 100 }, REFUSED);
+  expect(readdirSync(folder).sort()).toEqual(["staging", "tools.tar.gz"]);
 });
 
 test("every thousandth file is told", async () => {

@@ -113,6 +113,7 @@ export async function unpackScript(
     if (entry.type === "Directory") {
       writer.ensureFolder(place, name);
     } else {
+      if (place === staging) throw outside(name);
       writer.ensureFolder(dirname(place), name);
       if (entry.type === "SymbolicLink") writer.writeLink(place, linked, name);
       else if (entry.type !== "Link") writer.writeFile(entry, place);

@@ -6,9 +6,9 @@ import { asError, type TaskError } from "../main/tasks/task-error.ts";
 import { wasStopped } from "../main/tasks/task-slots.ts";
 import { buildCommand } from "../port/commands.ts";
 import { buildJobs } from "../port/jobs.ts";
-import { buildSafely } from "../port/versions/build-transaction.ts";
+import { buildFolder, buildSafely } from "../port/versions/build-transaction.ts";
 import { backupRoot } from "../saves/backups/backups.ts";
-import { moveBuildKeepingSaves } from "../saves/slots/move-saves.ts";
+import { holdCardsInside, moveBuildKeepingSaves } from "../saves/slots/move-saves.ts";
 import type { GameRelease } from "../settings/game-source.ts";
 import { ofSource } from "../settings/games.ts";
 import { clearUnits, withBuildCaches, withoutCaches } from "./caches.ts";
@@ -60,12 +60,13 @@ function compileOnce({ root, source, card }: Version, environment: Environment) 
       throw explained(asError(error));
     }
   };
-  return buildSafely(root, card, run, {
+  const options = {
     backups: backupRoot(),
     source,
     toolFolder: usesOwnTools() ? null : rootFor(dataFolder()),
     moveBuild: moveBuildKeepingSaves,
-  });
+  };
+  return holdCardsInside(buildFolder(root), () => buildSafely(root, card, run, options));
 }
 
 const compileSteadily = (version: Version, env: Environment, record: SteadyRecord) =>

@@ -29,7 +29,7 @@ type Options = {
   moveBuild: (build: string, destination: string, saveDir: string, backups: string) => Promise<unknown>;
 };
 
-const buildFolder = (root: string) => join(root, "build");
+export const buildFolder = (root: string) => join(root, "build");
 const journalFile = (root: string) => join(root, "build.launcher-transaction.json");
 
 /** Writes a file through to the drive, so that it holds when the power goes in the next moment. */

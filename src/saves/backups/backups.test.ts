@@ -10,12 +10,16 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join, relative } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cardsHome } from "../../../world/saves/cards.ts";
 import { useFolders } from "../../main/folders.ts";
 import { running } from "../../port/running/running.ts";
+import { buildSafely } from "../../port/versions/build-transaction.ts";
+import type { GameRelease } from "../../settings/game-source.ts";
+import { cardAccess } from "../access/card-access.ts";
 import { replaceFiles } from "../files/replace-files.ts";
-import { moveBuildKeepingSaves } from "../slots/move-saves.ts";
+import { holdCardsInside, moveBuildKeepingSaves } from "../slots/move-saves.ts";
 import { moveSharedXdSave } from "../slots/shared-xd-save.ts";
 import { backupsOf, listBackups } from "./backup-list.ts";
 import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles, isCardFile } from "./backups.ts";
@@ -225,6 +229,27 @@ test("every card inside a build folder stays in its place when the build moves",
   expect(readFileSync(join(saves, "card-slot"), "utf8")).toBe("2\n");
   expect(listBackups(backups).map(({ reason }) => reason)).toEqual(Array(3).fill("before-tools-change"));
   expect(await moveBuildKeepingSaves(aside, `${build}.gone`, card, backups)).toBeNull();
+});
+
+test("a build that fails doesn't undo a trade with a card inside its folder", async () => {
+  const root = join(place.home, "game");
+  const build = join(root, "build");
+  const computer = { env: { HOME: place.home, XDG_DATA_HOME: build }, platform: "linux" };
+  const saveDir = place.save(join(build, "teko-port", "xd", "card-a"), "xd");
+  useFolders({ data: join(place.home, "launcher") });
+  const access = cardAccess({ game: "xd", saveDir });
+  const sent = access.read()!.model.party[0]!;
+  let taking: Promise<unknown> | undefined;
+  async function compile(): Promise<never> {
+    taking = access.tradeTake(sent);
+    await nextTurn();
+    throw new Error("It doesn't compile.");
+  }
+  const moveBuild = (from: string, to: string) => moveBuildKeepingSaves(from, to, saveDir, backups, computer);
+  const options = { backups, source: {} as GameRelease, toolFolder: null, moveBuild };
+  const building = holdCardsInside(build, () => buildSafely(root, saveDir, compile, options), computer);
+  await expect(building).rejects.toThrow("It doesn't compile.");
+  expect([await taking, access.has(sent)]).toMatchObject([{ ok: true }, false]);
 });
 
 test("a build whose card can't be put back comes back itself", async () => {

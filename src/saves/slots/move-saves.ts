@@ -5,10 +5,11 @@ import { writeWhole } from "../../main/files/atomic-file.ts";
 import { inside } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
 import { refuseOnOpenCard } from "../../port/running/game-from-before.ts";
-import { ids } from "../../settings/games.ts";
+import { type GameId, ids } from "../../settings/games.ts";
 import { type BackupResult, backupRoot, backupSaves } from "../backups/backups.ts";
 import { restoreBackup } from "../backups/restore.ts";
 import { type Computer, gameCardsDirectory, slotFile } from "../card-folders.ts";
+import { holdCard } from "../card-lock.ts";
 import { slotOfName } from "./slots.ts";
 
 /** Memory cards that lie in a folder of builds, as a player's own data folder may. */
@@ -18,6 +19,17 @@ const BUILD_FOLDERS = ["build", "build-64", "build-mac", "build32"];
 /** Whether a card lies in a folder that a cleanup of the checkout removes. */
 export const cleanupWouldRemoveSaves = (checkout: string, card: string): boolean =>
   BUILD_FOLDERS.some((name) => inside(resolve(checkout, name), resolve(card)));
+
+const gamesSavingIn = (folder: string, computer?: Computer): GameId[] =>
+  ids().filter((game) => inside(resolve(folder), gameCardsDirectory(game, computer)));
+
+/**
+ * Keeps the cards inside a build folder from every change for as long as `work` runs. Moving the folder puts them
+ * back from a backup, and a build that fails brings the old folder back: either would undo a trade made meanwhile.
+ */
+export function holdCardsInside<T>(build: string, work: () => Promise<T>, computer?: Computer): Promise<T> {
+  return gamesSavingIn(build, computer).reduce((inner, game) => () => holdCard(game, inner), work)();
+}
 
 /** What the games keep of their saves inside a folder: every slot's card, and which slot is played. */
 function savesInside(folder: string, card: string, computer?: Computer) {
@@ -43,7 +55,7 @@ export async function moveBuildKeepingSaves(
 ): Promise<BackupResult | null> {
   const from = resolve(build);
   const to = resolve(destination);
-  for (const game of ids()) if (inside(from, gameCardsDirectory(game, computer))) refuseOnOpenCard(game);
+  for (const game of gamesSavingIn(from, computer)) refuseOnOpenCard(game);
   const { cards, chosen } = savesInside(from, card, computer);
   const kept = cards.map((place) => ({ place, backup: backupSaves(place, backups, "before-tools-change") }));
   await renameRetrying(from, to);

@@ -38,12 +38,16 @@ export function lookFor(
   access: SaveAccess,
   identity: PokemonIdentity,
   before = Number.POSITIVE_INFINITY,
-): { there: boolean; relatives: number } {
+): { there: boolean; relatives: number; saveTrainer?: number } {
   const save = access.read();
   // `has` fails for a game's picture that can't be trusted, but would only read a card a second time.
   const asItWas = save && access.mode === "card" ? holds(save.ctx, identity) : access.has(identity);
   const now = save ? relativesIn(save.ctx, identity) : 0;
-  return { there: asItWas || now > before, relatives: Math.min(now, before) };
+  return {
+    there: asItWas || now > before,
+    relatives: Math.min(now, before),
+    saveTrainer: save?.model.trainerId,
+  };
 }
 
 /** Its copy would pass for it: a take would seem not to have happened, and coming back it would count as given. */

@@ -116,14 +116,15 @@ export class Arrivals {
   /** Null when its trade has one waiting already. */
   async add(given: NewArrival): Promise<Arrival | null> {
     if (given.tradeId && this.isWaiting(given.tradeId)) return null;
+    const { saveTrainer = attempt(() => this.options.trainerOf(given.game)) } = given;
     const arrival: Arrival = {
       id: randomBytes(8).toString("hex"),
       at: Date.now(),
       evolvesInto: 0,
       partner: 0,
-      saveTrainer: attempt(() => this.options.trainerOf(given.game)),
       restored: 0,
       ...given,
+      saveTrainer,
     };
     await this.journal.begin(this.waiting, arrival);
     return arrival;

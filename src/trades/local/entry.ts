@@ -23,7 +23,13 @@ export type Side = {
   relatives?: number;
   /** The other's Pokémon, or its own while the trade is `returning`. */
   given: boolean;
-  placed: { identity: PokemonIdentity; place: PokemonPlace | null; data: string } | null;
+  /** With the trainer id of the save it went into, for its arrival. */
+  placed: {
+    identity: PokemonIdentity;
+    place: PokemonPlace | null;
+    data: string;
+    saveTrainer?: number;
+  } | null;
   evolvesInto: number;
 };
 

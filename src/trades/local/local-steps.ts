@@ -169,7 +169,8 @@ export class LocalSteps {
     const access = await this.reach(entry, side);
     if (!access) return false;
     const identity = identityOf(side.game, bytes);
-    const { there, relatives } = lookFor(access, identity, side.giving ? side.relatives : undefined);
+    const before = side.giving ? side.relatives : undefined;
+    const { there, relatives, saveTrainer } = lookFor(access, identity, before);
     side.relatives = relatives;
     side.giving = true;
     await this.journal.write();
@@ -177,7 +178,7 @@ export class LocalSteps {
     side.giving = !result.ok && result.code === "unknown";
     if (result.ok) {
       side.given = true;
-      side.placed = { identity, place: placeOfResult(result), data: toBase64(bytes) };
+      side.placed = { identity, place: placeOfResult(result), data: toBase64(bytes), saveTrainer };
     }
     await this.wait(entry, result.ok ? (entry.reason ?? null) : localTradeError(result));
     return result.ok;

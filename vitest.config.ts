@@ -31,8 +31,9 @@ export default defineConfig({
         test: {
           name: "window",
           include: tests.map((pattern) => pattern.replace(".test.ts", ".window.test.ts")),
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          // Only to end a hang: a busy machine draws without a graphics card, and takes several times as long.
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
           expect,
           // A launcher with its browser keeps a little more than one core busy.
           maxWorkers: "75%",

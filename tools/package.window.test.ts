@@ -53,7 +53,7 @@ beforeAll(async () => {
   cpSync(join(place, "resources", "data"), join(resources, "data"), { recursive: true });
   const env = { ...world.env, NODE_PATH: "" };
   packaged = { data: world.data, app, cwd: folder, env, args: [`--packaged=${resources}`] };
-}, 120_000);
+});
 afterAll(async () => {
   await world.close();
   rmSync(folder, { recursive: true, force: true });
@@ -102,7 +102,7 @@ test("far from the project, the launcher finds its data, pages, workers and upda
   await page.locator("#page-pokedex").getByText("Bulbasaur").first().waitFor();
   await close();
   expect(readFileSync(world.appImage.file, "utf8")).toBe("#!/bin/sh\n");
-}, 120_000);
+});
 
 test("a packaged launcher doesn't start open to debuggers", async () => {
   const opening = openLauncher({ ...packaged, args: [...packaged.args, "--remote-debugging-port=0"] });

@@ -42,9 +42,7 @@ function saveOf(trainer: string, game: GameId = "colosseum"): string {
   return file;
 }
 
-test("Colosseum, from the first start to a game that outlives its launcher", {
-  timeout: 180_000,
-}, async () => {
+test("Colosseum, from the first start to a game that outlives its launcher", async () => {
   const pause = join(folder, "pause.h");
   execFileSync("mkfifo", [pause]);
   world.shipGame("1.0", { "game/pause.c": `#include "${pause}"\n` });
@@ -130,7 +128,7 @@ test("Colosseum, from the first start to a game that outlives its launcher", {
   await read("Ready to play");
 });
 
-test("XD, with nothing but a controller", { timeout: 180_000 }, async () => {
+test("XD, with nothing but a controller", async () => {
   await start();
   const pad = await plugInController(launcher.page);
   /** Presses A as soon as these words have the focus. */

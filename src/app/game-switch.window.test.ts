@@ -17,7 +17,6 @@ import type { GameId } from "../settings/games.ts";
 
 /** What holds on every page, tried in one launcher whose pages are full. */
 
-const SLOW = { timeout: 120_000 };
 const folder = mkdtempSync(join(tmpdir(), "Both games "));
 const pageErrors: string[] = [];
 let world: World;
@@ -95,7 +94,7 @@ const PLACES: Place[] = [
   { name: "Settings", way: ["#settings-cog", "[data-tab=manage]"], reads: [], colosseum: /Colosseum\.iso/, xd: /XD\.iso/ },
 ];
 
-describe("another game is chosen", SLOW, () => {
+describe("another game is chosen", () => {
   test.each(PLACES)("$name follows, at rest and while it reads", async (place) => {
     async function showsChosenGame(): Promise<void> {
       await expect.poll(words).toMatch(place[game]);

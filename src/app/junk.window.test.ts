@@ -184,7 +184,7 @@ async function bareWorld(folder: string): Promise<World> {
 describe.each([
   ["on a first start", bareWorld, ALWAYS_ACT],
   ["with discs, games and saves", livedInWorld, [...ALWAYS_ACT, ...ACT_WHEN_LIVED_IN]],
-])("%s", { timeout: 180_000 }, (_, make, acting) => {
+])("%s", (_, make, acting) => {
   const folder = mkdtempSync(join(tmpdir(), "junk-"));
   let world: World;
   let launcher: Launcher;

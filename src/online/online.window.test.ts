@@ -23,7 +23,7 @@ beforeAll(async () => {
     onlinePlayer({ name: "Bob", game: "xd", env }),
     onlinePlayer({ name: "Cat", env }),
   ]);
-}, 240_000);
+});
 
 afterEach(async () => {
   for (const player of [ann, bob, cat]) {
@@ -175,7 +175,7 @@ test("a best of three between the two games, watched, through a lost connection,
   await cat.shows(BANNER, /game 2 of 3 .* Turn 2 of/);
   cat.holdAt();
   await cat.shows(RESULT, "Ann Lee won game 3.");
-}, 180_000);
+});
 
 test("the Story party battles whole; who leaves keeps the battle as far as it went", async () => {
   await bob.open("battles");
@@ -232,7 +232,7 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await bob.press("Delete this file");
   await bob.shows("#replay-delete", `Delete ${partway!.name}?`);
   await bob.press("Cancel", "#replay-delete");
-}, 120_000);
+});
 
 test("Leave lets a story run that was started while waiting to watch", async () => {
   await enterByCode(cat, "Watch", await createRoom(ann));
@@ -339,4 +339,4 @@ test("someone alone finds rivals to battle and to watch, and a replay that a fri
   await closeBy(dialog, () => dialog.getByRole("button", { name: "Open" }).click());
   await player.press("Watch", `${REPLAYS}:has-text("Corvin vs Marlowe")`);
   await player.shows(RESULT, "Corvin won the battle.");
-}, 120_000);
+});

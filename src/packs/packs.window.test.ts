@@ -26,9 +26,7 @@ async function start(game: GameId, settings = {}) {
   return { ...player, play };
 }
 
-test("Generation 4, from its switch through a wrong file and the right disc into the game", {
-  timeout: 120_000,
-}, async () => {
+test("Generation 4, from its switch through a wrong file and the right disc into the game", async () => {
   const { page, world, read, choose, play, openGenerations } = await start("colosseum");
   await openGenerations();
   await page.locator("#generation4Pokemon").check();
@@ -65,7 +63,7 @@ test("Generation 4, from its switch through a wrong file and the right disc into
   expect(log).toMatch(/ZRN_TEXTURE_PACKS=.*pbr-upscale-4x;.*hd-sprites-colosseum/);
 });
 
-test("in XD, the banner leads to the ROM, and Play makes what is missing", { timeout: 120_000 }, async () => {
+test("in XD, the banner leads to the ROM, and Play makes what is missing", async () => {
   const { page, press, read, choose, play, go, openGenerations } = await start("xd", {
     generation7Pokemon: true,
     autoUpdate: true,
@@ -88,7 +86,7 @@ test("in XD, the banner leads to the ROM, and Play makes what is missing", { tim
   await read("Make models from your Battle Revolution disc?");
 });
 
-test("Make a pack, changed by hand, Reload, and it plays", { timeout: 120_000 }, async () => {
+test("Make a pack, changed by hand, Reload, and it plays", async () => {
   const { world, go, press, read, play } = await start("colosseum");
   await go("Pokédex");
   await press("Make a pack");

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { atRest } from "../../shell/drive.ts";
 import { handheldPlayer } from "../../world/handheld/player.ts";
 import { plugInController, unreachedControls } from "../../world/page/controller.ts";
@@ -9,8 +9,6 @@ import { barriers } from "../../world/page/page-checks.ts";
 import { readCard } from "../saves/model/card.ts";
 import { everyPokemon } from "../saves/model/save-model.ts";
 import { readGen3 } from "./handheld/gen3-save.ts";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 describe.each([
   ["colosseum", "Colosseum"],
@@ -21,7 +19,7 @@ describe.each([
 
   beforeAll(async () => {
     player = await handheldPlayer(folder, { game });
-  }, 240_000);
+  });
   afterAll(async () => {
     await player.close();
     rmSync(folder, { recursive: true, force: true });

@@ -82,5 +82,4 @@ test.each([
     await told("Removed Juniper.");
     expect(readdirSync(store)).toEqual([]);
   },
-  180_000,
 );

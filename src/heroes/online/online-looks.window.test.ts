@@ -36,4 +36,4 @@ test("both games of a battle, and its replay, show each player as their hero in 
   await bob.ask("replaysWatch", replay!.file);
   await bob.reads(/battle: replay[\s\S]*hero: side 1 is hero 5, repainted/);
   await bob.ask("stop");
-}, 120_000);
+});

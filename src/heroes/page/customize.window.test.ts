@@ -74,7 +74,6 @@ test.each([
     world.tell("exit 0");
     await page.getByText("Ready to play", { exact: true }).filter({ visible: true }).first().waitFor();
   },
-  120_000,
 );
 
 test("colours are shared by clipboard and file, and each hero has the controls that suit them", async () => {
@@ -134,4 +133,4 @@ test("colours are shared by clipboard and file, and each hero has the controls t
     setTimeout(() => document.getElementById("window-close")?.click());
   });
   await saved().toMatchObject({ colors: { brendan: { jacket: "#2459b0" } } });
-}, 120_000);
+});

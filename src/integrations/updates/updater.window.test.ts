@@ -42,9 +42,7 @@ async function open(world: Opening) {
   return { ...within(launcher.page), close: launcher.close, ended: once(launcher.process, "exit") };
 }
 
-test("one press downloads the launcher, restarts into it and updates both games", {
-  timeout: 180_000,
-}, async () => {
+test("one press downloads the launcher, restarts into it and updates both games", async () => {
   const { world, host, installed } = await makeWorld({ autoUpdate: false });
   const next = nextRelease(world);
   const download = host.publish("0.2.0", next);

@@ -13,55 +13,49 @@ const LATER = { battleRules: 6, generationPokemon: [4], generation4Pokemon: true
 test.each([
   ["colosseum", LATER, "garchomp", { species: 471, nickname: "GARCHOMP", ability: 2 }, 471],
   ["xd", {}, "munchlax", { species: 472, nickname: "MUNCHLAX", ability: 1 }, 414],
-] as const)(
-  "a Pokémon of %s's save is edited",
-  async (game, settings, name, wanted, inSave) => {
-    const folder = mkdtempSync(join(tmpdir(), "pokemon-editor-"));
-    onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-    const world = await livedInWorld(folder, { game, settings });
-    onTestFinished(world.close);
-    const { page, close } = await openLauncher(world);
-    onTestFinished(close);
-    await lendDialogs(page);
-    const field = (label: string) => page.getByLabel(label, { exact: true });
-    const save = page.getByRole("button", { name: "Save to save file" });
-    const KADABRA = "{ area: 'box', box: 1, slot: 0 }";
-    const open = (place: string) =>
-      page.evaluate(
-        `dialogs.openPokemonEditor(${place}, { onSaved: (saved) => (globalThis.saved = saved) })`,
-      );
+] as const)("a Pokémon of %s's save is edited", async (game, settings, name, wanted, inSave) => {
+  const folder = mkdtempSync(join(tmpdir(), "pokemon-editor-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const world = await livedInWorld(folder, { game, settings });
+  onTestFinished(world.close);
+  const { page, close } = await openLauncher(world);
+  onTestFinished(close);
+  await lendDialogs(page);
+  const field = (label: string) => page.getByLabel(label, { exact: true });
+  const save = page.getByRole("button", { name: "Save to save file" });
+  const KADABRA = "{ area: 'box', box: 1, slot: 0 }";
+  const open = (place: string) =>
+    page.evaluate(`dialogs.openPokemonEditor(${place}, { onSaved: (saved) => (globalThis.saved = saved) })`);
 
-    await page.evaluate("teko.onPokemonChanged((game) => (globalThis.changed = game))");
-    await open(KADABRA);
-    await field("Species").fill(name);
-    await page.keyboard.press("Enter");
-    await page.keyboard.type("250");
-    await page.keyboard.press("Tab");
-    await field("Ability").selectOption({ index: 1 });
-    expect(await field("Nickname").inputValue()).toBe(wanted.nickname);
-    expect(await barriers(page, "#pokemon-editor")).toEqual([]);
-    for (const _ of [1, 2, 3, 4]) await field("Clear move 1").click({ force: true });
-    await save.click();
-    await page
-      .locator("#pokemon-editor footer")
-      .getByText("A Pokémon knows one to four different moves.")
-      .waitFor();
-    await field("Move 3").fill("earthq");
-    await page.keyboard.press("Enter");
-    await page.evaluate("dialogs.setGameRunning(true)");
-    expect(await save.isDisabled()).toBe(true);
-    await page.evaluate("dialogs.setGameRunning(false)");
-    await save.press("Enter");
-    await expect
-      .poll(() => page.evaluate("[globalThis.saved, globalThis.changed]"), { timeout: 20_000 })
-      .toMatchObject([{ result: { species: inSave, edited: true }, backup: expect.any(String) }, game]);
-    const { values } = await page.evaluate<EditOpened>(`teko.pokemonEditOpen(${KADABRA})`);
-    expect(values).toMatchObject({ ...wanted, level: 100, moves: [89] });
+  await page.evaluate("teko.onPokemonChanged((game) => (globalThis.changed = game))");
+  await open(KADABRA);
+  await field("Species").fill(name);
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("250");
+  await page.keyboard.press("Tab");
+  await field("Ability").selectOption({ index: 1 });
+  expect(await field("Nickname").inputValue()).toBe(wanted.nickname);
+  expect(await barriers(page, "#pokemon-editor")).toEqual([]);
+  for (const _ of [1, 2, 3, 4]) await field("Clear move 1").click({ force: true });
+  await save.click();
+  await page
+    .locator("#pokemon-editor footer")
+    .getByText("A Pokémon knows one to four different moves.")
+    .waitFor();
+  await field("Move 3").fill("earthq");
+  await page.keyboard.press("Enter");
+  await page.evaluate("dialogs.setGameRunning(true)");
+  expect(await save.isDisabled()).toBe(true);
+  await page.evaluate("dialogs.setGameRunning(false)");
+  await save.press("Enter");
+  await expect
+    .poll(() => page.evaluate("[globalThis.saved, globalThis.changed]"), { timeout: 20_000 })
+    .toMatchObject([{ result: { species: inSave, edited: true }, backup: expect.any(String) }, game]);
+  const { values } = await page.evaluate<EditOpened>(`teko.pokemonEditOpen(${KADABRA})`);
+  expect(values).toMatchObject({ ...wanted, level: 100, moves: [89] });
 
-    await expect(open("{ area: 'box', box: 99, slot: 0 }")).rejects.toThrow("There is no Pokémon there.");
-    await open("{ area: 'party', box: 0, slot: 4 }");
-    const locked = ["Species", "Nature", "HP IVs", "Nickname"].map((label) => field(label).isDisabled());
-    expect(await Promise.all(locked)).toEqual([true, true, true, false]);
-  },
-  120_000,
-);
+  await expect(open("{ area: 'box', box: 99, slot: 0 }")).rejects.toThrow("There is no Pokémon there.");
+  await open("{ area: 'party', box: 0, slot: 4 }");
+  const locked = ["Species", "Nature", "HP IVs", "Nickname"].map((label) => field(label).isDisabled());
+  expect(await Promise.all(locked)).toEqual([true, true, true, false]);
+});

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator } from "playwright-core";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { atRest, openLauncher } from "../../../shell/drive.ts";
 import { speciesOf } from "../../../world/creatures/facts/facts.ts";
 import { livedInWorld } from "../../../world/index.ts";
@@ -14,8 +14,6 @@ import { readCard } from "../../saves/model/card.ts";
 import { everyPokemon } from "../../saves/model/save-model.ts";
 import { GAMES, type GameId, ids } from "../../settings/games.ts";
 import { otherGame } from "../../trades/local/entry.ts";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 async function opened(game: GameId, settings = {}) {
   const folder = mkdtempSync(join(tmpdir(), "pokemon-page-"));

@@ -51,7 +51,7 @@ async function enter(...texts: string[]): Promise<void> {
 }
 
 describe.each(["colosseum", "xd"] as const)("with %s chosen", (game) => {
-  beforeAll(inWorld(game), 120_000);
+  beforeAll(inWorld(game));
 
   test("a whole set is typed, Enter after each word, and kept by Escape", async () => {
     await openBuilder(page, null, { name: "Party 1", generation: 4 });

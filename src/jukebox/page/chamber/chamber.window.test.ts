@@ -38,59 +38,55 @@ async function dancersSeen(page: Page): Promise<boolean[]> {
 test.each([
   ["colosseum", "3"],
   ["xd", "0"],
-] as const)(
-  "%s's dancers are watched, and drawn only while they can be",
-  async (game, tier) => {
-    const folder = mkdtempSync(join(tmpdir(), "chamber-"));
-    onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-    const world = await livedInWorld(folder, { game });
-    onTestFinished(world.close);
-    const { page, close } = await openLauncher({ ...world, size: { width: 900, height: 600 } });
-    onTestFinished(close);
-    const faults: string[] = [];
-    page.on("pageerror", (error) => faults.push(String(error)));
-    page.on("console", (message) => message.type() === "error" && faults.push(message.text()));
-    await page.evaluate(`localStorage.setItem("teko.jukebox.chamber.quality", "${tier}")`);
-    const drawn = await countDrawing(page);
-    const inFront = (is: boolean) => page.evaluate(`dispatchEvent(new Event("${is ? "focus" : "blur"}"))`);
-    await page.locator("#nav-jukebox").click();
-    await page.locator("#jukebox-chamber-canvas[width]").waitFor();
-    await inFront(false);
-    await page.getByTitle("Pokémon Center").click();
-    await page.getByRole("button", { name: "Hide overlay" }).click();
-    await page.locator("#jukebox-bar").getByText("Playing").waitFor();
-    await says(page, "");
-    expect(await drawnSoon(page, drawn)).toBe(0);
-    if (tier === "0") {
-      await atRest(page);
-      expect(await barriers(page)).toEqual([]);
-    }
-    // A picture would wait long behind the frames of a chamber that goes on drawing.
-    async function afterSomeFrames(): Promise<boolean[]> {
-      await inFront(true);
-      await drawnSoon(page, drawn);
-      await inFront(false);
-      return dancersSeen(page);
-    }
-    await expect.poll(afterSomeFrames, PATIENCE).toEqual([true, true]);
-
-    await page.keyboard.press("Escape");
-    await page.locator("#jukebox-hide-overlay:focus").waitFor();
+] as const)("%s's dancers are watched, and drawn only while they can be", async (game, tier) => {
+  const folder = mkdtempSync(join(tmpdir(), "chamber-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const world = await livedInWorld(folder, { game });
+  onTestFinished(world.close);
+  const { page, close } = await openLauncher({ ...world, size: { width: 900, height: 600 } });
+  onTestFinished(close);
+  const faults: string[] = [];
+  page.on("pageerror", (error) => faults.push(String(error)));
+  page.on("console", (message) => message.type() === "error" && faults.push(message.text()));
+  await page.evaluate(`localStorage.setItem("teko.jukebox.chamber.quality", "${tier}")`);
+  const drawn = await countDrawing(page);
+  const inFront = (is: boolean) => page.evaluate(`dispatchEvent(new Event("${is ? "focus" : "blur"}"))`);
+  await page.locator("#nav-jukebox").click();
+  await page.locator("#jukebox-chamber-canvas[width]").waitFor();
+  await inFront(false);
+  await page.getByTitle("Pokémon Center").click();
+  await page.getByRole("button", { name: "Hide overlay" }).click();
+  await page.locator("#jukebox-bar").getByText("Playing").waitFor();
+  await says(page, "");
+  expect(await drawnSoon(page, drawn)).toBe(0);
+  if (tier === "0") {
+    await atRest(page);
+    expect(await barriers(page)).toEqual([]);
+  }
+  // A picture would wait long behind the frames of a chamber that goes on drawing.
+  async function afterSomeFrames(): Promise<boolean[]> {
     await inFront(true);
-    if (tier === "0") {
-      await page.getByRole("button", { name: "Pause", exact: true }).click();
-      await skipTime(page, 2 * SETTLE_MS);
-      await expect.poll(() => drawnSoon(page, drawn), PATIENCE).toBe(0);
-      await page.getByRole("button", { name: "Resume", exact: true }).click();
-      await expect.poll(() => drawnSoon(page, drawn), PATIENCE).toBeGreaterThan(0);
-    }
-    await page.keyboard.press("Escape");
-    await page.locator("#page-jukebox").waitFor({ state: "hidden" });
-    expect(await drawnSoon(page, drawn)).toBe(0);
-    expect(faults).toEqual([]);
-  },
-  180_000,
-);
+    await drawnSoon(page, drawn);
+    await inFront(false);
+    return dancersSeen(page);
+  }
+  await expect.poll(afterSomeFrames, PATIENCE).toEqual([true, true]);
+
+  await page.keyboard.press("Escape");
+  await page.locator("#jukebox-hide-overlay:focus").waitFor();
+  await inFront(true);
+  if (tier === "0") {
+    await page.getByRole("button", { name: "Pause", exact: true }).click();
+    await skipTime(page, 2 * SETTLE_MS);
+    await expect.poll(() => drawnSoon(page, drawn), PATIENCE).toBe(0);
+    await page.getByRole("button", { name: "Resume", exact: true }).click();
+    await expect.poll(() => drawnSoon(page, drawn), PATIENCE).toBeGreaterThan(0);
+  }
+  await page.keyboard.press("Escape");
+  await page.locator("#page-jukebox").waitFor({ state: "hidden" });
+  expect(await drawnSoon(page, drawn)).toBe(0);
+  expect(faults).toEqual([]);
+});
 
 describe("opening it", () => {
   let windows: Awaited<ReturnType<typeof pageWindows>>;

@@ -126,6 +126,8 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await says("#pokemon-status", /code/);
   await page.getByLabel("Trade code").fill(RIVAL_TRADE_CODE);
   await page.keyboard.press("Enter");
+  // Until the trade window is there, "Boxes" would be the page's own.
+  await page.locator("#trade-picker").waitFor();
   await press(...SECOND_BOX, /Egg/);
   await says("#trade-picker", "Eggs can't be traded.");
   await press(/Sparky/);

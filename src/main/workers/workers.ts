@@ -33,7 +33,7 @@ function startThread({ name, ended, exited, failed }: WorkerKind): Thread {
   const worker = new Worker(workerFile(name));
   const owed = new Map<number, Owed>();
   const fail = (error: Error): void => {
-    threads.delete(thread);
+    if (!threads.delete(thread)) return;
     for (const { reject } of owed.values()) reject(error);
     owed.clear();
     void worker.terminate();

@@ -10,8 +10,8 @@ import { httpError, type RetryOptions, retrying } from "../../main/retry.ts";
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const MOST_REDIRECTS = 8;
 const SILENCE_MS = 30_000;
-/** What the network hands over is small; gathered, it costs far fewer writes. */
-const WRITE_BYTES = 1 << 20;
+/** How much may come in while the drive writes what came before. */
+const WRITE_BYTES = 4 << 20;
 
 type Progress = (percent: number | undefined) => void;
 
@@ -85,26 +85,21 @@ async function save(
 ): Promise<number> {
   let received = 0;
   let reported: number | undefined | null = null;
-  // An older part file would keep its own, perhaps wider, permissions.
-  await rm(part, { force: true });
-  const file = await open(part, "wx", 0o600);
-  try {
-    let waiting: Buffer[] = [];
-    let held = 0;
-    for await (const chunk of answer as AsyncIterable<Buffer>) {
+  async function* counted(chunks: AsyncIterable<Buffer>) {
+    for await (const chunk of chunks) {
       hash.update(chunk);
       received += chunk.length;
       const percent = total ? Math.min(99, Math.floor((100 * received) / total)) : undefined;
       if (percent !== reported) onProgress(percent);
       reported = percent;
-      waiting.push(chunk);
-      held += chunk.length;
-      if (held < WRITE_BYTES) continue;
-      await file.writeFile(Buffer.concat(waiting));
-      waiting = [];
-      held = 0;
+      yield chunk;
     }
-    await file.writeFile(Buffer.concat(waiting));
+  }
+  // An older part file would keep its own, perhaps wider, permissions.
+  await rm(part, { force: true });
+  const file = await open(part, "wx", 0o600);
+  try {
+    await pipeline(counted(answer), file.createWriteStream({ highWaterMark: WRITE_BYTES }));
   } catch (error) {
     // A server that hangs up early is told by the byte count, in words the player understands.
     if ((error as NodeJS.ErrnoException).code !== "ECONNRESET" || received >= total) throw error;

@@ -4,7 +4,7 @@ import { defineConfig } from "vitest/config";
 const here = (path: string): string => fileURLToPath(new URL(path, import.meta.url));
 const tests = ["src", "world", "shell", "tools"].map((folder) => `${folder}/**/*.test.ts`);
 const inWindow = "**/*.window.test.ts";
-const resolve = { alias: { electron: here("./shell/electron.ts") } };
+const resolve = { alias: { electron: here("./world/electron.ts") } };
 // What is waited for comes at once on a quiet machine, and may take a while on a busy one.
 const expect = { poll: { timeout: 15_000 } };
 

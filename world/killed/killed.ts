@@ -27,7 +27,7 @@ export async function killable(module: string, name: string) {
     bundle: true,
     platform: "node",
     format: "esm",
-    alias: { electron: here("../../shell/electron.ts") },
+    alias: { electron: here("../electron.ts") },
     logLevel: "error",
   });
 

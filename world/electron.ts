@@ -1,0 +1,49 @@
+/**
+ * What modules find in Electron's place where none runs: in their tests, the tools and the world's own programs.
+ * Nothing opens, and every dialog is closed unanswered. Whoever needs another answer spies on it.
+ */
+
+type Handler = (request: Request) => Response | Promise<Response>;
+type OwnRequest = RequestInit & { bypassCustomProtocolHandlers?: boolean };
+
+const handlers = new Map<string, Handler>();
+
+export const app = {
+  isPackaged: false,
+  getVersion: () => "1.0.0",
+  isReady: () => false,
+  getName: () => "launcher",
+};
+
+export const protocol = {
+  handle: (scheme: string, handler: Handler) => void handlers.set(scheme, handler),
+};
+
+export const net = {
+  /** A request meets the launcher's own handlers first, unless it asks to go past them. */
+  async fetch(url: string, { bypassCustomProtocolHandlers, ...init }: OwnRequest = {}): Promise<Response> {
+    const handler = !bypassCustomProtocolHandlers && handlers.get(new URL(url).protocol.slice(0, -1));
+    return handler ? handler(new Request(url, init)) : fetch(url, init);
+  },
+};
+
+export const dialog = {
+  showOpenDialog: async (..._: unknown[]) => ({ canceled: true, filePaths: [] as string[] }),
+  showSaveDialog: async (..._: unknown[]) => ({ canceled: true, filePath: "" }),
+  showMessageBox: async (..._: unknown[]) => ({ response: 0, checkboxChecked: false }),
+};
+
+export const clipboard = { writeText: async (_text: string) => {}, readText: async () => "" };
+
+export const shell = {
+  openPath: async (_path: string) => "",
+  openExternal: async (_url: string) => {},
+  showItemInFolder: (_path: string) => {},
+  trashItem: async (_path: string) => {},
+};
+
+// Named by modules whose windows are only made in Electron itself.
+export const BrowserWindow = {};
+export const ipcMain = {};
+export const screen = {};
+export const session = {};

@@ -2,7 +2,7 @@ import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
 
 const here = (path: string): string => fileURLToPath(new URL(path, import.meta.url));
-const tests = ["src", "world", "shell", "tools"].map((folder) => `${folder}/**/*.test.ts`);
+const tests = ["src", "world", "tools"].map((folder) => `${folder}/**/*.test.ts`);
 const inWindow = "**/*.window.test.ts";
 const resolve = { alias: { electron: here("./world/electron.ts") } };
 // What is waited for comes at once on a quiet machine, and may take a while on a busy one.
@@ -25,7 +25,7 @@ export default defineConfig({
           hookTimeout: 60_000,
         },
       },
-      // These open the built launcher in a browser, so they come after the build.
+      // These open the built launcher, so they come after the build.
       {
         resolve,
         test: {

@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { buildLauncher, buildShell } from "./build.ts";
+import { buildLauncher } from "./build.ts";
 import type { Row } from "./measuring.ts";
 
 /**
@@ -49,7 +49,7 @@ if (args[0] === "--only") {
 
 const files = readdirSync(folder).map((file) => basename(file, ".ts"));
 const wanted = args.filter((arg) => !arg.startsWith("--"));
-await Promise.all([buildLauncher(), buildShell()]);
+await buildLauncher();
 const rows = files.filter((name) => !wanted.length || wanted.includes(name)).flatMap(measureApart);
 if (args.includes("--json")) console.log(JSON.stringify(rows, null, 2));
 else print(rows);

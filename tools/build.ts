@@ -14,7 +14,7 @@ import { type BuildOptions, type BuildResult, build, type Metafile, type Plugin 
 import { licenceNotices } from "./licences.ts";
 import { ROOT } from "./setup.mjs";
 
-/** Builds the launcher into `dist`, a folder that Electron runs as it is, and the shell into `.cache/shell`. */
+/** Builds the launcher into `dist`, a folder that Electron runs as it is. */
 
 const INCLUDE = /<!--\s*include\s+(\S+)\s*-->/g;
 
@@ -179,45 +179,10 @@ export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): P
   renameSync(dist, target);
 }
 
-export async function buildShell(): Promise<void> {
-  const shell = join(ROOT, "shell");
-  const outdir = join(ROOT, ".cache/shell");
-  mkdirSync(join(outdir, "inside"), { recursive: true });
-  cpSync(join(shell, "inside/dialog.html"), join(outdir, "inside/dialog.html"));
-  await Promise.all([
-    build({
-      ...forNode,
-      external: [],
-      entryPoints: [join(shell, "run.ts")],
-      outdir,
-    }),
-    build({
-      ...forPage,
-      format: "esm",
-      sourcemap: false,
-      loader: LOADERS,
-      assetNames: "[name]",
-      external: ["electron", "assets/*"],
-      entryPoints: ["main-world.ts", "preload-world.ts", "dialog.css"].map((name) =>
-        join(shell, "inside", name),
-      ),
-      outdir: join(outdir, "inside"),
-    }),
-    build({
-      ...forPage,
-      format: "cjs",
-      sourcemap: false,
-      external: ["electron"],
-      entryPoints: [join(shell, "inside/dialog.ts")],
-      outdir: join(outdir, "inside"),
-    }),
-  ]);
-}
-
 if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
   const begun = performance.now();
   try {
-    await Promise.all([buildLauncher(), buildShell()]);
+    await buildLauncher();
     console.log(`Built the launcher in ${Math.round(performance.now() - begun)} ms.`);
   } catch (error) {
     // esbuild has shown its own errors already.

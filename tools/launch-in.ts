@@ -1,18 +1,18 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { beganAt } from "../shell/processes.ts";
 import { sleep } from "../src/main/retry.ts";
 import { asAppImage } from "../world/desktop/app-image.ts";
 import type { World } from "../world/index.ts";
-import { launch } from "./launch.mjs";
+import { beganAt } from "../world/processes.ts";
+import { launch } from "./launch.ts";
 
 const BETA = "0.2.0-beta.1";
 const LOOK_EVERY = 500;
 
-const open = (world: World): Promise<number> =>
+const open = (world: World & { program?: string }): Promise<number> =>
   launch({
-    app: world.app,
-    args: [`--user-data-dir=${world.data}`, ...world.args, ...process.argv.slice(2)],
+    ...world,
+    args: [`--user-data-dir=${world.data}`, ...process.argv.slice(2)],
     // X's key to the display is looked for in the home, and the world has another.
     env: { XAUTHORITY: join(homedir(), ".Xauthority"), ...process.env, ...world.env },
   });
@@ -23,7 +23,7 @@ const open = (world: World): Promise<number> =>
  */
 export async function launchIn(world: World): Promise<number> {
   if (process.platform !== "linux") return open(world);
-  const installed = asAppImage(world);
+  const installed = await asAppImage(world);
   world.services.codeHost.publish(BETA, installed.appImage.build(BETA), "beta");
   const code = await open(installed);
   // The launcher that an update restarts into still needs its world.

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { hasDisplay } from "../shell/display.mjs";
-import { buildLauncher, buildShell } from "./build.ts";
+import { buildLauncher } from "./build.ts";
+import { hasDisplay } from "./display.mjs";
 import { NO_WORLD, ROOT } from "./setup.mjs";
 
 /** The launcher in the lived-in world that is kept between runs; LAUNCHER_WORLD names another folder for it. */
@@ -13,7 +13,6 @@ const [{ livedInWorld }, { launchIn }] = await Promise.all([
   import("../world/home/lived-in.ts"),
   import("./launch-in.ts"),
   buildLauncher(),
-  buildShell(),
 ]);
 if (!existsSync(folder))
   console.log("Making a world with two discs, their games and saves. That takes a moment, once.");

@@ -1,58 +1,66 @@
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { extractAll } from "@electron/asar";
+import { dirname, join } from "node:path";
+import { listPackage } from "@electron/asar";
 import { Arch, build, Platform } from "electron-builder";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { type Opening, openLauncher } from "../shell/drive.ts";
 import type { Teko } from "../src/main/bridge.ts";
 import { type AppImageWorld, asAppImage } from "../world/desktop/app-image.ts";
 import { livedInWorld } from "../world/index.ts";
+import { UNSEEN, windowOf } from "../world/launcher.ts";
+import { electronProgram } from "./electron.ts";
 import { configuration } from "./package-configuration.ts";
 import { ROOT } from "./setup.mjs";
 
-/** The real packager lays the launcher out, around a file that stands for Electron's program. */
+/** The real packager lays the launcher out around Electron, with all its fuses set. */
 
 declare const teko: Teko;
 
-/** All that the packager needs of that program: the place where its fuses are set. */
-const FUSES = `dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX\x01\x09${"0".repeat(9)}`;
-
 const folder = mkdtempSync(join(tmpdir(), "A package's "));
-const resources = join(folder, "release", "linux-unpacked", "resources");
-const app = join(resources, "app");
+const place = join(folder, "release", "linux-unpacked");
+const resources = join(place, "resources");
+const program = join(place, "teko-launcher");
 let world: AppImageWorld;
-let packaged: Opening & { args: string[] };
 
 const filesIn = (place: string): string[] => readdirSync(place, { recursive: true, encoding: "utf8" });
 
+/** All that is built, and a way in for this test. */
+function drivable(): string {
+  const app = join(folder, "dist");
+  cpSync(join(ROOT, "dist"), app, { recursive: true });
+  cpSync(join(ROOT, "world/desktop/driven.cjs"), join(app, "driven.cjs"));
+  return app;
+}
+
 async function pack(): Promise<void> {
-  const electronDist = join(folder, "electron");
-  mkdirSync(join(electronDist, "resources"), { recursive: true });
-  writeFileSync(join(electronDist, "electron"), FUSES);
   const config = configuration("world/launcher");
+  const electron = dirname(await electronProgram());
+  const files = [...(config.files as string[]), "driven.cjs"];
   await build({
     projectDir: ROOT,
     targets: Platform.LINUX.createTarget("dir", Arch.x64),
     config: {
       ...config,
-      electronDist,
-      directories: { ...config.directories, output: join(folder, "release") },
+      electronDist: electron,
+      electronVersion: "33.2.1",
+      directories: { ...config.directories, app: drivable(), output: join(folder, "release") },
+      files,
+      extraMetadata: { main: "driven.cjs" },
     },
     publish: "never",
   });
-  // The shell reads no archives.
-  extractAll(join(resources, "app.asar"), app);
 }
 
 beforeAll(async () => {
   await pack();
-  const place = join(folder, "world");
-  world = asAppImage(await livedInWorld(place, { settings: { autoUpdate: true, generation4Pokemon: true } }));
+  const home = join(folder, "world");
+  world = await asAppImage(
+    await livedInWorld(home, { settings: { autoUpdate: true, generation4Pokemon: true } }),
+  );
   // The world's own pins and addresses, as a publisher would have filled them in.
-  cpSync(join(place, "resources", "data"), join(resources, "data"), { recursive: true });
-  const env = { ...world.env, NODE_PATH: "" };
-  packaged = { data: world.data, app, cwd: folder, env, args: [`--packaged=${resources}`] };
+  cpSync(join(home, "resources", "data"), join(resources, "data"), { recursive: true });
 });
 afterAll(async () => {
   await world.close();
@@ -60,7 +68,8 @@ afterAll(async () => {
 });
 
 test("the package holds all that is built, and the notices of what is bundled", () => {
-  const packed = new Set([...filesIn(app), ...filesIn(resources)]);
+  const archived = listPackage(join(resources, "app.asar"), { isPack: false }).map((file) => file.slice(1));
+  const packed = new Set([...archived, ...filesIn(resources)]);
   const built = filesIn(join(ROOT, "dist")).filter((file) => !file.endsWith(".map"));
   expect(built.filter((file) => !packed.has(file))).toEqual([]);
   expect([...packed].filter((file) => /node_modules|\.map$/.test(file))).toEqual([]);
@@ -80,10 +89,25 @@ test("the package holds all that is built, and the notices of what is bundled", 
   expect(notices).toContain("SIL OPEN FONT LICENSE");
 });
 
+/** Starts the packaged program as a player would, far from the project. */
+function start(...args: string[]) {
+  const env = { ...process.env, ...world.env, NODE_PATH: "" };
+  const all = [...UNSEEN, `--user-data-dir=${world.data}`, ...args];
+  const launcher = spawn(program, all, { cwd: folder, env });
+  let output = "";
+  for (const stream of [launcher.stdout, launcher.stderr]) stream.on("data", (text) => (output += text));
+  const ended = once(launcher, "exit");
+  onTestFinished(async () => {
+    launcher.kill("SIGKILL");
+    await ended;
+  });
+  return { launcher, output: () => output, ended };
+}
+
 test("far from the project, the launcher finds its data, pages, workers and updater", async () => {
   world.services.codeHost.publish("0.2.0", "#!/bin/sh\n");
-  const { page, close } = await openLauncher(packaged);
-  onTestFinished(close);
+  const { launcher, output, ended } = start("--driven");
+  const page = await windowOf(output);
   const { packs } = await page.evaluate(() => teko.pokedex());
   expect(packs.map(({ name }) => name.toUpperCase())).toContain("TURTWIG");
 
@@ -100,11 +124,13 @@ test("far from the project, the launcher finds its data, pages, workers and upda
     .waitFor();
   await page.click("#nav-pokedex");
   await page.locator("#page-pokedex").getByText("Bulbasaur").first().waitFor();
-  await close();
+  launcher.kill();
+  await ended;
   expect(readFileSync(world.appImage.file, "utf8")).toBe("#!/bin/sh\n");
 });
 
 test("a packaged launcher doesn't start open to debuggers", async () => {
-  const opening = openLauncher({ ...packaged, args: [...packaged.args, "--remote-debugging-port=0"] });
-  await expect(opening).rejects.toThrow("doesn't start with remote debugging");
+  const { output, ended } = start("--remote-debugging-port=0");
+  expect(await ended).toEqual([1, null]);
+  expect(output()).toContain("doesn't start with remote debugging");
 });

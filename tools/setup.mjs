@@ -3,7 +3,6 @@ import { existsSync, readFileSync } from "node:fs";
 import { constants } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { findChromium } from "../shell/chromium.mjs";
 
 /** Installs what a fresh machine lacks. Plain JavaScript: at this point there may be nothing but Node.js. */
 
@@ -61,18 +60,21 @@ export async function installPackages() {
  */
 const works = (program, ...args) => spawnSync(program, args, { stdio: "ignore" }).status === 0;
 
-/** What the launcher's window stands on where there is no Electron. */
-export const FOR_WINDOW = ["chromium"];
-/** What the generated world is made and its game built with, besides. */
-export const FOR_WORLD = [...FOR_WINDOW, "git", "g++", "python3", "patch", "procps"];
+/** What the generated world is made and its game built with. */
+export const FOR_WORLD = ["git", "g++", "python3", "patch", "procps"];
 /** How the tool ends that could not make the world. */
 export const NO_WORLD = 69;
 
-/** @param {string} name a package of Debian's */
-function isThere(name) {
-  if (name === "chromium") return findChromium() !== undefined;
-  // A Mac's `ps` has no --version.
-  return name === "procps" ? works("ps", "-p", String(process.pid)) : works(name, "--version");
+/**
+ * Installs packages where this is Debian, or one of its kin, and the person may.
+ * @param {readonly string[]} names
+ */
+export async function installFromDebian(names) {
+  if (process.platform !== "linux" || process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get")) return;
+  console.log(`Installing ${names.join(", ")}…`);
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  await run("apt-get", ["update", "-qq"], { env });
+  await run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...names], { env });
 }
 
 /**
@@ -81,19 +83,12 @@ function isThere(name) {
  * @returns {Promise<string>} those that are still missing, in words
  */
 export async function lackingPrograms(names) {
-  const missing = names.filter((name) => !isThere(name));
-  if (!missing.length) return "";
-  if (process.platform === "linux" && process.getuid?.() === 0 && existsSync("/usr/bin/apt-get")) {
-    console.log(`Installing ${missing.join(", ")}…`);
-    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-    await run("apt-get", ["update", "-qq"], { env });
-    const install = ["install", "-y", "-qq", "--no-install-recommends", ...missing];
-    if ((await run("apt-get", install, { env })) === 0) return "";
-  }
-  const wanted = missing.map((name) =>
-    name === "chromium" ? "Chromium, Google Chrome or Microsoft Edge" : name,
-  );
-  return wanted.join(" and ");
+  // A Mac's `ps` has no --version.
+  const isMissing = (/** @type {string} */ name) =>
+    !(name === "procps" ? works("ps", "-p", String(process.pid)) : works(name, "--version"));
+  const missing = names.filter(isMissing);
+  if (missing.length) await installFromDebian(missing);
+  return missing.filter(isMissing).join(" and ");
 }
 
 /** @param {readonly string[]} names */
@@ -112,7 +107,7 @@ function fail(sentence) {
 }
 
 /**
- * Runs one of the project's TypeScript tools. What they import of Electron is the stand-in, as in tests.
+ * Runs one of the project's TypeScript tools. What they import of Electron is the world's double, as in tests.
  * @param {string} tool
  * @param {readonly string[]} [args]
  * @param {{ env?: NodeJS.ProcessEnv }} [options]

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { buildLauncher, buildShell } from "./build.ts";
+import { buildLauncher } from "./build.ts";
 import { SHOTS } from "./taking.ts";
 
 /**
@@ -15,7 +15,7 @@ type Scene = { scene(folder: string): Promise<void> };
 const scenes = join(import.meta.dirname, "shots");
 const wanted = process.argv.slice(2);
 
-await Promise.all([buildLauncher(), buildShell()]);
+await buildLauncher();
 for (const file of readdirSync(scenes)) {
   if (wanted.length && !wanted.includes(basename(file, ".ts"))) continue;
   const { scene }: Scene = await import(pathToFileURL(join(scenes, file)).href);

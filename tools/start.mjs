@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { launch } from "./launch.mjs";
 import { FOR_WORLD, installPackages, lackingPrograms, NO_WORLD, ROOT, runTool } from "./setup.mjs";
 
 /**
@@ -33,4 +32,4 @@ async function openInWorld() {
 
 await installPackages();
 const ended = given.includes("--real") || isPinned() ? undefined : await openInWorld();
-process.exitCode = ended ?? ((await runTool("tools/build.ts")) || (await launch({ args })));
+process.exitCode = ended ?? (await runTool("tools/launch.ts", args));

@@ -25,9 +25,6 @@ async function start({ args = [], pinned, platform = "linux", lacking = "", worl
     runTool: async (tool: string, given: string[] = []) =>
       note(tool, ...given) ?? (tool === "tools/lived-in.ts" ? worldEnds : 0),
   }));
-  vi.doMock("./launch.mjs", () => ({
-    launch: async (opening: { args: string[] }) => note("launch", ...opening.args) ?? 0,
-  }));
   vi.stubGlobal("process", { ...process, ...shown });
   const log = vi.spyOn(console, "log").mockImplementation(note);
   onTestFinished(() => {
@@ -39,13 +36,13 @@ async function start({ args = [], pinned, platform = "linux", lacking = "", worl
   return [...done, process.exitCode];
 }
 
-const REAL = ["tools/build.ts", "launch", 0];
+const REAL = ["tools/launch.ts", 0];
 const realFor = (why: string) => [`${why}, so the launcher opens on this computer's own folders.`, ...REAL];
 
 test.each<[string, Machine, unknown[]]>([
   ["nothing is pinned", { args: ["--dark"] }, ["tools/lived-in.ts --dark", 0]],
   ["the launcher fails in the world", { worldEnds: 1 }, ["tools/lived-in.ts", 1]],
-  ["--real is given", { args: ["--real", "--dark"] }, ["tools/build.ts", "launch --dark", 0]],
+  ["--real is given", { args: ["--real", "--dark"] }, ["tools/launch.ts --dark", 0]],
   ["Colosseum is pinned", { pinned: "game-release.json" }, REAL],
   ["XD is pinned", { pinned: "xd-release.json" }, REAL],
   [

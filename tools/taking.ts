@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { atRest } from "../shell/drive.ts";
+import { atRest } from "../world/launcher.ts";
 import { ROOT } from "./setup.mjs";
 
 export const SHOTS = join(ROOT, "shots");
@@ -28,11 +28,4 @@ export const take = (page: Page, name: string): Promise<void> =>
       await atRest(page);
       await page.screenshot({ path: join(SHOTS, `${name}-${theme}-${size.width}.png`) });
     }
-  });
-
-/** A system dialog has a window of its own, and keeps its size. */
-export const takeDialog = (dialog: Page, name: string): Promise<void> =>
-  inBothThemes(dialog, async (theme) => {
-    await atRest(dialog);
-    await dialog.screenshot({ path: join(SHOTS, `${name}-${theme}.png`) });
   });

@@ -1,12 +1,13 @@
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { FOR_WORLD, installPackages, installPrograms, ROOT } from "./setup.mjs";
+import { FOR_WORLD, installPackages, installPrograms, ROOT, runTool } from "./setup.mjs";
 
 /** `npm test`: every check, also on a machine where nothing is installed yet. */
 
 await installPackages();
 await installPrograms(FOR_WORLD);
+if (await runTool("tools/electron.ts")) process.exit(1);
 
 const REPORT = join(ROOT, ".cache/tests.json");
 

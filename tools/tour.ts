@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
-import { atRest, closeBy, type Launcher, openLauncher } from "../shell/drive.ts";
 import { makeWorld, putFullDiscs, type World } from "../world/index.ts";
+import { atRest, type Launcher, openLauncher } from "../world/launcher.ts";
 import { SHOTS } from "./taking.ts";
 
 const PICTURES = join(SHOTS, "start");
@@ -41,9 +41,7 @@ async function firstPlay({ page, dialog }: Launcher, world: World, save: string)
   await step("Downloaded the setup files and chose the disc", async () => {
     await press(page, "Download setup files");
     await press(page, "Choose disc image");
-    const chooser = await dialog();
-    await chooser.getByLabel("File", { exact: true }).fill(world.discs.colosseum);
-    await closeBy(chooser, () => chooser.getByRole("button", { name: "Open" }).click());
+    await (await dialog()).press("Open", world.discs.colosseum);
   });
   await step("Built the game, and started it", async () => {
     await press(page, "Begin setup");

@@ -2,12 +2,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { makeWorld, putFullDiscs } from "../world/index.ts";
-import { buildLauncher, buildShell } from "./build.ts";
+import { buildLauncher } from "./build.ts";
 import { launchIn } from "./launch-in.ts";
 
 /** `npm run world`: the launcher at its very first start in a generated world, where every button can be pressed. */
 
-await Promise.all([buildLauncher(), buildShell()]);
+await buildLauncher();
 const folder = mkdtempSync(join(tmpdir(), "launcher-world-"));
 const world = await makeWorld(folder);
 await putFullDiscs(world);

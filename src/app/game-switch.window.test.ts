@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
-import { type Launcher, openLauncher } from "../../shell/drive.ts";
 import { asAppImage } from "../../world/desktop/app-image.ts";
 import { livedInWorld, type World } from "../../world/index.ts";
+import { type Launcher, openLauncher } from "../../world/launcher.ts";
 import { plugInController, unreachedControls } from "../../world/page/controller.ts";
 import { allAnswered, allowLateAnswers, answerLate } from "../../world/page/late-answers.ts";
 import { VISUALIZER_KEY } from "../jukebox/page/visualizer.ts";
@@ -26,7 +26,7 @@ let game: GameId = "colosseum";
 
 beforeAll(async () => {
   // As an AppImage it can be added to Steam.
-  world = asAppImage(await livedInWorld(folder, { settings: { randomizer: true } }));
+  world = await asAppImage(await livedInWorld(folder, { settings: { randomizer: true } }));
   const replays = join(world.data, "replays");
   const onlyInColosseum = join(replays, readdirSync(replays)[0]!);
   writeFileSync(

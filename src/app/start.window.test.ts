@@ -3,9 +3,9 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { SHELL } from "../../shell/built.mjs";
-import { type Launcher, type Opening, openLauncher } from "../../shell/drive.ts";
+import { electronProgram } from "../../tools/electron.ts";
 import { makeWorld } from "../../world/index.ts";
+import { type Launcher, type Opening, openLauncher, UNSEEN } from "../../world/launcher.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import type { StateRecord } from "../main/state-record.ts";
 
@@ -33,7 +33,10 @@ const ask = (name: string, ...args: unknown[]) =>
   launcher!.page.evaluate(([method, rest]) => teko[method]!(...rest), [name, args] as const);
 /** Asks for what takes long, and waits for nothing. */
 const begin = (name: string) =>
-  launcher!.page.evaluate((method) => void teko[method]!().catch(() => {}), name);
+  launcher!.page
+    .evaluate((method) => void teko[method]!().catch(() => {}), name)
+    // What closes the window may have done so before it is confirmed.
+    .catch(() => {});
 const state = async () => (await ask("state")) as StateRecord;
 const lines = async () => (await state()).logs.map(({ text }) => text);
 const ended = (child: Launcher["process"]) => expect.poll(() => child.exitCode ?? child.signalCode);
@@ -43,8 +46,8 @@ test("a second start brings the first one's window forward, and is nothing more"
   await start({ data });
   await ask("minimizeWindow");
   expect(await ask("windowState")).toMatchObject({ minimized: true });
-  const args = [SHELL, join(import.meta.dirname, "../../dist"), `--user-data-dir=${data}`, "--headless"];
-  expect(spawnSync(process.execPath, [...args, "--game=xd"], { timeout: 30_000 }).status).toBe(0);
+  const args = [...UNSEEN, join(import.meta.dirname, "../../dist"), `--user-data-dir=${data}`, "--game=xd"];
+  expect(spawnSync(await electronProgram(), args, { timeout: 30_000 }).status).toBe(0);
   await expect.poll(() => ask("windowState")).toMatchObject({ minimized: false });
   expect((await state()).currentGame.id).toBe("colosseum");
 });
@@ -128,13 +131,16 @@ test("the window opens as it was left, and never minimised", async () => {
   const mode = () =>
     JSON.parse(readFileSync(join(data, "preferences.json"), "utf8")).launcherWindow as string;
   const first = await start({ data });
-  for (const [press, left] of [
-    ["toggleMaximize", "maximized"],
-    ["toggleFullScreen", "fullscreen"],
-    // In full screen the middle button leaves it, to what the window was before.
-    ["toggleMaximize", "maximized"],
+  await ask("toggleMaximize");
+  await expect.poll(mode).toBe("maximized");
+  // Without a display there is no full screen, only the window manager's word on it.
+  for (const [event, left] of [
+    ["enter-full-screen", "fullscreen"],
+    ["leave-full-screen", "maximized"],
   ] as const) {
-    await ask(press);
+    await first.main.evaluate(({ BrowserWindow }, name) => {
+      BrowserWindow.getAllWindows()[0]!.emit(name);
+    }, event);
     await expect.poll(mode).toBe(left);
   }
   await ask("minimizeWindow");

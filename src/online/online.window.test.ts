@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
-import { closeBy } from "../../shell/drive.ts";
 import { type OnlinePlayer, onlinePlayer } from "../../world/page/online-player.ts";
 import { barriers } from "../../world/page/page-checks.ts";
 import { importTeam } from "../../world/page/team-dialogs.ts";
@@ -332,11 +331,7 @@ test("someone alone finds rivals to battle and to watch, and a replay that a fri
 
   await player.open("replays");
   await player.press("Open replay…");
-  const dialog = await player.launcher.dialog();
-  await dialog
-    .getByLabel("File", { exact: true })
-    .fill(join(player.world.downloads, "Corvin vs Marlowe.replay"));
-  await closeBy(dialog, () => dialog.getByRole("button", { name: "Open" }).click());
+  await player.answer("Open", join(player.world.downloads, "Corvin vs Marlowe.replay"));
   await player.press("Watch", `${REPLAYS}:has-text("Corvin vs Marlowe")`);
   await player.shows(RESULT, "Corvin won the battle.");
 });

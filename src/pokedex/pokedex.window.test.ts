@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
-import { closeBy, openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { openLauncher } from "../../world/launcher.ts";
 import { plugInController } from "../../world/page/controller.ts";
 import { barriers } from "../../world/page/page-checks.ts";
 import { withDisc } from "../formats/disc/disc.ts";
@@ -63,10 +63,8 @@ test.each(["colosseum", "xd"] as const)("%s's Pokémon are found, shown, heard a
   await Promise.all([dex.locator(".dex-cry.playing").waitFor(), button("Cry").click()]);
 
   await button("Save model…").click();
-  const dialog = await launcher.dialog();
   const file = join(world.downloads, "Mine.fsys");
-  await dialog.getByLabel("File", { exact: true }).fill(file);
-  await closeBy(dialog, () => dialog.getByRole("button", { name: "Save" }).click());
+  await (await launcher.dialog()).press("Save", file);
   await dex.getByText("Saved Charizard (Shiny)'s model as Mine.fsys, with all its motions.").waitFor();
   const archives = withDisc(world.discs[game], (disc) =>
     [...disc.files.keys()].filter((name) => name.includes("charizard")).map(disc.file),

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { closeBy, openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { openLauncher } from "../../world/launcher.ts";
 import { barriers } from "../../world/page/page-checks.ts";
 import type { Teko } from "../main/bridge.ts";
 
@@ -78,10 +78,8 @@ test.each(GAMES)("%s: edits are made, shared and played", async (game) => {
   expect(await barriers(page, "#page-story")).toEqual([]);
 
   await button("Export").click();
-  const dialog = await launcher.dialog();
   const shared = join(world.downloads, "Mine.json");
-  await dialog.getByLabel("File", { exact: true }).fill(shared);
-  await closeBy(dialog, () => dialog.getByRole("button", { name: "Save" }).click());
+  await (await launcher.dialog()).press("Save", shared);
   await says('Exported "My edits" as Mine.json.');
   await button("Delete").click();
   await page.locator("#story-delete-dialog").getByRole("button", { name: "Delete" }).click();

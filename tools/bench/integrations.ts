@@ -4,11 +4,12 @@ import { createRequire } from "node:module";
 import { createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Opening, openLauncher } from "../../shell/drive.ts";
 import { parseVdf, serializeVdf } from "../../src/integrations/steam/vdf.ts";
 import { asAppImage } from "../../world/desktop/app-image.ts";
 import { otherGame, shortcutsFile } from "../../world/desktop/steam.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { electronProgram } from "../electron.ts";
+import { firstRecord } from "../first-record.ts";
 import { median, type Row, took } from "../measuring.ts";
 
 const RUNS = 9;
@@ -27,17 +28,6 @@ function longList(): Row {
   return { name, value: median(ours) / median(theirs), goal: 1 };
 }
 
-/** From the launcher's start until the first state record is drawn. */
-async function firstRecord(opening: Opening): Promise<number> {
-  const begun = Date.now();
-  const { page, close } = await openLauncher({ ...opening, undisturbed: 2000 });
-  const at = await page.evaluate(
-    () => performance.timeOrigin + performance.getEntriesByName("first-record")[0]!.startTime,
-  );
-  await close();
-  return at - begun;
-}
-
 async function silentServices(): Promise<Row> {
   const sockets: Socket[] = [];
   const silent = createServer((socket) => sockets.push(socket.on("error", () => {})));
@@ -48,7 +38,8 @@ async function silentServices(): Promise<Row> {
   world.services.discord.manner.answers = false;
 
   const without = { ...world, env: { ...world.env, TEKO_TELEMETRY_URL: "", TEMP: "" } };
-  const packaged = asAppImage(world);
+  const electron = await electronProgram();
+  const packaged = await asAppImage(world);
   const unanswered = {
     TEKO_LAUNCHER_UPDATE_URL: address,
     TEKO_CHANGELOG_URL: address,
@@ -57,8 +48,8 @@ async function silentServices(): Promise<Row> {
   const beside = { ...packaged, env: { ...packaged.env, ...unanswered } };
   const times: [number[], number[]] = [[], []];
   for (let run = 0; run < RUNS; run++) {
-    times[0].push(await firstRecord(beside));
-    times[1].push(await firstRecord(without));
+    times[0].push(await firstRecord(beside.program, [], beside));
+    times[1].push(await firstRecord(electron, [without.app], without));
   }
   if (sockets.length < 3 * RUNS)
     throw new Error("The launcher didn't ask the feed, the changelog and the server.");

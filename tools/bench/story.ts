@@ -2,7 +2,6 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { openLauncher } from "../../shell/drive.ts";
 import { withDisc } from "../../src/formats/disc/disc.ts";
 import { entries } from "../../src/formats/disc/fsys.ts";
 import { writeWhole } from "../../src/main/files/atomic-file.ts";
@@ -10,6 +9,7 @@ import { useFolders } from "../../src/main/folders.ts";
 import { readStoryData } from "../../src/story/disc/read-story.ts";
 import { saveVersions } from "../../src/story/versions/editor-state.ts";
 import { fullDisc, livedInWorld } from "../../world/index.ts";
+import { openLauncher } from "../../world/launcher.ts";
 import { everythingEdited, worldStory } from "../../world/story/story-data.ts";
 import { median, type Row, took } from "../measuring.ts";
 

@@ -1,12 +1,11 @@
 /** What the generated world costs: making it from nothing, and opening the launcher in it again. */
-import { execFileSync, spawn } from "node:child_process";
-import { once } from "node:events";
+import { execFileSync } from "node:child_process";
 import { cpSync, mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { chromium } from "playwright-core";
 import { makePort } from "../../world/port/port.ts";
+import { firstRecord } from "../first-record.ts";
 import { median, type Row, took } from "../measuring.ts";
 import { ROOT } from "../setup.mjs";
 
@@ -23,44 +22,8 @@ function buildAndCompile(folder: string): number {
 }
 
 /** From `npm start` until the first state record is drawn, in a window that nobody sees. */
-async function start(env: NodeJS.ProcessEnv, ...args: string[]): Promise<number> {
-  const begun = Date.now();
-  const npm = spawn("npm", ["start", "--", "--headless", "--driven", ...args], {
-    cwd: ROOT,
-    env: { ...env, DISPLAY: ":99", LAUNCHER_SHELL: "browser" },
-    detached: true,
-    timeout: 60_000,
-  });
-  try {
-    const address = await new Promise<string>((found, failed) => {
-      let output = "";
-      npm.once("exit", () => failed(new Error(output)));
-      for (const stream of [npm.stdout, npm.stderr])
-        stream.on("data", (text) => {
-          output += text;
-          const [, listening] = /DevTools listening on (\S+)/.exec(output) ?? [];
-          if (listening) found(listening);
-        });
-    });
-    const browser = await chromium.connectOverCDP(address);
-    const context = browser.contexts()[0]!;
-    const page = context.pages()[0] ?? (await context.waitForEvent("page"));
-    const drawn = await page.waitForFunction(() => {
-      const [mark] = performance.getEntriesByName("first-record");
-      return mark && performance.timeOrigin + mark.startTime;
-    });
-    const at = await drawn.jsonValue();
-    await browser.close();
-    return at! - begun;
-  } finally {
-    // All that it started, which holds its output open until it has ended.
-    const ended = once(npm.stdout, "close");
-    if (!npm.stdout.closed) {
-      process.kill(-npm.pid!);
-      await ended;
-    }
-  }
-}
+const start = (env: NodeJS.ProcessEnv, data: string, ...args: string[]): Promise<number> =>
+  firstRecord("npm", ["start", "--", ...args], { env: { ...env, DISPLAY: ":99" }, data });
 
 export async function world(): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-world-"));
@@ -73,8 +36,8 @@ export async function world(): Promise<Row[]> {
     );
     const [again, real]: [number[], number[]] = [[], []];
     for (let run = 0; run < 4; run++) {
-      again.push(await start(env));
-      real.push(await start(env, "--real", `--user-data-dir=${join(folder, "real")}`));
+      again.push(await start(env, join(folder, "world", "launcher")));
+      real.push(await start(env, join(folder, "real"), "--real"));
     }
     return [
       {

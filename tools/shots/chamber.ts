@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import { atRest, openLauncher } from "../../shell/drive.ts";
 import { TIERS } from "../../src/jukebox/dance/quality.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { atRest, openLauncher } from "../../world/launcher.ts";
 import { rehearsal } from "../../world/page/chamber-window.ts";
 import { SHOTS } from "../taking.ts";
 

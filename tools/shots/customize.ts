@@ -1,8 +1,8 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { closeBy, openLauncher } from "../../shell/drive.ts";
 import { smallGlb } from "../../world/heroes/own/small-glb.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { openLauncher } from "../../world/launcher.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
@@ -15,9 +15,7 @@ export async function scene(folder: string): Promise<void> {
   }
   async function bringIn(name: string): Promise<void> {
     await press("Import model…");
-    const chooser = await dialog();
-    await chooser.getByRole("textbox").fill(join(world.downloads, `${name}.glb`));
-    await closeBy(chooser, () => chooser.getByRole("button", { name: "Open" }).click());
+    await (await dialog()).press("Open", join(world.downloads, `${name}.glb`));
     await choose(name);
   }
   await page.locator("#nav-customize").click();

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { atRest, openLauncher } from "../../shell/drive.ts";
 import { livedInWorld, makeWorld } from "../../world/index.ts";
+import { atRest, openLauncher } from "../../world/launcher.ts";
 import { SHOTS, take } from "../taking.ts";
 
 /** The first start, then Play, Saves, every settings tab and the guide in a launcher that is lived in. */
@@ -57,13 +57,11 @@ async function takeGuide(page: Page): Promise<void> {
 
 async function firstStart(folder: string): Promise<void> {
   const world = await makeWorld(folder);
-  const { page, dialog, close } = await openLauncher(world);
+  const { page, close } = await openLauncher(world);
   try {
     await take(page, "first-start");
     await page.click("#nav-saves");
     await take(page, "saves-empty");
-    await page.evaluate(() => void teko.chooseRom!().catch(() => {}));
-    await take(await dialog(), "dialog-choose-disc");
   } finally {
     await close();
     await world.close();

@@ -1,6 +1,5 @@
-import { closeBy } from "../../shell/drive.ts";
 import { handheldPlayer } from "../../world/handheld/player.ts";
-import { take, takeDialog } from "../taking.ts";
+import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
   const player = await handheldPlayer(folder, {
@@ -22,9 +21,7 @@ export async function scene(folder: string): Promise<void> {
   await take(page, "gba-linked");
 
   await press("Receive Jirachi");
-  const question = await player.dialog();
-  await takeDialog(question, "jirachi-question");
-  await closeBy(question, () => question.getByRole("button", { name: "Continue without it" }).click());
+  await player.answer("Continue without it");
   await player.read(/^JIRACHI joined your party/);
   await take(page, "jirachi-gba");
   await page.locator("#message-close").click();

@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import type { Page } from "playwright-core";
-import { openLauncher } from "../../shell/drive.ts";
 import { type AppImageWorld, asAppImage } from "../../world/desktop/app-image.ts";
 import { livedInWorld, makeWorld } from "../../world/index.ts";
+import { openLauncher } from "../../world/launcher.ts";
 import { stateRecord } from "../../world/page/page-state.ts";
 import { pageWindows } from "../../world/page/page-window.ts";
 import { take } from "../taking.ts";
@@ -20,7 +20,7 @@ async function inLauncher(world: AppImageWorld, play: (page: Page) => Promise<vo
 }
 
 async function updateAndSteam(folder: string): Promise<void> {
-  const world = asAppImage(await livedInWorld(folder, { settings: { autoUpdate: false } }));
+  const world = await asAppImage(await livedInWorld(folder, { settings: { autoUpdate: false } }));
   const { publish, server } = world.services.codeHost;
   const body = Buffer.alloc(100_000);
   server.serve(publish("0.2.0", body), [{ status: 503 }, { body, stallAfter: 40_000 }]);
@@ -55,7 +55,7 @@ async function updateAndSteam(folder: string): Promise<void> {
 
 /** The download is a launcher that starts nothing, so that the scene can open the new version itself. */
 async function updateToBattle(folder: string): Promise<void> {
-  const world = asAppImage(await livedInWorld(folder, { settings: { autoUpdate: false } }));
+  const world = await asAppImage(await livedInWorld(folder, { settings: { autoUpdate: false } }));
   const { codeHost, rooms } = world.services;
   codeHost.publish("0.2.0", "#!/bin/sh\n");
   rooms.rivals?.seat({ name: "Sable", build: "cross-battle-4", version: "2.0" });
@@ -85,7 +85,7 @@ async function updateToBattle(folder: string): Promise<void> {
 }
 
 async function whileSettingUp(folder: string): Promise<void> {
-  await inLauncher(asAppImage(await makeWorld(folder)), async (page) => {
+  await inLauncher(await asAppImage(await makeWorld(folder)), async (page) => {
     await page.locator("#add-to-steam").waitFor();
     await take(page, "steam-setup");
     await page.locator("#choose-xd").click();

@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
-import { openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { openLauncher } from "../../world/launcher.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {

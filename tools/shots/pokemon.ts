@@ -1,5 +1,5 @@
-import { openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { openLauncher } from "../../world/launcher.ts";
 import { RIVAL_TRADE_CODE } from "../../world/servers/rooms/trades.ts";
 import { take } from "../taking.ts";
 

@@ -1,5 +1,5 @@
-import { openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { openLauncher } from "../../world/launcher.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {

@@ -1,5 +1,5 @@
-import { openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../../world/index.ts";
+import { openLauncher } from "../../world/launcher.ts";
 import { importTeam, TEAM_TEXT } from "../../world/page/team-dialogs.ts";
 import { take } from "../taking.ts";
 

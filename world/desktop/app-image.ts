@@ -1,7 +1,20 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  constants,
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { delimiter, dirname, join } from "node:path";
-import { SHELL } from "../../shell/built.mjs";
 import { readText } from "../../src/main/files/files.ts";
+import { electronProgram } from "../../tools/electron.ts";
+import { UNSEEN } from "../launcher.ts";
 import type { World } from "../world.ts";
 import { playersSteam } from "./steam.ts";
 
@@ -45,8 +58,34 @@ esac
   };
 }
 
-/** `restartedWith` are the shell's switches for a launcher that its AppImage starts. */
-export function asAppImage(world: World, restartedWith: readonly string[] = []) {
+/** Electron laid out around this application as in a package, where its program has the launcher's name. */
+function programFor(electron: string, app: string): string {
+  const place = `${app}-program`;
+  rmSync(place, { recursive: true, force: true });
+  mkdirSync(place);
+  for (const name of readdirSync(dirname(electron)))
+    if (name !== "resources" && name !== "electron")
+      symlinkSync(join(dirname(electron), name), join(place, name));
+  const program = join(place, "quarn-launcher");
+  copyFileSync(electron, program, constants.COPYFILE_FICLONE);
+  // The application and what lies beside its archive are one folder here.
+  symlinkSync(app, join(place, "resources"));
+  return program;
+}
+
+/** Makes the application one that a packaged Electron finds, and a test can drive. */
+function preparePackaged(app: string, version?: string): void {
+  const manifest = join(app, "package.json");
+  const own = JSON.parse(readFileSync(manifest, "utf8"));
+  writeFileSync(manifest, JSON.stringify({ ...own, version: version ?? own.version, main: "driven.cjs" }));
+  cpSync(join(import.meta.dirname, "driven.cjs"), join(app, "driven.cjs"));
+  rmSync(join(app, "app"), { force: true });
+  symlinkSync(".", join(app, "app"));
+}
+
+/** `unseen`: a launcher that the AppImage starts by itself needs no display either, and can be driven. */
+export async function asAppImage(world: World, { unseen = false } = {}) {
+  const electron = await electronProgram();
   const folder = dirname(world.data);
   const file = join(world.home, "Applications", "Quarn Launcher.AppImage");
   const desktop = join(folder, "desktop");
@@ -54,14 +93,8 @@ export function asAppImage(world: World, restartedWith: readonly string[] = []) 
 
   /** Like a real one's start script, it opens nothing when it is run to finish an install. */
   function scriptFor(app: string): string {
-    const command = [
-      process.execPath,
-      SHELL,
-      app,
-      "--packaged",
-      `--user-data-dir=${world.data}`,
-      ...restartedWith,
-    ];
+    const switches = unseen ? [...UNSEEN, "--driven"] : [];
+    const command = [programFor(electron, app), `--user-data-dir=${world.data}`, ...switches];
     return `#!/bin/sh
 test -n "$APPIMAGE_EXIT_AFTER_INSTALL" && exit 0
 echo "pid $$" > ${quoted(started)}
@@ -73,9 +106,8 @@ exec ${command.map(quoted).join(" ")} "$@" >> ${quoted(started)} 2>&1
   function build(version: string): string {
     const app = join(folder, `app-${version}`);
     rmSync(app, { recursive: true, force: true });
-    cpSync(world.app, app, { recursive: true });
-    const manifest = join(app, "package.json");
-    writeFileSync(manifest, JSON.stringify({ ...JSON.parse(readFileSync(manifest, "utf8")), version }));
+    cpSync(world.app, app, { recursive: true, verbatimSymlinks: true });
+    preparePackaged(app, version);
     return scriptFor(app);
   }
 
@@ -84,13 +116,15 @@ exec ${command.map(quoted).join(" ")} "$@" >> ${quoted(started)} 2>&1
 
   rmSync(started, { force: true });
   writeFileSync(join(world.app, "app-update.yml"), "updaterCacheDirName: launcher-updater\n");
+  preparePackaged(world.app);
   writeProgram(file, scriptFor(world.app));
   const PATH = [desktop, world.env.PATH ?? process.env.PATH].join(delimiter);
   return {
     ...world,
     ...installSteam(world, desktop),
     env: { ...world.env, APPIMAGE: file, PATH },
-    args: [...world.args, "--packaged"],
+    program: join(`${world.app}-program`, "quarn-launcher"),
+    args: [...world.args, "--driven"],
     appImage: {
       file,
       build,
@@ -101,4 +135,4 @@ exec ${command.map(quoted).join(" ")} "$@" >> ${quoted(started)} 2>&1
   };
 }
 
-export type AppImageWorld = ReturnType<typeof asAppImage>;
+export type AppImageWorld = Awaited<ReturnType<typeof asAppImage>>;

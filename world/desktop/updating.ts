@@ -1,11 +1,10 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
-import { beganAt } from "../../shell/processes.ts";
+import { windowOf } from "../launcher.ts";
+import { beganAt } from "../processes.ts";
 import type { AppImageWorld } from "./app-image.ts";
-
-const PATIENT = { timeout: 30_000 };
 
 /** The AppImage of launcher 0.2.0, which brings version 2.0 of both games. The installed one knows of neither. */
 export function nextRelease(world: AppImageWorld): string {
@@ -23,18 +22,11 @@ export function nextRelease(world: AppImageWorld): string {
 
 /** The window of the launcher that the AppImage has started by itself. It is ended with the test. */
 export async function restarted({ appImage }: AppImageWorld): Promise<Page> {
-  await expect.poll(appImage.output, PATIENT).toMatch(/DevTools listening on \S+\n/);
+  const page = await windowOf(appImage.output);
   const pid = appImage.pid();
   onTestFinished(async () => {
     process.kill(pid);
-    await expect.poll(() => beganAt(pid), PATIENT).toBeFalsy();
+    await expect.poll(() => beganAt(pid), { timeout: 30_000 }).toBeFalsy();
   });
-  const browser = await chromium.connectOverCDP(/listening on (\S+)/.exec(appImage.output())![1]!);
-  const shown = () =>
-    browser
-      .contexts()[0]
-      ?.pages()
-      .find((page) => page.url().startsWith("https:"));
-  await expect.poll(shown, PATIENT).toBeDefined();
-  return shown()!;
+  return page;
 }

@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { openLauncher } from "../../shell/drive.ts";
 import { livedInWorld, type World } from "../index.ts";
+import { openLauncher } from "../launcher.ts";
 import { type Player, playerAt } from "../page/player.ts";
 
 /** The presses that lead to the player's handheld games. */

@@ -1,8 +1,8 @@
 /** Run apart: has the launcher itself set up and build both games, and keeps them and their port in a folder. */
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { openLauncher } from "../../shell/drive.ts";
 import { makeWorld } from "../first-start.ts";
+import { openLauncher } from "../launcher.ts";
 import { filesOf, pack } from "./furnishing.ts";
 
 const [folder = ""] = process.argv.slice(2);

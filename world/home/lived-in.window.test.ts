@@ -2,8 +2,8 @@ import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../index.ts";
+import { openLauncher } from "../launcher.ts";
 
 function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "A lived-in world's "));

@@ -1,7 +1,7 @@
 /** A player at the launcher's window, on the way to later generations' models. */
 import { join } from "node:path";
-import { openLauncher } from "../../shell/drive.ts";
 import { livedInWorld } from "../index.ts";
+import { openLauncher } from "../launcher.ts";
 import { playerAt } from "../page/player.ts";
 
 export async function modelsPlayer(...living: Parameters<typeof livedInWorld>) {

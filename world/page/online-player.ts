@@ -2,11 +2,11 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect } from "vitest";
-import { openLauncher } from "../../shell/drive.ts";
 import type { Teko } from "../../src/main/bridge.ts";
 import { defaultSet } from "../../src/rules/team-sets.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { livedInWorld } from "../index.ts";
+import { openLauncher } from "../launcher.ts";
 import { type Player, playerAt } from "./player.ts";
 
 type Asked<Name extends keyof Teko> = Teko[Name] extends (...args: infer Args) => infer Answer

@@ -1,14 +1,17 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { extname, join } from "node:path";
+import { join } from "node:path";
 import { build } from "esbuild";
-import { type Browser, chromium, type Page } from "playwright-core";
+import { _electron, type ElectronApplication, type Page } from "playwright-core";
 import type { Channel, EventName, PayloadOf } from "../../src/main/bridge.ts";
 import type { StateRecord } from "../../src/main/state-record.ts";
-import { PAGE_ORIGIN, PAGE_TYPES } from "../../src/main/window/page-origin.ts";
+import { PAGE } from "../../src/main/window/page-origin.ts";
 import { buildPage } from "../../tools/build.ts";
+import { electronProgram } from "../../tools/electron.ts";
+import { endProcess, UNSEEN } from "../launcher.ts";
 import { stateRecord } from "./page-state.ts";
+
+const from = (name: string): string => join(import.meta.dirname, name);
 
 type Answers = Partial<Record<Channel, (...args: unknown[]) => unknown>>;
 
@@ -33,46 +36,36 @@ type Options = {
   reducedMotion?: boolean;
 };
 
-const FEATURES_OFF = [
-  // Each window would start processes for an address bar that nobody uses.
-  "WebUIOmniboxPopup",
-  "WebUIOmniboxAimPopup",
-  "SpareRendererForSitePerProcess",
-  // This list takes the place of Playwright's own, of which these bear on loading and closing pages.
-  "AvoidUnnecessaryBeforeUnloadCheckSync",
-  "DestroyProfileOnBrowserClose",
-  "PaintHolding",
-  "MediaRouter",
-  "OptimizationHints",
-  "NetworkTimeServiceQuerying",
-].join();
-
-/** The launcher's real page in a real browser, without a main process: the test answers its requests. */
+/** The launcher's real page in Electron, without its main process: the test answers its requests. */
 export async function pageWindows() {
   const folder = mkdtempSync(join(tmpdir(), "launcher-page-"));
-  const [browser, bridge] = await Promise.all([
-    chromium.launch({
-      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
-      args: ["--no-sandbox", "--enable-unsafe-swiftshader", `--disable-features=${FEATURES_OFF}`],
-    }),
-    build({
-      entryPoints: [join(import.meta.dirname, "page-teko.ts")],
-      bundle: true,
-      format: "iife",
-      write: false,
-    }),
-    buildPage(folder),
+  const own = { bundle: true, write: false } as const;
+  const [host, bridge] = await Promise.all([
+    build({ ...own, entryPoints: [from("page-host.ts")], platform: "node", external: ["electron"] }),
+    build({ ...own, entryPoints: [from("page-teko.ts")], format: "iife" }),
+    buildPage(join(folder, "page")),
   ]);
+  writeFileSync(join(folder, "main.cjs"), host.outputFiles[0]!.text);
+  writeFileSync(
+    join(folder, "package.json"),
+    JSON.stringify({ name: "page", version: "0", main: "main.cjs" }),
+  );
+  const electron = await _electron.launch({
+    executablePath: await electronProgram(),
+    args: [...UNSEEN, folder, `--user-data-dir=${join(folder, "data")}`],
+  });
   const script = bridge.outputFiles[0]!.text;
   const idle: Awaited<ReturnType<typeof makeWindow>>[] = [];
   return {
+    /** The pictures that the page is served. */
+    assets: join(folder, "page", "assets"),
     async open({ width = 1080, height = 760, query = "", reducedMotion = true, ...answers }: Options = {}) {
-      const window = idle.pop() ?? (await makeWindow(browser, folder, script));
+      const window = idle.pop() ?? (await makeWindow(electron, script));
       const { page } = window;
       const { requests, faults } = window.answerWith(answers);
       await page.setViewportSize({ width, height });
       await page.emulateMedia({ reducedMotion: reducedMotion ? "reduce" : "no-preference" });
-      await page.goto(`${PAGE_ORIGIN}/index.html${query}`);
+      await page.goto(`${PAGE}${query}`);
       await page.waitForFunction(() => document.getElementById("platform-name")?.textContent !== "Loading…");
       const open: PageWindow = {
         page,
@@ -89,25 +82,23 @@ export async function pageWindows() {
       return open;
     },
     async close() {
-      await browser.close();
+      await endProcess(electron.process());
       rmSync(folder, { recursive: true, force: true });
     },
   };
 }
 
-async function makeWindow(browser: Browser, folder: string, bridge: string) {
-  const context = await browser.newContext();
-  await context.route(`${PAGE_ORIGIN}/**`, async (route) => {
-    const file = join(folder, decodeURIComponent(new URL(route.request().url()).pathname));
-    const body = await readFile(file).catch(() => null);
-    if (!body) return route.fulfill({ status: 404 });
-    return route.fulfill({ body, contentType: PAGE_TYPES[extname(file)] });
-  });
-
+async function makeWindow(electron: ElectronApplication, bridge: string) {
+  const opened = electron.waitForEvent("window");
+  // Its own title bar would bring Electron's menu along, which needs a display.
+  await electron.evaluate(
+    ({ BrowserWindow }) => void new BrowserWindow({ frame: false }).loadURL("about:blank"),
+  );
+  const page = await opened;
   let replies: Answers = {};
   let requests: PageWindow["requests"] = [];
   let faults: string[] = [];
-  await context.exposeFunction("answerRequest", async (channel: Channel, args: unknown[]) => {
+  await page.exposeFunction("answerRequest", async (channel: Channel, args: unknown[]) => {
     requests.push({ channel, args });
     try {
       const answer = replies[channel];
@@ -117,8 +108,7 @@ async function makeWindow(browser: Browser, folder: string, bridge: string) {
       return { error: (error as Error).message };
     }
   });
-  await context.addInitScript(bridge);
-  const page = await context.newPage();
+  await page.addInitScript(bridge);
   page.setDefaultTimeout(15_000);
   page.on("pageerror", (error) => faults.push(String(error)));
   page.on("console", (message) => {

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { closeBy, type Launcher } from "../../shell/drive.ts";
+import type { Launcher } from "../launcher.ts";
 
 /** What a player does on every page of the launcher's window. */
 
@@ -31,11 +31,9 @@ export function atPage(page: Page) {
 export function playerAt(launcher: Launcher) {
   return {
     ...atPage(launcher.page),
-    /** Answers the system's own dialog, after naming a file if it asks for one. */
-    async answer(button: string, file?: string): Promise<void> {
-      const dialog = await launcher.dialog();
-      if (file) await dialog.getByLabel("File", { exact: true }).fill(file);
-      await closeBy(dialog, () => dialog.getByRole("button", { name: button }).click());
+    /** Answers the system's own dialog, with a file if it asks for one. */
+    async answer(button: string, ...files: string[]): Promise<void> {
+      await (await launcher.dialog()).press(button, ...files);
     },
   };
 }

@@ -10,7 +10,7 @@ export async function turntableWindows() {
     build({ entryPoints, bundle: true, format: "iife", write: false }),
   ]);
   return {
-    close: windows.close,
+    ...windows,
     async open(): Promise<PageWindow> {
       const window = await windows.open();
       // Programs are compiled and pictures drawn by the processor here.

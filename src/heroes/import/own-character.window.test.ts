@@ -2,8 +2,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { closeBy, openLauncher } from "../../../shell/drive.ts";
 import { livedInWorld } from "../../../world/index.ts";
+import { openLauncher } from "../../../world/launcher.ts";
 
 test.each([
   ["colosseum", "hero: field model with 31 joints and 6 clips", "hero: 5 rides"],
@@ -25,9 +25,7 @@ test.each([
       page.getByText(text).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
     async function choose(button: string, file: string, answer: string): Promise<void> {
       await press(button);
-      const dialog = await launcher.dialog();
-      await dialog.getByRole("textbox").fill(file);
-      await closeBy(dialog, () => dialog.getByRole("button", { name: answer }).click());
+      await (await launcher.dialog()).press(answer, file);
     }
     async function remove(): Promise<void> {
       await page.locator("#nav-customize").click();

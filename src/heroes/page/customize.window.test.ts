@@ -4,8 +4,8 @@ import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
-import { closeBy, openLauncher } from "../../../shell/drive.ts";
 import { livedInWorld } from "../../../world/index.ts";
+import { openLauncher } from "../../../world/launcher.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import type { GameId } from "../../settings/games.ts";
 
@@ -91,9 +91,7 @@ test("colours are shared by clipboard and file, and each hero has the controls t
 
   async function withFile(button: string, path: string, confirm: string): Promise<void> {
     await press(button);
-    const dialog = await launcher.dialog();
-    await dialog.getByLabel("File", { exact: true }).fill(path);
-    await closeBy(dialog, () => dialog.getByRole("button", { name: confirm }).click());
+    await (await launcher.dialog()).press(confirm, path);
   }
   const file = join(world.downloads, "Mine.json");
   await withFile("Save file…", file, "Save");

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { openLauncher } from "../../../shell/drive.ts";
 import { livedInWorld } from "../../../world/index.ts";
+import { openLauncher } from "../../../world/launcher.ts";
 
 test.each([
   [

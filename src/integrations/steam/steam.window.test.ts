@@ -2,15 +2,15 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { closeBy, openLauncher } from "../../../shell/drive.ts";
 import { type AppImageWorld, asAppImage } from "../../../world/desktop/app-image.ts";
 import { otherGame, shortcutsFile } from "../../../world/desktop/steam.ts";
 import { livedInWorld } from "../../../world/index.ts";
+import { openLauncher } from "../../../world/launcher.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 
 async function open(prepare: (world: AppImageWorld) => void = () => {}) {
   const folder = mkdtempSync(join(tmpdir(), "Steam's world "));
-  const world = asAppImage(await livedInWorld(folder));
+  const world = await asAppImage(await livedInWorld(folder));
   prepare(world);
   const launcher = await openLauncher(world);
   onTestFinished(async () => {
@@ -25,10 +25,7 @@ async function open(prepare: (world: AppImageWorld) => void = () => {}) {
     page,
     press: (name: string | RegExp) => page.getByRole("button", { name, exact: true }).click(),
     read: (words: string | RegExp) => page.locator("#message").getByText(words).waitFor(),
-    async answer(name: string) {
-      const question = await launcher.dialog();
-      await closeBy(question, () => question.getByRole("button", { name }).click());
-    },
+    answer: async (button: string) => (await launcher.dialog()).press(button),
   };
 }
 

@@ -4,10 +4,10 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import { type Opening, openLauncher } from "../../../shell/drive.ts";
 import { asAppImage } from "../../../world/desktop/app-image.ts";
 import { nextRelease, restarted } from "../../../world/desktop/updating.ts";
 import { livedInWorld } from "../../../world/index.ts";
+import { type Opening, openLauncher } from "../../../world/launcher.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import { atPage } from "../../../world/page/player.ts";
 
@@ -15,7 +15,7 @@ import { atPage } from "../../../world/page/player.ts";
 
 async function makeWorld(settings: Record<string, unknown>) {
   const folder = mkdtempSync(join(tmpdir(), "An update's world "));
-  const world = asAppImage(await livedInWorld(folder, { settings }), ["--headless", "--driven"]);
+  const world = await asAppImage(await livedInWorld(folder, { settings }), { unseen: true });
   onTestFinished(async () => {
     await world.close();
     rmSync(folder, { recursive: true, force: true });

@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeAll, describe, expect, onTestFinished, test } from "vitest";
-import { closeBy, openLauncher } from "../../../shell/drive.ts";
 import { livedInWorld } from "../../../world/index.ts";
+import { closeBy, openLauncher } from "../../../world/launcher.ts";
 import type { GameId } from "../../settings/games.ts";
 
 const PATIENCE = { timeout: 20_000 };
@@ -58,12 +58,7 @@ test.each([
     await page.getByRole("searchbox", { name: "Search" }).fill("");
 
     await press(page, "Play your own music in the game for this song");
-    const chooser = await dialog();
-    await chooser
-      .getByRole("textbox")
-      .last()
-      .fill(join(world.home, "Music", "Humming.wav"));
-    await closeBy(chooser, () => chooser.keyboard.press("Enter"));
+    await (await dialog()).press("Open", join(world.home, "Music", "Humming.wav"));
     await page.getByTitle("In the game, your pokecen.wav plays in place of this song").waitFor();
     await reads(page, "status", /^Playing · Yours in the game$/);
 

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Launcher, openLauncher } from "../../../shell/drive.ts";
 import { makeWorld, type World } from "../../../world/index.ts";
+import { type Launcher, openLauncher } from "../../../world/launcher.ts";
 import { startServer, type WorldServer } from "../../../world/servers/server.ts";
 
 /** What the launcher's page can't do, whatever runs in it. */

@@ -10,7 +10,7 @@ export const PAGE_ORIGIN = "https://launcher.invalid";
 export const PAGE = `${PAGE_ORIGIN}/index.html`;
 
 /** What the page is made of; nothing else is served. */
-export const PAGE_TYPES: Readonly<Record<string, string>> = {
+const PAGE_TYPES: Readonly<Record<string, string>> = {
   ".html": "text/html; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
   ".css": "text/css; charset=utf-8",

@@ -1,3 +1,6 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { TYPES } from "../../../world/creatures/facts/facts.ts";
 import { barriers, faintWords } from "../../../world/page/page-checks.ts";
@@ -50,14 +53,11 @@ test("a bar is as long as its stat under the page's security policy, and a broke
   await draw("assets/mark.svg");
   await page.waitForSelector(".sprite img");
   // The last picture never stands in for one that is still on its way.
-  const held = page.waitForRequest("**/launcher-bg.svg?slow");
-  let release = (): void => {};
-  const released = new Promise<void>((done) => (release = done));
-  await page.route("**/launcher-bg.svg?slow", (route) => released.then(() => route.fallback()));
-  await draw("assets/launcher-bg.svg?slow");
-  await held;
+  const late = join(windows.assets, "late.svg");
+  execFileSync("mkfifo", [late]);
+  await draw("assets/late.svg");
   expect(await page.locator(".sprite img").isVisible()).toBe(false);
-  release();
+  writeFileSync(late, readFileSync(join(windows.assets, "mark.svg")));
   await page.waitForSelector(".sprite img");
   expect(faults).toEqual([]);
 });

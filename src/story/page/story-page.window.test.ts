@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from "vitest";
-import { atRest } from "../../../shell/drive.ts";
+import { atRest } from "../../../world/launcher.ts";
 import { plugInController } from "../../../world/page/controller.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { atRest } from "../../../../shell/drive.ts";
+import { atRest } from "../../../../world/launcher.ts";
 import { plugInController, unreachedControls } from "../../../../world/page/controller.ts";
 import { barriers } from "../../../../world/page/page-checks.ts";
 import { pageWindows } from "../../../../world/page/page-window.ts";

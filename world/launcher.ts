@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -33,6 +34,9 @@ export type Opening = {
   cwd?: string;
 };
 
+/** What Electron itself keeps in the data folder, beside the launcher's own files. */
+export const isElectrons = (name: string): boolean => /^[A-Z]|^blob_storage$/.test(name);
+
 type Question = MessageBoxOptions & OpenDialogOptions & SaveDialogOptions;
 
 /** A dialog of the system's, which the launcher has opened and waits for. */
@@ -59,17 +63,30 @@ declare global {
   var asked: Asked[];
 }
 
-/** From now on the system's dialogs wait for `nextDialog`. */
-const holdDialogs = (main: ElectronApplication): Promise<void> =>
-  main.evaluate(({ dialog }) => {
-    globalThis.asked = [];
-    for (const method of ["showMessageBox", "showOpenDialog", "showSaveDialog"] as const) {
-      dialog[method] = (...args: unknown[]) =>
-        new Promise<never>((answer) => {
-          globalThis.asked.push({ method, options: args.at(-1) as Question, answer });
-        });
+/** Electron's main process can lose the answer to a question, so the question has to bear being asked again. */
+async function ask<Answer>(question: () => Promise<Answer>): Promise<Answer> {
+  for (;;) {
+    try {
+      return await question();
+    } catch (error) {
+      if (!String(error).includes("promise was garbage collected")) throw error;
     }
-  });
+  }
+}
+
+/** From now on the system's dialogs wait for `dialogOf`. */
+const holdDialogs = (main: ElectronApplication): Promise<void> =>
+  ask(() =>
+    main.evaluate(({ dialog }) => {
+      globalThis.asked = [];
+      for (const method of ["showMessageBox", "showOpenDialog", "showSaveDialog"] as const) {
+        dialog[method] = (...args: unknown[]) =>
+          new Promise<never>((answer) => {
+            globalThis.asked.push({ method, options: args.at(-1) as Question, answer });
+          });
+      }
+    }),
+  );
 
 /** What the system's dialog answers, or an error for what it wouldn't let its user do. */
 function answerTo(method: string, options: Question, button: string, files: string[]): unknown {
@@ -95,24 +112,31 @@ function answerTo(method: string, options: Question, button: string, files: stri
   return { canceled, filePaths: canceled ? [] : files };
 }
 
-async function nextDialog(main: ElectronApplication): Promise<SystemDialog> {
-  const next = await main.evaluateHandle(async () => {
-    const until = Date.now() + 20_000;
-    while (!globalThis.asked.length) {
-      if (Date.now() > until) throw new Error("The launcher opened no dialog.");
-      await new Promise((wait) => setTimeout(wait, 5));
+/** The dialog of this number since the start, once it is open. */
+async function dialogOf(main: ElectronApplication, number: number): Promise<SystemDialog> {
+  const until = Date.now() + 20_000;
+  for (;;) {
+    const found = await ask(() =>
+      main.evaluate((_electron, at) => {
+        const dialog = globalThis.asked[at];
+        return dialog && { method: dialog.method, options: dialog.options };
+      }, number),
+    );
+    if (found) {
+      const press = (button: string, ...files: string[]) => {
+        const answer = answerTo(found.method, found.options, button, files);
+        return ask(() =>
+          main.evaluate((_electron, [at, given]) => globalThis.asked[at]!.answer(given as never), [
+            number,
+            answer,
+          ] as const),
+        );
+      };
+      return { ...found.options, press };
     }
-    return globalThis.asked.shift()!;
-  });
-  const { method, options } = await next.evaluate(({ method, options }) => ({ method, options }));
-  return {
-    ...options,
-    press: (button, ...files) =>
-      next.evaluate(
-        (asked, result) => asked.answer(result as never),
-        answerTo(method, options, button, files),
-      ),
-  };
+    if (Date.now() > until) throw new Error("The launcher opened no dialog.");
+    await new Promise((wait) => setTimeout(wait, 20));
+  }
 }
 
 async function dropFiles(page: Page, selector: string, files: readonly string[]): Promise<void> {
@@ -142,12 +166,13 @@ export async function closeBy(window: Page, press: () => Promise<void>): Promise
   await Promise.all([window.waitForEvent("close"), press().catch(() => {})]);
 }
 
+/** Ends Electron with all its helpers, which hold its output open and write into its data folder until then. */
 export async function endProcess(process: ChildProcess): Promise<void> {
-  if (process.exitCode !== null || process.signalCode !== null) return;
-  const ended = new Promise((done) => process.once("exit", done));
+  const streams = [process.stdout!, process.stderr!].filter((stream) => !stream.closed);
+  const closed = Promise.all(streams.map((stream) => once(stream, "close")));
   process.kill("SIGTERM");
   const late = setTimeout(() => process.kill("SIGKILL"), 5000);
-  await ended;
+  await closed;
   clearTimeout(late);
 }
 
@@ -185,17 +210,17 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
   // The page tells the platform once it has drawn its first record.
   await page.waitForFunction(() => document.querySelector("#platform-name")?.textContent !== "Loading…");
   if (opening.size) await page.setViewportSize(opening.size);
+  let dialogs = 0;
   return {
     page,
     data,
     process: child,
     main,
-    dialog: () => nextDialog(main),
+    dialog: () => dialogOf(main, dialogs++),
     drop: (selector, files) => dropFiles(page, selector, files),
     async close() {
       await endProcess(child);
-      // Electron's helpers end a moment after it, and still write.
-      if (fresh) rmSync(data, { recursive: true, force: true, maxRetries: 10 });
+      if (fresh) rmSync(data, { recursive: true, force: true });
     },
   };
 }

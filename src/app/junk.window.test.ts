@@ -6,7 +6,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { livedInWorld, makeWorld, type World } from "../../world/index.ts";
 import { JUNK } from "../../world/junk.ts";
-import { type Launcher, openLauncher } from "../../world/launcher.ts";
+import { isElectrons, type Launcher, openLauncher } from "../../world/launcher.ts";
 import { type Channel, methodOf, REQUESTS } from "../main/bridge.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { DRAWN } from "../settings/prompts.ts";
@@ -146,10 +146,10 @@ const isSentence = (message: string): boolean =>
   /^(Error invoking remote method '[^']+': Error: |Drop ).+[.?]$/s.test(message) &&
   !/\bE[A-Z]+: |\[object |undefined/.test(message);
 
-/** Every file by what it holds, or a disc by its time; the browser's own and the log go on by themselves. */
-function files(at: string, found = new Map<string, string>()): Map<string, string> {
+/** Every file by what it holds, or a disc by its time; the log goes on by itself. */
+function files(at: string, found = new Map<string, string>(), isOther = (_name: string) => false) {
   for (const name of readdirSync(at)) {
-    if (["browser", "logs", "single-instance"].includes(name)) continue;
+    if (name === "logs" || isOther(name)) continue;
     const path = join(at, name);
     const file = statSync(path, { throwIfNoEntry: false });
     if (!file) continue;
@@ -195,7 +195,13 @@ describe.each([
     mkdirSync(programs);
     writeFileSync(join(programs, "xdg-open"), "#!/bin/sh\n", { mode: 0o755 });
     const env = { ...world.env, PATH: `${programs}:${process.env.PATH}` };
-    launcher = await openLauncher({ ...world, env, args: ["--close-dialogs"] });
+    launcher = await openLauncher({ ...world, env });
+    // Every dialog closes unanswered.
+    await launcher.main.evaluate(({ dialog }) => {
+      dialog.showOpenDialog = async () => ({ canceled: true, filePaths: [] });
+      dialog.showSaveDialog = async () => ({ canceled: true, filePath: "" });
+      dialog.showMessageBox = async () => ({ response: 0, checkboxChecked: false });
+    });
     await launcher.page.evaluate(() =>
       Promise.all([teko.setupGuideSeen!(), teko.markChangelogSeen!(), teko.gameLogos!()]),
     );
@@ -213,7 +219,7 @@ describe.each([
   });
 
   async function standsJunk(page: Page, channels: Channel[]): Promise<void> {
-    const kept = () => files(world.home, files(world.data));
+    const kept = () => files(world.home, files(world.data, new Map(), isElectrons));
     const before = kept();
     const faults: string[] = [];
     for (const channel of channels.filter((one) => !acting.includes(one))) {

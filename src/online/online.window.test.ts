@@ -271,9 +271,8 @@ test("a story hosted and joined, with the host's Pokémon", async () => {
   await cat.press("Refresh");
   await cat.shows("#coop-rooms", "Ann Lee Colosseum Waiting for Player 2 · just opened");
   await cat.press("Join", "#coop-rooms");
-  await cat.reads(
-    /Ann Lee is playing with you\.\nJoining Ann Lee's co-op game\.[\s\S]*\(Generation 4 Pokémon, the game's own/,
-  );
+  await cat.reads("Ann Lee is playing with you.");
+  await cat.reads(/Joining Ann Lee's co-op game\.[\s\S]*\(Generation 4 Pokémon, the game's own/);
   await cat.reads("co-op: welcome Ann");
   await cat.shows(HOST, /Copy Playing with Ann Lee$/);
   expect(await cat.page.getByLabel("Host's co-op code").inputValue()).toBe(code);

@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { makeWorld } from "../first-start.ts";
-import { openLauncher } from "../launcher.ts";
+import { isElectrons, openLauncher } from "../launcher.ts";
 import { filesOf, pack } from "./furnishing.ts";
 
 const [folder = ""] = process.argv.slice(2);
@@ -37,7 +37,10 @@ try {
 if (process.exitCode) process.exit();
 
 const { installId: _ownToEach, ...chosen } = JSON.parse(readFileSync(preferences, "utf8"));
-const leftOver = ["preferences.json", "browser", "logs", "game-link", "single-instance", "title-logos"];
+const data = join(root, "launcher");
+const leftOver = readdirSync(data).filter(
+  (name) => isElectrons(name) || ["preferences.json", "logs", "game-link", "title-logos"].includes(name),
+);
 const samples = readdirSync(root, { recursive: true, encoding: "utf8" }).filter((name) =>
   name.endsWith(".sample"),
 );

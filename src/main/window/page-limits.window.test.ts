@@ -153,19 +153,24 @@ test("the page may copy a text, but not read what others copied", async () => {
 });
 
 test("a request from a frame is refused, even from one that got hold of the wire", async () => {
-  const { page } = launcher;
-  const session = await page.context().newCDPSession(page);
-  await page.evaluate(() => document.body.append(document.createElement("iframe")));
-  const { frameTree } = await session.send("Page.getFrameTree");
-  const frameId = frameTree.childFrames!.at(-1)!.frame.id;
-  const world = await session.send("Page.createIsolatedWorld", { frameId, worldName: "preload" });
-  const { result } = await session.send("Runtime.evaluate", {
-    contextId: world.executionContextId,
-    expression: `new Promise((done) => {
-      globalThis.shellReceive = done;
-      shellSend(JSON.stringify({ id: 1, channel: "state", args: [] }));
-    })`,
-    awaitPromise: true,
+  await launcher.page.evaluate(() => document.body.append(document.createElement("iframe")));
+  const answer = await launcher.main.evaluate(async ({ BrowserWindow, ipcMain }) => {
+    const sender = BrowserWindow.getAllWindows()[0]!.webContents;
+    const [senderFrame] = sender.mainFrame.frames;
+    // Electron hands no frame the wire, so this is what would arrive over one.
+    const handlers = Reflect.get(ipcMain, "_invokeHandlers") as Map<string, (event: object) => unknown>;
+    const ask = async (event: object) => handlers.get("window-state")!(event);
+    await ask({ sender, senderFrame: sender.mainFrame });
+    return ask({ sender, senderFrame }).catch(({ message }: Error) => message);
   });
-  expect(JSON.parse(result.value).error).toContain("Only the launcher's own page can ask this.");
+  expect(answer).toBe("Only the launcher's own page can ask this.");
+});
+
+test("the page's process is shut off from the system", async () => {
+  const preferences = await launcher.main.evaluate(({ BrowserWindow }) =>
+    Reflect.get(BrowserWindow.getAllWindows()[0]!.webContents, "getLastWebPreferences").call(
+      BrowserWindow.getAllWindows()[0]!.webContents,
+    ),
+  );
+  expect(preferences).toMatchObject({ sandbox: true, contextIsolation: true, nodeIntegration: false });
 });

@@ -9,7 +9,7 @@ let open: PageWindow;
 beforeAll(async () => {
   windows = await pageWindows();
 });
-afterEach(() => open.page.context().close());
+afterEach(() => open.page.close());
 afterAll(() => windows.close());
 
 async function plugIn() {

@@ -20,7 +20,7 @@ async function opened(game: GameId, settings = {}) {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const world = await livedInWorld(folder, { game, settings });
   onTestFinished(world.close);
-  const { page, close } = await openLauncher(world);
+  const { page, main, close } = await openLauncher(world);
   onTestFinished(close);
   const thrown: Error[] = [];
   page.on("pageerror", (error) => thrown.push(error));
@@ -46,6 +46,10 @@ async function opened(game: GameId, settings = {}) {
       await page.evaluate("void teko.launchGame()");
       await page.getByText("Live from the game").waitFor();
     },
+    withoutBrowser: () =>
+      main.evaluate(({ shell }) => {
+        shell.openExternal = () => Promise.reject(new Error("There is no browser."));
+      }),
     async send() {
       await press("Send to Shadowtrade");
       await button("Send to Shadowtrade", "dialog[open]").click();
@@ -64,7 +68,7 @@ const SECOND_BOX = ["Boxes", "Next box"];
 const PARTY_SHADOW = { colosseum: /Entei/, xd: /Magmar/ };
 
 test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
-  const { world, page, button, press, says, saved, send } = await opened(game);
+  const { world, page, button, press, says, saved, send, withoutBrowser } = await opened(game);
   await says("#page-pokemon .page-head", /(WES|MICHAEL)'s party and PC boxes.*From your save/);
   await press(PARTY_SHADOW[game]);
   await says("#pokemon-detail", /Party, slot 5.*Shadow Pokémon/);
@@ -115,6 +119,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
 
   await press("Make a trade code");
   await says("#trade-window", /\w{3}-\w{3}.*Waiting for someone to join/);
+  await withoutBrowser();
   await page.locator("#open-discord").click();
   await page.locator("#message").waitFor();
   await atRest(page);

@@ -8,12 +8,7 @@ type OwnRequest = RequestInit & { bypassCustomProtocolHandlers?: boolean };
 
 const handlers = new Map<string, Handler>();
 
-export const app = {
-  isPackaged: false,
-  getVersion: () => "1.0.0",
-  isReady: () => false,
-  getName: () => "launcher",
-};
+export const app = { isPackaged: false, getVersion: () => "1.0.0" };
 
 export const protocol = {
   handle: (scheme: string, handler: Handler) => void handlers.set(scheme, handler),

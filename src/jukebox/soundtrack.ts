@@ -1,7 +1,6 @@
 /** The custom soundtrack, as the page and a play meet it. */
-import { rm } from "node:fs/promises";
-import { shell } from "electron";
 import type { Sender } from "../main/bridge.ts";
+import { toTrash } from "../main/desktop.ts";
 import { choosePaths } from "../main/dialogs.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
@@ -41,8 +40,6 @@ function soundtrackSong(id: string): { name: string; file: string } {
   if (!track?.file || track.kind === "sfx") throw refused(CANNOT_BE_REPLACED);
   return { name: track.name, file: track.file };
 }
-
-const toTrash = (path: string): Promise<void> => shell.trashItem(path).catch(() => rm(path, { force: true }));
 
 export async function replaceSong(owner: Sender, id: string): Promise<SoundtrackState> {
   // Before the dialog: while it stands over the Jukebox's window, the launcher's can choose the other game.

@@ -1,5 +1,5 @@
-import { shell } from "electron";
 import type { Handlers, Sender } from "../main/bridge.ts";
+import { showFile } from "../main/desktop.ts";
 import { choosePaths } from "../main/dialogs.ts";
 import { openFolder } from "../main/open-folder.ts";
 import { changeConfig } from "../main/preferences.ts";
@@ -68,7 +68,7 @@ export const onlineRequests = {
   },
   "replays-show": async (_, file) => {
     const own = inFolder(replaysFolder(), textOf(file));
-    if (own) shell.showItemInFolder(own);
+    if (own) showFile(own);
     else await openFolder(replaysFolder());
   },
 

@@ -39,6 +39,5 @@ export const shell = {
 
 // Named by modules whose windows are only made in Electron itself.
 export const BrowserWindow = {};
-export const ipcMain = {};
 export const screen = {};
 export const session = {};

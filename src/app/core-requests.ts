@@ -1,11 +1,10 @@
 import { join } from "node:path";
 import { refreshUsage } from "../integrations/usage/usage.ts";
 import type { Handlers } from "../main/bridge.ts";
-import { copyText } from "../main/desktop.ts";
+import { copyText, openFolder } from "../main/desktop.ts";
 import { chooseSavePath } from "../main/dialogs.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { sessionLog, unfinishedLines } from "../main/logs/log.ts";
-import { openFolder } from "../main/open-folder.ts";
 import { directory, list, read } from "../main/reports/crash-reports.ts";
 import { useOpengl } from "../main/reports/opengl-offer.ts";
 import { dismissReport, manualReportOffer, sendReport } from "../main/reports/report-offer.ts";

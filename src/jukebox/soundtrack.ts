@@ -1,10 +1,9 @@
 /** The custom soundtrack, as the page and a play meet it. */
 import type { Sender } from "../main/bridge.ts";
-import { toTrash } from "../main/desktop.ts";
+import { openFolder, toTrash } from "../main/desktop.ts";
 import { choosePaths } from "../main/dialogs.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
-import { openFolder } from "../main/open-folder.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { refused } from "../main/tasks/task-error.ts";
 import { slots } from "../main/tasks/task-slots.ts";

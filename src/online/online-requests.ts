@@ -1,7 +1,6 @@
 import type { Handlers, Sender } from "../main/bridge.ts";
-import { showFile } from "../main/desktop.ts";
+import { openFolder, showFile } from "../main/desktop.ts";
 import { choosePaths } from "../main/dialogs.ts";
-import { openFolder } from "../main/open-folder.ts";
 import { changeConfig } from "../main/preferences.ts";
 import { isRecord, listOf, numberOf, textOf } from "../rules/values.ts";
 import { normalize } from "../settings/online-setup.ts";

@@ -17,6 +17,17 @@ test.each([
   expect(breaches(file, text)).toHaveLength(count);
 });
 
+test.each([
+  'import { app } from "electron";',
+  'import type { App } from "electron";',
+  'vi.mock("electron");',
+])("leaves %j to main and app, in tests too", (text) => {
+  const found = ["saves/cards.ts", "saves/cards.test.ts", "main/launcher.ts", "app/main.test.ts"].map(
+    (path) => breaches(join(...path.split("/")), text).length,
+  );
+  expect(found).toEqual([1, 1, 0, 0]);
+});
+
 test("a new folder has to take its place in the order", () => {
   expect(breaches(join("attic", "box.ts"), "")[0]).toContain("no floor");
 });

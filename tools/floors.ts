@@ -40,12 +40,20 @@ export const FLOORS = [
 const IMPORT =
   /^(?:import|export)\s+(?!type\b)(?:[^";]*?\sfrom\s+)?"(\.[^"]+)"|(?<!typeof )\bimport\("(\.[^"]+)"\)|^@import\s+"(\.[^"]+)"/gm;
 
+/** Only these floors speak to Electron itself; its double stands in for it in every other floor's tests. */
+const WITH_ELECTRON = ["main", "app"];
+const ELECTRON = /\b(?:from\s+|(?:import|require|mock)\(\s*)"electron"/;
+
 const floorOf = (path: string): string => path.split(sep)[0]!;
 
-/** What a file, named from `src`, does against the order. */
+/** What a file, named from `src`, does against the order. A test may import whatever the project has. */
 export function breaches(file: string, text: string): string[] {
   const own = FLOORS.indexOf(floorOf(file));
   if (own < 0) return [`${file} lies on no floor: name its folder in tools/floors.ts.`];
+  if (ELECTRON.test(text) && !WITH_ELECTRON.includes(floorOf(file))) {
+    return [`${file} speaks to Electron itself: ask src/main, or in a test world/electron.ts.`];
+  }
+  if (file.endsWith(".test.ts")) return [];
   return [...text.matchAll(IMPORT)]
     .map(([, ...paths]) => join(dirname(file), paths.find(Boolean)!))
     .filter((target) => floorOf(target) === ".." || FLOORS.indexOf(floorOf(target)) > own)
@@ -54,7 +62,7 @@ export function breaches(file: string, text: string): string[] {
 
 function allBreaches(source: string): string[] {
   return readdirSync(source, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && /(?<!\.test)\.(ts|css)$/.test(entry.name))
+    .filter((entry) => entry.isFile() && /\.(ts|css)$/.test(entry.name))
     .map((entry) => join(entry.parentPath, entry.name))
     .flatMap((file) => breaches(relative(source, file), readFileSync(file, "utf8")));
 }

@@ -8,12 +8,7 @@ type OwnRequest = RequestInit & { bypassCustomProtocolHandlers?: boolean };
 
 const handlers = new Map<string, Handler>();
 
-export const app = {
-  isPackaged: false,
-  getVersion: () => "1.0.0",
-  isReady: () => false,
-  getName: () => "launcher",
-};
+export const app = { isPackaged: false, getVersion: () => "1.0.0" };
 
 export const protocol = {
   handle: (scheme: string, handler: Handler) => void handlers.set(scheme, handler),
@@ -44,6 +39,5 @@ export const shell = {
 
 // Named by modules whose windows are only made in Electron itself.
 export const BrowserWindow = {};
-export const ipcMain = {};
 export const screen = {};
 export const session = {};

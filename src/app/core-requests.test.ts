@@ -1,9 +1,9 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import { clipboard, dialog, shell } from "electron";
 import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { askerOf } from "../../world/asking.ts";
+import { clipboard, dialog, shell } from "../../world/electron.ts";
 import { startReportServer } from "../../world/servers/report-server.ts";
 import { useFolders } from "../main/folders.ts";
 import { log, logOutput, sessionLog, startNewLog } from "../main/logs/log.ts";

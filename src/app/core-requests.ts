@@ -1,11 +1,10 @@
 import { join } from "node:path";
-import { clipboard } from "electron";
 import { refreshUsage } from "../integrations/usage/usage.ts";
 import type { Handlers } from "../main/bridge.ts";
+import { copyText, openFolder } from "../main/desktop.ts";
 import { chooseSavePath } from "../main/dialogs.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { sessionLog, unfinishedLines } from "../main/logs/log.ts";
-import { openFolder } from "../main/open-folder.ts";
 import { directory, list, read } from "../main/reports/crash-reports.ts";
 import { useOpengl } from "../main/reports/opengl-offer.ts";
 import { dismissReport, manualReportOffer, sendReport } from "../main/reports/report-offer.ts";
@@ -19,7 +18,7 @@ export const coreRequests = ({ state }: { state: () => StateRecord | Promise<Sta
     stop: () => stopActive(),
 
     "copy-activity-log": async () => {
-      await clipboard.writeText(sessionLog().read(unfinishedLines()));
+      await copyText(sessionLog().read(unfinishedLines()));
       return { copied: true };
     },
     "save-activity-log": async (sender) => {
@@ -50,7 +49,7 @@ export const coreRequests = ({ state }: { state: () => StateRecord | Promise<Sta
     "copy-crash-report": async () => {
       const newest = list(directory())[0];
       if (!newest) throw new Error("There are no crash reports.");
-      await clipboard.writeText(read(newest.file));
+      await copyText(read(newest.file));
     },
     "open-crash-reports": () => openFolder(directory()),
 

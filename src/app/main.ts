@@ -24,7 +24,7 @@ import { endWorkers } from "../main/workers/workers.ts";
 import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
 import { TEXTURE_SCHEME } from "../pokedex/list-images.ts";
-import { servePictures } from "../pokedex/texture-scheme.ts";
+import { hdSpriteResponse } from "../pokedex/texture-scheme.ts";
 import { useLauncherScripts } from "../port/launcher-scripts.ts";
 import { loadConfig } from "../port/start-preferences.ts";
 import { startShadowtrade } from "../trades/trade-timer.ts";
@@ -60,7 +60,7 @@ async function start(): Promise<void> {
   await loadConfig();
   registerHandlers(handlers);
   servePage(join(__dirname, "page"));
-  servePictures();
+  protocol.handle(TEXTURE_SCHEME, hdSpriteResponse);
   await chooseStartGame(options.game);
   if (options.play && (await playDirectly())) return app.quit();
   createWindow();
@@ -68,7 +68,7 @@ async function start(): Promise<void> {
   app.on("activate", () => {
     if (!mainWindow()) createWindow();
   });
-  setupAppUpdater(mainWindow(), join(__dirname, "updater.cjs"));
+  setupAppUpdater(join(__dirname, "updater.cjs"));
   setupTelemetry();
   startShadowtrade();
   void openAdoptLink();

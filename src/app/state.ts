@@ -1,5 +1,4 @@
 import { existsSync } from "node:fs";
-import { app } from "electron";
 import { shownPathProblem } from "../build/build-folder.ts";
 import { hdVisualsReady } from "../build/hd-visuals.ts";
 import { buildToolsFolder, toolsStatus } from "../build/tools/prepare-tools.ts";
@@ -7,6 +6,7 @@ import { appUpdate } from "../integrations/updates/app-update.ts";
 import { otherGameState } from "../integrations/updates/other-game.ts";
 import { usageCount } from "../integrations/usage/usage.ts";
 import { attempt } from "../main/files/files.ts";
+import { launcherVersion } from "../main/launcher.ts";
 import { activityLog } from "../main/logs/log.ts";
 import { withoutLogins } from "../main/logs/redact.ts";
 import { activeGame, binaryOf, config, portableRoot, setupGuideDue, supports } from "../main/preferences.ts";
@@ -94,7 +94,7 @@ function checkoutState(repoReady: boolean) {
 function versionsState(repoReady: boolean, isBuilt: boolean): GameVersions {
   const built = isBuilt ? installed(config.repo) : null;
   return {
-    launcherVersion: app.getVersion(),
+    launcherVersion: launcherVersion(),
     availableVersion: currentSource()?.version ?? null,
     installedVersion: built?.gameVersion ?? null,
     installedToolVersion: built?.toolVersion ?? null,

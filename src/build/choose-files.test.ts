@@ -1,10 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { dialog } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { standAlone, withHooks } from "../../world/alone.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
+import { dialog } from "../../world/electron.ts";
 import { makeCheckout, writeFiles } from "../../world/port/checkout.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";

@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
-import type { OpenDialogOptions } from "electron";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths } from "../main/dialogs.ts";
 import { log } from "../main/logs/log.ts";
@@ -35,9 +34,9 @@ function refusePortable(): void {
 }
 
 /** What the player chose, or null. A task can have begun while the dialog was open. */
-async function ask(sender: Sender, options: OpenDialogOptions): Promise<string | null> {
+async function ask(...question: Parameters<typeof choosePaths>): Promise<string | null> {
   refuseWhileBusy();
-  const [chosen] = await choosePaths(sender, options);
+  const [chosen] = await choosePaths(...question);
   if (!chosen) return null;
   // It may be removing the very folder that was chosen.
   await endOldVersionRemoval();

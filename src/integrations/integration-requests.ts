@@ -1,5 +1,5 @@
-import { clipboard } from "electron";
 import type { Handlers } from "../main/bridge.ts";
+import { copyText } from "../main/desktop.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import { recordOf } from "../rules/values.ts";
 import { allowGcAdapter, gcAdapterStatus, ZADIG_URL } from "./adapter/adapter-check.ts";
@@ -27,7 +27,7 @@ export const integrationRequests = {
 
   "gc-adapter-status": () => gcAdapterStatus(),
   "gc-adapter-allow": () => allowGcAdapter(),
-  "gc-adapter-copy-command": () => clipboard.writeText(terminalCommand()),
+  "gc-adapter-copy-command": () => copyText(terminalCommand()),
   "gc-adapter-open-zadig": () => openLink(ZADIG_URL),
 
   changelog: () => changelogState(),

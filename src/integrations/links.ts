@@ -1,4 +1,4 @@
-import { shell } from "electron";
+import { openAddress } from "../main/desktop.ts";
 import { launcherRepository } from "./publishing.ts";
 
 /** The few pages that the launcher opens in the player's browser. The page never names one. */
@@ -13,7 +13,7 @@ export async function openLink(address: string): Promise<undefined> {
   const codeHost = launcherRepository()?.web;
   const listed = HOSTS.includes(host) || (codeHost !== undefined && new URL(codeHost).host === host);
   if (protocol !== "https:" || !listed) throw new Error(`The launcher doesn't open ${address}.`);
-  await shell.openExternal(href);
+  await openAddress(href);
 }
 
 /** Opens a page that a build of the launcher may not have. */

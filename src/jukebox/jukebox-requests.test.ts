@@ -11,9 +11,9 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { dialog, shell } from "electron";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { askerOf } from "../../world/asking.ts";
+import { dialog, shell } from "../../world/electron.ts";
 import { fullDisc } from "../../world/index.ts";
 import { BEAT } from "../../world/sound/musyx-files.ts";
 import { musicDisc } from "../../world/sound/test-music.ts";

@@ -1,5 +1,4 @@
 /** The Jukebox's own window. The music goes there with its place, and comes back when the window closes. */
-import type { BrowserWindow } from "electron";
 import type { Channel, Sender } from "../main/bridge.ts";
 import { broadcast } from "../main/events.ts";
 import { bringForward, openSideWindow } from "../main/window/window.ts";
@@ -12,11 +11,11 @@ const SIZE = { width: 1100, height: 760, minWidth: 640, minHeight: 480 };
 const MAY_ASK =
   /^(state|window-state|window-toggle-full-screen|pokedex(-model|-clip)?|jukebox-.+|soundtrack-.+)$/;
 
-let own: BrowserWindow | null = null;
+let own: Sender["window"] = null;
 let handOver: DatedSnapshot | null = null;
 let report: DatedSnapshot | null = null;
 
-const jukeboxWindow = (): BrowserWindow | null => (own && !own.isDestroyed() ? own : null);
+const jukeboxWindow = (): Sender["window"] => (own && !own.isDestroyed() ? own : null);
 const dated = (snapshot: unknown): DatedSnapshot => ({
   snapshot: snapshotOf(snapshot),
   at: performance.now(),

@@ -1,11 +1,9 @@
 /** The custom soundtrack, as the page and a play meet it. */
-import { rm } from "node:fs/promises";
-import { shell } from "electron";
 import type { Sender } from "../main/bridge.ts";
+import { openFolder, toTrash } from "../main/desktop.ts";
 import { choosePaths } from "../main/dialogs.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
-import { openFolder } from "../main/open-folder.ts";
 import { activeGame, requireFeature } from "../main/preferences.ts";
 import { refused } from "../main/tasks/task-error.ts";
 import { slots } from "../main/tasks/task-slots.ts";
@@ -41,8 +39,6 @@ function soundtrackSong(id: string): { name: string; file: string } {
   if (!track?.file || track.kind === "sfx") throw refused(CANNOT_BE_REPLACED);
   return { name: track.name, file: track.file };
 }
-
-const toTrash = (path: string): Promise<void> => shell.trashItem(path).catch(() => rm(path, { force: true }));
 
 export async function replaceSong(owner: Sender, id: string): Promise<SoundtrackState> {
   // Before the dialog: while it stands over the Jukebox's window, the launcher's can choose the other game.

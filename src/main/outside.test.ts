@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { net } from "electron";
 import { expect, onTestFinished, test } from "vitest";
+import { net } from "../../world/electron.ts";
 import { fetchOutside, fetchWithin } from "./outside.ts";
 import { servePage } from "./window/page-origin.ts";
 

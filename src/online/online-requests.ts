@@ -1,7 +1,6 @@
-import { shell } from "electron";
 import type { Handlers, Sender } from "../main/bridge.ts";
+import { openFolder, showFile } from "../main/desktop.ts";
 import { choosePaths } from "../main/dialogs.ts";
-import { openFolder } from "../main/open-folder.ts";
 import { changeConfig } from "../main/preferences.ts";
 import { isRecord, listOf, numberOf, textOf } from "../rules/values.ts";
 import { normalize } from "../settings/online-setup.ts";
@@ -68,7 +67,7 @@ export const onlineRequests = {
   },
   "replays-show": async (_, file) => {
     const own = inFolder(replaysFolder(), textOf(file));
-    if (own) shell.showItemInFolder(own);
+    if (own) showFile(own);
     else await openFolder(replaysFolder());
   },
 

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Handlers } from "../main/bridge.ts";
-import { openFolder } from "../main/open-folder.ts";
+import { openFolder } from "../main/desktop.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import { makePokemonPack } from "./make-pack.ts";

@@ -3,7 +3,6 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { uptime } from "node:os";
 import { dirname, join } from "node:path";
-import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { standAlone, withAdditions } from "../../world/alone.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
@@ -40,7 +39,6 @@ beforeEach(() => {
   place = installedGames();
   place.open();
   for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
-  vi.spyOn(app, "isReady").mockReturnValue(true);
   events = [];
   games = [];
   sendEventsTo((event, payload) => void events.push([event, payload]));

@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { app } from "electron";
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/logs/log.ts";
 import { slots } from "../main/tasks/task-slots.ts";
@@ -33,11 +32,7 @@ let endSettings = (): void => {};
 const EXIT_WAIT_MS = 5000;
 
 const adoptable = (): boolean =>
-  !running.adoptLink &&
-  !running.storyGame &&
-  !running.storyLive &&
-  running.storyStarting === 0 &&
-  app.isReady();
+  !running.adoptLink && !running.storyGame && !running.storyLive && running.storyStarting === 0;
 
 /** Listens for a game left running, when nothing plays. Never fails. */
 export async function openAdoptLink(): Promise<void> {

@@ -2,7 +2,6 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { standAlone, withAdditions } from "../../world/alone.ts";
 import { askerOf } from "../../world/asking.ts";
@@ -40,7 +39,6 @@ beforeEach(() => {
   place = installedGames();
   place.open("colosseum", { settings: { textures: false, renderer: "vulkan" } });
   for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
-  vi.spyOn(app, "isReady").mockReturnValue(true);
   events = [];
   others = [];
   sendEventsTo((event, payload) => {

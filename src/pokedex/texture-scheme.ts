@@ -1,7 +1,6 @@
 /** Serves the page the pictures that lists link to. */
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { protocol } from "electron";
 import { FORM_FOLDER, formFolder } from "../packs/models/form-looks.ts";
 import { usumModels } from "../packs/models/sources.ts";
 import { findReplacement } from "../port/textures/texture-names.ts";
@@ -49,8 +48,4 @@ export async function hdSpriteResponse({ url }: { url: string }): Promise<Respon
   const png = await pictureAt(url).catch(() => null);
   if (!png) return new Response(null, { status: 404 });
   return new Response(new Uint8Array(png), { headers: { "content-type": "image/png" } });
-}
-
-export function servePictures(): void {
-  protocol.handle(TEXTURE_SCHEME, hdSpriteResponse);
 }

@@ -1,6 +1,6 @@
 import type { Handlers } from "../main/bridge.ts";
+import { openFolder } from "../main/desktop.ts";
 import { dataFolder } from "../main/folders.ts";
-import { openFolder } from "../main/open-folder.ts";
 import { savePrompts } from "./controls-files.ts";
 import { languageFolder } from "./languages/ensure-language.ts";
 import { customTextureDirectory } from "./textures/texture-packs.ts";

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { dialog } from "electron";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { standAlone, withHooks } from "../../world/alone.ts";
 import { askerOf } from "../../world/asking.ts";
+import { dialog } from "../../world/electron.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { colosseumSave, gciFile } from "../../world/saves/saves.ts";
 import { useFolders } from "../main/folders.ts";

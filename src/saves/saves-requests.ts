@@ -1,7 +1,7 @@
 import type { Handlers, ResultOf, Sender } from "../main/bridge.ts";
+import { openFolder } from "../main/desktop.ts";
 import { confirmed } from "../main/dialogs.ts";
 import { log } from "../main/logs/log.ts";
-import { openFolder } from "../main/open-folder.ts";
 import { activeGame } from "../main/preferences.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";

@@ -17,8 +17,6 @@ import {
 import { startShadowtrade } from "./trade-timer.ts";
 import { trades } from "./trades.ts";
 
-vi.mock("electron", () => ({ app: { getVersion: () => "1.0.0" }, net: { fetch } }));
-
 const server = withRoomServer();
 let place: ReturnType<typeof installedGames>;
 

@@ -1,7 +1,7 @@
-import { app } from "electron";
 import { broadcast } from "../main/events.ts";
 import { attempt } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
+import { launcherVersion } from "../main/launcher.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { askRoomServer } from "../main/room-server/request.ts";
@@ -63,7 +63,7 @@ const AFTER_CHANGE: Record<TradeKind | "arrivals", () => void> = {
 export function desk(): TradeDesk {
   opened ??= openTradeDesk({
     dataFolder: dataFolder(),
-    launcher: app.getVersion(),
+    launcher: launcherVersion(),
     log,
     ask: askRoomServer,
     openSocket: openRoomSocket,

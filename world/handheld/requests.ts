@@ -1,6 +1,5 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { dialog } from "electron";
 import { onTestFinished, vi } from "vitest";
 import type { Channel, Handlers, ResultOf, Sender } from "../../src/main/bridge.ts";
 import { useFolders } from "../../src/main/folders.ts";
@@ -10,6 +9,7 @@ import { running } from "../../src/port/running/running.ts";
 import { cardDirectory } from "../../src/saves/cards.ts";
 import { readCard } from "../../src/saves/model/card.ts";
 import type { GameId } from "../../src/settings/games.ts";
+import { dialog } from "../electron.ts";
 import { cardsHome, putSave } from "../saves/cards.ts";
 
 /** A player's home for one test, in which requests are answered without a window. */

@@ -20,7 +20,8 @@ export async function killable(module: string, name: string) {
         const [at, ...args] = process.argv.slice(2);
         const { changes } = dieAtChange(Number(at));
         await work(...args);
-        process.stdout.write(String(changes()));`,
+        // After a play the launcher goes on listening for a game.
+        process.stdout.write(String(changes()), () => process.exit());`,
       resolveDir: here("."),
     },
     outfile: program,

@@ -1,4 +1,4 @@
-import { dialog } from "electron";
+import { pressed } from "../../main/dialogs.ts";
 import { broadcast } from "../../main/events.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
@@ -107,9 +107,7 @@ function warnOfTakenFiles(error: TaskError & { missingTools?: string[] }): void 
   const window = mainWindow();
   if (!error.missingTools || process.platform !== "win32" || !window) return;
   const message = "Build tools are missing files after downloading";
-  dialog
-    .showMessageBox(window, { type: "warning", message, detail: error.message, buttons: ["OK"] })
-    .catch(() => {});
+  pressed({ window }, { type: "warning", message, detail: error.message, buttons: ["OK"] }).catch(() => {});
 }
 
 /** Every step that runs one of the tools' programs calls this first. */

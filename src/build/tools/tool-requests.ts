@@ -1,5 +1,5 @@
-import { clipboard, shell } from "electron";
 import type { Handlers } from "../../main/bridge.ts";
+import { copyText, showFile } from "../../main/desktop.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { shownPathProblem } from "../build-folder.ts";
 import { checkTools, toolsStatus } from "./prepare-tools.ts";
@@ -23,10 +23,10 @@ export const toolRequests = ({ state }: { state: () => StateRecord | Promise<Sta
     },
     "copy-mac-command": async (_, index) => {
       if (process.platform !== "darwin") throw new Error("This help is for macOS.");
-      await clipboard.writeText(macCommand(toolsStatus().commands, index));
+      await copyText(macCommand(toolsStatus().commands, index));
     },
     "show-path-folder": () => {
       const problem = shownPathProblem();
-      if (problem) shell.showItemInFolder(problem.folder);
+      if (problem) showFile(problem.folder);
     },
   }) satisfies Partial<Handlers>;

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
-import { clipboard } from "electron";
 import type { Handlers, Sender } from "../../main/bridge.ts";
+import { copiedText, copyText } from "../../main/desktop.ts";
 import { choosePaths, chooseSavePath } from "../../main/dialogs.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { dataFolder, downloadsFolder } from "../../main/folders.ts";
@@ -90,10 +90,10 @@ export const customizeRequests = {
     return saveLooks(looks);
   },
   "hero-preset-copy": async (_, text) => {
-    await clipboard.writeText(sharedText(text));
+    await copyText(sharedText(text));
     return true as const;
   },
-  "hero-preset-paste": async () => sharedText(await clipboard.readText()),
+  "hero-preset-paste": async () => sharedText(await copiedText()),
   "hero-preset-save": savePreset,
   "hero-preset-open": openPreset,
 } satisfies Partial<Handlers>;

@@ -1,8 +1,8 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { app } from "electron";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { app } from "../../../world/electron.ts";
 import { openLauncher } from "../../../world/port/installed-game.ts";
 import { startServer } from "../../../world/servers/server.ts";
 import { activityLog } from "../../main/logs/log.ts";

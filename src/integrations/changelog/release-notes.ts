@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
-import { app } from "electron";
 import { shippedFile } from "../../main/folders.ts";
+import { isPackaged, launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
@@ -37,7 +37,7 @@ function shippedChangelog(): Changelog {
 
 /** A development run shows its own file, so that edits to it can be seen. */
 const publishedAt = (): string | null =>
-  process.env.TEKO_CHANGELOG_URL || (app.isPackaged ? rawFile(FILE) : null);
+  process.env.TEKO_CHANGELOG_URL || (isPackaged() ? rawFile(FILE) : null);
 
 async function loadChangelog(): Promise<Changelog> {
   if (releaseNotes) return releaseNotes;
@@ -56,7 +56,7 @@ async function loadChangelog(): Promise<Changelog> {
 
 export async function changelogState(): Promise<WhatsNew> {
   const { releases, beta } = await loadChangelog();
-  const reader = { current: app.getVersion(), returning: config.completedSetup };
+  const reader = { current: launcherVersion(), returning: config.completedSetup };
   betaShown = isBeta(reader.current) ? beta : null;
   return {
     releases,
@@ -72,7 +72,7 @@ export async function changelogState(): Promise<WhatsNew> {
 /** The seen version only moves forward: coming back from an older preview shows nothing again. */
 export function markChangelogSeen(): void {
   const { changelogSeen, changelogBetaSeen } = config;
-  const running = baseVersion(app.getVersion());
+  const running = baseVersion(launcherVersion());
   const newer = running !== null && (!changelogSeen || compareVersions(running, changelogSeen) > 0);
   const key = betaKey(betaShown) ?? changelogBetaSeen;
   if (!newer && key === changelogBetaSeen) return;

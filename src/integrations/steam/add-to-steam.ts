@@ -1,6 +1,6 @@
 import { dirname } from "node:path";
-import { shell } from "electron";
 import type { Sender } from "../../main/bridge.ts";
+import { openAddress } from "../../main/desktop.ts";
 import { confirmed } from "../../main/dialogs.ts";
 import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
@@ -84,7 +84,7 @@ function mayCloseSteam(sender: Sender, name: string): Promise<boolean> {
 
 async function closeSteam(root: string): Promise<void> {
   tell("Closing Steam…");
-  await shell.openExternal("steam://exit");
+  await openAddress("steam://exit");
   await waitForSteamToClose();
   const lists = describeShortcuts(snapshotShortcuts({ root, backUp: false }));
   log(`Steam's non-Steam games after Steam closed: ${lists}.`);
@@ -127,6 +127,6 @@ export async function addToSteam(sender: Sender, play: boolean): Promise<SteamAd
     reopened: running && reopens(),
   };
   logOutcome(outcome, root, accounts);
-  if (outcome.reopened) shell.openExternal("steam://open/games").catch(() => {});
+  if (outcome.reopened) openAddress("steam://open/games").catch(() => {});
   return outcome;
 }

@@ -1,9 +1,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeSteam, shortcutsFile } from "../../../world/desktop/steam.ts";
+import { app } from "../../../world/electron.ts";
 import { openLauncher } from "../../../world/port/installed-game.ts";
 import { activityLog } from "../../main/logs/log.ts";
 import { markSteamOffered, steamStatus } from "./steam-status.ts";

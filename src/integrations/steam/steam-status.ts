@@ -1,4 +1,4 @@
-import { app } from "electron";
+import { isPackaged } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
 import { startOptions } from "../../main/start-options.ts";
@@ -83,7 +83,7 @@ function libraryStatus(steam: Steam, exe: string, name: string): SteamStatus {
 async function readSteamStatus(name: string): Promise<SteamStatus> {
   const exe = launcherExe();
   if (!exe) {
-    const unpacked = app.isPackaged && process.platform === "linux";
+    const unpacked = isPackaged() && process.platform === "linux";
     return unpacked ? notOffered("the launcher isn't running from its AppImage") : { available: false };
   }
   if (steamStartedGame() === config.game) return startedByOwnShortcut(name);

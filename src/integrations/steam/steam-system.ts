@@ -1,5 +1,5 @@
-import { app } from "electron";
 import { readText } from "../../main/files/files.ts";
+import { isPackaged } from "../../main/launcher.ts";
 import { system32 } from "../../main/programs/system32.ts";
 import { sleep } from "../../main/retry.ts";
 import { refused } from "../../main/tasks/task-error.ts";
@@ -31,7 +31,7 @@ export function takeSandboxNote(): void {
 
 /** The file that a shortcut starts: an AppImage and a portable launcher run from temporary folders. */
 export function launcherExe(): string | null {
-  if (!app.isPackaged) return null;
+  if (!isPackaged()) return null;
   if (onWindows()) return process.env.PORTABLE_EXECUTABLE_FILE || process.execPath;
   return (process.platform === "linux" && process.env.APPIMAGE) || null;
 }

@@ -1,7 +1,7 @@
 import { spawn, spawnSync } from "node:child_process";
 import { chmodSync, closeSync, copyFileSync, fsyncSync, openSync, renameSync, rmSync } from "node:fs";
 import { isAbsolute } from "node:path";
-import { app } from "electron";
+import { afterQuit } from "../../main/launcher.ts";
 
 /**
  * Installs a new AppImage over the one the player started, under its name, so that shortcuts keep working.
@@ -55,12 +55,10 @@ export function installAppImage(downloaded: string | null, restart: boolean): vo
   }
   // Without it the new one wouldn't open in Steam's Game Mode, and would take its shortcut for a faulty one.
   const kept = process.argv.filter((word) => word === "--no-sandbox");
-  // Only once the window is gone, whose storage holds the update to go on with. Meeting this launcher's lock,
-  // the new one would just hand over and end.
-  app.once("quit", () => {
-    app.releaseSingleInstanceLock();
+  // The window's storage holds the update to go on with.
+  afterQuit(() =>
     spawn(appImage, kept, { env, detached: true, stdio: "ignore" })
       .on("error", () => {})
-      .unref();
-  });
+      .unref(),
+  );
 }

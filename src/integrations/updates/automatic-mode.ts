@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { app } from "electron";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { dataFolder, shippedFile } from "../../main/folders.ts";
+import { launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
@@ -64,7 +64,7 @@ function feedFile(): string {
   const shipped = shippedFile(FEED_FILE);
   if (existsSync(shipped)) return shipped;
   const own = join(dataFolder(), FEED_FILE);
-  writeWhole(own, `updaterCacheDirName: ${app.getName()}-updater\n`);
+  writeWhole(own, "updaterCacheDirName: teko-launcher-updater\n");
   return own;
 }
 
@@ -74,7 +74,7 @@ function pointAtChannel({ updater }: SelfUpdater): void {
   const feed = chosenFeed();
   if (feed) updater.setFeedURL(feed);
   updater.channel = "latest";
-  Object.assign(updater, allowances(config.settings.updateChannel, app.getVersion()));
+  Object.assign(updater, allowances(config.settings.updateChannel, launcherVersion()));
 }
 
 export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Promise<void>): UpdateMode {

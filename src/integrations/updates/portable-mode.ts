@@ -1,4 +1,4 @@
-import { app } from "electron";
+import { isPackaged, launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { baseVersion, compareVersions } from "../../rules/launcher-versions.ts";
 import { openPublished } from "../links.ts";
@@ -24,7 +24,7 @@ export function updateNotice(current: string, tag = ""): Pick<AppUpdate, "state"
 }
 
 function showNotice(tag?: string): void {
-  const notice = updateNotice(app.getVersion(), tag);
+  const notice = updateNotice(launcherVersion(), tag);
   const news = notice.state === "available" && appUpdate().state !== "available";
   setAppUpdate({ ...notice, kind: "portable", version: notice.latest ?? null, percent: null });
   if (news) log(notice.message);
@@ -39,6 +39,6 @@ export const openReleasesPage = () => openPublished(releasesPage(), "releases pa
 
 export function portableMode(): UpdateMode {
   showNotice();
-  if (app.isPackaged) void check();
+  if (isPackaged()) void check();
   return { check, download: async () => void (await openReleasesPage()) };
 }

@@ -3,8 +3,8 @@ import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, w
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { generateAppRunScript } from "app-builder-lib/out/targets/appimage/appImageUtil.js";
-import { app, shell } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { app, shell } from "../../../world/electron.ts";
 import { openLauncher } from "../../../world/port/installed-game.ts";
 import { makeResources } from "../../../world/port/releases.ts";
 import { startCodeHost } from "../../../world/servers/code-host.ts";
@@ -105,7 +105,7 @@ test.each([
   [true, "Launcher updates are unavailable for this install."],
 ])("a launcher without an AppImage has no updates (packaged: %s)", async (packaged, message) => {
   vi.spyOn(app, "isPackaged", "get").mockReturnValue(packaged);
-  setupAppUpdater(null, "never read");
+  setupAppUpdater("never read");
   expect(appUpdate()).toMatchObject({ state: "unconfigured", kind: "none", message });
   await expect(downloadAppUpdate()).rejects.toThrow("This launcher doesn't update itself.");
 });

@@ -1,9 +1,10 @@
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
-import { app, type BrowserWindow } from "electron";
 import { shippedFile } from "../../main/folders.ts";
+import { isPackaged } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { config, portableRoot } from "../../main/preferences.ts";
+import { mainWindow } from "../../main/window/window.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { channelLabel } from "../../settings/update-channel.ts";
 import { type AppUpdate, appUpdate, setAppUpdate, type UpdateMode } from "./app-update.ts";
@@ -28,21 +29,23 @@ let mode = withoutUpdates;
 
 function updatesItself(): boolean {
   const { TEKO_LAUNCHER_UPDATE_URL, APPIMAGE } = process.env;
-  if (!app.isPackaged || (process.platform === "linux" && !APPIMAGE)) return false;
+  if (!isPackaged() || (process.platform === "linux" && !APPIMAGE)) return false;
   return Boolean(TEKO_LAUNCHER_UPDATE_URL) || existsSync(shippedFile(FEED_FILE));
 }
 
-const stands = (window: BrowserWindow | null): Promise<void> =>
-  new Promise((done) => window?.webContents.once("did-finish-load", () => setTimeout(done, FIRST_DRAWING)));
+const windowStands = (): Promise<void> =>
+  new Promise((done) =>
+    mainWindow()?.webContents.once("did-finish-load", () => setTimeout(done, FIRST_DRAWING)),
+  );
 
 /** `bundle` is the updater library's file, which isn't read before the window stands. */
-export function setupAppUpdater(window: BrowserWindow | null, bundle: string): void {
+export function setupAppUpdater(bundle: string): void {
   if (portableRoot()) mode = portableMode();
   else if (updatesItself()) {
     const library = (): typeof import("./self-updater.ts") => createRequire(bundle)(bundle);
-    mode = automaticMode(() => library().createUpdater(), stands(window));
+    mode = automaticMode(() => library().createUpdater(), windowStands());
   } else {
-    const message = app.isPackaged
+    const message = isPackaged()
       ? "Launcher updates are unavailable for this install."
       : "Launcher updates come with new releases.";
     setAppUpdate({ state: "unconfigured", kind: "none", version: null, percent: null, message });

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { app } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
+import { app } from "../../../world/electron.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { config } from "../../main/preferences.ts";
 import { slots } from "../../main/tasks/task-slots.ts";

@@ -1,5 +1,5 @@
-import { app } from "electron";
 import { broadcast } from "../../main/events.ts";
+import { isPackaged, launcherVersion } from "../../main/launcher.ts";
 import { fetchWithin } from "../../main/outside.ts";
 import { config } from "../../main/preferences.ts";
 import { endpoint } from "../../main/room-server/address.ts";
@@ -22,7 +22,7 @@ export function heartbeatPayload(): HeartbeatValues {
   const { repo, game, installId, settings } = config;
   return {
     installId,
-    launcherVersion: app.getVersion(),
+    launcherVersion: launcherVersion(),
     gameVersion: binaryReady(repo, game) ? installed(repo)?.gameVersion : null,
     availableVersion: currentSource()?.version,
     channel: settings.updateChannel,
@@ -33,7 +33,7 @@ export function heartbeatPayload(): HeartbeatValues {
 
 /** Runs in a packaged launcher only, or against a test server that the environment names. */
 export function setupTelemetry(): void {
-  if (!app.isPackaged && !process.env.TEKO_TELEMETRY_URL) return;
+  if (!isPackaged() && !process.env.TEKO_TELEMETRY_URL) return;
   reporter = createReporter({
     url: endpoint(),
     fetch: fetchWithin(REQUEST_LIMIT),

@@ -1,6 +1,5 @@
 import { statSync } from "node:fs";
 import { homedir, release } from "node:os";
-import { app } from "electron";
 import { textOf } from "../../rules/values.ts";
 import { allFields } from "../../settings/game-fields.ts";
 import { type GameId, get } from "../../settings/games.ts";
@@ -8,6 +7,7 @@ import { gameArch } from "../../settings/platform.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
 import { broadcast } from "../events.ts";
 import { attempt } from "../files/files.ts";
+import { isPackaged, launcherVersion } from "../launcher.ts";
 import { formatEntries } from "../logs/activity-log.ts";
 import { activityLog, log, sessionLog, unfinishedLines } from "../logs/log.ts";
 import { type Home, redact, redactRecord, withoutLogin } from "../logs/redact.ts";
@@ -103,9 +103,9 @@ function reportVersions(id: GameId): { game: string; launcher: string; system: s
   const commit = built?.commit && `(${built.commit.slice(0, 10)})`;
   const { updateChannel, renderer } = config.settings;
   const arch = gameArch();
-  const launcher = [app.getVersion(), updateChannel];
+  const launcher = [launcherVersion(), updateChannel];
   if (portableRoot()) launcher.push("portable");
-  if (!app.isPackaged) launcher.push("from source");
+  if (!isPackaged()) launcher.push("from source");
   const processor = arch === process.arch ? arch : `${process.arch} (game ${arch})`;
   return {
     game: [get(id).name, built?.gameVersion, commit].filter(Boolean).join(" "),

@@ -1,5 +1,6 @@
-import { app, clipboard } from "electron";
+import { copyText } from "../../main/desktop.ts";
 import { broadcast } from "../../main/events.ts";
+import { launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
 import type { LaunchResult } from "../../main/programs/child-runner.ts";
@@ -76,13 +77,12 @@ function remember(choice: { code: string } | { listed: boolean }): void {
   trySaveConfig();
 }
 
-export const copyCode = async (code: string): Promise<void> =>
-  clipboard.writeText(code.slice(0, CODE_LENGTH));
+export const copyCode = (code: string): Promise<void> => copyText(code.slice(0, CODE_LENGTH));
 
 function helloFor(name: string, game: GameId): CoopHello {
   const built = installed(allFields(config)[game]?.repo ?? config.repo);
   const version = built?.gameVersion ?? "";
-  return { name, game, build: coopBuild(game, built), version, launcher: app.getVersion() };
+  return { name, game, build: coopBuild(game, built), version, launcher: launcherVersion() };
 }
 
 /** As far as the game in that folder plays them. */

@@ -1,6 +1,6 @@
-import { app } from "electron";
 import { appUpdate } from "../../integrations/updates/app-update.ts";
 import { attempt } from "../../main/files/files.ts";
+import { launcherVersion } from "../../main/launcher.ts";
 import { activeGame, config } from "../../main/preferences.ts";
 import { onlineFeatures } from "../../port/capabilities.ts";
 import { binaryReady } from "../../port/checkout.ts";
@@ -31,13 +31,13 @@ export function gameBuild(cross = false) {
   return {
     build: cross ? crossBuildId(built, { battle }) : buildId(built, { battle, game: id }),
     version: id === "colosseum" ? version : `${shortName} ${version}`,
-    launcher: app.getVersion(),
+    launcher: launcherVersion(),
     battle,
   };
 }
 
 export function myOnlineVersions(): MyVersions {
-  if (!gameIsSetUp()) return { build: null, launcher: app.getVersion(), protocol: PROTOCOL };
+  if (!gameIsSetUp()) return { build: null, launcher: launcherVersion(), protocol: PROTOCOL };
   return {
     ...gameBuild(),
     crossBuild: gameCan().crossplay ? gameBuild(true).build : null,

@@ -1,8 +1,8 @@
 import { dirname } from "node:path";
 import { refuseWhileBusy } from "../../build/choose-files.ts";
 import type { Handlers } from "../../main/bridge.ts";
+import { openFolder } from "../../main/desktop.ts";
 import { choosePaths } from "../../main/dialogs.ts";
-import { openFolder } from "../../main/open-folder.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { textOf } from "../../rules/values.ts";

@@ -12,8 +12,6 @@ import { desk } from "../../trades/trades.ts";
 import { changeForm } from "./forms.ts";
 import { pokemonPage } from "./page-model.ts";
 
-vi.mock("electron", () => ({ app: { getVersion: () => "1.0.0" }, net: { fetch } }));
-
 const DEOXYS = speciesOf(386).id;
 const ATTACK_FORM = 10748;
 const party = [{ species: 25 }, { species: DEOXYS }, { species: DEOXYS, egg: true, rnd: 7 }];

@@ -144,8 +144,13 @@ export function start(options: NavigationOptions): void {
   }
 
   function focusDefault(candidates: readonly HTMLElement[]): void {
+    // Where a part of the page itself was given the focus, that part is meant.
+    const part = document.activeElement === body ? null : document.activeElement;
     const preferred = defaultFocus?.().find((element) => candidates.includes(element as HTMLElement));
-    const target = (preferred as HTMLElement | undefined) ?? candidates[0];
+    const target =
+      candidates.find((candidate) => part?.contains(candidate)) ??
+      (preferred as HTMLElement | undefined) ??
+      candidates[0];
     if (target) focus(target, regionsOf(candidates, regions).get(target));
     standIn = target ?? null;
   }

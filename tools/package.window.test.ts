@@ -6,7 +6,7 @@ import { dirname, join } from "node:path";
 import { listPackage } from "@electron/asar";
 import { Arch, build, Platform } from "electron-builder";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import type { Teko } from "../src/main/bridge.ts";
+import type { Teko } from "../src/page/bridge.ts";
 import { type AppImageWorld, asAppImage } from "../world/desktop/app-image.ts";
 import { livedInWorld } from "../world/index.ts";
 import { UNSEEN, windowOf } from "../world/launcher.ts";

@@ -1,4 +1,5 @@
-import type { Channel, Handlers, ResultOf, Sender } from "../src/main/bridge.ts";
+import type { Channel, Handlers, ResultOf } from "../src/app/bridge.ts";
+import type { Sender } from "../src/main/bridge.ts";
 
 /** Asks a feature's answers as the page would, without a window and with whatever arguments. */
 export const askerOf =

@@ -1,10 +1,11 @@
 import { join } from "node:path";
 import { refreshUsage } from "../integrations/usage/usage.ts";
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
 import { copyText, openFolder } from "../main/desktop.ts";
 import { chooseSavePath } from "../main/dialogs.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { sessionLog, unfinishedLines } from "../main/logs/log.ts";
+import type { mainChannels } from "../main/main-channels.ts";
 import { directory, list, read } from "../main/reports/crash-reports.ts";
 import { useOpengl } from "../main/reports/opengl-offer.ts";
 import { dismissReport, manualReportOffer, sendReport } from "../main/reports/report-offer.ts";
@@ -54,4 +55,4 @@ export const coreRequests = ({ state }: { state: () => StateRecord | Promise<Sta
     "open-crash-reports": () => openFolder(directory()),
 
     "usage-refresh": () => refreshUsage(),
-  }) satisfies Partial<Handlers>;
+  }) satisfies Partial<Answers<typeof mainChannels>>;

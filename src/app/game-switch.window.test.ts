@@ -9,11 +9,11 @@ import { type Launcher, openLauncher } from "../../world/launcher.ts";
 import { plugInController, unreachedControls } from "../../world/page/controller.ts";
 import { allAnswered, allowLateAnswers, answerLate } from "../../world/page/late-answers.ts";
 import { VISUALIZER_KEY } from "../jukebox/page/visualizer.ts";
-import type { Channel } from "../main/bridge.ts";
 import { attempt } from "../main/files/files.ts";
 import type { Input } from "../page/gamepad/gamepad-input.ts";
 import { readCard } from "../saves/model/card.ts";
 import type { GameId } from "../settings/games.ts";
+import type { Channel } from "./bridge.ts";
 
 /** What holds on every page, tried in one launcher whose pages are full. */
 

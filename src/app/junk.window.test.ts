@@ -7,9 +7,9 @@ import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { livedInWorld, makeWorld, type World } from "../../world/index.ts";
 import { JUNK } from "../../world/junk.ts";
 import { isElectrons, type Launcher, openLauncher } from "../../world/launcher.ts";
-import { type Channel, methodOf, REQUESTS } from "../main/bridge.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { DRAWN } from "../settings/prompts.ts";
+import { type Channel, methodOf, REQUESTS } from "./bridge.ts";
 
 /** Whatever a page sends, on any channel and from either window, writes nothing and ends nothing. */
 

@@ -1,6 +1,7 @@
 import { selectGame } from "../build/game-picker.ts";
 import { followSettings } from "../integrations/updates/updater.ts";
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
+import type { mainChannels } from "../main/main-channels.ts";
 import { config, markSetupGuideSeen, saveConfig } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { busy } from "../main/tasks/task-slots.ts";
@@ -37,4 +38,4 @@ export const preferenceRequests = ({ state }: { state: () => StateRecord }) =>
       return state();
     },
     "setup-guide-seen": () => markSetupGuideSeen(),
-  }) satisfies Partial<Handlers>;
+  }) satisfies Partial<Answers<typeof mainChannels>>;

@@ -1,5 +1,5 @@
 import { contextBridge, ipcRenderer, webFrame, webUtils } from "electron";
-import { makeTeko } from "../main/teko.ts";
+import { makeTeko } from "./teko.ts";
 
 contextBridge.exposeInMainWorld(
   "teko",

@@ -1,10 +1,11 @@
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
 import { confirmed } from "../main/dialogs.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import { chooseGameSource } from "../port/source/source-tasks.ts";
 import { recordOf } from "../rules/values.ts";
 import type { SourceInput } from "../settings/game-source.ts";
+import type { buildChannels } from "./build-channels.ts";
 import { build } from "./build-game.ts";
 import { chooseLocation, chooseRepo, chooseRom } from "./choose-files.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
@@ -57,5 +58,5 @@ export const buildRequests = ({ state }: { state: () => StateRecord }) => {
       });
       return removed ? state() : CANCELLED;
     },
-  } satisfies Partial<Handlers>;
+  } satisfies Partial<Answers<typeof buildChannels>>;
 };

@@ -1,4 +1,4 @@
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
 import { copyText } from "../main/desktop.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import { recordOf } from "../rules/values.ts";
@@ -6,6 +6,7 @@ import { allowGcAdapter, gcAdapterStatus, ZADIG_URL } from "./adapter/adapter-ch
 import { terminalCommand } from "./adapter/udev-rule.ts";
 import { FILE } from "./changelog/changelog.ts";
 import { changelogState, markChangelogSeen } from "./changelog/release-notes.ts";
+import type { integrationsChannels } from "./integrations-channels.ts";
 import { openLink, openPublished } from "./links.ts";
 import { discordInvite, filePage } from "./publishing.ts";
 import { addToSteam } from "./steam/add-to-steam.ts";
@@ -39,4 +40,4 @@ export const integrationRequests = {
   "download-app-update": () => downloadAppUpdate(),
   "install-app-update": () => installAppUpdate(),
   "open-releases-page": () => openReleasesPage(),
-} satisfies Partial<Handlers>;
+} satisfies Answers<typeof integrationsChannels>;

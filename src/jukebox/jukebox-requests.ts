@@ -1,7 +1,8 @@
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
 import { activeGame } from "../main/preferences.ts";
 import { textOf } from "../rules/values.ts";
 import { dancerClip, dancerModel } from "./dancer-models.ts";
+import type { jukeboxChannels } from "./jukebox-channels.ts";
 import {
   closeJukeboxWindow,
   closePlayer,
@@ -36,4 +37,4 @@ export const jukeboxRequests = {
   "soundtrack-replace": (sender, id) => replaceSong(sender, idOf(id)),
   "soundtrack-restore": (_sender, id) => restoreSong(idOf(id)),
   "soundtrack-open": openSoundtrack,
-} satisfies Partial<Handlers>;
+} satisfies Answers<typeof jukeboxChannels>;

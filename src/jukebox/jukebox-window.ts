@@ -1,5 +1,5 @@
 /** The Jukebox's own window. The music goes there with its place, and comes back when the window closes. */
-import type { Channel, Sender } from "../main/bridge.ts";
+import type { Sender } from "../main/bridge.ts";
 import { broadcast } from "../main/events.ts";
 import { bringForward, openSideWindow } from "../main/window/window.ts";
 import { jukeboxStopWorker } from "./lanes.ts";
@@ -35,7 +35,7 @@ export function openJukeboxWindow(snapshot: unknown): true {
     name: "jukebox",
     title: "Quarn Launcher: Jukebox",
     size: SIZE,
-    mayAsk: (channel: Channel) => MAY_ASK.test(channel),
+    mayAsk: (channel) => MAY_ASK.test(channel),
   });
   own = window;
   window.on("closed", () => {

@@ -1,6 +1,7 @@
-import type { EventName, PayloadOf } from "./bridge.ts";
+/** Every event and what comes with it: `src/app/bridge.ts` fills it with those that the features declare. */
+export interface Events {}
 
-type Push = (event: EventName, payload: unknown) => void;
+type Push = (event: keyof Events, payload: unknown) => void;
 
 let push: Push = () => {};
 
@@ -9,9 +10,9 @@ export function sendEventsTo(receiver: Push): void {
   push = receiver;
 }
 
-export function broadcast<E extends EventName>(
+export function broadcast<E extends keyof Events>(
   event: E,
-  ...payload: undefined extends PayloadOf<E> ? [PayloadOf<E>?] : [PayloadOf<E>]
+  ...payload: undefined extends Events[E] ? [Events[E]?] : [Events[E]]
 ): void {
   push(event, payload[0]);
 }

@@ -1,4 +1,4 @@
-import type { Handlers, Sender } from "../main/bridge.ts";
+import type { Answers, Sender } from "../main/bridge.ts";
 import { openFolder, showFile } from "../main/desktop.ts";
 import { choosePaths } from "../main/dialogs.ts";
 import { changeConfig } from "../main/preferences.ts";
@@ -13,6 +13,7 @@ import {
   stopTogether,
   togetherSnapshot,
 } from "./coop/story-coop.ts";
+import type { onlineChannels } from "./online-channels.ts";
 import { onlineState } from "./online-state.ts";
 import { inFolder, remove, setKept } from "./replays/replay-folder.ts";
 import { importReplays, replaysFolder, replaysState } from "./replays/replays.ts";
@@ -86,4 +87,4 @@ export const onlineRequests = {
     stopTogether();
     return true;
   },
-} satisfies Partial<Handlers>;
+} satisfies Answers<typeof onlineChannels>;

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
 import { openFolder } from "../main/desktop.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
@@ -7,6 +7,7 @@ import { makePokemonPack } from "./make-pack.ts";
 import { chooseSource } from "./models/choose-source.ts";
 import { installModelTextures, makeModels } from "./models/make-models.ts";
 import { pokemonPacksDirectory } from "./pack-pokemon.ts";
+import type { packsChannels } from "./packs-channels.ts";
 import { SOURCE_NAMES, type SourceId } from "./source-names.ts";
 
 export const packsRequests = ({ state }: { state: () => StateRecord }) => {
@@ -23,5 +24,5 @@ export const packsRequests = ({ state }: { state: () => StateRecord }) => {
       await openFolder(join(pokemonPacksDirectory(), made.folder));
       return made;
     },
-  } satisfies Partial<Handlers>;
+  } satisfies Answers<typeof packsChannels>;
 };

@@ -1,6 +1,5 @@
-import type { Teko } from "../main/bridge.ts";
 import type { StateRecord } from "../main/state-record.ts";
-import { teko } from "./bridge.ts";
+import { type Teko, teko } from "./bridge.ts";
 import { refresh, sync } from "./draw.ts";
 import { errorText } from "./errors.ts";
 import { setConsoleFollowing } from "./log-drawer.ts";

@@ -1,4 +1,5 @@
-import type { Teko } from "../main/bridge.ts";
+/** The main process, as the page sees it: `src/app/bridge.ts` fills it with what the features declare. */
+export interface Teko {}
 
 declare global {
   interface Window {
@@ -6,7 +7,6 @@ declare global {
   }
 }
 
-/** The main process, as the page sees it. */
 export const teko: Teko = window.teko;
 
 /** The Jukebox's own window shows the same page with nothing but the Jukebox. */

@@ -1,6 +1,7 @@
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
+import type { playChannels } from "./play-channels.ts";
 import { prepareGame, setupGame, updatePort } from "./setup.ts";
 
 /** Making the game ready to play; each answers with what the launcher is like afterwards. */
@@ -9,4 +10,4 @@ export const setupRequests = ({ state }: { state: () => StateRecord }) =>
     "update-port": () => exclusive("Update game", updatePort).then(state),
     "setup-game": () => exclusive("Build game", setupGame).then(state),
     "prepare-game": () => exclusive("Prepare game", prepareGame).then(state),
-  }) satisfies Partial<Handlers>;
+  }) satisfies Partial<Answers<typeof playChannels>>;

@@ -1,4 +1,4 @@
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
 import { requireFeature, supports } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { teamDisc } from "../port/team-disc.ts";
@@ -7,6 +7,7 @@ import { pokedexCry } from "./cries.ts";
 import { dollModel, saveDollIcons } from "./doll-pictures.ts";
 import { pokedexList } from "./list/pokedex-list.ts";
 import { lookClip, lookFiles, lookModel } from "./look-models.ts";
+import type { pokedexChannels } from "./pokedex-channels.ts";
 import { saveModel } from "./save-model.ts";
 
 const text = (value: unknown): string =>
@@ -28,4 +29,4 @@ export const pokedexRequests = ({ state }: { state: () => StateRecord }) =>
       saveDollIcons(icons);
       return state();
     },
-  }) satisfies Partial<Handlers>;
+  }) satisfies Answers<typeof pokedexChannels>;

@@ -1,4 +1,4 @@
-import type { Handlers, ResultOf, Sender } from "../main/bridge.ts";
+import type { Answers, Cancelled, Sender } from "../main/bridge.ts";
 import { openFolder } from "../main/desktop.ts";
 import { confirmed } from "../main/dialogs.ts";
 import { log } from "../main/logs/log.ts";
@@ -7,10 +7,11 @@ import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
 import { backupsOf } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
-import { restoreBackup } from "./backups/restore.ts";
+import { type Restored, restoreBackup } from "./backups/restore.ts";
 import { replaceSave } from "./card-lock.ts";
 import { cardInUse, currentSaveDirectory, makeSaveBackup, playsSaveSlots } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
+import type { SlotChange, savesChannels } from "./saves-channels.ts";
 import { slotSummary } from "./slots/slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
@@ -27,7 +28,7 @@ function listedSlot(game: GameId, slot: unknown): Slot {
   return found;
 }
 
-async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Promise<ResultOf<"save-slot">> {
+async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Promise<SlotChange | Cancelled> {
   const { id: game, name } = activeGame();
   refuseInUse(game, SLOTS_IN_USE);
   if (!playsSaveSlots(game))
@@ -57,7 +58,7 @@ async function deleteOnceConfirmed(
   sender: Sender,
   { id: game, name }: Game,
   wanted: unknown,
-): Promise<ResultOf<"save-slot">> {
+): Promise<SlotChange | Cancelled> {
   const entry = listedSlot(game, wanted);
   const trainer = slotSummary(entry, game)?.trainer;
   const sure = await confirmed(sender, {
@@ -74,7 +75,7 @@ async function deleteOnceConfirmed(
   return { backup };
 }
 
-async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<ResultOf<"restore-saves">> {
+async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restored | Cancelled> {
   const { id: game } = activeGame();
   refuseInUse(game, CARD_IN_USE);
   const card = currentSaveDirectory(game);
@@ -101,4 +102,4 @@ export const savesRequests = {
   "import-dolphin-save": (sender, files) =>
     exclusive("Import Dolphin save", () => importDolphinSave(sender, files)),
   "export-gci-save": (sender) => exclusive("Export save", () => exportGciSave(sender)),
-} satisfies Partial<Handlers>;
+} satisfies Answers<typeof savesChannels>;

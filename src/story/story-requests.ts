@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { trainerModel } from "../heroes/customize/reader.ts";
-import type { Handlers, Sender } from "../main/bridge.ts";
+import type { Answers, Sender } from "../main/bridge.ts";
 import { choosePaths, chooseSavePath } from "../main/dialogs.ts";
 import { writeWhole } from "../main/files/atomic-file.ts";
 import { attempt } from "../main/files/files.ts";
@@ -14,6 +14,7 @@ import { get } from "../settings/games.ts";
 import { MAX_VERSIONS, tooManyVersions } from "./edit-rules.ts";
 import { gameTakes } from "./later/later.ts";
 import { storyTeamsDiffer } from "./runs/run-view.ts";
+import type { storyChannels } from "./story-channels.ts";
 import type { StoryData } from "./story-data.ts";
 import { discStory, storyDiscData } from "./story-disc.ts";
 import { type EditorState, saveVersions, shownVersions } from "./versions/editor-state.ts";
@@ -105,4 +106,4 @@ export const storyRequests = {
     const archive = typeof model === "number" ? discStory(rom).trainerModels[model] : null;
     return archive ? trainerModel(rom, config.game, archive.file) : null;
   },
-} satisfies Partial<Handlers>;
+} satisfies Partial<Answers<typeof storyChannels>>;

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { livedInWorld } from "../../world/index.ts";
 import { openLauncher } from "../../world/launcher.ts";
 import { barriers } from "../../world/page/page-checks.ts";
-import type { Teko } from "../main/bridge.ts";
+import type { Teko } from "../page/bridge.ts";
 
 declare const teko: Teko;
 

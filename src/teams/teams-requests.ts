@@ -1,5 +1,5 @@
 import { moveCategories } from "../generations/lookups.ts";
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
 import { log } from "../main/logs/log.ts";
 import { config, requireFeature } from "../main/preferences.ts";
 import { asError } from "../main/tasks/task-error.ts";
@@ -10,6 +10,7 @@ import { loadBattleData } from "./battle-data/battle-data.ts";
 import { fairyBattleData } from "./battle-data/fairy-data.ts";
 import { generationDex } from "./battle-data/generation-dex.ts";
 import { type BuilderData, type LaterOffer, laterOffers } from "./battle-data/shapes.ts";
+import type { teamsChannels } from "./teams-channels.ts";
 
 async function withDex(rom: string, offer: LaterOffer) {
   const dex = await generationDex(rom, offer.generation).catch((error) => {
@@ -35,4 +36,4 @@ export async function builderData(): Promise<BuilderData> {
   };
 }
 
-export const teamsRequests = { "battle-data": builderData } satisfies Partial<Handlers>;
+export const teamsRequests = { "battle-data": builderData } satisfies Answers<typeof teamsChannels>;

@@ -1,10 +1,11 @@
-import type { Handlers } from "../main/bridge.ts";
+import type { Answers } from "../main/bridge.ts";
 import { activeGame } from "../main/preferences.ts";
 import { recordOf, textOf } from "../rules/values.ts";
 import { type PokemonPlace, placeFrom } from "../saves/pokemon/identity.ts";
 import { tradeAccess } from "./trade-access.ts";
 import { syncLocalTrades, syncTrades } from "./trade-timer.ts";
 import { desk, trades } from "./trades.ts";
+import type { tradesChannels } from "./trades-channels.ts";
 
 type Actions = Readonly<Record<string, (value: unknown) => unknown>>;
 
@@ -62,4 +63,4 @@ export const tradeRequests = {
     await act(LOCAL, action, value);
     return desk().local.view(activeGame().id);
   },
-} satisfies Partial<Handlers>;
+} satisfies Answers<typeof tradesChannels>;

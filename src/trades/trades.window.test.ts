@@ -5,14 +5,14 @@ import { expect, onTestFinished, test } from "vitest";
 import { livedInWorld } from "../../world/index.ts";
 import { openLauncher } from "../../world/launcher.ts";
 import { RIVAL_TRADE_CODE } from "../../world/servers/rooms/trades.ts";
-import type { Teko } from "../main/bridge.ts";
+import type { Teko } from "../page/bridge.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
 import { readCard } from "../saves/model/card.ts";
 import { everyPokemon } from "../saves/model/save-model.ts";
 import { type GameId, ids } from "../settings/games.ts";
 import { otherGame } from "./local/entry.ts";
 
-const box = (box: number, slot: number) => ({ area: "box", box, slot });
+const box = (box: number, slot: number) => ({ area: "box" as const, box, slot });
 const [KADABRA, MACHOKE, HAUNTER] = [box(1, 0), box(1, 1), box(1, 2)];
 
 type Call =

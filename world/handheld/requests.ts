@@ -1,7 +1,8 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import type { Channel, Handlers, ResultOf, Sender } from "../../src/main/bridge.ts";
+import type { Channel, Handlers, ResultOf } from "../../src/app/bridge.ts";
+import type { Sender } from "../../src/main/bridge.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { readPreferences, useConfig } from "../../src/main/preferences.ts";
 import { slots } from "../../src/main/tasks/task-slots.ts";

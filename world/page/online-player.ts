@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect } from "vitest";
-import type { Teko } from "../../src/main/bridge.ts";
+import type { Teko } from "../../src/page/bridge.ts";
 import { defaultSet } from "../../src/rules/team-sets.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { livedInWorld } from "../index.ts";

@@ -1,4 +1,4 @@
-import { makeTeko } from "../../src/main/teko.ts";
+import { makeTeko } from "../../src/app/teko.ts";
 
 /** The page's bridge for a page that a test opens by itself: requests go to the test. */
 

@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { _electron, type ElectronApplication, type Page } from "playwright-core";
-import type { Channel, EventName, PayloadOf } from "../../src/main/bridge.ts";
+import type { Channel } from "../../src/app/bridge.ts";
+import type { Events } from "../../src/main/events.ts";
 import type { StateRecord } from "../../src/main/state-record.ts";
 import { PAGE } from "../../src/main/window/page-origin.ts";
 import { buildPage } from "../../tools/build.ts";
@@ -21,7 +22,7 @@ export type PageWindow = {
   requests: { channel: Channel; args: unknown[] }[];
   /** What the page logged as an error or threw. */
   faults: string[];
-  push<E extends EventName>(event: E, payload: PayloadOf<E>): Promise<void>;
+  push<E extends keyof Events>(event: E, payload: Events[E]): Promise<void>;
   /** Hands the window to the next test, which opens it twice as fast as a new one. */
   release(): void;
 };

@@ -1,6 +1,7 @@
-import type { Handlers } from "../../main/bridge.ts";
+import type { Answers } from "../../main/bridge.ts";
 import { copyText, showFile } from "../../main/desktop.ts";
 import type { StateRecord } from "../../main/state-record.ts";
+import type { buildChannels } from "../build-channels.ts";
 import { shownPathProblem } from "../build-folder.ts";
 import { checkTools, toolsStatus } from "./prepare-tools.ts";
 
@@ -29,4 +30,4 @@ export const toolRequests = ({ state }: { state: () => StateRecord | Promise<Sta
       const problem = shownPathProblem();
       if (problem) showFile(problem.folder);
     },
-  }) satisfies Partial<Handlers>;
+  }) satisfies Partial<Answers<typeof buildChannels>>;

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { Handlers, Sender } from "../../main/bridge.ts";
+import type { Answers, Sender } from "../../main/bridge.ts";
 import { copiedText, copyText } from "../../main/desktop.ts";
 import { choosePaths, chooseSavePath } from "../../main/dialogs.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
@@ -11,6 +11,7 @@ import { isRecord, oneOf, recordOf, textOf } from "../../rules/values.ts";
 import { saveHero } from "../../saves/stamps/hero-stamp.ts";
 import { heroesFor, setImported } from "../catalogue/catalogue.ts";
 import { heroFolders } from "../colours/texture-folders.ts";
+import type { heroesChannels } from "../heroes-channels.ts";
 import type { CharacterEntry } from "../import/character.ts";
 import { characterStore } from "../import/store.ts";
 import { readLooks, saveLooks } from "../looks/looks-file.ts";
@@ -96,4 +97,4 @@ export const customizeRequests = {
   "hero-preset-paste": async () => sharedText(await copiedText()),
   "hero-preset-save": savePreset,
   "hero-preset-open": openPreset,
-} satisfies Partial<Handlers>;
+} satisfies Partial<Answers<typeof heroesChannels>>;

@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import { copy } from "../../formats/bytes.ts";
 import { withDisc } from "../../formats/disc/disc.ts";
 import { discModelFiles, madeModelName } from "../../formats/models/model-file.ts";
-import type { Handlers, Sender } from "../../main/bridge.ts";
+import type { Answers, Sender } from "../../main/bridge.ts";
 import { choosePaths } from "../../main/dialogs.ts";
 import { firstBytes } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
@@ -14,6 +14,7 @@ import { saveModel } from "../../pokedex/save-model.ts";
 import { oneOf, textOf } from "../../rules/values.ts";
 import { discHeroIn, drawnModel } from "../catalogue/catalogue.ts";
 import { heroStopWorker } from "../customize/reader.ts";
+import type { heroesChannels } from "../heroes-channels.ts";
 import type { CharacterEntry } from "./character.ts";
 import { checkHead, GLB_HEAD } from "./gltf/glb.ts";
 import { characters, importer } from "./importer.ts";
@@ -74,4 +75,4 @@ export const characterRequests = {
     log(`Customize: ${entry.label} stands, walks and runs with ${JSON.stringify(entry.roles)}`);
     return entry;
   },
-} satisfies Partial<Handlers>;
+} satisfies Partial<Answers<typeof heroesChannels>>;

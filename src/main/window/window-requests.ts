@@ -1,4 +1,5 @@
-import type { Handlers } from "../bridge.ts";
+import type { Answers } from "../bridge.ts";
+import type { mainChannels } from "../main-channels.ts";
 import { windowState } from "./window.ts";
 
 /** The page's window buttons. Each acts on the window whose page asked. */
@@ -19,4 +20,4 @@ export const windowRequests = {
     return windowState(window);
   },
   "window-close": ({ window }) => window?.close(),
-} satisfies Partial<Handlers>;
+} satisfies Partial<Answers<typeof mainChannels>>;

@@ -1,8 +1,7 @@
 import { join } from "node:path";
 import { BrowserWindow, screen, session, type WebContents } from "electron";
 import { modeOf, type WindowMode } from "../../settings/window-mode.ts";
-import type { Channel, EventName } from "../bridge.ts";
-import { broadcast } from "../events.ts";
+import { broadcast, type Events } from "../events.ts";
 import { log } from "../logs/log.ts";
 import { config, trySaveConfig } from "../preferences.ts";
 import type { WindowState } from "../state-record.ts";
@@ -21,7 +20,7 @@ const sideRights = new WeakMap<WebContents, SideWindow["mayAsk"]>();
 /** The main window, or null before it is made and after it is gone. */
 export const mainWindow = (): BrowserWindow | null => (main && !main.isDestroyed() ? main : null);
 
-export function sendToPage(event: EventName, payload: unknown): void {
+export function sendToPage(event: keyof Events, payload: unknown): void {
   mainWindow()?.webContents.send(event, payload);
 }
 
@@ -84,7 +83,7 @@ export function createWindow(): void {
   loadPage(window, PAGE);
 }
 
-type SideWindow = { name: string; title: string; size: WindowSize; mayAsk(channel: Channel): boolean };
+type SideWindow = { name: string; title: string; size: WindowSize; mayAsk(channel: string): boolean };
 
 /** A part of the page in a window of its own, with the system's frame. It closes with the main window. */
 export function openSideWindow({ name, title, size, mayAsk }: SideWindow): BrowserWindow {
@@ -96,7 +95,7 @@ export function openSideWindow({ name, title, size, mayAsk }: SideWindow): Brows
 }
 
 /** The main window may ask anything, a side window what it was opened for, and no more. */
-export const mayAsk = (page: WebContents, channel: Channel): boolean =>
+export const mayAsk = (page: WebContents, channel: string): boolean =>
   sideRights.get(page)?.(channel) ?? true;
 
 /** The next start opens the window as it was left; a minimised one keeps the mode it had. */

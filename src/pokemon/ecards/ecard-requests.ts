@@ -1,6 +1,6 @@
 import { existsSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { Handlers } from "../../main/bridge.ts";
+import type { Answers } from "../../main/bridge.ts";
 import { choosePaths } from "../../main/dialogs.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, readText } from "../../main/files/files.ts";
@@ -11,6 +11,7 @@ import { ecardNextFile } from "../../play/game-environment.ts";
 import { running } from "../../port/running/running.ts";
 import { cardDirectory } from "../../saves/cards.ts";
 import { newestCopy } from "../../saves/model/card.ts";
+import type { pokemonChannels } from "../pokemon-channels.ts";
 import { type EcardListing, importCards, isDumpName, list } from "./card-folder.ts";
 
 export type EcardState = {
@@ -92,4 +93,4 @@ export const ecardRequests = {
     log(`e-Reader cards: ${folder} (${state.cards.length} cards)`);
     return state;
   },
-} satisfies Partial<Handlers>;
+} satisfies Partial<Answers<typeof pokemonChannels>>;

@@ -1,4 +1,4 @@
-import type { Handlers } from "../../main/bridge.ts";
+import type { Answers } from "../../main/bridge.ts";
 import { broadcast } from "../../main/events.ts";
 import { activeGame } from "../../main/preferences.ts";
 import { recordOf } from "../../rules/values.ts";
@@ -7,6 +7,7 @@ import { identityFrom, type PokemonIdentity, placeFrom } from "../../saves/pokem
 import { GAMES, type GameId, isGameId } from "../../settings/games.ts";
 import { saveDirectoryOf } from "../../trades/trade-access.ts";
 import { isInTrade, tellArrivals, tradeInProgress } from "../../trades/trades.ts";
+import type { pokemonChannels } from "../pokemon-channels.ts";
 import { type Catalogue, editorCatalogue, tablesOf } from "./catalogue.ts";
 
 export type EditOpened = OpenedPokemon & { catalog: Catalogue; game: GameId };
@@ -45,4 +46,4 @@ export const editorRequests = {
     broadcast("pokemon-changed", game);
     return saved;
   },
-} satisfies Partial<Handlers>;
+} satisfies Partial<Answers<typeof pokemonChannels>>;

@@ -1,6 +1,6 @@
 import { dirname } from "node:path";
 import { refuseWhileBusy } from "../../build/choose-files.ts";
-import type { Handlers } from "../../main/bridge.ts";
+import type { Answers } from "../../main/bridge.ts";
 import { openFolder } from "../../main/desktop.ts";
 import { choosePaths } from "../../main/dialogs.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
@@ -8,6 +8,7 @@ import type { StateRecord } from "../../main/state-record.ts";
 import { textOf } from "../../rules/values.ts";
 import { normalize, type Socket, socketOf } from "../../settings/gba.ts";
 import { readGen3 } from "../handheld/gen3-save.ts";
+import type { pokemonChannels } from "../pokemon-channels.ts";
 import { readBios, readGamePak } from "./dumps.ts";
 import { suggestions } from "./found-saves.ts";
 import { gbaBackupFolder } from "./link.ts";
@@ -79,4 +80,4 @@ export const gbaRequests = ({ state }: { state(): StateRecord }) =>
     },
     "gba-suggestions": () => suggestions(config.rom ? [dirname(config.rom)] : []),
     "open-gba-backups": () => openFolder(gbaBackupFolder()),
-  }) satisfies Partial<Handlers>;
+  }) satisfies Partial<Answers<typeof pokemonChannels>>;

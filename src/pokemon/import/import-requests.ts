@@ -1,4 +1,5 @@
-import type { Handlers } from "../../main/bridge.ts";
+import type { Answers } from "../../main/bridge.ts";
+import type { pokemonChannels } from "../pokemon-channels.ts";
 
 export const importRequests = {
   async "save-import"(sender, action, value) {
@@ -10,4 +11,4 @@ export const importRequests = {
     if (action === "import") return importPokemon(value);
     throw new Error("No such import action.");
   },
-} satisfies Partial<Handlers>;
+} satisfies Partial<Answers<typeof pokemonChannels>>;

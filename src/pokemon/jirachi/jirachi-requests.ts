@@ -1,5 +1,6 @@
-import type { Handlers } from "../../main/bridge.ts";
+import type { Answers } from "../../main/bridge.ts";
 import type { StateRecord } from "../../main/state-record.ts";
+import type { pokemonChannels } from "../pokemon-channels.ts";
 
 /** It stands on the import's judging, which no start should wait for. */
 const receiving = () => import("./receive.ts");
@@ -13,4 +14,4 @@ export const jirachiRequests = ({ state }: { state(): StateRecord }) =>
     "receive-jirachi-colosseum": async (sender) => ({
       message: await (await receiving()).receiveInColosseum(sender),
     }),
-  }) satisfies Partial<Handlers>;
+  }) satisfies Partial<Answers<typeof pokemonChannels>>;

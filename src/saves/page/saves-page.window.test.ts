@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 import { barriers } from "../../../world/page/page-checks.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
-import type { Channel } from "../../main/bridge.ts";
+import type { Channel } from "../../app/bridge.ts";
 import type { SaveBackup, SaveSlot, StateRecord, TaskRecord } from "../../main/state-record.ts";
 
 let windows: Awaited<ReturnType<typeof pageWindows>>;

@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { speciesFromColosseum } from "../../generations/numbering.ts";
-import type { Handlers } from "../../main/bridge.ts";
+import type { Answers } from "../../main/bridge.ts";
 import { openPath } from "../../main/desktop.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, readText } from "../../main/files/files.ts";
@@ -21,6 +21,7 @@ import { currentSaveDirectory } from "../../saves/cards.ts";
 import { saveRun } from "../../saves/stamps/run-stamp.ts";
 import type { GameId } from "../../settings/games.ts";
 import { newSeed } from "../../settings/randomizer.ts";
+import type { storyChannels } from "../story-channels.ts";
 import { applyRunToSave } from "./apply-run.ts";
 import { randomizerReady, runOfSettings } from "./randomizer-state.ts";
 import { runSummary, spoilerMatches, spoilerText } from "./spoilers.ts";
@@ -102,4 +103,4 @@ export const randomizerRequests = ({ state }: { state(): StateRecord }) =>
       const randomizerApplied = await applyToSave();
       return { ...state(), randomizerApplied };
     },
-  }) satisfies Partial<Handlers>;
+  }) satisfies Partial<Answers<typeof storyChannels>>;

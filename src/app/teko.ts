@@ -1,19 +1,11 @@
-import {
-  type Channel,
-  EVENTS,
-  type EventName,
-  methodOf,
-  type PayloadOf,
-  REQUESTS,
-  type ResultOf,
-  subscriptionOf,
-  type Teko,
-} from "./bridge.ts";
+import type { Events } from "../main/events.ts";
+import type { Teko } from "../page/bridge.ts";
+import { type Channel, EVENTS, methodOf, REQUESTS, type ResultOf, subscriptionOf } from "./bridge.ts";
 
 /** What the bridge needs of the shell's preload script. */
 type Wire = {
   invoke(channel: Channel, ...args: unknown[]): Promise<unknown>;
-  subscribe(event: EventName, callback: (payload: unknown) => void): void;
+  subscribe(event: keyof Events, callback: (payload: unknown) => void): void;
   /** The path of a file dropped on the page; empty, or a failure, when it has none. */
   pathOf(file: File): string;
   zoomFactor(): number;
@@ -25,7 +17,7 @@ export function makeTeko(wire: Wire): Teko {
   for (const channel of Object.keys(REQUESTS) as Channel[]) {
     bridge[methodOf(channel)] = (...args: unknown[]) => wire.invoke(channel, ...args);
   }
-  for (const event of Object.keys(EVENTS) as EventName[]) {
+  for (const event of Object.keys(EVENTS) as (keyof Events)[]) {
     bridge[subscriptionOf(event)] = (callback: (payload: unknown) => void) => wire.subscribe(event, callback);
   }
 
@@ -41,7 +33,7 @@ export function makeTeko(wire: Wire): Teko {
     jukeboxRender: (id, lane = "now", most = 0) =>
       wire.invoke("jukebox-render", id, lane, most) as Promise<ResultOf<"jukebox-render">>,
     replaysImport: (paths) =>
-      wire.invoke("replays-import", paths || null) as ReturnType<Teko["replaysImport"]>,
+      wire.invoke("replays-import", paths || null) as Promise<ResultOf<"replays-import">>,
     replaysShow: async (file) => void (await wire.invoke("replays-show", file || null)),
     async importDolphinSave(files) {
       const paths = files ? [files].flat().map(droppedPath) : null;
@@ -50,7 +42,7 @@ export function makeTeko(wire: Wire): Teko {
     },
     onJukeboxWindow: (callback) =>
       wire.subscribe("jukebox-window", (payload) => {
-        const { open, handoff } = payload as PayloadOf<"jukebox-window">;
+        const { open, handoff } = payload as Events["jukebox-window"];
         callback(open, handoff);
       }),
     droppedPath,

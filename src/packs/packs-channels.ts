@@ -1,0 +1,12 @@
+import { request } from "../main/bridge.ts";
+import type { StateRecord } from "../main/state-record.ts";
+
+export const packsChannels = {
+  "make-pbr-models": request<[], StateRecord>(),
+  "make-usum-models": request<[], StateRecord>(),
+  "install-model-textures": request<[], StateRecord>(),
+  "choose-pbr-disc": request<[], StateRecord>(),
+  "choose-usum-rom": request<[], StateRecord>(),
+  "pokedex-make-pack": request<[national: number], { key: string; name: string; folder: string }>(),
+  "open-pokemon-packs": request<[], string>(),
+};

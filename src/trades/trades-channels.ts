@@ -1,0 +1,27 @@
+import { event, request } from "../main/bridge.ts";
+import type { PokemonPlace } from "../saves/pokemon/identity.ts";
+import type { GameId } from "../settings/games.ts";
+import type { LocalTradeAction, LocalTradesView } from "./local/view.ts";
+import type { OnlineTradeAction, OnlineTradesView } from "./online/view.ts";
+import type { ShadowtradeView } from "./shadowtrade/view.ts";
+
+export const tradesChannels = {
+  "shadowtrade-offer": request<[place: PokemonPlace], ShadowtradeView>(),
+  "shadowtrade-sync": request<[], ShadowtradeView>(),
+  "shadowtrade-cancel": request<[id: string], ShadowtradeView>(),
+  "online-trade": request<
+    [action: OnlineTradeAction, value?: string | PokemonPlace | null],
+    OnlineTradesView
+  >(),
+  "local-trade": request<
+    [action: LocalTradeAction, value?: { game: GameId; place?: PokemonPlace | null }],
+    LocalTradesView
+  >(),
+};
+
+export const tradesEvents = {
+  shadowtrade: event<ShadowtradeView>(),
+  "shadowtrade-waiting": event<GameId>(),
+  "online-trades": event<OnlineTradesView>(),
+  "local-trades": event<LocalTradesView>(),
+};

@@ -14,7 +14,6 @@ import { pinnedRelease } from "../main/releases.ts";
 import { summary as crashSummary, directory } from "../main/reports/crash-reports.ts";
 import { openglOffer } from "../main/reports/opengl-offer.ts";
 import { reportOffer } from "../main/reports/report-offer.ts";
-import type { GameVersions, StateRecord } from "../main/state-record.ts";
 import { activityState } from "../main/tasks/task-slots.ts";
 import { onlineState } from "../online/online-state.ts";
 import { dollIconsReady } from "../packs/models/made-looks.ts";
@@ -47,7 +46,7 @@ function discProblem(disc: string, game: GameId): string {
   }
 }
 
-function gameState(): StateRecord["currentGame"] {
+function gameState() {
   const game = activeGame();
   const release = pinnedRelease(game.id);
   return {
@@ -60,7 +59,7 @@ function gameState(): StateRecord["currentGame"] {
   };
 }
 
-function discState(): Pick<StateRecord, "romReady" | "romError" | "teamDiscReady"> {
+function discState() {
   const { rom, game } = config;
   const romError = discProblem(rom, game);
   const romReady = rom !== "" && romError === "";
@@ -91,7 +90,7 @@ function checkoutState(repoReady: boolean) {
   };
 }
 
-function versionsState(repoReady: boolean, isBuilt: boolean): GameVersions {
+function versionsState(repoReady: boolean, isBuilt: boolean) {
   const built = isBuilt ? installed(config.repo) : null;
   return {
     launcherVersion: launcherVersion(),
@@ -105,7 +104,7 @@ function versionsState(repoReady: boolean, isBuilt: boolean): GameVersions {
 }
 
 /** The one record the page draws itself from, built afresh whenever it is asked for. */
-export function state(): StateRecord {
+export function state() {
   const checkout = checkoutState(isPort(config.repo, config.game));
   // The page is shown no login that a repository's address holds.
   const shown = withoutLogins(config);
@@ -142,4 +141,8 @@ export function state(): StateRecord {
     appUpdate: appUpdate(),
     otherGame: otherGameState(),
   };
+}
+
+declare module "../main/state-record.ts" {
+  interface StateRecord extends ReturnType<typeof state> {}
 }

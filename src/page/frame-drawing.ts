@@ -1,4 +1,4 @@
-import type { GameVersions, StateRecord } from "../main/state-record.ts";
+import type { StateRecord } from "../main/state-record.ts";
 import type { Feature } from "../settings/games.ts";
 import { element, setText } from "./dom.ts";
 import { onDraw, onGameChange } from "./draw.ts";
@@ -50,7 +50,7 @@ function applyFeatureGate(record: StateRecord): void {
   if ("feature" in page && !gameHas(record, page.feature)) showPage("play");
 }
 
-function versionSummary(game: GameVersions, built: boolean): string {
+function versionSummary(game: StateRecord["game"], built: boolean): string {
   const version = built ? game.installedVersion || "version unavailable" : "not installed";
   return `Launcher v${game.launcherVersion} · Game ${version}`;
 }

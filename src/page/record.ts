@@ -1,4 +1,4 @@
-import type { GameSummary, StateRecord, TaskRecord } from "../main/state-record.ts";
+import type { StateRecord, TaskRecord } from "../main/state-record.ts";
 import type { Feature } from "../settings/games.ts";
 
 let last: StateRecord | null = null;
@@ -10,6 +10,7 @@ export function setCurrent(record: StateRecord): void {
   last = record;
 }
 
+type GameSummary = StateRecord["currentGame"];
 type ChosenGame = Pick<GameSummary, "id" | "name" | "shortName" | "discId"> & Partial<GameSummary>;
 
 const COLOSSEUM: ChosenGame = {

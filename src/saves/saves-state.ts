@@ -1,16 +1,10 @@
-import type { StateRecord } from "../main/state-record.ts";
 import { backupsOf } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
 import { currentSaveDirectory, playsSaveSlots } from "./cards.ts";
 import { saveSlots } from "./slots/slot-summary.ts";
 
-type SavesState = Pick<
-  StateRecord,
-  "saveDirectory" | "backupDirectory" | "saveSlots" | "saveSlotsSupported" | "backups"
->;
-
 /** What the page is told of the chosen game's saves. */
-export function savesState(): SavesState {
+export function savesState() {
   const saveDirectory = currentSaveDirectory();
   return {
     saveDirectory,

@@ -4,7 +4,6 @@ import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
 import { type LaunchOptions, launch } from "../../main/programs/child-runner.ts";
-import type { ToolsStatus } from "../../main/state-record.ts";
 import { asError, type TaskError } from "../../main/tasks/task-error.ts";
 import { pushActivity, slots } from "../../main/tasks/task-slots.ts";
 import { mainWindow } from "../../main/window/window.ts";
@@ -15,6 +14,7 @@ import { environment } from "./build-environment.ts";
 import { shieldBuildTools } from "./shield-tools.ts";
 import { privateReady, toolsFolderOf } from "./tool-files.ts";
 import { type PrepareOptions, prepare } from "./tool-sets.ts";
+import type { ToolsStatus } from "./tool-status.ts";
 import { check, status } from "./tool-status.ts";
 
 /** Makes the build tools ready for the task that needs them, and shows the player how far that is. */

@@ -7,7 +7,6 @@ import { writeWhole } from "../../main/files/atomic-file.ts";
 import { removeFolder } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
 import { system32 } from "../../main/programs/system32.ts";
-import type { ToolsStatus } from "../../main/state-record.ts";
 import { assetFor, type ToolAsset, toolsetFor } from "../../port/versions/tool-catalog.ts";
 import { checkArchive, type Keep } from "./archive.ts";
 import { environment } from "./build-environment.ts";
@@ -25,6 +24,7 @@ import {
   topFolder,
   WINDOWS_PROGRAM_FOLDERS,
 } from "./tool-files.ts";
+import type { ToolsStatus } from "./tool-status.ts";
 import { type CheckOptions, check, status } from "./tool-status.ts";
 import { hardLinksWork, type Progress, unpackScript } from "./unpack.ts";
 import { nativeUnpackArgs, unpackNative } from "./unpack-native.ts";

@@ -1,10 +1,17 @@
-import type { ToolsStatus } from "../../main/state-record.ts";
 import { environment } from "./build-environment.ts";
-import { isMissing, report } from "./mac-report.ts";
+import { isMissing, type MacReport, report } from "./mac-report.ts";
 import { inspect, lastInspection, renewInspection } from "./mac-tools.ts";
 import { privateReady } from "./tool-files.ts";
 
 /** Whether the game can be built now, and with whose tools. */
+export type ToolsStatus = {
+  ready: boolean;
+  /** `private`: the launcher's own tools; `own`: the player's; `missing`: none yet. */
+  mode: "private" | "own" | "missing";
+  privateInstalled?: boolean;
+  /** On a Mac: Apple's own tools are there. */
+  appleReady?: boolean;
+} & Partial<Omit<MacReport, "ready" | "mode">>;
 
 function macStatus(data: string): ToolsStatus {
   const found = report(lastInspection(), true);

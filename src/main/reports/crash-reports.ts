@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { attempt, namesIn } from "../files/files.ts";
 import { log } from "../logs/log.ts";
 import { portableRoot } from "../preferences.ts";
-import type { CrashReports } from "../state-record.ts";
 import type { TaskError } from "../tasks/task-error.ts";
 
 /** The reports the game writes when it crashes. They stay on this computer until the player shares one. */
@@ -53,7 +52,7 @@ export function read(file: string): string {
   return text.length > LONGEST ? `${text.slice(0, LONGEST)}\n[cut short]\n` : text;
 }
 
-export function summary(folder: string): CrashReports {
+export function summary(folder: string) {
   const reports = list(folder);
   return { folder, count: reports.length, newest: reports[0]?.time ?? null };
 }

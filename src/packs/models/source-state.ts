@@ -62,6 +62,3 @@ export function usumState() {
     megaEffect: megaEffectFile(usumModels()) !== null,
   };
 }
-
-export type PbrState = ReturnType<typeof pbrState>;
-export type UsumState = ReturnType<typeof usumState>;

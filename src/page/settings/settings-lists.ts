@@ -1,4 +1,4 @@
-import type { LanguageChoice } from "../../main/state-record.ts";
+import type { StateRecord } from "../../main/state-record.ts";
 
 /** The lists that depend on this computer, the chosen game or the launcher's releases. */
 
@@ -37,11 +37,13 @@ export function displayChoices(chosen: string): Choice[] {
 }
 
 export function languageChoices(
-  languages: readonly LanguageChoice[] | undefined,
+  languages: StateRecord["languages"] | undefined,
   chosen = "en",
   game = "the game",
 ): Choice[] {
-  const known: LanguageChoice[] = languages?.length ? [...languages] : [{ code: "en", name: "English" }];
+  const known: StateRecord["languages"] = languages?.length
+    ? [...languages]
+    : [{ code: "en", name: "English" }];
   if (!known.some(({ code }) => code === chosen)) known.push({ code: chosen, name: chosen, missing: true });
   return known.map(({ code, name, missing, local }) => {
     if (missing) return { value: code, label: `${name} (English in ${game})` };

@@ -23,9 +23,9 @@ export type CatalogPack = {
 type Choice = {
   code: string;
   name: string;
-  builtIn?: true;
+  builtIn?: boolean;
   installed?: boolean;
-  local?: true;
+  local?: boolean;
   missing?: true;
 };
 
@@ -78,7 +78,7 @@ export function choices(languages: string, catalog: readonly CatalogPack[], chos
     ...catalog.map((pack) => ({ code: pack.code, name: pack.name, installed: installed(languages, pack) })),
     ...localPacks(languages)
       .filter(({ code }) => !catalogPack(code, catalog))
-      .map(({ code, name }) => ({ code, name, installed: true, local: true as const })),
+      .map(({ code, name }) => ({ code, name, installed: true, local: true })),
   ];
   const code = normalizeLanguage(chosen);
   if (offered.some((choice) => choice.code === code)) return offered;

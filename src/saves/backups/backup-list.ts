@@ -2,9 +2,10 @@ import { readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { readRecord } from "../../main/files/files.ts";
 import { placeInside, root } from "../../main/portable.ts";
-import type { SaveBackup } from "../../main/state-record.ts";
 import { textOf } from "../../rules/values.ts";
 import { backupRoot, backupsMade } from "./backups.ts";
+
+export type SaveBackup = { id: string; reason: string; createdAt: string; count: number; source: string };
 
 /**
  * The backups there are. Players have thousands, and the page's every refresh lists them, so each manifest is

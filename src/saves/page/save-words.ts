@@ -1,6 +1,6 @@
 import type { Cancelled } from "../../main/bridge.ts";
-import type { SaveSlot } from "../../main/state-record.ts";
 import type { DolphinExport, DolphinImport } from "../dolphin/dolphin-tasks.ts";
+import type { SaveSlot } from "../slots/slot-summary.ts";
 
 /** How saves and their backups read on the Saves tab. */
 

@@ -1,6 +1,6 @@
 import "./saves.css";
 import { html, nothing, render } from "lit-html";
-import type { SaveBackup, SaveSlot, StateRecord } from "../../main/state-record.ts";
+import type { StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
 import { teko } from "../../page/bridge.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
@@ -10,6 +10,8 @@ import { currentPage, onPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
 import { setChoices } from "../../page/settings/settings-controls.ts";
 import type { Choice } from "../../page/settings/settings-lists.ts";
+import type { SaveBackup } from "../backups/backup-list.ts";
+import type { SaveSlot } from "../slots/slot-summary.ts";
 import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
 import { backupReason, localTime, slotDetail, slotName } from "./save-words.ts";
 

@@ -3,7 +3,9 @@ import { barriers } from "../../../world/page/page-checks.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
 import type { Channel } from "../../app/bridge.ts";
-import type { SaveBackup, SaveSlot, StateRecord, TaskRecord } from "../../main/state-record.ts";
+import type { StateRecord, TaskRecord } from "../../main/state-record.ts";
+import type { SaveBackup } from "../backups/backup-list.ts";
+import type { SaveSlot } from "../slots/slot-summary.ts";
 
 let windows: Awaited<ReturnType<typeof pageWindows>>;
 let open: PageWindow;

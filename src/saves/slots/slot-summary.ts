@@ -2,7 +2,6 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
-import type { SaveSlot } from "../../main/state-record.ts";
 import type { GameId } from "../../settings/games.ts";
 import { playsSaveSlots } from "../cards.ts";
 import { cardFileName } from "../files/card-files.ts";
@@ -12,6 +11,16 @@ import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
 
 /** What the page and the game's own list show of a save. */
 type SlotSummary = { trainer: string; randomized: boolean; party: { name: string; level: number }[] };
+
+export type SaveSlot = {
+  slot: number;
+  active: boolean;
+  hasSave: boolean;
+  savedAt: string | number | null;
+  trainer?: string;
+  randomized?: boolean;
+  party?: { name: string; level: number }[];
+};
 
 /** The last summary of each save's folder, with what the save then was. Null: it can't be read. */
 const known = new Map<string, SlotSave & { summary: SlotSummary | null }>();

@@ -2,7 +2,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { config, supports } from "../../main/preferences.ts";
-import type { StateRecord } from "../../main/state-record.ts";
 import { hasOwnPackPokemon } from "../../pokedex/list/settings-ways.ts";
 import { onlineFeatures, randomizerCapabilities } from "../../port/capabilities.ts";
 import { currentSaveDirectory } from "../../saves/cards.ts";
@@ -25,9 +24,7 @@ export function runOfSettings(repoReady: boolean): Run | null {
   return plannedRun(settings, repoReady ? randomizerCapabilities(repo, hasOwnPackPokemon()) : {});
 }
 
-export function randomizerState(
-  repoReady: boolean,
-): Pick<StateRecord, `randomizer${"Save" | "Ready" | "Apply"}`> {
+export function randomizerState(repoReady: boolean) {
   const { game } = config;
   const save = saveRun(currentSaveDirectory(), game);
   const [ready, planned] = [randomizerReady(repoReady), runOfSettings(repoReady)];

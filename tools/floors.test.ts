@@ -11,7 +11,8 @@ test.each([
   ['export { play } from "../play/play.ts";', 1],
   ['const later = await import("../story/store.ts");', 1],
   ['import { makeWorld } from "../../world/index.ts";', 1],
-  ['import type { Run } from "../play/run.ts";\nimport { log } from "../main/logs/log.ts";', 0],
+  ['import type { Run } from "../play/run.ts";\nimport { log } from "../main/logs/log.ts";', 1],
+  ['type Later = import("../play/run.ts").Run;', 1],
   ['import { gci } from "./gci.ts";', 0],
 ])("holds %j to the floors", (text, count) => {
   expect(breaches(file, text)).toHaveLength(count);

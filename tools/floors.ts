@@ -3,7 +3,7 @@ import { dirname, join, relative, sep } from "node:path";
 import { pathToFileURL } from "node:url";
 import { ROOT } from "./setup.mjs";
 
-/** The folders of `src`, from the ground up. A folder takes values only from those before it. */
+/** The folders of `src`, from the ground up. A folder takes values and types only from those before it. */
 export const FLOORS = [
   // Pure: bytes and records in, records out.
   "assets",
@@ -36,9 +36,9 @@ export const FLOORS = [
   "app",
 ];
 
-/** Static, dynamic and style imports; `import type` leaves nothing behind in the program. */
+/** Static, dynamic and style imports, of types too. */
 const IMPORT =
-  /^(?:import|export)\s+(?!type\b)(?:[^";]*?\sfrom\s+)?"(\.[^"]+)"|(?<!typeof )\bimport\("(\.[^"]+)"\)|^@import\s+"(\.[^"]+)"/gm;
+  /^(?:import|export)\s+(?:[^";]*?\sfrom\s+)?"(\.[^"]+)"|\bimport\("(\.[^"]+)"\)|^@import\s+"(\.[^"]+)"/gm;
 
 /** Only these floors speak to Electron itself; its double stands in for it in every other floor's tests. */
 const WITH_ELECTRON = ["main", "app"];

@@ -7,8 +7,10 @@ import { net } from "electron";
 export const fetchOutside = (url: string, init?: RequestInit): Promise<Response> =>
   net.fetch(url, { ...init, bypassCustomProtocolHandlers: true });
 
+export type Fetch = typeof fetchOutside;
+
 /** The same, given up after so many milliseconds: a server can accept a request and never answer it. */
 export const fetchWithin =
-  (limit: number): typeof fetchOutside =>
+  (limit: number): Fetch =>
   (url, init) =>
     fetchOutside(url, { ...init, signal: AbortSignal.timeout(limit) });

@@ -12,6 +12,7 @@ import {
 } from "../port/running/game-note.ts";
 import { GameLink, type Hello } from "../port/running/link.ts";
 import { running } from "../port/running/running.ts";
+import { storySave } from "../saves/access/live-game.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
 import { type GameId, ids } from "../settings/games.ts";
 import { followGameSettings, keepGameSettings } from "./game-settings.ts";
@@ -32,7 +33,7 @@ let endSettings = (): void => {};
 const EXIT_WAIT_MS = 5000;
 
 const adoptable = (): boolean =>
-  !running.adoptLink && !running.storyGame && !running.storyLive && running.storyStarting === 0;
+  !running.adoptLink && !running.storyGame && !storySave.live && running.storyStarting === 0;
 
 /** Listens for a game left running, when nothing plays. Never fails. */
 export async function openAdoptLink(): Promise<void> {

@@ -2,8 +2,7 @@ import { broadcast } from "../main/events.ts";
 import { log } from "../main/logs/log.ts";
 import { writeGameLink } from "../port/running/game-note.ts";
 import { GameLink, type Hello } from "../port/running/link.ts";
-import { running } from "../port/running/running.ts";
-import { LiveGame } from "../saves/access/live-game.ts";
+import { LiveGame, storySave } from "../saves/access/live-game.ts";
 import type { GameId } from "../settings/games.ts";
 import { additions } from "./play-additions.ts";
 
@@ -30,13 +29,13 @@ export function wireStoryLive(link: GameLink, game: GameId): void {
     tell();
     if (!change.closed) settleTrades(live, change);
   });
-  running.storyLive = live;
+  storySave.live = live;
   additions.hostLive(link, game);
 }
 
 /** Opens the link for the next run of a story; fails when it can't listen. */
 export async function openStoryLink(game: GameId): Promise<GameLink> {
-  if (running.storyLive) closeStoryLink(running.storyLive.link);
+  if (storySave.live) closeStoryLink(storySave.live.link);
   const link = new GameLink({ log });
   await link.listen();
   writeGameLink(link);
@@ -46,7 +45,7 @@ export async function openStoryLink(game: GameId): Promise<GameLink> {
 }
 
 export function unwireStoryLive(link: GameLink): void {
-  if (running.storyLive?.link === link) running.storyLive = null;
+  if (storySave.live?.link === link) storySave.live = null;
 }
 
 export function closeStoryLink(link: GameLink | null): void {

@@ -8,7 +8,7 @@ import { heldGame, heldMessage, shortGameName } from "../port/running/game-note.
 import { running } from "../port/running/running.ts";
 import { cardAccess } from "../saves/access/card-access.ts";
 import { liveAccess } from "../saves/access/live-access.ts";
-import type { LiveGame } from "../saves/access/live-game.ts";
+import { type LiveGame, storySave } from "../saves/access/live-game.ts";
 import type { SaveAccess } from "../saves/access/save-access.ts";
 import { type BackupReason, backupRoot, backupSaves } from "../saves/backups/backups.ts";
 import { cardDirectory, currentSaveDirectory } from "../saves/cards.ts";
@@ -39,7 +39,7 @@ const cardSave = (game: GameId): SaveModel | null => attempt(() => readCard(save
 
 /** The running story's save, else the card's. */
 export const saveNow = (game: GameId): SaveModel | null =>
-  (runs(game) && running.storyLive?.current()?.model) || cardSave(game);
+  (runs(game) && storySave.live?.current()?.model) || cardSave(game);
 
 const readiness = new Map<string, { time: number; ready: boolean }>();
 
@@ -71,8 +71,7 @@ function onCard(game: GameId): SaveAccess {
 }
 
 /** The running story, while it is linked and has its save loaded. */
-const loadedStory = (): LiveGame | null =>
-  running.storyLive?.current()?.head.loaded ? running.storyLive : null;
+const loadedStory = (): LiveGame | null => (storySave.live?.current()?.head.loaded ? storySave.live : null);
 
 function throughGame(game: GameId, capability: string): SaveAccess | null {
   const live = loadedStory();

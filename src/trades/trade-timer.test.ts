@@ -6,6 +6,7 @@ import { eventually } from "../../world/test-time.ts";
 import { inBox, withRoomServer } from "../../world/trading/trade-tests.ts";
 import { running } from "../port/running/running.ts";
 import { CANCEL_WAIT_MS, COMMAND_TIMEOUT_MS } from "../saves/access/live-access.ts";
+import { storySave } from "../saves/access/live-game.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import {
   localTradeAccess,
@@ -33,9 +34,11 @@ afterEach(() => void vi.useRealTimers());
 
 async function playing(env = {}) {
   const story = await runningStory(place, "colosseum", env);
-  Object.assign(running, { storyGame: "colosseum", storyLive: story.live });
+  running.storyGame = "colosseum";
+  storySave.live = story.live;
   onTestFinished(async () => {
-    Object.assign(running, { storyGame: null, storyLive: null });
+    running.storyGame = null;
+    storySave.live = null;
     await story.stop();
   });
   return story;

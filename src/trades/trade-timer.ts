@@ -3,7 +3,7 @@ import { log } from "../main/logs/log.ts";
 import { asError, refused } from "../main/tasks/task-error.ts";
 import type { Run } from "../play/run.ts";
 import { running } from "../port/running/running.ts";
-import type { LiveChange, LiveGame } from "../saves/access/live-game.ts";
+import { type LiveChange, type LiveGame, storySave } from "../saves/access/live-game.ts";
 import type { GameId } from "../settings/games.ts";
 import type { TradeKind } from "./trade-desk.ts";
 import { deliverArrivals, desk, trades } from "./trades.ts";
@@ -64,8 +64,8 @@ export function syncWaitingTrades(): void {
 }
 
 export function tick(slow: boolean): void {
-  const { storyGame, storyLive } = running;
-  if (slow || (storyGame && storyLive && waits("shadowtrade", storyGame))) syncIfDue("shadowtrade");
+  const { storyGame } = running;
+  if (slow || (storyGame && storySave.live && waits("shadowtrade", storyGame))) syncIfDue("shadowtrade");
   if (slow) syncIfDue("online-trades");
   syncIfDue("local-trades");
   deliverArrivals();

@@ -9,6 +9,7 @@ import { openRoomSocket } from "../main/room-server/socket.ts";
 import { asError } from "../main/tasks/task-error.ts";
 import { heldMessage } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
+import { storySave } from "../saves/access/live-game.ts";
 import { slotInUse } from "../saves/cards.ts";
 import { newestCopy } from "../saves/model/card.ts";
 import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
@@ -111,7 +112,7 @@ export function tellArrivals(game: GameId, before: PokemonIdentity, after: Pokem
 /** Has the running game show the arrivals that wait for it, when it is at a moment for that. */
 export function deliverArrivals(): void {
   const game = running.storyGame;
-  if (!game || Date.now() < arrivalRetryAt || !running.storyLive?.current()?.head.safe) return;
+  if (!game || Date.now() < arrivalRetryAt || !storySave.live?.current()?.head.safe) return;
   const { arrivals } = desk();
   const waitAMinute = (): void => {
     arrivalRetryAt = Date.now() + ARRIVAL_RETRY_MS;

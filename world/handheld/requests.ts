@@ -7,6 +7,7 @@ import { useFolders } from "../../src/main/folders.ts";
 import { readPreferences, useConfig } from "../../src/main/preferences.ts";
 import { slots } from "../../src/main/tasks/task-slots.ts";
 import { running } from "../../src/port/running/running.ts";
+import { storySave } from "../../src/saves/access/live-game.ts";
 import { cardDirectory } from "../../src/saves/cards.ts";
 import { readCard } from "../../src/saves/model/card.ts";
 import type { GameId } from "../../src/settings/games.ts";
@@ -20,7 +21,8 @@ export function playerAt(handlers: Partial<Handlers>, preferences: Record<string
   useFolders({ data: place.home, resources: place.home, downloads: place.home });
   useConfig(readPreferences(preferences));
   onTestFinished(() => {
-    Object.assign(running, { storyGame: null, storyLive: null });
+    running.storyGame = null;
+    storySave.live = null;
     slots.operation = null;
     vi.restoreAllMocks();
     vi.unstubAllEnvs();

@@ -1,3 +1,5 @@
+import type { Fetch } from "../../main/outside.ts";
+
 /** The count of players online that the room server keeps. */
 
 /** The server counts a launcher as online for two intervals after its last heartbeat. */
@@ -36,9 +38,6 @@ export function onlineCount(body: unknown): OnlineCount | null {
   const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0;
   return isCount(online) ? { online, playing: isCount(playing) ? playing : 0 } : null;
 }
-
-/** What is used of the platform's HTTP client, which follows the system's proxy. */
-export type Fetch = (url: string, init?: RequestInit) => Promise<Response>;
 
 type ReporterOptions = {
   /** The room server's base address. */

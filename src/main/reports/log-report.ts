@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
-import type { Fetch } from "../../integrations/usage/telemetry.ts";
+import type { Fetch } from "../outside.ts";
 import { endpoint as roomServer } from "../room-server/address.ts";
 import { gzip, type LongText, partOf, readBounded as readLong, sizeOf } from "./long-text.ts";
 

@@ -11,6 +11,7 @@ import { heldMessage, shortGameName } from "../../port/running/game-note.ts";
 import { running } from "../../port/running/running.ts";
 import { listOf } from "../../rules/values.ts";
 import { cardAccess } from "../../saves/access/card-access.ts";
+import { storySave } from "../../saves/access/live-game.ts";
 import { type CommandResult, done, type SaveAccess } from "../../saves/access/save-access.ts";
 import { backupRoot, backupSaves } from "../../saves/backups/backups.ts";
 import { everyPokemon } from "../../saves/model/save-model.ts";
@@ -136,7 +137,7 @@ export function importClose(): Promise<ImportWindowView> {
 
 /** Refuses a game that runs and can't be reached. */
 export function requireReachable(game: GameId): void {
-  if (running.storyGame === game && !running.storyLive?.current()?.head.loaded) {
+  if (running.storyGame === game && !storySave.live?.current()?.head.loaded) {
     throw new Error(`${shortGameName(game)} is running: continue your save in it first, or close it.`);
   }
   if (isHeld(game)) throw new Error(heldMessage(game));

@@ -6,6 +6,7 @@ import { installedGames } from "../../../world/port/installed-game.ts";
 import { putSave } from "../../../world/saves/cards.ts";
 import { firstCard, runningStory } from "../../../world/saves/running.ts";
 import { running } from "../../port/running/running.ts";
+import { storySave } from "../../saves/access/live-game.ts";
 import { cardFileName } from "../../saves/files/card-files.ts";
 import { FIRST_PLACE } from "../../saves/pokemon/identity.ts";
 import { desk } from "../../trades/trades.ts";
@@ -39,7 +40,10 @@ test("without a save, and with a damaged one, the page has no model and can do n
 
 test("an older game says why it can't trade while it runs, and its save isn't changed", async () => {
   save();
-  onTestFinished(() => void Object.assign(running, { storyGame: null, storyLive: null }));
+  onTestFinished(() => {
+    running.storyGame = null;
+    storySave.live = null;
+  });
   running.storyGame = "colosseum";
   const { model, ...view } = pokemonPage();
   expect(view).toMatchObject({ source: "card", canTrade: false, canEdit: false, gameRunning: true });
@@ -50,7 +54,7 @@ test("an older game says why it can't trade while it runs, and its save isn't ch
 
   const story = await runningStory(place, "colosseum");
   onTestFinished(story.stop);
-  running.storyLive = story.live;
+  storySave.live = story.live;
   expect(pokemonPage()).toMatchObject({ source: "live", canTrade: true, notice: null });
   place.tell("entries 1");
   await expect

@@ -4,6 +4,7 @@ import { asError } from "../../main/tasks/task-error.ts";
 import { binaryReady } from "../../port/checkout.ts";
 import { heldMessage } from "../../port/running/game-note.ts";
 import { running } from "../../port/running/running.ts";
+import { storySave } from "../../saves/access/live-game.ts";
 import { type LiveHead, poolFor } from "../../saves/access/save-access.ts";
 import { readCard } from "../../saves/model/card.ts";
 import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
@@ -73,7 +74,7 @@ function forPage(model: SaveModel): PageSave {
 
 export function pokemonPage(): PokemonPageView {
   const game = activeGame().id;
-  const picture = running.storyGame === game ? running.storyLive?.current() : null;
+  const picture = running.storyGame === game ? storySave.live?.current() : null;
   const live = picture?.head ?? null;
   const { model, notice, canTrade } = picture?.model
     ? fromGame(picture.model, picture.head)

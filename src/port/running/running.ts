@@ -1,4 +1,3 @@
-import type { LiveGame } from "../../saves/access/live-game.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { GameLink } from "./link.ts";
 
@@ -8,12 +7,10 @@ export const running: {
   storyGame: GameId | null;
   /** How many plays of a story are under way, their preparation included. */
   storyStarting: number;
-  /** Its save, kept up from what it sends over its link. */
-  storyLive: LiveGame | null;
   /** Listens for a game left running by an earlier launcher. */
   adoptLink: GameLink | null;
   /** Whether the story that runs is such a game. */
   adopted: boolean;
-} = { storyGame: null, storyStarting: 0, storyLive: null, adoptLink: null, adopted: false };
+} = { storyGame: null, storyStarting: 0, adoptLink: null, adopted: false };
 
 export const storyGame = (): GameId | null => running.storyGame;

@@ -126,3 +126,6 @@ export class LiveGame {
     this.wake();
   }
 }
+
+/** The running story's save, while it is linked. */
+export const storySave: { live: LiveGame | null } = { live: null };

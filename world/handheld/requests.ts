@@ -1,8 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import type { Channel, Handlers, ResultOf } from "../../src/app/bridge.ts";
-import type { Sender } from "../../src/main/bridge.ts";
+import type { Handlers } from "../../src/app/bridge.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { readPreferences, useConfig } from "../../src/main/preferences.ts";
 import { slots } from "../../src/main/tasks/task-slots.ts";
@@ -11,6 +10,7 @@ import { storySave } from "../../src/saves/access/live-game.ts";
 import { cardDirectory } from "../../src/saves/cards.ts";
 import { readCard } from "../../src/saves/model/card.ts";
 import type { GameId } from "../../src/settings/games.ts";
+import { askerOf } from "../asking.ts";
 import { dialog } from "../electron.ts";
 import { cardsHome, putSave } from "../saves/cards.ts";
 
@@ -51,7 +51,6 @@ export function playerAt(handlers: Partial<Handlers>, preferences: Record<string
     beginTask(): void {
       slots.operation = { label: "Build", detail: "", percent: null, startedAt: 0 };
     },
-    ask: async <C extends Channel>(channel: C, ...args: unknown[]) =>
-      (handlers[channel] as (sender: Sender, ...args: unknown[]) => ResultOf<C>)({ window: null }, ...args),
+    ask: askerOf(handlers),
   };
 }

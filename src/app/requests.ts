@@ -27,7 +27,7 @@ import { randomizerRequests } from "../story/runs/randomizer-requests.ts";
 import { storyRequests } from "../story/story-requests.ts";
 import { teamsRequests } from "../teams/teams-requests.ts";
 import { tradeRequests } from "../trades/trade-requests.ts";
-import { type Channel, type Handlers, REQUESTS } from "./bridge.ts";
+import type { Handlers } from "./bridge.ts";
 import { coreRequests } from "./core-requests.ts";
 import { preferenceRequests } from "./preference-requests.ts";
 import { state } from "./state.ts";
@@ -77,8 +77,7 @@ function senderOf({ sender, senderFrame }: IpcMainInvokeEvent): Sender {
 
 /** Gives every request channel its one answer. */
 export function registerHandlers(handlers: Handlers): void {
-  for (const channel of Object.keys(REQUESTS) as Channel[]) {
-    const answer = handlers[channel] as Answer;
+  for (const [channel, answer] of Object.entries(handlers) as [string, Answer][]) {
     ipcMain.handle(channel, (event, ...args: unknown[]) => {
       const sender = senderOf(event);
       if (!mayAsk(event.sender, channel)) throw new Error("Only the launcher's main window can ask this.");

@@ -62,7 +62,9 @@ async function fetchCopy(): Promise<void> {
     // Tests answer the system's dialogs through it.
     [FuseV1Options.EnableNodeCliInspectArguments]: true,
   });
-  renameSync(folder, COPIED);
+  // Another process may have been quicker.
+  if (existsSync(COPIED)) rmSync(folder, { recursive: true });
+  else renameSync(folder, COPIED);
 }
 
 /** Debian's names; from 2024 on some of them end in "t64". */

@@ -73,7 +73,8 @@ export async function openOnLoopback(server: Server) {
 }
 
 function send(response: ServerResponse, answer: Answer): void {
-  const body = Buffer.from(answer.body ?? "");
+  const { body: given = "" } = answer;
+  const body = typeof given === "string" ? Buffer.from(given) : given;
   const headers: Record<string, string | number> = { ...answer.headers };
   if (answer.redirect) headers.location = answer.redirect;
   if (!answer.noLength) headers["content-length"] = body.length;

@@ -47,27 +47,34 @@ function inflate(packed: Buffer, size: number): Buffer {
 }
 
 function paeth(left: number, above: number, corner: number): number {
-  const [toLeft, toAbove] = [Math.abs(above - corner), Math.abs(left - corner)];
+  const toLeft = Math.abs(above - corner);
+  const toAbove = Math.abs(left - corner);
   const toCorner = Math.abs(left + above - 2 * corner);
   if (toLeft <= toAbove && toLeft <= toCorner) return left;
   return toAbove <= toCorner ? above : corner;
 }
 
-/** Undoes a row's filter in place; `step` is the bytes of a pixel. */
-function unfilter(filter: number, row: Uint8Array, above: Uint8Array, step: number): void {
-  const { length } = row;
-  if (filter === 1) {
-    for (let i = step; i < length; i++) row[i]! += row[i - step]!;
-  } else if (filter === 2) {
-    for (let i = 0; i < length; i++) row[i]! += above[i]!;
-  } else if (filter === 3) {
+/**
+ * By a row's filter, what undoes it in place; `step` is the bytes of a pixel. Each is a function of its own because
+ * the engine, when it meets a branch for the first time, gives up the quick code of the whole function.
+ */
+const UNFILTER: readonly ((row: Uint8Array, above: Uint8Array, step: number) => void)[] = [
+  () => {},
+  (row, _, step) => {
+    for (let i = step; i < row.length; i++) row[i]! += row[i - step]!;
+  },
+  (row, above) => {
+    for (let i = 0; i < row.length; i++) row[i]! += above[i]!;
+  },
+  (row, above, step) => {
     for (let i = 0; i < step; i++) row[i]! += above[i]! >> 1;
-    for (let i = step; i < length; i++) row[i]! += (row[i - step]! + above[i]!) >> 1;
-  } else if (filter === 4) {
+    for (let i = step; i < row.length; i++) row[i]! += (row[i - step]! + above[i]!) >> 1;
+  },
+  (row, above, step) => {
     for (let i = 0; i < step; i++) row[i]! += above[i]!;
-    for (let i = step; i < length; i++) row[i]! += paeth(row[i - step]!, above[i]!, above[i - step]!);
-  } else if (filter !== 0) throw otherKind();
-}
+    for (let i = step; i < row.length; i++) row[i]! += paeth(row[i - step]!, above[i]!, above[i - step]!);
+  },
+];
 
 type RowWriter = (row: Uint8Array, pixels: Uint8Array) => void;
 
@@ -117,13 +124,18 @@ export function decodePng(bytes: Uint8Array, { maxSide = 1024 } = {}): Picture {
   const rows = new Uint8Array(buffer, byteOffset, height * (length + 1));
   const write =
     kind === PALETTE ? fromPalette(depth, chunk("PLTE"), chunk("tRNS")) : fromChannels(kind, chunk("tRNS"));
-  const rgba = new Uint8Array(width * height * 4);
+  const size = width * height * 4;
+  // RGBA's rows are pixels already, and only close up where they lie: a large picture's memory isn't taken twice.
+  const rgba = kind === RGBA ? rows.subarray(0, size) : new Uint8Array(size);
   let above: Uint8Array = new Uint8Array(length);
   for (let y = 0, at = 0; y < height; y++, at += length + 1) {
     const row = rows.subarray(at + 1, at + 1 + length);
-    unfilter(rows[at]!, row, above, channels);
-    write(row, rgba.subarray(y * width * 4, (y + 1) * width * 4));
-    above = row;
+    const undo = UNFILTER[rows[at]!];
+    if (!undo) throw otherKind();
+    undo(row, above, channels);
+    const pixels = rgba.subarray(y * width * 4, (y + 1) * width * 4);
+    write(row, pixels);
+    above = kind === RGBA ? pixels : row;
   }
   return { width, height, rgba };
 }

@@ -30,7 +30,8 @@ type Thread = { worker: Worker; owed: Map<number, Owed>; end(sentence?: string):
 const threads = new Set<Thread>();
 
 function startThread({ name, ended, exited, failed }: WorkerKind): Thread {
-  const worker = new Worker(workerFile(name));
+  // A worker is a plain bundle: what tools and tests start with, to read TypeScript, would only hold it up.
+  const worker = new Worker(workerFile(name), { execArgv: [] });
   const owed = new Map<number, Owed>();
   const fail = (error: Error): void => {
     if (!threads.delete(thread)) return;

@@ -90,6 +90,7 @@ export async function pageWindows() {
 }
 
 async function makeWindow(electron: ElectronApplication, bridge: string) {
+  await electron.evaluate(({ session }) => session.defaultSession.clearStorageData());
   const opened = electron.waitForEvent("window");
   // Its own title bar would bring Electron's menu along, which needs a display.
   await electron.evaluate(

@@ -29,10 +29,7 @@ const plan =
   });
 const [major, minor] = [plan(false), plan(true)];
 
-/**
- * A tune of fewer than four bars is a jingle. XD's keep clear of the tempos whose beat ends halfway between two of the
- * study's steps of 10 ms (132, 138, 148, 152, 156): it may hear those at half or two thirds of their speed.
- */
+/** A tune of fewer than four bars is a jingle. */
 export const SONGBOOK: Record<GameId, Plan[]> = {
   colosseum: [
     minor("title", 112, D, "brass", "1641", "1--35-8- 8-6-3-1- 4-68--65 5-321---"),
@@ -54,9 +51,9 @@ export const SONGBOOK: Record<GameId, Plan[]> = {
     major("ioport", 124, F, "reed", "1415", "5-58-53- 6-68-64- 5-8-a-85 7-5-2-5."),
     major("pokecen", 100, E_FLAT, "bell", "1541", "3-5-8-a- 9-7-5--- 6-8-648- 5-3-1--."),
     minor("nikeldark", 104, D, "reed", "1141", "1--23-1- 5--65-3- 4--68-6- 5-3-1--."),
-    major("mirrorbo", 128, G, "brass", "1451", "8.85.35. 6.64.68. 7.75.25. 1.358-.."),
-    minor("b_mirrorbo", 136, A, "brass", "1461", "1.15.58. 8.64.46. 6.8a.86. 5.531-1."),
-    minor("b_esaba", 144, C, "reed", "1141", "1151315- 8858a85- 4464864- 5-531-5."),
+    major("mirrorbo", 132, G, "brass", "1451", "8.85.35. 6.64.68. 7.75.25. 1.358-.."),
+    minor("b_mirrorbo", 148, A, "brass", "1461", "1.15.58. 8.64.46. 6.8a.86. 5.531-1."),
+    minor("b_esaba", 170, C, "reed", "1141", "1151315- 8858a85- 4464864- 5-531-5."),
     major("relivehall", 120, D, "flute", "1451", "5-8-a-85 6-8-4--6 5-7-9-75 8---5-1-"),
     major("me_win", 136, F, "brass", "141", "5.558-5- 6.68a-8- 8-------"),
     major("me_fanfare00", 144, C, "bell", "11", "1358358a 8---...."),

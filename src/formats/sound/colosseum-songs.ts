@@ -48,6 +48,15 @@ const isEffectRow = (row: Uint8Array | null): boolean =>
 const memberOf = ({ members }: SongTables, row: Uint8Array | null): ArchiveEntry | undefined =>
   row && !isEffectRow(row) ? members[u8(row, ROW.waveIndex)] : undefined;
 
+/** Null for a damaged song, which the list leaves out. */
+function lengthOf(member: ArchiveEntry): number | null {
+  try {
+    return songSeconds(readSong(member.data())).seconds;
+  } catch {
+    return null;
+  }
+}
+
 /** Each song once, under the first sound id that plays it. */
 export function readSongs(disc: Disc): Song[] {
   const tables = readTables(disc);
@@ -55,7 +64,8 @@ export function readSongs(disc: Disc): Song[] {
   for (let sound = 1; sound < SOUNDS.count; sound++) {
     const member = memberOf(tables, rowOf(tables, sound));
     if (!member?.name || songs.has(member)) continue;
-    const { seconds } = songSeconds(readSong(member.data()));
+    const seconds = lengthOf(member);
+    if (seconds === null) continue;
     songs.set(member, {
       id: String(sound),
       sound,

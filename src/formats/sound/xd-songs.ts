@@ -32,7 +32,11 @@ function songHead(disc: Disc, name: string): Uint8Array | null {
   } catch {
     // The archive's list lies further on.
   }
-  return headOf(entries(disc.file(name)));
+  try {
+    return headOf(entries(disc.file(name)));
+  } catch {
+    return null; // A damaged song, which the list leaves out.
+  }
 }
 
 /** The songs of the game's own sound test, in its order, each once. */

@@ -23,6 +23,8 @@ const TABS = [
 const EVERY_MS = { place: 250, endWatch: 100, report: 500 };
 
 let showing = false;
+/** The song that the list was last moved to: one that Next has reached may lie far from what is in sight. */
+let inView: string | null = null;
 /** The window that is closing has the songs of a disc that is no longer chosen. */
 let dropHandoff = false;
 const ignore = (): void => {};
@@ -73,6 +75,10 @@ function draw(): void {
   setVisible(element("jukebox-away"), state.popped);
   if (showing) render(content(), element("jukebox-content"));
   drawBar();
+  if (state.selected !== inView) {
+    inView = state.selected;
+    element("jukebox-content").querySelector(".song.selected")?.scrollIntoView({ block: "nearest" });
+  }
 }
 
 export function show(): void {

@@ -45,7 +45,7 @@ function strengthAt({ strength, hop, start }: Onsets, time: number): number {
 function roughTempo({ strength, hop }: Onsets, slowest: number, fastest: number): number | null {
   const steps = strength.length;
   const known = new Map<number, number>();
-  function likeness(lag: number): number {
+  function likenessAt(lag: number): number {
     if (lag >= steps) return 0;
     if (!known.has(lag)) {
       let sum = 0;
@@ -54,15 +54,29 @@ function roughTempo({ strength, hop }: Onsets, slowest: number, fastest: number)
     }
     return known.get(lag)!;
   }
-  let best = { tempo: 0, score: 0 };
-  for (let tempo = slowest; tempo <= fastest; tempo += 0.5) {
+  /** Most beats end between two steps, and their likeness lies on both. */
+  const likeness = (lag: number): number => likenessAt(lag - 1) + likenessAt(lag) + likenessAt(lag + 1);
+  function repetition(tempo: number): number {
     const lag = Math.round(60 / (tempo * hop));
-    if (2 * lag === steps) continue;
-    const score =
-      (likeness(lag) + 0.5 * likeness(2 * lag)) * Math.exp(-0.5 * (Math.log2(tempo / 120) / 0.8) ** 2);
-    if (score > best.score) best = { tempo, score };
+    return 2 * lag === steps ? 0 : likeness(lag) + 0.5 * likeness(2 * lag);
   }
-  return best.tempo || null;
+  function bestFrom(from: number, to: number, score: (tempo: number) => number) {
+    let best = { tempo: 0, score: 0 };
+    for (let tempo = from; tempo <= to; tempo += 0.5) {
+      const own = score(tempo);
+      if (own > best.score) best = { tempo, score: own };
+    }
+    return best;
+  }
+  const { tempo } = bestFrom(
+    slowest,
+    fastest,
+    (one) => repetition(one) * Math.exp(-0.5 * (Math.log2(one / 120) / 0.8) ** 2),
+  );
+  if (!tempo) return null;
+  // A fast song's beat and a half lies nearer to 120 than its beat, but repeats less.
+  const quicker = bestFrom(1.5 * tempo - 4, Math.min(fastest, 1.5 * tempo + 4), repetition);
+  return quicker.score > bestFrom(tempo - 2, tempo + 2, repetition).score ? quicker.tempo : tempo;
 }
 
 type Comb = { period: number; phase: number; score: number };

@@ -32,13 +32,23 @@ export function tickClock(song: Sequence): TickClock {
 /** Its length played once, without what rings on after the last note. */
 export function songSeconds(song: Sequence): { seconds: number; region: LoopRegion | null } {
   const clock = tickClock(song);
+  /** A pattern is read once, however many entries name it. */
+  const lengths = new Map<number, number>();
+  function lengthOf(pattern: number): number {
+    if (!lengths.has(pattern)) {
+      let end = 0;
+      for (const event of readPattern(song, pattern))
+        if (event.kind === "note") end = Math.max(end, event.time + event.length);
+      lengths.set(pattern, end);
+    }
+    return lengths.get(pattern)!;
+  }
   let seconds = 0;
   let loopEnd = -1;
   for (const track of song.tracks) {
     for (const { time, pattern } of track.entries) {
-      for (const event of readPattern(song, pattern)) {
-        if (event.kind === "note") seconds = Math.max(seconds, clock(time + event.time + event.length));
-      }
+      const length = lengthOf(pattern);
+      if (length) seconds = Math.max(seconds, clock(time + length));
     }
     if (track.loopEnd === null) continue;
     loopEnd = Math.max(loopEnd, track.loopEnd);

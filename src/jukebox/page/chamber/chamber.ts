@@ -31,6 +31,8 @@ export function createChamber(
   box: HTMLElement,
   game: GameId,
   listen: () => ListeningSource | null,
+  /** A window of its own is there to be left on another screen, so it dances on behind others. */
+  ownWindow: boolean,
 ): Chamber {
   const screen = createScreen(canvas);
   const show = createShow(game, screen.wipeTrails);
@@ -47,12 +49,14 @@ export function createChamber(
   );
   const frame: Frame = { now: 0, step: 0, still: false };
   const ended = new AbortController();
-  let background = document.hidden;
+  let behind = false;
+  let preparing = 0;
   let requested = 0;
   let lastFrame = 0;
+  const isIdle = (): boolean => Boolean(box.hidden) || document.hidden || behind || preparing > 0;
 
   function draw(now: number, still: boolean): void {
-    if (!size.width) return;
+    if (!size.width || preparing) return;
     const gap = lastFrame ? now - lastFrame : FIRST_GAP_MS;
     lastFrame = frame.now = now;
     frame.step = clamp(gap / 1000, 0, LONGEST_STEP);
@@ -65,7 +69,7 @@ export function createChamber(
 
   function tick(now: number): void {
     requested = 0;
-    if (background) return;
+    if (isIdle()) return;
     if (!quality.tooSoon(now - lastFrame)) {
       draw(now, false);
       if (!conductor.hasDancers() || now - conductor.lastSound > 2 * SETTLE_MS) {
@@ -78,7 +82,7 @@ export function createChamber(
 
   /** A chamber that is woken dances for a while even in silence. */
   function wake(): void {
-    if (requested || background || ended.signal.aborted) return;
+    if (requested || isIdle() || ended.signal.aborted) return;
     conductor.lastSound = performance.now();
     requested = requestAnimationFrame(tick);
   }
@@ -92,26 +96,36 @@ export function createChamber(
     draw(performance.now(), true);
   }
 
-  function setBackground(behind: boolean): void {
-    background = behind;
+  /** What is new in the hall gets its shading programs beside the page, which would stand still for a second. */
+  async function prepare(): Promise<void> {
+    preparing++;
+    await screen.prepare(show);
+    preparing--;
+    if (ended.signal.aborted) return;
+    lastFrame = 0;
+    draw(performance.now(), true);
+    wake();
+  }
+
+  function setBehind(isBehind: boolean): void {
+    behind = isBehind && !ownWindow;
     wake();
   }
 
   const { signal } = ended;
-  document.addEventListener("visibilitychange", () => setBackground(document.hidden), { signal });
-  window.addEventListener("blur", () => setBackground(true), { signal });
-  window.addEventListener("focus", () => setBackground(false), { signal });
+  document.addEventListener("visibilitychange", wake, { signal });
+  window.addEventListener("blur", () => setBehind(true), { signal });
+  window.addEventListener("focus", () => setBehind(false), { signal });
   const sizes = new ResizeObserver(resize);
   sizes.observe(box);
   resize();
-  wake();
+  void prepare();
 
   return {
     wake,
     cast(role, performer) {
       show.cast(role, performer);
-      lastFrame = 0;
-      wake();
+      void prepare();
     },
     frame(framing) {
       show.view.frame(framing);

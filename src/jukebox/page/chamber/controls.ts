@@ -1,5 +1,5 @@
 /** The chamber on the Jukebox's page: its switch, watching it, and opening and closing it. */
-import { teko } from "../../../page/bridge.ts";
+import { inJukeboxWindow, teko } from "../../../page/bridge.ts";
 import { element, onClick, setText, setVisible } from "../../../page/dom.ts";
 import { errorText } from "../../../page/errors.ts";
 import type { GameId } from "../../../settings/games.ts";
@@ -21,7 +21,10 @@ const overlay = element("jukebox-overlay");
 
 let pageShows = false;
 let game: GameId = "xd";
-/** From the wish to open a chamber until it closes. What was begun for another visit drops its result. */
+/**
+ * From the wish to open a chamber until it is switched off or another game's takes its place: making one anew would
+ * hold the page up at each visit. What was begun for an earlier one drops its result.
+ */
 let visit: { chamber?: Chamber } | null = null;
 
 const say = (text: string): void => setText(element("jukebox-chamber-status"), text);
@@ -82,7 +85,7 @@ async function open(): Promise<void> {
     ]);
     if (visit !== own) return;
     game = chosen;
-    own.chamber = createChamber(freshCanvas(), box, game, listen);
+    own.chamber = createChamber(freshCanvas(), box, game, listen, Boolean(inJukeboxWindow()));
     if (page.hasAttribute("data-watch")) own.chamber.frame("watch");
     void callDancers(own.chamber);
   } catch {
@@ -106,7 +109,8 @@ function sync(): void {
   setVisible(box, shows);
   setVisible(hideOverlay, shows);
   for (const name of ["has-chamber", "over-art"]) page.classList.toggle(name, shows);
-  if (!shows) close();
+  if (!toggle.checked) close();
+  else if (!shows) stopWatching();
   else if (visit) visit.chamber?.wake();
   else void open();
 }

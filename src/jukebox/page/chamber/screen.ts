@@ -18,11 +18,15 @@ function postIfPossible(renderer: THREE.WebGLRenderer) {
 export function createScreen(canvas: HTMLCanvasElement) {
   const renderer = new THREE.WebGLRenderer({ canvas, antialias: true });
   renderer.setClearColor(DEEP);
+  // Asking whether a program is sound waits until it is made.
+  renderer.debug.checkShaderErrors = false;
   const post = postIfPossible(renderer);
   const drift: Drift = { decay: 0, zoom: 1, turn: 0, inject: 0.4, aspect: 1 };
 
   return {
     wipeTrails: (): void => post?.wipe(),
+    /** Makes the programs that the show is drawn with. */
+    prepare: ({ scene, view }: Show): Promise<unknown> => renderer.compileAsync(scene, view.camera),
     fit(width: number, height: number, { pixels, glow }: Tier): void {
       renderer.setDrawingBufferSize(width, height, Math.min(devicePixelRatio, pixels));
       drift.aspect = width / height;

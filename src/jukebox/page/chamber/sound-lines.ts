@@ -7,7 +7,7 @@ import { TURN, toward } from "../../dance/motion.ts";
 import { ADDED, glowing } from "./light.ts";
 import type { Palette } from "./palette.ts";
 
-const WAVE_POINTS = 160;
+const WAVE_POINTS = 72;
 const TRAILS = 9;
 const SAMPLE_EVERY = 3;
 const BURST_RAYS = 72;

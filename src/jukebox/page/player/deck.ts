@@ -32,6 +32,8 @@ const AFTER_FADE = 0.05;
 /** A start is never nearer a sound's end than this. */
 const LAST_START = 0.05;
 const SEAM = 0.005;
+/** A stream that repeats up to its very end would else be cut off at full level when it plays out. */
+const LAST_FADE = 0.05;
 
 /**
  * A song is rendered once through, so the wave at its loop's end isn't that at the loop's start. Around the end it is
@@ -39,21 +41,36 @@ const SEAM = 0.005;
  */
 function joinLoop(samples: Float32Array, start: number, end: number, reach: number): void {
   for (let k = 1 - reach; k < reach && end + k < samples.length; k++) {
-    samples[end + k]! += (1 - Math.abs(k) / reach) * ((samples[start + k] ?? 0) - samples[end + k]!);
+    // Before a song's very start there is nothing, and its first beat doesn't belong into what rings on.
+    const joined = start ? (samples[start + k] ?? 0) : 0;
+    samples[end + k]! += (1 - Math.abs(k) / reach) * (joined - samples[end + k]!);
   }
 }
 
+function fadeOn(samples: Float32Array, start: number, end: number): void {
+  const length = samples.length - end;
+  for (let k = 0; k < length; k++) samples[end + k] = (samples[start + k] ?? 0) * (1 - k / length);
+}
+
 export function playableOf({ left, right, rate, loop }: RenderedSong): Playable {
-  const buffer = new AudioBuffer({ numberOfChannels: 2, length: Math.max(1, left.length), sampleRate: rate });
-  buffer.copyToChannel(left, 0);
-  buffer.copyToChannel(right, 1);
   const reach = Math.round(SEAM * rate);
   const [start, end] = loop
     ? [Math.round(loop.start * rate), Math.min(left.length, Math.round(loop.end * rate))]
     : [0, 0];
-  if (end - start < 2 * reach) return { buffer, loop: null };
-  for (const channel of [0, 1]) joinLoop(buffer.getChannelData(channel), start, end, reach);
-  return { buffer, loop: { start: start / rate, end: end / rate } };
+  const repeats = end - start >= 2 * reach;
+  const length = left.length + (repeats && end === left.length ? Math.round(LAST_FADE * rate) : 0);
+  const buffer = new AudioBuffer({ numberOfChannels: 2, length: Math.max(1, length), sampleRate: rate });
+  buffer.copyToChannel(left, 0);
+  buffer.copyToChannel(right, 1);
+  if (!repeats) return { buffer, loop: null };
+  // The loop turns a moment early, before the beat that it starts with.
+  const early = start > reach ? reach : 0;
+  for (const channel of [0, 1]) {
+    const samples = buffer.getChannelData(channel);
+    if (length > left.length) fadeOn(samples, start, end);
+    joinLoop(samples, start - early, end - early, reach);
+  }
+  return { buffer, loop: { start: (start - early) / rate, end: (end - early) / rate } };
 }
 
 const goneRound = (place: number, loop: LoopRegion | null): number =>

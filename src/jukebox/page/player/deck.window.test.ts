@@ -22,7 +22,13 @@ beforeAll(async () => {
 });
 afterAll(() => windows.close());
 
-type Scene = "head to whole" | "loop" | "through the loop" | "crossfade" | "crossfade cut short";
+type Scene =
+  | "head to whole"
+  | "loop"
+  | "through the loop"
+  | "through a loop that ends the song"
+  | "crossfade"
+  | "crossfade cut short";
 
 /** Plays tones of half the full scale through an offline context, and measures what comes out after their fade-in. */
 const listenTo = (scene: Scene) =>
@@ -43,6 +49,8 @@ const listenTo = (scene: Scene) =>
     if (name === "head to whole") {
       deck.start(tone(220, 2), { fade: 0.12 });
       at(1.2345, () => deck.start(tone(220, 6), { fade: 0.06, takesOver: true }));
+    } else if (name === "through a loop that ends the song") {
+      deck.start(tone(220, 3, { start: 0.5, end: 3 }), { fade: 0.12 });
     } else if (name.includes("loop")) {
       // The wave is at its top where the loop ends, and at its middle where it starts.
       deck.start(tone(220, 6, { start: 0.5, end: 1.5 + 1 / 880 }), { fade: 0.12, repeats: name === "loop" });
@@ -77,6 +85,30 @@ test.each<[Scene, within: number, place: number]>([
   // The tones' own steepest step is 0.02; a cut is up to 0.5.
   expect(heard.steepest).toBeLessThan(0.04);
   expect(heard.place).toBeCloseTo(place, 2);
+});
+
+test("a song that repeats to its very end plays out in a short fade, not a cut", async () => {
+  const { steepest } = await listenTo("through a loop that ends the song");
+  expect(steepest).toBeLessThan(0.04);
+});
+
+test("a loop's first beat isn't heard where the song rings on past it", async () => {
+  const rings = await page.evaluate(() => {
+    const rate = 32000;
+    // Silence, but for a hit where the loop starts.
+    const left = new Float32Array(4 * rate);
+    left.fill(0.8, rate, rate + 320);
+    const { buffer, loop } = decks.playableOf({
+      left,
+      right: left,
+      rate,
+      loop: { start: 1, end: 3 },
+      beats: null,
+    });
+    const around = buffer.getChannelData(0).subarray(2.9 * rate, 3.1 * rate);
+    return { loudest: Math.max(...around), length: loop!.end - loop!.start };
+  });
+  expect(rings).toEqual({ loudest: 0, length: 2 });
 });
 
 test("a quick resume isn't overtaken by the pause before it", async () => {

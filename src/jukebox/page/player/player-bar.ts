@@ -90,9 +90,10 @@ export function drawBar(): void {
   status.classList.toggle("noticed", state.notice !== "");
 
   // Not `disabled`, which would take the keyboard's focus away from Next at every press.
-  const waiting = String(busy || !poolOf(state).length);
-  for (const id of ["jukebox-previous", "jukebox-play", "jukebox-next"])
-    setAttribute(element(id), "aria-disabled", waiting);
+  const isEmpty = !poolOf(state).length;
+  setAttribute(element("jukebox-play"), "aria-disabled", String(busy || isEmpty));
+  for (const id of ["jukebox-previous", "jukebox-next"])
+    setAttribute(element(id), "aria-disabled", String(isEmpty));
   setWords("jukebox-play", isPlaying() ? "Pause" : sounding ? "Resume" : "Play");
   setDisabled(button("jukebox-stop"), !sounding);
   setPressed("jukebox-loop", state.loop);

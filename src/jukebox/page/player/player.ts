@@ -13,7 +13,13 @@ const CROSS = 2.5;
 const MANUAL = 0.7;
 const QUICK = 0.12;
 const HANDOVER = 0.06;
+/** Only against a click. */
+const AT_ONCE = 0.005;
 const FADES = { seek: 0.05, stop: 0.4, close: 0.2, carryOn: 0.4, shortestCross: 0.6, overlap: 0.4 };
+/** The most of a short song that may pass while it gives way to another, or another to it. */
+const CROSSED_PART = 0.2;
+/** The games' songs are made at this rate. A device at another would stretch them by straight lines, and lose treble. */
+const SONG_RATE = 32_000;
 /** A song of `HEAD_MIN` seconds or more starts from its first `HEAD`, which are made in a fraction of the time. */
 const HEAD = 15;
 const HEAD_MIN = 45;
@@ -28,6 +34,8 @@ export type Sounding = {
   shown: number;
   /** The seconds over which it came in. */
   fade: number;
+  /** Where to go on once the whole song is there. */
+  wished?: number;
 };
 
 export let deck: Deck | null = null;
@@ -38,12 +46,26 @@ let prefetching: ReturnType<typeof setTimeout> | undefined;
 
 export const isPaused = (): boolean => sounding !== null && deck?.paused === true;
 export const isPlaying = (): boolean => sounding !== null && !isPaused();
-export const position = (): number => (deck && sounding ? Math.min(deck.place(), sounding.shown) : 0);
+export const position = (): number =>
+  deck && sounding ? (sounding.wished ?? Math.min(deck.place(), sounding.shown)) : 0;
+const isEffect = (id: string): boolean => trackOf(state, id)?.kind === "sfx";
+
+/**
+ * How long what sounds may take to give way to what comes. An effect is heard whole and from its first moment, so
+ * nothing crosses into or out of it.
+ */
+function crossing(next: string, wished: number): number {
+  if (!sounding) return isEffect(next) ? AT_ONCE : Math.min(wished, QUICK);
+  if (isEffect(next) || isEffect(sounding.id)) return AT_ONCE;
+  const shortest = Math.min(sounding.shown, trackOf(state, next)?.seconds || Infinity);
+  return Math.min(wished, CROSSED_PART * shortest);
+}
+
 /** In a playlist a song plays through once. */
 const repeats = (): boolean => state.loop && !state.queue;
 
 function openDeck(): Deck {
-  deck ??= new Deck(new AudioContext({ latencyHint: "playback" }), state.volume);
+  deck ??= new Deck(new AudioContext({ latencyHint: "playback", sampleRate: SONG_RATE }), state.volume);
   return deck;
 }
 
@@ -103,7 +125,7 @@ export function play(choice: Choice): Promise<void> {
     const whole = getSong(id);
     const first = await (head ? Promise.race([whole, head.then((sound) => sound ?? whole)]) : whole);
     if (!current()) return;
-    const fade = isPlaying() ? MANUAL : QUICK;
+    const fade = crossing(id, isPaused() ? QUICK : MANUAL);
     await openDeck().wake();
     if (!current()) return;
     start(id, first, { fade });
@@ -111,7 +133,9 @@ export function play(choice: Choice): Promise<void> {
     update({ busy: false });
     const song = await whole;
     if (!current()) return;
-    if (sounding) start(id, song, { takesOver: true, fade: HANDOVER });
+    const wished = sounding?.wished;
+    if (wished !== undefined) start(id, song, { place: wished, fade: FADES.seek });
+    else if (sounding) start(id, song, { takesOver: true, fade: HANDOVER });
     else start(id, song, { place: first.buffer.duration, fade: QUICK });
   });
 }
@@ -149,11 +173,12 @@ export function watchEnd(): void {
   const left = Math.min(study?.heard.end ?? Infinity, buffer.duration) - deck.place();
   const next = left <= CROSS ? following(state) : null;
   const song = next && next.id !== sounding.id && heldSong(next.id);
-  if (!song) return;
+  const most = song ? crossing(next.id, CROSS) : 0;
+  if (!song || most === AT_ONCE || left > most) return;
   token++;
   void getSong(next.id);
   Object.assign(state, { selected: next.id, queue: next.queue, notice: "" });
-  const fade = Math.min(CROSS, Math.max(FADES.shortestCross, left + FADES.overlap));
+  const fade = Math.min(most, Math.max(FADES.shortestCross, left + FADES.overlap));
   start(next.id, song, { place: song.study?.heard.lead ?? 0, fade });
   update();
 }
@@ -183,6 +208,8 @@ export function seek(seconds: number): void {
     const { loop } = sounding.song;
     const place = loop && repeats() && seconds >= loop.end - 0.001 ? loop.start : seconds;
     start(sounding.id, sounding.song, { place, fade: FADES.seek });
+  } else if (sounding) {
+    sounding.wished = seconds;
   }
   update();
 }

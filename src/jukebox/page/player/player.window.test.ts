@@ -115,6 +115,64 @@ test("a song that comes after another was picked is dropped, and one that fails 
   await page.getByRole("button", { name: "Pause" }).waitFor();
 });
 
+test("quick presses of Next each move on, though no song is ready yet", async () => {
+  const slow = held<unknown>();
+  const many = Array.from({ length: 8 }, (_, i) => ({
+    ...TRACKS[1]!,
+    id: `${i + 1}`,
+    name: `Song ${i + 1}`,
+  }));
+  const { pick, press, reads } = await open({ "jukebox-tracks": () => many, "jukebox-render": slow.ask });
+  await pick("Song 1");
+  for (let times = 0; times < 4; times++) await press("Next song");
+  await reads("name", /^Song 5$/);
+  for (const { resolve } of slow.waiting) resolve(rendered("2", 0));
+  await reads("status", /^Playing$/);
+  await reads("name", /^Song 5$/);
+});
+
+test("a jump made while only the first seconds are there is kept for the whole song", async () => {
+  const whole = held<unknown>();
+  const { page, pick, reads } = await open({
+    "jukebox-render": (id, lane, most) => (lane === "now" ? whole.ask() : rendered(id, most)),
+  });
+  await pick("Long");
+  await reads("status", /^Playing$/);
+  await page.locator("#jukebox-seek").fill("667");
+  await reads("place", /0:30/);
+  whole.waiting[0]!.resolve(rendered("1", 0));
+  await reads("place", /0:3[1-4]/);
+});
+
+test("a sound effect starts at its own level while a song plays", async () => {
+  const effect: Track = { id: "9", sound: 9, name: "Hit", seconds: 1, kind: "sfx", group: "Battle" };
+  const { page, pick, press, reads } = await open({
+    "jukebox-tracks": () => [...TRACKS, effect],
+    "jukebox-render": (id) => (id === "9" ? { ...rendered("3", 1), loop: null } : rendered(id, 0)),
+  });
+  await page.evaluate(() => {
+    const ramps: number[] = [];
+    const { linearRampToValueAtTime: ramp, setValueAtTime: set } = AudioParam.prototype;
+    let from = 0;
+    AudioParam.prototype.setValueAtTime = function (value, time) {
+      from = time;
+      return set.call(this, value, time);
+    };
+    AudioParam.prototype.linearRampToValueAtTime = function (value, time) {
+      if (value === 1) ramps.push(time - from);
+      return ramp.call(this, value, time);
+    };
+    Object.assign(globalThis, { ramps });
+  });
+  await pick("Second");
+  await reads("status", /^Playing$/);
+  await page.getByRole("tab", { name: "Sound effects" }).click();
+  await pick("Hit");
+  await reads("name", /^Hit$/);
+  await expect.poll(() => page.evaluate("ramps.at(-1)"), PATIENCE).toBeLessThan(0.01);
+  await press("Stop");
+});
+
 test("an older answer to a save doesn't undo a newer star, and a failure is told", async () => {
   const saves = held<unknown>();
   const { page, press, reads } = await open({ "jukebox-playlists-save": saves.ask });

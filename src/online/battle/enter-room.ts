@@ -1,6 +1,7 @@
 import { dressPlayers, playerLook } from "../../heroes/online/online-looks.ts";
 import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
+import { requireBattleDiscs } from "../../packs/expansion/play-packs.ts";
 import { type RoomRules, validPick, withoutTimers } from "../../rules/formats.ts";
 import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";
 import { roomRules } from "../../settings/online-setup.ts";
@@ -91,9 +92,11 @@ async function findRoom(text: unknown): Promise<RoomRow & { cross: boolean }> {
   return { ...room, code, cross: isCrossBuild(room.build) };
 }
 
-function requireSameVersions(room: RoomRow): void {
+/** This game must be able to play what the room plays. */
+function requireFit(room: RoomRow): void {
   const fit = compare(room, myOnlineVersions());
   if (!fit.ok) throw new Error(fit.detail);
+  requireBattleDiscs(room.rules);
 }
 
 export async function createRoom(): Promise<Entered> {
@@ -107,6 +110,7 @@ function hostRoom(): Promise<Entered> {
   const cross = crossplay && can.crossplay;
   const wanted = roomRules({ ...config.online, fairy: fairy && can.fairy });
   const rules = can.timers ? wanted : withoutTimers(wanted);
+  requireBattleDiscs(rules);
   const hello = helloFor(rules, cross);
   const session = new PlayerSession(sessionOptions(rules, cross));
   return enter({ session, role: "host", rules, bestOf }, cross, async (battle) => {
@@ -120,7 +124,7 @@ export async function joinRoom(text: unknown): Promise<Entered> {
   requireFree(onlineReadiness());
   return holdingPlace(Promise.all([findRoom(text), readPartyFacts()]), ([room]) => {
     if (room.status !== "waiting") throw new Error("That battle has already started.");
-    requireSameVersions(room);
+    requireFit(room);
     const { code, rules, bestOf, cross } = room;
     const hello = helloFor(rules, cross);
     const session = new PlayerSession(sessionOptions(rules, cross));
@@ -135,7 +139,7 @@ export async function watchRoom(text: unknown): Promise<Entered> {
   const tooOld = "This version of the game can't watch battles yet. Update it from the Play page.";
   requireFree(gameMissing() ?? (gameCan().spectate ? null : tooOld));
   return holdingPlace(findRoom(text), (room) => {
-    requireSameVersions(room);
+    requireFit(room);
     const { code, rules, bestOf, cross } = room;
     const session = new WatcherSession(sessionOptions(rules, cross));
     const players = room.players ?? [room.name, null];

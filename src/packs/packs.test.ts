@@ -9,10 +9,10 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { dialog } from "electron";
 import fc from "fast-check";
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
+import { dialog } from "../../world/electron.ts";
 import { fullDisc } from "../../world/index.ts";
 import {
   creatureFolder,

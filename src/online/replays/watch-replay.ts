@@ -60,8 +60,7 @@ export function watchReplay(file: string): void {
     showPresence();
   });
   session.on("end", (end) => {
-    const message = replayOutcome(end, replay, sameBuild);
-    if (message) current.result = { message, opponent: null };
+    current.result = { message: replayOutcome(end, replay, sameBuild), opponent: null };
   });
 
   broadcastOnline();

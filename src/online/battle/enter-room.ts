@@ -28,11 +28,12 @@ import { WatcherSession } from "./watcher-session.ts";
 /** The code as it is shown. */
 export type Entered = { code: string };
 
+/** A way into a room: what is known of it beforehand, and the session that enters it. */
 type Seat = Partial<BattleRecord> & {
   session: Session;
-  role: Origin["role"];
   rules: RoomRules;
-  bestOf: number;
+  cross: boolean;
+  enter(): Promise<void>;
 };
 
 const sessionOptions = (rules: RoomRules, cross: boolean): SessionOptions => ({
@@ -48,109 +49,107 @@ const helloFor = (rules: RoomRules, cross: boolean): PlayerHello => ({
   look: playerLook(),
 });
 
-/** Makes the battle's record, has `knock` ask the room, and starts the game's runs. */
+/**
+ * Takes the launcher's one battle at once, so that a second press finds it taken, and Leave has something to leave
+ * while the seat is still being found. Starts the game's runs.
+ */
 async function enter(
-  seat: Seat,
-  cross: boolean,
-  knock: (battle: BattleRecord) => Promise<void>,
+  role: Origin["role"],
+  code: string | null,
+  findSeat: (battle: BattleRecord) => Promise<Seat>,
 ): Promise<Entered> {
-  const battle = beginBattle(seat);
-  watchSession(battle, seat.session);
-  recordReplay(seat.session, seat.role, cross);
-  try {
-    broadcastOnline();
-    await knock(battle);
-  } catch (error) {
-    endBattle(battle);
-    throw error;
-  }
+  const battle = beginBattle({ role, code });
+  const isLeft = (): boolean => current.battle !== battle;
   broadcastOnline();
-  void playBattle(battle);
+  try {
+    const { enter, cross, session, ...known } = await findSeat(battle);
+    if (!isLeft()) {
+      Object.assign(battle, { session, ...known });
+      watchSession(battle, session);
+      recordReplay(session, role, cross);
+      broadcastOnline();
+      await enter();
+      broadcastOnline();
+      void playBattle(battle, session);
+    }
+  } catch (error) {
+    // Whoever has left need not hear what became of it.
+    if (!isLeft()) {
+      endBattle(battle);
+      throw error;
+    }
+  }
   return { code: formatRoomCode(battle.code) };
 }
 
-/** Holds the one battle's place until `go` has made its record, so that a second press finds it taken. */
-async function holdingPlace<Found>(
-  finding: Promise<Found>,
-  go: (found: Found) => Promise<Entered>,
-): Promise<Entered> {
-  current.entering = true;
-  let found: Found;
-  try {
-    found = await finding;
-  } finally {
-    current.entering = false;
-  }
-  return go(found);
-}
-
-async function findRoom(text: unknown): Promise<RoomRow & { cross: boolean }> {
+function codeIn(text: unknown): string {
   const code = parseRoomCode(text);
   if (!code) throw new Error("A room code looks like KQ7-M2D.");
-  current.result = null;
-  const room = await lookup(code);
-  return { ...room, code, cross: isCrossBuild(room.build) };
+  return code;
 }
 
-/** This game must be able to play what the room plays. */
-function requireFit(room: RoomRow): void {
+/** Finds the room, which this game must be able to play in. */
+async function findRoom(code: string, waiting: boolean): Promise<RoomRow & { cross: boolean }> {
+  const room = await lookup(code);
+  if (waiting && room.status !== "waiting") throw new Error("That battle has already started.");
   const fit = compare(room, myOnlineVersions());
   if (!fit.ok) throw new Error(fit.detail);
   requireBattleDiscs(room.rules);
+  return { ...room, cross: isCrossBuild(room.build) };
 }
 
 export async function createRoom(): Promise<Entered> {
   requireFree(onlineReadiness());
-  return holdingPlace(readPartyFacts(), hostRoom);
-}
-
-function hostRoom(): Promise<Entered> {
-  const can = gameCan();
-  const { crossplay, fairy, bestOf, listed } = config.online;
-  const cross = crossplay && can.crossplay;
-  const wanted = roomRules({ ...config.online, fairy: fairy && can.fairy });
-  const rules = can.timers ? wanted : withoutTimers(wanted);
-  requireBattleDiscs(rules);
-  const hello = helloFor(rules, cross);
-  const session = new PlayerSession(sessionOptions(rules, cross));
-  return enter({ session, role: "host", rules, bestOf }, cross, async (battle) => {
-    battle.code = await session.host(hello, { bestOf, listed });
-    if (battle.status === "connecting") battle.status = "waiting";
-    log(`Room ${formatRoomCode(battle.code)} is open. Waiting for a challenger.`);
+  return enter("host", null, async (battle) => {
+    await readPartyFacts();
+    const can = gameCan();
+    const { crossplay, fairy, bestOf, listed } = config.online;
+    const cross = crossplay && can.crossplay;
+    const wanted = roomRules({ ...config.online, fairy: fairy && can.fairy });
+    const rules = can.timers ? wanted : withoutTimers(wanted);
+    requireBattleDiscs(rules);
+    const hello = helloFor(rules, cross);
+    const session = new PlayerSession(sessionOptions(rules, cross));
+    const open = async (): Promise<void> => {
+      battle.code = await session.host(hello, { bestOf, listed });
+      if (battle.status === "connecting") battle.status = "waiting";
+      log(`Room ${formatRoomCode(battle.code)} is open. Waiting for a challenger.`);
+    };
+    return { session, rules, bestOf, cross, enter: open };
   });
 }
 
 export async function joinRoom(text: unknown): Promise<Entered> {
   requireFree(onlineReadiness());
-  return holdingPlace(Promise.all([findRoom(text), readPartyFacts()]), ([room]) => {
-    if (room.status !== "waiting") throw new Error("That battle has already started.");
-    requireFit(room);
-    const { code, rules, bestOf, cross } = room;
+  const code = codeIn(text);
+  return enter("joiner", code, async () => {
+    const [{ rules, bestOf, cross, name, version }] = await Promise.all([
+      findRoom(code, true),
+      readPartyFacts(),
+    ]);
     const hello = helloFor(rules, cross);
     const session = new PlayerSession(sessionOptions(rules, cross));
-    const host = { opponent: room.name || null, opponentVersion: room.version || null };
-    return enter({ session, role: "joiner", rules, bestOf, code, ...host }, cross, () =>
-      session.join(code, hello),
-    );
+    const host = { opponent: name || null, opponentVersion: version || null };
+    return { session, rules, bestOf, cross, ...host, enter: () => session.join(code, hello) };
   });
 }
 
 export async function watchRoom(text: unknown): Promise<Entered> {
   const tooOld = "This version of the game can't watch battles yet. Update it from the Play page.";
   requireFree(gameMissing() ?? (gameCan().spectate ? null : tooOld));
-  return holdingPlace(findRoom(text), (room) => {
-    requireFit(room);
-    const { code, rules, bestOf, cross } = room;
+  const code = codeIn(text);
+  return enter("watcher", code, async (battle) => {
+    const { rules, bestOf, cross, name, players = null } = await findRoom(code, false);
     const session = new WatcherSession(sessionOptions(rules, cross));
-    const players = room.players ?? [room.name, null];
-    return enter({ session, role: "watcher", rules, bestOf, code, players }, cross, async (battle) => {
+    const watch = async (): Promise<void> => {
       const answer = await session.watch(code, gameBuild(cross));
       if (battle.status === "connecting") {
         battle.status = answer.battling ? "watching" : "watch-waiting";
-        battle.players = answer.players ?? players;
+        battle.players = answer.players ?? battle.players;
       }
       log(`Watching room ${formatRoomCode(code)}.`);
-    });
+    };
+    return { session, rules, bestOf, cross, players: players ?? [name, null], enter: watch };
   });
 }
 

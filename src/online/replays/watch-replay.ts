@@ -66,7 +66,7 @@ export function watchReplay(file: string): void {
   broadcastOnline();
   const other = `, saved with another version of the game (${version || "unknown"})`;
   log(`Watching the replay ${name}${sameBuild ? "" : other}.`);
-  void playBattle(battle);
+  void playBattle(battle, session);
 }
 
 export type ReplayControl =

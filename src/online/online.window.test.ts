@@ -258,15 +258,26 @@ test("a room that doesn't answer can be left, one that is gone is told, and no s
   expect(await cat.words(RESULT)).toBe("");
 });
 
-test("XD's player is told what X and Y's rules need before anyone waits, and a battle that can't be says why", async () => {
+test("in XD no battle by X and Y's rules begins without Colosseum's disc", async () => {
   const disc = bob.world.discs.colosseum;
+  const move = () => renameSync(disc, `${disc}.moved`);
+  const putBack = () => renameSync(`${disc}.moved`, disc);
+  const words = "Your Pokémon Colosseum disc file isn't at ";
   await ann.open("battles");
-  await ann.choose({ Format: "Casual", Rules: "X and Y (Gen 6)" });
+  await ann.choose({ Format: "Hoenn Stadium (singles)", Games: "One battle", Rules: "X and Y (Gen 6)" });
   const code = await createRoom(ann);
-  renameSync(disc, `${disc}.moved`);
-  onTestFinished(() => renameSync(`${disc}.moved`, disc));
+  move();
   await enterByCode(bob, "Join", code);
-  await bob.shows(RESULT, "Colosseum");
+  await bob.shows(RESULT, words);
+  await ann.shows(BANNER, "Waiting for a challenger.");
+  putBack();
+  await enterByCode(bob, "Join", code);
+  await pick(bob, [0, 1, 2]);
+  move();
+  onTestFinished(putBack);
+  await pick(ann, [0, 1, 2]);
+  await bob.shows(RESULT, words);
+  await ann.shows(RESULT, "The other player left the battle.");
 });
 
 const HOST = "#coop-host";

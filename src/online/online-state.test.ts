@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { useFolders } from "../main/folders.ts";
@@ -7,7 +7,8 @@ import { beginBattle } from "./battle/battle-record.ts";
 import { broadcastOnline, type OnlineState } from "./online-state.ts";
 
 test("a room's thousand notices are one push, which has the last of them", async () => {
-  const { home, remove } = cardsHome();
+  const { home, env, remove } = cardsHome();
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   useFolders({ data: home, resources: home });
   useConfig(readPreferences({}));
   const watchers: unknown[] = [];

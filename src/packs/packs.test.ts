@@ -414,7 +414,7 @@ test("without Colosseum's disc a battle by later rules is refused, and a story w
   await played();
   expect(asked).toHaveBeenLastCalledWith(
     expect.objectContaining({
-      detail: expect.stringMatching(/^Your save has 1 that the game won't know\. XD's/),
+      detail: expect.stringMatching(/^Your save has 1 of them, which the game won't know\. XD's/),
     }),
   );
 });

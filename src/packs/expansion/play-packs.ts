@@ -146,7 +146,7 @@ async function askToGoWithout(why: string, later: boolean): Promise<void> {
   if (!unknown.length) return;
   const question = {
     message: "Play without your packs' and later generations' Pokémon?",
-    detail: `Your save has ${unknown.length} that the game won't know. ${why}`,
+    detail: `Your save has ${unknown.length} of them, which the game won't know. ${why}`,
     button: "Play without them",
   };
   if (!(await confirmed({ window: mainWindow() }, question))) throw stopsPlay(why);

@@ -80,7 +80,7 @@ const hostsCode = (state: OnlineState, room: RoomState | null) =>
   codeField({
     label: "Host's co-op code",
     placeholder: "KQ7-M2D",
-    text: typedCode,
+    text: room && !room.hosting ? room.code : typedCode,
     fixed: room !== null,
     onInput: (text) => {
       typedCode = text;

@@ -28,12 +28,12 @@ import { WatcherSession } from "./watcher-session.ts";
 /** The code as it is shown. */
 export type Entered = { code: string };
 
-/** A way into a room: what is known of it beforehand, and the session that enters it. */
+/** What is known of a room beforehand, and the session that `knock` takes into it. */
 type Seat = Partial<BattleRecord> & {
   session: Session;
   rules: RoomRules;
   cross: boolean;
-  enter(): Promise<void>;
+  knock(): Promise<void>;
 };
 
 const sessionOptions = (rules: RoomRules, cross: boolean): SessionOptions => ({
@@ -62,13 +62,13 @@ async function enter(
   const isLeft = (): boolean => current.battle !== battle;
   broadcastOnline();
   try {
-    const { enter, cross, session, ...known } = await findSeat(battle);
+    const { knock, cross, session, ...known } = await findSeat(battle);
     if (!isLeft()) {
       Object.assign(battle, { session, ...known });
       watchSession(battle, session);
       recordReplay(session, role, cross);
       broadcastOnline();
-      await enter();
+      await knock();
       broadcastOnline();
       void playBattle(battle, session);
     }
@@ -88,14 +88,11 @@ function codeIn(text: unknown): string {
   return code;
 }
 
-/** Finds the room, which this game must be able to play in. */
-async function findRoom(code: string, waiting: boolean): Promise<RoomRow & { cross: boolean }> {
-  const room = await lookup(code);
-  if (waiting && room.status !== "waiting") throw new Error("That battle has already started.");
+/** Fails unless this game can play what the room plays. */
+function requireFit(room: RoomRow): void {
   const fit = compare(room, myOnlineVersions());
   if (!fit.ok) throw new Error(fit.detail);
   requireBattleDiscs(room.rules);
-  return { ...room, cross: isCrossBuild(room.build) };
 }
 
 export async function createRoom(): Promise<Entered> {
@@ -110,12 +107,12 @@ export async function createRoom(): Promise<Entered> {
     requireBattleDiscs(rules);
     const hello = helloFor(rules, cross);
     const session = new PlayerSession(sessionOptions(rules, cross));
-    const open = async (): Promise<void> => {
+    const knock = async (): Promise<void> => {
       battle.code = await session.host(hello, { bestOf, listed });
       if (battle.status === "connecting") battle.status = "waiting";
       log(`Room ${formatRoomCode(battle.code)} is open. Waiting for a challenger.`);
     };
-    return { session, rules, bestOf, cross, enter: open };
+    return { session, rules, bestOf, cross, knock };
   });
 }
 
@@ -123,14 +120,15 @@ export async function joinRoom(text: unknown): Promise<Entered> {
   requireFree(onlineReadiness());
   const code = codeIn(text);
   return enter("joiner", code, async () => {
-    const [{ rules, bestOf, cross, name, version }] = await Promise.all([
-      findRoom(code, true),
-      readPartyFacts(),
-    ]);
+    const [room] = await Promise.all([lookup(code), readPartyFacts()]);
+    if (room.status !== "waiting") throw new Error("That battle has already started.");
+    requireFit(room);
+    const { rules, bestOf, name, version } = room;
+    const cross = isCrossBuild(room.build);
     const hello = helloFor(rules, cross);
     const session = new PlayerSession(sessionOptions(rules, cross));
     const host = { opponent: name || null, opponentVersion: version || null };
-    return { session, rules, bestOf, cross, ...host, enter: () => session.join(code, hello) };
+    return { session, rules, bestOf, cross, ...host, knock: () => session.join(code, hello) };
   });
 }
 
@@ -139,9 +137,12 @@ export async function watchRoom(text: unknown): Promise<Entered> {
   requireFree(gameMissing() ?? (gameCan().spectate ? null : tooOld));
   const code = codeIn(text);
   return enter("watcher", code, async (battle) => {
-    const { rules, bestOf, cross, name, players = null } = await findRoom(code, false);
+    const room = await lookup(code);
+    requireFit(room);
+    const { rules, bestOf, name } = room;
+    const cross = isCrossBuild(room.build);
     const session = new WatcherSession(sessionOptions(rules, cross));
-    const watch = async (): Promise<void> => {
+    const knock = async (): Promise<void> => {
       const answer = await session.watch(code, gameBuild(cross));
       if (battle.status === "connecting") {
         battle.status = answer.battling ? "watching" : "watch-waiting";
@@ -149,7 +150,7 @@ export async function watchRoom(text: unknown): Promise<Entered> {
       }
       log(`Watching room ${formatRoomCode(code)}.`);
     };
-    return { session, rules, bestOf, cross, players: players ?? [name, null], enter: watch };
+    return { session, rules, bestOf, cross, players: room.players ?? [name, null], knock };
   });
 }
 

@@ -47,7 +47,8 @@ export async function playBattle(battle: BattleRecord, session: Session | Replay
   } catch (thrown) {
     const { message, activityLogged } = asError(thrown);
     if (!activityLogged) log(`✕ ${message}`);
-    if (!session.closing) current.result = { message, opponent: battle.opponent };
+    // A game can also fail as it closes, after its battle.
+    if (!session.closing) current.result ??= { message, opponent: battle.opponent };
   } finally {
     endBattle(battle);
     pushActivity();

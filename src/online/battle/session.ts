@@ -28,7 +28,7 @@ export type SetEnd = { wins: Pair<number>; reason: string | null };
 export type SessionEvents = {
   preview: [Announcement];
   start: [Announcement];
-  /** A player's connection to the room: this launcher's own, or another's. */
+  /** This launcher's own connection to the room, and then another player's. */
   own: [state: "lost" | "back"];
   peer: [state: "lost" | "back", side: Side | null];
   end: [GameEnd];
@@ -51,7 +51,7 @@ export type SessionOptions = {
 /** How the room knows this player's game and launcher. */
 export type Versions = { build: string; version: string; launcher: string };
 
-/** Between pings and between tries to come back; the room server holds a dropped player's place for 45 seconds. */
+/** Milliseconds between pings, between tries to come back, and for all tries: a lost player's place is held for 45 s. */
 const PATIENCE = { ping: 10_000, retry: 2000, comeBack: 40_000 };
 /** Far more than any battle has; a stranger who sends more is no longer heard. */
 export const MOST_LINES = 10_000;

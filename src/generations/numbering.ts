@@ -83,6 +83,9 @@ export function speciesId(number: number): number {
   return number + (number >= FIRST_GEN7 ? SPECIES_OFFSET_7 : SPECIES_OFFSET);
 }
 
+/** The rows that packs' Pokémon get: the game's empty ones, and those past the later generations'. */
+export const isPackSpecies = (id: number): boolean => (id >= 252 && id <= 276) || id >= FIRST_PACK_ROW;
+
 export const isGenerationSpecies = (id: number): boolean => id >= FIRST_LATER_ROW && id < FIRST_PACK_ROW;
 
 /** The number of a later row; 0 for the game's own and the packs'. */

@@ -76,4 +76,16 @@ export function onlineState(): OnlineState {
   };
 }
 
-export const broadcastOnline = (): void => broadcast("online", onlineState());
+/** Milliseconds. */
+const FRAME = 16;
+let isDue = false;
+
+/** Once for all that changes within a frame: a room can say thousands of things at a time. */
+export function broadcastOnline(): void {
+  if (isDue) return;
+  isDue = true;
+  setTimeout(() => {
+    isDue = false;
+    broadcast("online", onlineState());
+  }, FRAME).unref();
+}

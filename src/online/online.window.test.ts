@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
 import { type OnlinePlayer, onlinePlayer } from "../../world/page/online-player.ts";
@@ -99,7 +99,9 @@ test("a best of three between the two games, watched, through a lost connection,
   await bob.shows(ROOMS, "Ann Lee Hoenn Stadium · Best of 3 · Colosseum, either game can join");
   await usable(bob);
   // Two presses before the first has its answer enter the room once.
-  await bob.button("Join", ROOMS).evaluate((join: HTMLElement) => [join.click(), join.click()]);
+  await bob
+    .button("Join Ann Lee's room", ROOMS)
+    .evaluate((join: HTMLElement) => [join.click(), join.click()]);
   await bob.shows(RESULT, "Finish what the launcher is doing first.");
 
   // The spectator stays in the first game until the set is over.
@@ -125,6 +127,7 @@ test("a best of three between the two games, watched, through a lost connection,
     );
     const mend = server.fail(/key=/, "lose");
     server.cut(/join/);
+    await bob.shows(BANNER, "You lost your connection to the room. Coming back…");
     for (const player of [ann, cat])
       await player.shows(BANNER, "Bob lost their connection. Waiting for them to come back.");
     bob.holdAt();
@@ -214,6 +217,8 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await ann.reads(`battle: member 0 0 ${(await bob.state()).story.members[0]!.species} `);
   await bob.reads("turn 3:");
   await bob.press("Leave");
+  await bob.reads(/Stopped the game\.$/);
+  expect(await bob.log()).not.toContain("✕");
   await ann.shows(RESULT, "The other player left the battle.");
   await bob.sees({ battle: null, result: null });
   await bob.open("replays");
@@ -233,16 +238,46 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await bob.press("Cancel", "#replay-delete");
 });
 
-test("Leave lets a story run that was started while waiting to watch", async () => {
-  await enterByCode(cat, "Watch", await createRoom(ann));
-  await cat.shows(BANNER, "Watching room");
-  const story = cat.ask("play");
-  await cat.reads("The game is linked to the launcher");
-  await cat.press("Stop watching");
+test("a room that doesn't answer can be left, one that is gone is told, and no story takes a battle's place", async () => {
+  const code = await createRoom(ann);
+  const mend = server.fail(/rooms\/\w{6}$/, "hang");
+  await enterByCode(cat, "Join", code);
+  await cat.shows(BANNER, `Connecting… Asking the room server for room ${code}.`);
+  await expect(cat.ask("play")).rejects.toThrow(
+    "Leave the battle on the Online page before playing your story.",
+  );
+  await cat.press("Leave");
   await cat.shows(BANNER, /^$/);
-  cat.world.tell("say still here", "exit 0");
-  await story;
-  expect(await cat.log()).toMatch("still here");
+  mend();
+
+  await ann.reads("battle: config 0");
+  server.cut(/new/);
+  await ann.shows(RESULT, "The connection to the room was lost.");
+  await ann.reads("battle: close");
+  await ann.sees({ battle: null });
+  expect(await cat.words(RESULT)).toBe("");
+});
+
+test("in XD no battle by X and Y's rules begins without Colosseum's disc", async () => {
+  const disc = bob.world.discs.colosseum;
+  const move = () => renameSync(disc, `${disc}.moved`);
+  const putBack = () => renameSync(`${disc}.moved`, disc);
+  const words = "Your Pokémon Colosseum disc file isn't at ";
+  await ann.open("battles");
+  await ann.choose({ Format: "Hoenn Stadium (singles)", Games: "One battle", Rules: "X and Y (Gen 6)" });
+  const code = await createRoom(ann);
+  move();
+  await enterByCode(bob, "Join", code);
+  await bob.shows(RESULT, words);
+  await ann.shows(BANNER, "Waiting for a challenger.");
+  putBack();
+  await enterByCode(bob, "Join", code);
+  await pick(bob, [0, 1, 2]);
+  move();
+  onTestFinished(putBack);
+  await pick(ann, [0, 1, 2]);
+  await bob.shows(RESULT, words);
+  await ann.shows(RESULT, "The other player left the battle.");
 });
 
 const HOST = "#coop-host";
@@ -270,20 +305,23 @@ test("a story hosted and joined, with the host's Pokémon", async () => {
   await cat.open("coop");
   await cat.press("Refresh");
   await cat.shows("#coop-rooms", "Ann Lee Colosseum Waiting for Player 2 · just opened");
-  await cat.press("Join", "#coop-rooms");
+  await cat.press("Join Ann Lee's story", "#coop-rooms");
   await cat.reads("Ann Lee is playing with you.");
   await cat.reads(/Joining Ann Lee's co-op game\.[\s\S]*\(Generation 4 Pokémon, the game's own/);
   await cat.reads("co-op: welcome Ann");
-  await cat.shows(HOST, /Copy Playing with Ann Lee$/);
+  await cat.shows("#coop-join", /Copy Playing with Ann Lee Matches/);
+  expect(await cat.button("Host game").isDisabled()).toBe(true);
+  expect(await ann.button("Join", "#coop-join").isDisabled()).toBe(true);
   expect(await cat.page.getByLabel("Host's co-op code").inputValue()).toBe(code);
   ann.world.tell("coop-say this way");
   await cat.reads("co-op: says this way");
   await ann.page.getByLabel("Show in public lobby").uncheck();
   await ann.reads("launcher: coop-listed listed=0");
 
-  // The room goes, and the games play on.
+  // The room goes, and the games play on. The guest's has no story to open.
   await ann.press("Close");
   await cat.shows("#online-tab-coop", /^Co-op Story(?! Live)/);
+  await cat.shows(HOST, /Host game/);
   for (const player of [ann, cat]) player.world.tell("say plays on", "exit 0");
   for (const player of [ann, cat]) await player.reads("plays on");
 });
@@ -311,6 +349,11 @@ test("a running story is opened to co-op by the page, and by its game", async ()
   await ann.reads("That host's launcher plays co-op another way.");
   await ann.shows(HOST, "Open current save to co-op");
   server.coop.refuseHosts = null;
+  const mend = server.fail(/coop\/new/, "hang", 1);
+  ann.world.tell("send coop-host", "send coop-stop");
+  await ann.reads(/another way\.([\s\S]*Closed the live co-op room\.){2}/);
+  mend();
+  expect(await ann.log()).not.toContain("Live co-op host failed");
   ann.world.tell("exit 0");
   await story;
   await ann.shows(HOST, "Host game");
@@ -321,9 +364,9 @@ test("someone alone finds rivals to battle and to watch, and a replay that a fri
   onTestFinished(player.close);
   await player.open("battles");
   await player.shows("#online-tab-battles", "3 rooms");
-  await player.press("Join", `${ROOMS}:has-text("Juniper")`);
+  await player.press("Join Juniper's room", ROOMS);
   await player.sees({ battle: null, result: { opponent: "Juniper", draw: false } });
-  await player.press("Watch", `${ROOMS}:has-text("Corvin")`);
+  await player.press("Watch Corvin's room", ROOMS);
   await player.reads(/start \d+ Corvin Juniper[\s\S]*turn 2:/);
   await player.ask("onlineLeave");
   await player.sees({ battle: null });

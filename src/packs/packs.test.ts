@@ -12,6 +12,7 @@ import { join } from "node:path";
 import fc from "fast-check";
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
+import { dialog } from "../../world/electron.ts";
 import { fullDisc } from "../../world/index.ts";
 import {
   creatureFolder,
@@ -31,6 +32,7 @@ import { findReplacement, indexFolders } from "../port/textures/texture-names.ts
 import { build } from "../rules/later/build.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
+import { requireBattleDiscs } from "./expansion/play-packs.ts";
 import { rowsFor } from "./folder/kept-rows.ts";
 import { makePokemonPack } from "./make-pack.ts";
 import { formLooks, formModelFile } from "./models/form-looks.ts";
@@ -392,6 +394,29 @@ describe("the game reads", () => {
     }
     expect(readdirSync(join(place.data, "game-cache/sprites"))).toHaveLength(1);
   });
+});
+
+test("without Colosseum's disc a battle by later rules is refused, and a story whose save needs it asked about", async () => {
+  const words = /^XD's later generations are made from Pokémon Colosseum's disc/;
+  place.open("xd", { rom: "", settings: { generation4Pokemon: true } });
+  await expect(played([], { battleRules: 6 })).rejects.toThrow(words);
+  expect(() => requireBattleDiscs({ battleRules: 6 })).toThrow(words);
+  requireBattleDiscs({});
+  expect((await played([], {})).said).toEqual([]);
+
+  const asked = vi.spyOn(dialog, "showMessageBox");
+  place.save(join(place.cards.xd, "card-a"), "xd", { party: [{ species: 413 }, { species: 25 }] });
+  await played();
+  expect(asked).not.toHaveBeenCalled();
+  place.save(join(place.cards.xd, "card-a"), "xd", { party: [{ species: 415 }, { species: 25 }] });
+  await expect(played()).rejects.toThrow(words);
+  asked.mockResolvedValueOnce({ response: 1, checkboxChecked: false });
+  await played();
+  expect(asked).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      detail: expect.stringMatching(/^Your save has 1 of them, which the game won't know\. XD's/),
+    }),
+  );
 });
 
 test("a file that is too large or can't be written stops the play", async () => {

@@ -1,14 +1,14 @@
 import type { Answers } from "../main/bridge.ts";
-import { exclusive, playLabel } from "../main/tasks/tasks.ts";
+import { playLabel } from "../main/tasks/tasks.ts";
 import { gameLogos } from "./game-logos.ts";
-import { launchGame, playInstalled, playPrevious } from "./play.ts";
+import { asStory, launchGame, playInstalled, playPrevious } from "./play.ts";
 import type { playChannels } from "./play-channels.ts";
 
 /** The page's ways to play, each of which begins a new log, and what it shows of the games. */
 export const playRequests = {
-  play: () => exclusive(playLabel(), playInstalled, true),
-  "launch-game": () => exclusive("Prepare game", () => launchGame(), true),
-  "update-and-play": () => exclusive("Prepare game", () => launchGame(true), true),
-  "play-previous": () => exclusive(playLabel(), playPrevious, true),
+  play: () => asStory(playLabel(), playInstalled),
+  "launch-game": () => asStory("Prepare game", () => launchGame()),
+  "update-and-play": () => asStory("Prepare game", () => launchGame(true)),
+  "play-previous": () => asStory(playLabel(), playPrevious),
   "game-logos": () => gameLogos(),
 } satisfies Partial<Answers<typeof playChannels>>;

@@ -135,7 +135,7 @@ test("Stop is no failure", async () => {
   await eventually(() => expect(given("TEKO_DISC")).toHaveLength(1));
   stopActive();
   expect(await playing).toEqual({ ok: true });
-  expect(logged().filter((line) => line === "Stopped the game.")).toHaveLength(1);
+  expect(logged().filter((line) => /^✕|^✓|Stopped/.test(line))).toEqual(["Stopped the game."]);
   expect([reportOffer(), openglOffer()]).toEqual([null, null]);
   expect(listBackups().map(({ reason }) => reason)).toEqual(["after-play", "before-play"]);
 });

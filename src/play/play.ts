@@ -3,15 +3,15 @@ import { build } from "../build/build-game.ts";
 import { hdVisualsReady, installTextures } from "../build/hd-visuals.ts";
 import { requireRepo } from "../build/tools/prepare-tools.ts";
 import { broadcast } from "../main/events.ts";
-import { log } from "../main/logs/log.ts";
 import { activeGame, binaryOf, config } from "../main/preferences.ts";
 import { type LaunchResult, launch } from "../main/programs/child-runner.ts";
 import { vulkanDeviceLost } from "../main/programs/exit-explanations.ts";
 import { noteCrashReport } from "../main/reports/crash-reports.ts";
 import { offerOpengl } from "../main/reports/opengl-offer.ts";
 import { asError, type TaskError } from "../main/tasks/task-error.ts";
-import { slots, wasStopped } from "../main/tasks/task-slots.ts";
-import { playLabel } from "../main/tasks/tasks.ts";
+import { hooks } from "../main/tasks/task-hooks.ts";
+import { slots } from "../main/tasks/task-slots.ts";
+import { exclusive, playLabel } from "../main/tasks/tasks.ts";
 import { gameRunCommand } from "../port/commands.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../port/running/game-from-before.ts";
@@ -98,9 +98,7 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
     if (link && child?.pid && label === playLabel()) noteGameRunning(run.game.id, child.pid, command);
     return await playing;
   } catch (thrown) {
-    if (!wasStopped(since)) throw explained(asError(thrown), run, since);
-    log("Stopped the game.");
-    return { ok: true };
+    throw explained(asError(thrown), run, since);
   } finally {
     additions.stopPresence();
     endSettings();
@@ -120,6 +118,12 @@ function endStory(game: GameId, link: GameLink): void {
   forgetGameRunning(process.pid);
   storyEnded(game);
   played = game;
+}
+
+/** Runs a story's play as the one task, with a log of its own. In a battle the next game needs that place. */
+export async function asStory<T>(label: string, playing: () => Promise<T>): Promise<T> {
+  if (hooks.inBattle()) throw new Error("Leave the battle on the Online page before playing your story.");
+  return exclusive(label, playing, true);
 }
 
 /** Makes the game ready, with `update` also up to date, and plays it. */

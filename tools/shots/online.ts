@@ -37,7 +37,7 @@ export async function scene(folder: string): Promise<void> {
   await stopGame("Leave");
 
   await page.getByRole("radio", { name: "Story party" }).click();
-  await press("Join", rivalsRoom("Marlowe"));
+  await press("Join Marlowe's room", rivalsRoom("Marlowe"));
   for (const slot of [2, 0]) await page.locator("#online-pick .pick").nth(slot).click();
   await take(page, "online-pick");
 

@@ -32,8 +32,8 @@ const TEAM = [
 
 /** The presses of the Online page. */
 export const onlinePresses = ({ page, button, press }: Player) => ({
-  button: (label: string, within = "#page-online") => button(label, within),
-  press: (label: string, within = "#page-online") => press(label, within),
+  button: (label: string | RegExp, within = "#page-online") => button(label, within),
+  press: (label: string | RegExp, within = "#page-online") => press(label, within),
   /** Goes to the Online page, in one of its modes. */
   async open(mode: "coop" | "battles" | "replays"): Promise<void> {
     await page.locator("#nav-online").click();

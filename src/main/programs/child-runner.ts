@@ -6,7 +6,7 @@ import { withoutLogin } from "../logs/redact.ts";
 import { createActivityReader } from "../tasks/progress.ts";
 import { asError, type TaskError } from "../tasks/task-error.ts";
 import { hooks } from "../tasks/task-hooks.ts";
-import { isQuitting, pushActivity, slots } from "../tasks/task-slots.ts";
+import { isQuitting, pushActivity, slots, wasStopped } from "../tasks/task-slots.ts";
 import {
   exitDescription,
   failureMessage,
@@ -136,10 +136,11 @@ export async function launch(
   if (slots.active) throw new Error(`Wait for ${slots.active.label} to finish, or stop it first.`);
   refuseWhenQuitting();
   log(`▶ ${label}`);
+  const startedAt = Date.now();
   try {
     const child = start(command, args, options, isGame);
     const detail = label.includes("build tools") ? "Downloading and preparing tools…" : "Starting…";
-    slots.active = { label, child, detail, percent: null, startedAt: Date.now(), game: isGame };
+    slots.active = { label, child, detail, percent: null, startedAt, game: isGame };
     pushActivity();
 
     const record = createOutputRecord(isGame);
@@ -176,6 +177,10 @@ export async function launch(
     if (isGame && code === SOFT_RESET_EXIT && !signal) {
       log("Soft reset (B+X+START): starting the game again.");
       return { ok: true, softReset: true };
+    }
+    if (isGame && wasStopped(startedAt)) {
+      log("Stopped the game.");
+      return { ok: true };
     }
     if (code !== 0 || signal) {
       const ended = { game: isGame, stopReason: record.stopReason() };

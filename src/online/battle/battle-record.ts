@@ -1,4 +1,4 @@
-import type { RoomRules } from "../../rules/formats.ts";
+import { normalize, type RoomRules } from "../../rules/formats.ts";
 import type { ReplaySession } from "../replays/replay-session.ts";
 import type { Pair, Side } from "./battle-start.ts";
 import type { Outcome } from "./outcomes.ts";
@@ -37,7 +37,8 @@ export type WatchedReplay = {
 };
 
 export type BattleRecord = {
-  session: Session | ReplaySession;
+  /** None while its room is being looked up, and the party made for it. */
+  session: Session | ReplaySession | null;
   status: BattleStatus;
   role: Role;
   /** Bare; none for a replay, and until a host's room is made. */
@@ -56,6 +57,8 @@ export type BattleRecord = {
   preview: Preview | null;
   /** False while nobody's connection is lost. A spectator is told whose: mind that side 0 is falsy. */
   peerLost: boolean | Side;
+  /** This launcher's own connection to the room is lost. */
+  offline: boolean;
   watchers: number;
   replay?: WatchedReplay;
   /** The game that runs is this battle's own. */
@@ -68,19 +71,18 @@ export const current: {
   battle: BattleRecord | null;
   /** How the last battle ended. */
   result: BattleResult | null;
-  /** A room is being looked up, or a party made for it: the place is taken before there is a record. */
-  entering: boolean;
-} = { battle: null, result: null, entering: false };
+} = { battle: null, result: null };
 
-export const inBattle = (): boolean => current.battle !== null || current.entering;
+export const inBattle = (): boolean => current.battle !== null;
 
-type Given = Pick<BattleRecord, "session" | "role" | "rules" | "bestOf"> & Partial<BattleRecord>;
-
-export function beginBattle(given: Given): BattleRecord {
+export function beginBattle(given: Pick<BattleRecord, "role"> & Partial<BattleRecord>): BattleRecord {
   current.result = null;
   current.battle = {
+    session: null,
     status: "connecting",
     code: null,
+    rules: normalize({}),
+    bestOf: 1,
     game: 0,
     wins: [0, 0],
     side: null,
@@ -89,6 +91,7 @@ export function beginBattle(given: Given): BattleRecord {
     players: null,
     preview: null,
     peerLost: false,
+    offline: false,
     watchers: 0,
     playing: false,
     ...given,

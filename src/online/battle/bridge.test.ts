@@ -5,10 +5,7 @@ import { createBridge } from "./bridge.ts";
 
 async function open() {
   const events: string[] = [];
-  const bridge = createBridge({
-    onLine: (line) => events.push(line),
-    onClose: () => events.push("(closed)"),
-  });
+  const bridge = createBridge((line) => events.push(line));
   onTestFinished(bridge.close);
   return { bridge, events, port: await bridge.listen() };
 }
@@ -23,7 +20,7 @@ test("one game at a time gets its lines in order, and is heard by whole lines", 
   await expect.poll(game.heard).toEqual(["early", "late"]);
   game.socket.end("1\r\n\nend 0\n");
   await bridge.lastWords();
-  await expect.poll(() => events).toEqual(["act 1", "end 0", "(closed)"]);
+  await expect.poll(() => events).toEqual(["act 1", "end 0"]);
 });
 
 test("a reset lets the old game go without a word", async () => {
@@ -38,10 +35,18 @@ test("a reset lets the old game go without a word", async () => {
   expect(events).toEqual([]);
 });
 
-test("a web page's request is dropped, and the game still gets all its lines", async () => {
+test("nobody who isn't the game takes its lines, or is heard", async () => {
   const { bridge, events, port } = await open();
   bridge.send("config 0 50 6 0");
   await expect(fetch(`http://127.0.0.1:${port}/`, { method: "POST", body: "\nend 1\n" })).rejects.toThrow();
+  // A page's `turn:` server, one that only knocks, and one that says half a word.
+  const turn = await connectGame(port);
+  turn.socket.write(Buffer.from("000300082112a442", "hex"));
+  await once(turn.socket, "close");
+  await (await connectGame(port)).quit();
+  const half = await connectGame(port);
+  half.socket.write("en");
+  await half.quit();
   await expect.poll((await connectGame(port)).heard).toEqual(["config 0 50 6 0"]);
   expect(events).toEqual([]);
 });

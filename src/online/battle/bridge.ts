@@ -4,20 +4,18 @@ import { setTimeout as sleep } from "node:timers/promises";
 
 /** The loopback port on which one game at a time and its launcher exchange the lines of a battle. */
 
-type Listeners = { onLine(line: string): void; onClose(): void };
-
 const LONGEST_LINE = 64 * 1024;
 const MOST_KEPT = 50_000;
 /** Bytes for a game that has stopped reading; more than the longest replay. */
 const MOST_UNREAD = 16 * 1024 * 1024;
 const LAST_WORDS_WAIT = 1000;
 
-/** Any web page can send to a loopback port: an HTTP method, or the first byte of TLS. Games speak lower case. */
-const fromBrowser = (text: string): boolean => /^[A-Z]+( |$)/.test(text) || text.charCodeAt(0) === 0x16;
+/** Any web page can reach a loopback port, over HTTP, TLS or TURN. None of these begins as the game's words do. */
+const beginsLikeGame = (text: string): boolean => /^[a-z]/.test(text);
 
-export function createBridge({ onLine, onClose }: Listeners) {
+export function createBridge(onLine: (line: string) => void) {
   let game: Socket | null = null;
-  /** Lines for the next game. They stay until whoever got them has shown that it is one. */
+  /** Lines for the next game. They stay until whoever got them has said a line, and so is one. */
   let kept: string[] | null = [];
 
   function letGo(): void {
@@ -35,17 +33,14 @@ export function createBridge({ onLine, onClose }: Listeners) {
     let started = "";
     socket.on("data", (text: string) => {
       if (game !== socket) return;
-      if (kept && fromBrowser(text)) return letGo();
-      kept = null;
       const lines = (started + text).split("\n");
+      if (kept && !beginsLikeGame(lines[0]!)) return letGo();
+      if (lines.length > 1) kept = null;
       started = lines.pop()!.slice(0, LONGEST_LINE);
       for (const line of lines) if (line.trim() && game === socket) onLine(line.trim());
     });
     socket.on("close", () => {
-      if (game !== socket) return;
-      game = null;
-      kept = [];
-      onClose();
+      if (game === socket) game = null;
     });
   }
 

@@ -1,6 +1,7 @@
 import { dressPlayers, playerLook } from "../../heroes/online/online-looks.ts";
 import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
+import { requireBattleDiscs } from "../../packs/expansion/play-packs.ts";
 import { type RoomRules, validPick, withoutTimers } from "../../rules/formats.ts";
 import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";
 import { roomRules } from "../../settings/online-setup.ts";
@@ -27,11 +28,12 @@ import { WatcherSession } from "./watcher-session.ts";
 /** The code as it is shown. */
 export type Entered = { code: string };
 
+/** What is known of a room beforehand, and the session that `knock` takes into it. */
 type Seat = Partial<BattleRecord> & {
   session: Session;
-  role: Origin["role"];
   rules: RoomRules;
-  bestOf: number;
+  cross: boolean;
+  knock(): Promise<void>;
 };
 
 const sessionOptions = (rules: RoomRules, cross: boolean): SessionOptions => ({
@@ -47,106 +49,108 @@ const helloFor = (rules: RoomRules, cross: boolean): PlayerHello => ({
   look: playerLook(),
 });
 
-/** Makes the battle's record, has `knock` ask the room, and starts the game's runs. */
+/**
+ * Takes the launcher's one battle at once, so that a second press finds it taken, and Leave has something to leave
+ * while the seat is still being found. Starts the game's runs.
+ */
 async function enter(
-  seat: Seat,
-  cross: boolean,
-  knock: (battle: BattleRecord) => Promise<void>,
+  role: Origin["role"],
+  code: string | null,
+  findSeat: (battle: BattleRecord) => Promise<Seat>,
 ): Promise<Entered> {
-  const battle = beginBattle(seat);
-  watchSession(battle, seat.session);
-  recordReplay(seat.session, seat.role, cross);
-  try {
-    broadcastOnline();
-    await knock(battle);
-  } catch (error) {
-    endBattle(battle);
-    throw error;
-  }
+  const battle = beginBattle({ role, code });
+  const isLeft = (): boolean => current.battle !== battle;
   broadcastOnline();
-  void playBattle(battle);
+  try {
+    const { knock, cross, session, ...known } = await findSeat(battle);
+    if (!isLeft()) {
+      Object.assign(battle, { session, ...known });
+      watchSession(battle, session);
+      recordReplay(session, role, cross);
+      broadcastOnline();
+      await knock();
+      broadcastOnline();
+      void playBattle(battle, session);
+    }
+  } catch (error) {
+    // Whoever has left need not hear what became of it.
+    if (!isLeft()) {
+      endBattle(battle);
+      throw error;
+    }
+  }
   return { code: formatRoomCode(battle.code) };
 }
 
-/** Holds the one battle's place until `go` has made its record, so that a second press finds it taken. */
-async function holdingPlace<Found>(
-  finding: Promise<Found>,
-  go: (found: Found) => Promise<Entered>,
-): Promise<Entered> {
-  current.entering = true;
-  let found: Found;
-  try {
-    found = await finding;
-  } finally {
-    current.entering = false;
-  }
-  return go(found);
-}
-
-async function findRoom(text: unknown): Promise<RoomRow & { cross: boolean }> {
+function codeIn(text: unknown): string {
   const code = parseRoomCode(text);
   if (!code) throw new Error("A room code looks like KQ7-M2D.");
-  current.result = null;
-  const room = await lookup(code);
-  return { ...room, code, cross: isCrossBuild(room.build) };
+  return code;
 }
 
-function requireSameVersions(room: RoomRow): void {
+/** Fails unless this game can play what the room plays. */
+function requireFit(room: RoomRow): void {
   const fit = compare(room, myOnlineVersions());
   if (!fit.ok) throw new Error(fit.detail);
+  requireBattleDiscs(room.rules);
 }
 
 export async function createRoom(): Promise<Entered> {
   requireFree(onlineReadiness());
-  return holdingPlace(readPartyFacts(), hostRoom);
-}
-
-function hostRoom(): Promise<Entered> {
-  const can = gameCan();
-  const { crossplay, fairy, bestOf, listed } = config.online;
-  const cross = crossplay && can.crossplay;
-  const wanted = roomRules({ ...config.online, fairy: fairy && can.fairy });
-  const rules = can.timers ? wanted : withoutTimers(wanted);
-  const hello = helloFor(rules, cross);
-  const session = new PlayerSession(sessionOptions(rules, cross));
-  return enter({ session, role: "host", rules, bestOf }, cross, async (battle) => {
-    battle.code = await session.host(hello, { bestOf, listed });
-    if (battle.status === "connecting") battle.status = "waiting";
-    log(`Room ${formatRoomCode(battle.code)} is open. Waiting for a challenger.`);
+  return enter("host", null, async (battle) => {
+    await readPartyFacts();
+    const can = gameCan();
+    const { crossplay, fairy, bestOf, listed } = config.online;
+    const cross = crossplay && can.crossplay;
+    const wanted = roomRules({ ...config.online, fairy: fairy && can.fairy });
+    const rules = can.timers ? wanted : withoutTimers(wanted);
+    requireBattleDiscs(rules);
+    const hello = helloFor(rules, cross);
+    const session = new PlayerSession(sessionOptions(rules, cross));
+    const knock = async (): Promise<void> => {
+      battle.code = await session.host(hello, { bestOf, listed });
+      if (battle.status === "connecting") battle.status = "waiting";
+      log(`Room ${formatRoomCode(battle.code)} is open. Waiting for a challenger.`);
+    };
+    return { session, rules, bestOf, cross, knock };
   });
 }
 
 export async function joinRoom(text: unknown): Promise<Entered> {
   requireFree(onlineReadiness());
-  return holdingPlace(Promise.all([findRoom(text), readPartyFacts()]), ([room]) => {
+  const code = codeIn(text);
+  return enter("joiner", code, async () => {
+    const [room] = await Promise.all([lookup(code), readPartyFacts()]);
     if (room.status !== "waiting") throw new Error("That battle has already started.");
-    requireSameVersions(room);
-    const { code, rules, bestOf, cross } = room;
+    requireFit(room);
+    const { rules, bestOf, name, version } = room;
+    const cross = isCrossBuild(room.build);
     const hello = helloFor(rules, cross);
     const session = new PlayerSession(sessionOptions(rules, cross));
-    const host = { opponent: room.name || null, opponentVersion: room.version || null };
-    return enter({ session, role: "joiner", rules, bestOf, code, ...host }, cross, () =>
-      session.join(code, hello),
-    );
+    const host = { opponent: name || null, opponentVersion: version || null };
+    return { session, rules, bestOf, cross, ...host, knock: () => session.join(code, hello) };
   });
 }
 
 export async function watchRoom(text: unknown): Promise<Entered> {
   const tooOld = "This version of the game can't watch battles yet. Update it from the Play page.";
   requireFree(gameMissing() ?? (gameCan().spectate ? null : tooOld));
-  return holdingPlace(findRoom(text), (room) => {
-    requireSameVersions(room);
-    const { code, rules, bestOf, cross } = room;
+  const code = codeIn(text);
+  return enter("watcher", code, async (battle) => {
+    const room = await lookup(code);
+    requireFit(room);
+    const { rules, bestOf, name } = room;
+    const cross = isCrossBuild(room.build);
     const session = new WatcherSession(sessionOptions(rules, cross));
-    const players = room.players ?? [room.name, null];
-    return enter({ session, role: "watcher", rules, bestOf, code, players }, cross, async (battle) => {
+    const knock = async (): Promise<void> => {
       const answer = await session.watch(code, gameBuild(cross));
       if (battle.status === "connecting") {
         battle.status = answer.battling ? "watching" : "watch-waiting";
-        battle.players = answer.players ?? players;
+        battle.players = answer.players ?? battle.players;
       }
       log(`Watching room ${formatRoomCode(code)}.`);
-    });
+    };
+    return { session, rules, bestOf, cross, players: room.players ?? [name, null], knock };
   });
 }
 

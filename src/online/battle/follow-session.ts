@@ -20,7 +20,7 @@ const PICK_SECONDS = 90;
 function noteSet(battle: BattleRecord, { bestOf, game, wins, side, rules, players }: Announcement): void {
   const names = players.map(({ name }) => name);
   const opponent = side === null ? null : (names[1 - side] ?? null);
-  Object.assign(battle, { bestOf, game, wins, side, rules, players: names, opponent });
+  Object.assign(battle, { bestOf, game, wins, side, rules, players: names, opponent, peerLost: false });
 }
 
 function outcomeOf(battle: BattleRecord, result: GameEnd, goesOn: boolean): Outcome | null {
@@ -65,6 +65,10 @@ export function watchSession(battle: BattleRecord, session: Session): void {
     battle.peerLost = state === "lost" && (side ?? true);
     broadcastOnline();
   });
+  session.on("own", (state) => {
+    battle.offline = state === "lost";
+    broadcastOnline();
+  });
   session.on("watchers", (count) => {
     battle.watchers = count;
     broadcastOnline();
@@ -72,11 +76,15 @@ export function watchSession(battle: BattleRecord, session: Session): void {
   session.on("end", (result) => {
     const goesOn = battle.bestOf > 1 && result.reason === "over" && !session.over;
     battle.status = goesOn ? "between" : "ended";
+    battle.peerLost = false;
+    // A host who waited in the stadium looks at the game, which closes.
+    if (result.reason === "dropped" && !battle.game) showWindow();
     tell(outcomeOf(battle, result, goesOn));
   });
   session.on("set", (set) => {
     battle.status = "ended";
     battle.wins = set.wins;
+    battle.peerLost = false;
     tell(watching ? { message: watchedSetOutcome(set, battle.players) } : setOutcome(set, battle.side));
   });
 }

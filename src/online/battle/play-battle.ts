@@ -4,7 +4,9 @@ import { busy, pushActivity, stopActive } from "../../main/tasks/task-slots.ts";
 import { exclusive, playLabel } from "../../main/tasks/tasks.ts";
 import { play } from "../../play/play.ts";
 import { broadcastOnline } from "../online-state.ts";
+import type { ReplaySession } from "../replays/replay-session.ts";
 import { type BattleRecord, current, inBattle } from "./battle-record.ts";
+import type { Session } from "./session.ts";
 
 /** The game's runs for a battle or a replay, from the first to the end of its record. */
 
@@ -15,13 +17,12 @@ export function requireFree(notReady: string | null): void {
 }
 
 export function endBattle(battle: BattleRecord): void {
-  battle.session.close();
+  battle.session?.close();
   if (current.battle === battle) current.battle = null;
   broadcastOnline();
 }
 
-async function runGame(battle: BattleRecord, port: number): Promise<void> {
-  const { session } = battle;
+async function runGame(battle: BattleRecord, session: Session | ReplaySession, port: number): Promise<void> {
   battle.playing = true;
   try {
     await play(null, {
@@ -35,13 +36,19 @@ async function runGame(battle: BattleRecord, port: number): Promise<void> {
   }
 }
 
-/** Never fails: nobody waits for it, so the log tells. */
-export async function playBattle(battle: BattleRecord): Promise<void> {
+/** Never fails: nobody waits for it, so the page and the log tell why a game couldn't be played. */
+export async function playBattle(battle: BattleRecord, session: Session | ReplaySession): Promise<void> {
   try {
-    const port = await battle.session.attachGame();
-    while (await battle.session.again()) await exclusive(playLabel(), () => runGame(battle, port), true);
-  } catch (error) {
-    log(`✕ ${asError(error).message}`);
+    const port = await session.attachGame();
+    while (await session.again()) {
+      if (busy()) throw new Error("The battle began while the launcher was at something else.");
+      await exclusive(playLabel(), () => runGame(battle, session, port), true);
+    }
+  } catch (thrown) {
+    const { message, activityLogged } = asError(thrown);
+    if (!activityLogged) log(`✕ ${message}`);
+    // A game can also fail as it closes, after its battle.
+    if (!session.closing) current.result ??= { message, opponent: battle.opponent };
   } finally {
     endBattle(battle);
     pushActivity();
@@ -51,7 +58,7 @@ export async function playBattle(battle: BattleRecord): Promise<void> {
 export function leaveRoom(): void {
   const { battle } = current;
   if (!battle) return;
-  battle.session.closing = true;
-  // Between a battle's games the player may have started a story, which is not ours to stop.
+  if (battle.session) battle.session.closing = true;
+  // Between a battle's games the player may have started a build, which is not ours to stop.
   if (!battle.playing || !stopActive()) endBattle(battle);
 }

@@ -2,7 +2,7 @@ import { randomInt } from "node:crypto";
 import { parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf, wholeWithin } from "../../rules/values.ts";
 import type { WireMember } from "../../rules/wire-member.ts";
-import { type Announcement, readAnnouncement, STAGES } from "./battle-start.ts";
+import { type Announcement, type Pair, readAnnouncement, STAGES, sideOf } from "./battle-start.ts";
 import { configLine, isChoice, rulesLines, startLines, winnerOf } from "./game-lines.ts";
 import { MOST_LINES, NO_LONGER_OPEN, readSet, Session, type Versions } from "./session.ts";
 
@@ -24,6 +24,8 @@ const newGame = () => ({
   peerFinished: false,
   peerGone: false,
   cameBack: false,
+  /** The other player may ask for this one's lines once a game, and again after each return. */
+  mayAsk: true,
   stalled: false,
   timeUp: false,
   /** What the room was told of the end. */
@@ -45,6 +47,7 @@ export class PlayerSession extends Session {
   /** Opens a room and gives its code. Without a stage, one is drawn. */
   async host(hello: PlayerHello, room: { bestOf: number; listed: boolean; stage?: number }): Promise<string> {
     this.hosting = true;
+    this.process = "stadium due";
     this.rules = { ...this.rules, stage: room.stage ?? randomInt(STAGES) };
     const { code } = await this.enter("/v1/rooms/new", {
       ...helloOf(hello),
@@ -71,17 +74,12 @@ export class PlayerSession extends Session {
 
   /** A host's game starts at once and waits in the stadium, unless the challenger was faster. */
   override async again(): Promise<boolean> {
-    if (!this.hosting || this.running !== null || this.inBattle || this.over || this.closing)
-      return super.again();
-    const { rules, code } = this;
-    this.bridge.reset();
-    this.tellGame(...rulesLines(rules, this.features), configLine({ side: 0, rules, code }));
-    this.running = 0;
-    return true;
-  }
-
-  private get inBattle(): boolean {
-    return this.start !== null || this.preview !== null;
+    const { process, closing, rules, code, features } = this;
+    if (process !== "stadium due" || closing) return super.again();
+    return this.startGame("in the stadium", [
+      ...rulesLines(rules, features),
+      configLine({ side: 0, rules, code }),
+    ]);
   }
 
   protected onMessage(message: AnyRecord): void {
@@ -105,10 +103,11 @@ export class PlayerSession extends Session {
       case "peer-back":
         this.tellGame("back");
         this.emit("peer", "back", null);
+        this.now.mayAsk = true;
         this.askForMissed();
         break;
       case "resumed":
-        this.now.cameBack = true;
+        this.now.cameBack = this.now.mayAsk = true;
         this.askForMissed();
         this.sayAgain();
         break;
@@ -148,7 +147,7 @@ export class PlayerSession extends Session {
     if (this.over || preview.game <= (this.preview?.game ?? this.game)) return;
     this.takeSeat(message, preview);
     this.preview = { ...preview, picked: null };
-    if (this.features.rules) this.closeWaiting();
+    this.leaveStadium();
     this.emit("preview", preview);
   }
 
@@ -160,24 +159,25 @@ export class PlayerSession extends Session {
     const { cameBack } = this.now;
     this.now = newGame();
     this.preview = null;
-    this.beginGame(start);
+    // An older game has no `close`: it hears the start, and closes by itself.
+    this.leaveStadium(startLines(start));
+    this.beginBattle(start);
     // This game may have begun, and had its first lines, while the connection was down.
     if (cameBack) this.askForMissed();
-    if (this.features.rules) this.closeWaiting();
-    // An older game has no `close`: it hears the start, says `restart` and closes by itself.
-    else if (this.running === 0 && !this.restart) this.tellGame(...startLines(start));
   }
 
-  private closeWaiting(): void {
-    if (this.running !== 0 || this.restart) return;
-    this.restart = true;
-    this.tellGame("close");
+  /** The game that waits in the stadium closes, or hears these lines when it is too old for that. */
+  private leaveStadium(older: string[] = []): void {
+    if (this.process === "in the stadium") this.tellGame(...(this.features.rules ? ["close"] : older));
+    this.process = "none";
   }
 
   private onPeerLine({ game, resume, seq, line }: AnyRecord): void {
     if (!this.start || (typeof game === "number" && game !== this.game)) return;
-    const { outbox, received } = this.now;
+    const { outbox, received, mayAsk } = this.now;
     if (resume !== undefined) {
+      if (!mayAsk) return;
+      this.now.mayAsk = false;
       const had = wholeWithin(resume, 0, outbox.length, outbox.length);
       for (let next = had + 1; next <= outbox.length; next++) this.sendLine(next);
     } else if (seq === received + 1 && received < MOST_LINES && isChoice(line)) {
@@ -205,44 +205,58 @@ export class PlayerSession extends Session {
 
   private onLeft(): void {
     if (this.over) return;
-    if (this.now.peerFinished && !this.ended) {
-      this.now.peerGone = true;
-      return;
-    }
-    this.tellGame("left");
-    this.finish({ reason: "left" }, true);
+    if (this.now.peerFinished && this.process !== "none") this.now.peerGone = true;
+    else this.breakOff("left");
   }
 
-  protected onGameLine(line: string): void {
-    const [verb, word] = line.split(" ", 2);
-    if (verb === "restart") this.restart = true;
-    // The rest is a game's that waits in the stadium, or still shows the end of the game before.
-    if (!this.start || this.running !== this.game) return;
+  /** Once a set is decided, its end needs no other player, and no word from the room. */
+  protected override breakOff(reason: "left" | "dropped"): void {
+    const wins = this.winsOfDecidedSet();
+    if (wins) {
+      this.over = true;
+      this.emit("set", { wins, reason: null });
+    } else super.breakOff(reason);
+  }
+
+  private winsOfDecidedSet(): Pair<number> | null {
+    const winner = sideOf(this.now.result?.winner);
+    if (!this.start || winner === null) return null;
+    const { bestOf } = this.start;
+    const wins: Pair<number> = [...this.start.wins];
+    wins[winner]++;
+    return bestOf > 1 && wins[winner] > bestOf / 2 ? wins : null;
+  }
+
+  protected onBattleLine(verb: string, word: string | undefined, line: string): void {
     if (verb === "act" || verb === "irekae" || verb === "pick") {
       this.sendLine(this.now.outbox.push(line));
       this.emit("record-line", this.game, this.side ?? 0, line);
     } else if (verb === "stalled") this.now.stalled = true;
     else if (verb === "timeup") this.now.timeUp = true;
     else if (verb === "desync") this.finish({ reason: "desync" }, true);
-    else if (verb === "end") this.onEnd(word, this.start);
+    else if (verb === "end") this.onEnd(word);
   }
 
-  private onEnd(word: string | undefined, { bestOf }: Announcement): void {
+  private onEnd(word: string | undefined): void {
     const { stalled, timeUp, peerGone } = this.now;
     this.now.result = { winner: Number.isFinite(Number(word)) ? Number(word) : null };
     this.room.send({ type: "result", ...this.now.result });
     this.finish(
       { reason: "over", winner: winnerOf(word), ...(stalled && { stalled }), ...(timeUp && { timeUp }) },
-      bestOf === 1 || peerGone,
+      this.start?.bestOf === 1 || peerGone,
     );
+    if (peerGone && this.winsOfDecidedSet()) this.breakOff("left");
   }
 
   protected onRoomClosed(code: number): void {
     this.awaited?.reject(new Error(NO_LONGER_OPEN));
     if (this.over) return;
     // With the other player gone there is no room to come back to, and this game has all it needs.
-    if (this.inBattle && !this.now.peerGone) this.comeBack(code);
-    else if (!this.inBattle && this.hosting && this.code) this.finish({ reason: "dropped" }, true);
+    if (this.side !== null && !this.now.peerGone) void this.comeBack(code);
+    else if (this.side === null && this.hosting && this.code) {
+      this.leaveStadium(["left"]);
+      this.finish({ reason: "dropped" }, true);
+    }
   }
 
   protected reconnect(): Promise<void> {

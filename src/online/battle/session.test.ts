@@ -18,7 +18,7 @@ const ROOM = { bestOf: 3, listed: true, stage: 2 };
 const OPTIONS: SessionOptions = {
   rules: normalize({ size: 3 }),
   features: { rules: true, picks: false, crossplay: false },
-  comingBack: { every: 10, for: 15_000 },
+  patience: { ping: 10_000, retry: 10, comeBack: 15_000 },
 };
 const START = { type: "start", seed: 7, side: 1, key: "k", players: [HELLO, { name: "Bob", party: [25] }] };
 
@@ -141,15 +141,72 @@ test("lines and a result that were lost with the connection are sent again, and 
   await expect.poll(() => hosts.heard().slice(2)).toEqual(["lost", "back", "act 1", "act 2"]);
   hosts.say("end 1");
   await Promise.all([hosts.quit(), joiners.quit()]);
-  await bob.run();
-  expect(bob.session.start).toMatchObject({ game: 2, wins: [0, 1] });
   expect(battleOutcome(bob.ends[0]!, 1, 1)?.message).toBe(
     "Time ran out. You won game 1! The next game starts once both games have seen the end.",
   );
+
+  // The set ends while Bob is away, and Ann leaves.
+  const [annsLast, bobsLast] = [await ann.run(), await bob.run()];
+  expect(bob.session.start).toMatchObject({ game: 2, wins: [0, 1] });
+  server.loseMessages(() => false);
+  bobsLast.say("end 1");
+  await expect.poll(() => server.battles.rooms.get(code)?.seats[1]?.result).toBeDefined();
+  server.silence(/join/);
+  annsLast.say("end 1");
+  await once(ann.session, "set");
+  ann.session.close();
+  server.cut(/join/);
+  expect(await once(bob.session, "set")).toEqual([{ wins: [0, 2], reason: null }]);
+  expect(bob.ends).toHaveLength(2);
 });
 
+test("a connection that died without a word is noticed, and the battle goes on", async () => {
+  const server = served(await startRoomServer());
+  const [ann, bob] = [player(), player({ patience: { ping: 200, retry: 10, comeBack: 15_000 } })];
+  const code = await ann.session.host(HELLO, ROOM);
+  await bob.session.join(code, HELLO);
+  const [hosts, joiners] = [await ann.run(), await bob.run()];
+  const own: string[] = [];
+  bob.session.on("own", (state) => own.push(state));
+  server.silence(/join/);
+  joiners.say("act 1");
+  await expect.poll(() => hosts.heard().at(-1)).toBe("act 1");
+  expect(own.slice(0, 2)).toEqual(["lost", "back"]);
+});
+
+test("lines are sent again once for each return, however often the other player asks", async () => {
+  const { room, game } = await joined();
+  const sent = () => room.got.filter(({ line }) => line).length;
+  game.say("act 1");
+  await expect.poll(sent).toBe(1);
+  const ask = { type: "game", resume: 0 };
+  room.say(ask, ask, ask, { type: "peer-back" }, ask, ask);
+  game.say("act 2");
+  await expect.poll(() => room.got.at(-1)?.line).toBe("act 2");
+  expect(sent()).toBe(4);
+});
+
+test.each([["left after the end"], ["left before this game's end"]])(
+  "the other player %s that decides a set, which is told all the same",
+  async (when) => {
+    const { room, session, game, ends } = await joined({ game: 3, bestOf: 3, wins: [1, 1] });
+    const set = once(session, "set");
+    if (when === "left after the end") {
+      game.say("end 1");
+      await expect.poll(() => ends).toHaveLength(1);
+      room.say({ type: "left" });
+    } else {
+      room.say({ type: "finished" }, { type: "left" }, { type: "game", seq: 1, line: "act 1" });
+      await expect.poll(() => game.heard().at(-1)).toBe("act 1");
+      game.say("end 1");
+    }
+    expect(await set).toEqual([{ wins: [1, 2], reason: null }]);
+    expect(ends).toEqual([{ reason: "over", winner: 1 }]);
+  },
+);
+
 test("a room that opens and closes at once is tried for one limit, and one that turns away not again", async () => {
-  const flapping = await joined({}, { comingBack: { every: 10, for: 300 } });
+  const flapping = await joined({}, { patience: { ping: 10_000, retry: 10, comeBack: 300 } });
   flapping.room.fail(/key=k/, "lose");
   flapping.room.cut(/./);
   await expect.poll(() => flapping.ends).toEqual([{ reason: "dropped" }]);
@@ -252,8 +309,10 @@ test("a refusal names the party's problems, and a room that drops ends the wait"
 
   const [ann, cat] = [player(), followed(new WatcherSession(OPTIONS))];
   const code = await ann.session.host(HELLO, ROOM);
+  const waiting = await ann.run();
   expect(await cat.session.watch(code, HELLO)).toEqual({ battling: false, players: ["Ann"] });
   server.cut(/new/);
+  await expect.poll(() => waiting.heard().at(-1)).toBe("close");
   await expect
     .poll(() => [ann.ends, cat.ends])
     .toEqual([[{ reason: "dropped" }], [{ reason: "room-closed" }]]);

@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import { NO_ANSWER } from "../../main/room-server/address.ts";
 import type { RoomRules } from "../../rules/formats.ts";
 import { type AnyRecord, listOf, textOf } from "../../rules/values.ts";
@@ -27,6 +28,8 @@ export type SetEnd = { wins: Pair<number>; reason: string | null };
 export type SessionEvents = {
   preview: [Announcement];
   start: [Announcement];
+  /** This launcher's own connection to the room, and then another player's. */
+  own: [state: "lost" | "back"];
   peer: [state: "lost" | "back", side: Side | null];
   end: [GameEnd];
   set: [SetEnd];
@@ -42,14 +45,14 @@ export type SessionOptions = {
   dress?: Dress;
   /** The room's rules as far as they are known before it tells them. */
   rules: RoomRules;
-  comingBack?: typeof COMING_BACK;
+  patience?: typeof PATIENCE;
 };
 
 /** How the room knows this player's game and launcher. */
 export type Versions = { build: string; version: string; launcher: string };
 
-/** The room server holds a dropped player's place for 45 seconds. */
-const COMING_BACK = { every: 2000, for: 40_000 };
+/** Milliseconds between pings, between tries to come back, and for all tries: a lost player's place is held for 45 s. */
+const PATIENCE = { ping: 10_000, retry: 2000, comeBack: 40_000 };
 /** Far more than any battle has; a stranger who sends more is no longer heard. */
 export const MOST_LINES = 10_000;
 /** The room's close after a refusal. */
@@ -84,56 +87,61 @@ export const readSet = ({ wins, reason }: AnyRecord): SetEnd => ({
   reason: shortText(reason) || null,
 });
 
+/**
+ * The one process that the session needs now: a game for the battle's start, or a host's that waits in the stadium. It
+ * is due until it starts. With "none" an earlier game may still show its end.
+ */
+type Process = "none" | "stadium due" | "in the stadium" | "battle due" | "in battle";
+
 export abstract class Session extends EventEmitter<SessionEvents> {
   code: string | null = null;
   side: Side | null = null;
   start: Announcement | null = null;
-  /** The game of the set that `start` is for, from 1. */
-  game = 0;
   /** No game comes after this one. */
   over = false;
   closing = false;
 
   protected readonly features: Features;
-  protected readonly room = new RoomSocket({
-    onMessage: (message) => this.hear(message),
-    onClose: (code) => this.onRoomClosed(code),
-  });
-  protected readonly bridge = createBridge({
-    onLine: (line) => this.closing || this.onGameLine(line),
-    onClose: () => this.onGameClosed(),
-  });
+  protected readonly room: RoomSocket;
+  protected readonly bridge = createBridge((line) => this.onGameLine(line));
   protected readonly dressing;
   protected rules: RoomRules;
-  /** The game that the game's process plays; 0 for a host's that waits in the stadium. */
-  protected running: number | null = null;
-  /** The process closes in order to be started again. */
-  protected restart = false;
-  protected ended = false;
+  protected process: Process = "none";
   /** Lines for the current game that came before its process started. */
   protected pending: string[] = [];
   protected awaited: PendingAnswer<AnyRecord> | null = null;
 
-  private readonly comingBack;
-  private giveUp: NodeJS.Timeout | null = null;
-  private nextTry: NodeJS.Timeout | undefined;
-  private triedAt = Number.NEGATIVE_INFINITY;
+  private readonly patience;
+  /** While the connection is lost; aborted once the room speaks again. */
+  private away: AbortController | null = null;
+  private rested = Promise.resolve();
   private wake = (): void => {};
 
-  constructor({ features, dress, rules, comingBack = COMING_BACK }: SessionOptions) {
+  constructor({ features, dress, rules, patience = PATIENCE }: SessionOptions) {
     super();
     this.features = features;
     this.rules = rules;
     this.dressing = createDressing(dress);
-    this.comingBack = comingBack;
-    for (const event of ["start", "set", "end-session"] as const) this.on(event, () => this.wake());
+    this.patience = patience;
+    this.room = new RoomSocket({
+      onMessage: (message) => this.hear(message),
+      onClose: (code) => this.onRoomClosed(code),
+      pingEvery: patience.ping,
+    });
+    for (const event of ["start", "end", "set", "end-session"] as const) this.on(event, () => this.wake());
   }
 
   protected abstract onMessage(message: AnyRecord): void;
   protected abstract onRoomClosed(code: number): void;
-  protected abstract onGameLine(line: string): void;
+  /** Of the game that plays the current battle. */
+  protected abstract onBattleLine(verb: string, word: string | undefined, line: string): void;
   /** Opens the socket by which this launcher comes back in. */
   protected abstract reconnect(): Promise<void>;
+
+  /** The game of the set that `start` is for, from 1; 0 before the first. */
+  get game(): number {
+    return this.start?.game ?? 0;
+  }
 
   /** The folders of the looks' HD images, for the game about to start. */
   get looks(): readonly string[] {
@@ -149,29 +157,29 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     return this.bridge.listen();
   }
 
-  /** Asked before each run of the game: waits until a game is due and prepares it, or none will be. */
+  /** Asked before each run of the game: waits until one is due and prepares it, or none will be. */
   async again(): Promise<boolean> {
     await this.bridge.lastWords();
     while (!this.closing) {
-      const { start } = this;
-      if (start && this.running !== this.game && !this.ended) {
+      const { start, process } = this;
+      // Whoever closes a game in the midst of it leaves the room.
+      if (process === "in the stadium" || process === "in battle") this.finish({ reason: "closed" }, true);
+      else if (start && process === "battle due") {
         await this.dressing.dress(start);
-        if (this.start !== start || this.ended || this.closing) continue;
-        this.prepareGame(start);
-        return true;
-      }
-      const closedMidBattle = this.running === this.game && !this.restart && !this.ended;
-      if (this.over || closedMidBattle) break;
-      await new Promise<void>((wake) => {
-        this.wake = wake;
-      });
+        if (this.start === start && this.process === process && !this.closing)
+          return this.startGame("in battle", this.battleLines(start));
+      } else if (this.over) break;
+      else
+        await new Promise<void>((wake) => {
+          this.wake = wake;
+        });
     }
     return false;
   }
 
   close(): void {
     this.closing = true;
-    this.stopComingBack();
+    this.away?.abort();
     this.awaited?.reject(new Error(LEFT));
     this.room.close();
     this.bridge.close();
@@ -191,11 +199,17 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     this.room.send({ type: "hello", protocol: PROTOCOL, ...hello });
   }
 
-  protected beginGame(start: Announcement, pending: string[] = []): void {
+  protected startGame(process: Process, lines: readonly string[]): boolean {
+    this.bridge.reset();
+    this.tellGame(...lines);
+    this.process = process;
+    return true;
+  }
+
+  protected beginBattle(start: Announcement, pending: string[] = []): void {
     this.start = start;
-    this.game = start.game;
     this.rules = start.rules;
-    this.ended = false;
+    this.process = "battle due";
     this.pending = pending;
     void this.dressing.dress(start);
     this.emit("start", start);
@@ -205,72 +219,73 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     for (const line of lines) this.bridge.send(line);
   }
 
-  /** A line of the current game, whose process may not have started yet. */
+  /** A line of the current battle, whose game may not have started yet. */
   protected deliver(line: string): void {
-    if (this.running === this.game) this.bridge.send(line);
-    else this.pending.push(line);
+    if (this.process === "battle due") this.pending.push(line);
+    else this.bridge.send(line);
   }
 
   protected finish(result: GameEnd, last: boolean): void {
-    if (last) this.over = true;
-    this.wake();
-    if (this.ended && (!last || result.reason === "over")) return;
-    this.ended = true;
+    this.process = "none";
+    this.over ||= last;
     this.emit("end", result);
   }
 
+  /** The battle can't go on: the other player has left, or this launcher couldn't come back. */
+  protected breakOff(reason: "left" | "dropped"): void {
+    this.tellGame("left");
+    this.finish({ reason }, true);
+  }
+
   /** The connection dropped in a battle. One limit holds for all tries, until the room speaks again. */
-  protected comeBack(code: number): void {
-    const tryNow = (): void => {
-      this.triedAt = performance.now();
-      if (!this.over) this.reconnect().catch(() => this.giveUp && this.comeBack(0));
-    };
-    if (code === TURNED_AWAY) {
-      this.stayOut();
-      return;
+  protected async comeBack(code: number): Promise<void> {
+    if (code === TURNED_AWAY) return this.stayOut();
+    if (this.away) return;
+    const away = new AbortController();
+    this.away = away;
+    this.emit("own", "lost");
+    const ended = AbortSignal.any([away.signal, AbortSignal.timeout(this.patience.comeBack)]);
+    while (!ended.aborted && !this.over) {
+      // Also after a room that let this launcher back in and dropped it at once.
+      await this.rested;
+      this.rested = sleep(this.patience.retry, undefined, { ref: false });
+      if (!ended.aborted && !this.room.isOpen) await this.reconnect().catch(() => {});
     }
-    // The first try comes at once, unless the room has only just let this launcher back in and dropped it.
-    const rested = this.giveUp ? 0 : performance.now() - this.triedAt;
-    this.giveUp ??= setTimeout(() => this.stayOut(), this.comingBack.for).unref();
-    this.nextTry = setTimeout(tryNow, Math.max(0, this.comingBack.every - rested)).unref();
+    if (!away.signal.aborted) this.stayOut();
   }
 
   private stayOut(): void {
-    this.stopComingBack();
+    this.away?.abort();
     this.room.close();
-    if (this.over) return;
-    this.tellGame("left");
-    this.finish({ reason: "dropped" }, true);
-  }
-
-  private stopComingBack(): void {
-    clearTimeout(this.nextTry);
-    if (this.giveUp) clearTimeout(this.giveUp);
-    this.giveUp = null;
+    if (!this.over) this.breakOff("dropped");
   }
 
   private hear(message: AnyRecord): void {
-    if (message.type === "refused") this.awaited?.reject(refusal(message));
-    else {
-      this.stopComingBack();
-      this.onMessage(message);
+    if (message.type === "refused") {
+      this.awaited?.reject(refusal(message));
+      return;
     }
+    if (this.away) {
+      this.away.abort();
+      this.away = null;
+      this.emit("own", "back");
+    }
+    this.onMessage(message);
   }
 
-  private prepareGame(start: Announcement): void {
-    this.bridge.reset();
-    this.tellGame(
+  private onGameLine(line: string): void {
+    // The rest is a game's that waits in the stadium, or still shows the end of the battle before.
+    if (this.closing || this.process !== "in battle") return;
+    const [verb = "", word] = line.split(" ", 2);
+    this.onBattleLine(verb, word, line);
+  }
+
+  private battleLines(start: Announcement): string[] {
+    return [
       ...rulesLines(start.rules, this.features, start.gamePicks),
       configLine({ ...start, side: this.side ?? WATCHING }),
       ...startLines(start, this.dressing.looksOf(start).lines),
       ...this.pending.splice(0),
-    );
-    this.running = this.game;
-    this.restart = false;
-  }
-
-  private onGameClosed(): void {
-    if (this.closing || this.restart || this.running !== this.game || this.ended) return;
-    this.finish({ reason: "closed" }, true);
+    ];
   }
 }

@@ -59,7 +59,7 @@ export class WatcherSession extends Session {
       case "set":
         this.over = true;
         this.setEnd = readSet(message);
-        if (this.ended) this.goOn();
+        if (this.process === "none") this.goOn();
         break;
       case "over":
         this.roomOver = true;
@@ -70,10 +70,10 @@ export class WatcherSession extends Session {
     const start = { ...readAnnouncement(message, this.rules), side: null };
     // After a reconnection the room sends the whole battle again.
     const latest = this.ahead.at(-1)?.start.game ?? this.game;
-    if (start.game <= latest || this.ahead.length >= MOST_AHEAD) return;
+    if (this.over || start.game <= latest || this.ahead.length >= MOST_AHEAD) return;
     this.emit("record-start", { ...message, rules: message.rules ?? start.rules });
     this.ahead.push({ start, lines: [], heard: [0, 0] });
-    if (!this.start || this.ended) this.goOn();
+    if (this.process === "none") this.goOn();
   }
 
   private onPlayerLine({ game, side: given, seq, line }: AnyRecord): void {
@@ -93,21 +93,19 @@ export class WatcherSession extends Session {
     const next = this.ahead.shift();
     if (next) {
       this.heard = next.heard;
-      this.beginGame(next.start, next.lines);
+      this.beginBattle(next.start, next.lines);
     } else if (this.setEnd) {
       this.emit("set", this.setEnd);
       this.setEnd = null;
     }
   }
 
-  protected onGameLine(line: string): void {
-    if (!this.start || this.running !== this.game || this.ended) return;
-    const [verb, word] = line.split(" ", 2);
+  protected onBattleLine(verb: string, word: string | undefined): void {
     if (verb === "desync") {
       this.room.close();
       this.finish({ reason: "desync" }, true);
     } else if (verb === "end") {
-      const last = (this.start.bestOf === 1 || this.over) && this.ahead.length === 0;
+      const last = (this.start?.bestOf === 1 || this.over) && this.ahead.length === 0;
       this.finish({ reason: "over", winner: winnerOf(word) }, last);
       this.goOn();
     }
@@ -115,7 +113,7 @@ export class WatcherSession extends Session {
 
   protected onRoomClosed(code: number): void {
     if (!this.admitted) this.awaited?.reject(new Error(NO_LONGER_OPEN));
-    else if (code !== GONE && !this.roomOver && !this.over) this.comeBack(code);
+    else if (code !== GONE && !this.roomOver && !this.over) void this.comeBack(code);
     else if (!this.start) this.finish({ reason: "room-closed" }, true);
     else {
       this.over = true;

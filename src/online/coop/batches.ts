@@ -7,8 +7,10 @@ export const BATCH_MS = 15;
 /** The room takes messages of 16 KB at most. */
 export const BATCH_BYTES = 12_000;
 const LENGTH_BYTES = 2;
-/** One packet as large as they come. More is no launcher's, and as empty packets would hold this one for seconds. */
+/** One packet as large as they come. */
 const LARGEST_BATCH = LENGTH_BYTES + 0xffff;
+/** Far more than a game sends between two batches. Many thousand empty ones would hold the launcher for seconds. */
+export const MOST_PACKETS = 500;
 
 export function createBatcher(send: (batch: Buffer) => void) {
   let packets: Buffer[] = [];
@@ -43,10 +45,11 @@ export function createBatcher(send: (batch: Buffer) => void) {
   return { queue, drop };
 }
 
-/** The whole packets of a batch; one that is cut off ends it. */
+/** The whole packets of a batch; one that is cut off ends it, and so does one too many. */
 export function* packetsOf(batch: Buffer): Generator<Buffer> {
   if (batch.length > LARGEST_BATCH) return;
-  for (let at = LENGTH_BYTES; at <= batch.length; ) {
+  let count = 0;
+  for (let at = LENGTH_BYTES; at <= batch.length && count < MOST_PACKETS; count++) {
     const end = at + batch.readUInt16BE(at - LENGTH_BYTES);
     if (end > batch.length) return;
     yield batch.subarray(at, end);

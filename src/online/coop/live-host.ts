@@ -35,14 +35,15 @@ export type LiveHost = ReturnType<typeof wireLiveHost>;
 
 export function wireLiveHost(link: GameLink, given: Given) {
   let active: LiveRoom | null = null;
-  let opening: { relay: CoopRelay; answer: Promise<Hosted> } | null = null;
+  let opening: { relay: CoopRelay; answer: Promise<Hosted | null> } | null = null;
 
   function tellHosted({ code, gamePort, build, listed, name }: LiveRoom): Hosted {
     link.send("coop-hosted", { code, port: gamePort, build, listed: Number(listed) }, Buffer.from(name));
     return { code, gamePort };
   }
 
-  async function open(relay: CoopRelay, hello: HostHello): Promise<Hosted> {
+  /** Null when it was stopped meanwhile. */
+  async function open(relay: CoopRelay, hello: HostHello): Promise<Hosted | null> {
     try {
       const { code, gamePort } = await relay.host(hello);
       const { build, name, listed } = hello;
@@ -59,6 +60,7 @@ export function wireLiveHost(link: GameLink, given: Given) {
       log(`Hosting co-op live (${given.game}): ${joinsWith(room.code, listed)}`);
       return hosted;
     } catch (error) {
+      if (relay.closed) return null;
       relay.close();
       throw error;
     } finally {
@@ -67,7 +69,7 @@ export function wireLiveHost(link: GameLink, given: Given) {
   }
 
   /** Gives the open room again when there is one. */
-  async function host(name?: string, listed?: boolean): Promise<Hosted> {
+  async function host(name?: string, listed?: boolean): Promise<Hosted | null> {
     if (active) {
       const room = active;
       if (listed !== undefined && listed !== room.listed) setListed(listed, false);
@@ -93,16 +95,17 @@ export function wireLiveHost(link: GameLink, given: Given) {
   }
 
   function stop(notifyGame = true): void {
-    opening?.relay.close();
-    opening = null;
-    if (!active) return;
-    active.relay.close();
-    active = null;
+    const room = active ?? opening;
+    if (!room) return;
+    room.relay.close();
+    active = opening = null;
     if (notifyGame) link.send("coop-closed");
     given.onState();
     log("Closed the live co-op room.");
   }
 
+  /** A room is open, or about to be. */
+  const inUse = (): boolean => active !== null || opening !== null;
   const listedIn = ({ fields }: LinkMessage): boolean => fields.get("listed") !== "0";
 
   link.on("message:coop-host", (message) => {
@@ -113,7 +116,7 @@ export function wireLiveHost(link: GameLink, given: Given) {
     });
   });
   link.on("message:coop-listed", (message) => setListed(listedIn(message), false));
-  link.on("message:coop-stop", () => (active || opening ? stop(false) : given.onExternalStop()));
+  link.on("message:coop-stop", () => (inUse() ? stop(false) : given.onExternalStop()));
   link.on("message:coop-copy", ({ fields }) => {
     const code = fields.get("code") || active?.code;
     if (code) given.copy(code);
@@ -124,8 +127,7 @@ export function wireLiveHost(link: GameLink, given: Given) {
     host,
     stop,
     setListed,
-    /** A room is open, or about to be. */
-    inUse: (): boolean => active !== null || opening !== null,
+    inUse,
     state: (): RoomState | null =>
       active && {
         code: active.code,

@@ -5,7 +5,7 @@ import { type RoomServer, startRoomServer } from "../../../world/servers/room-se
 import type { Peer } from "../../../world/servers/rooms/frame.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
 import { pokemonRules, pokemonText, withHostPokemon } from "../../settings/together.ts";
-import { BATCH_MS, createBatcher, packetsOf } from "./batches.ts";
+import { BATCH_MS, createBatcher, MOST_PACKETS, packetsOf } from "./batches.ts";
 import { CoopRelay, HEARTBEAT_EVERY } from "./relay.ts";
 
 const HELLO = { name: "Ann", game: "xd", build: "xd-1", version: "1", launcher: "1" };
@@ -53,6 +53,7 @@ test("packets wait for their batch, which never passes its size", () => {
     [100, 0],
     [100, 0],
   ]);
+  expect(sizes(Buffer.alloc(60_000))).toHaveLength(MOST_PACKETS);
 });
 
 test("a host hears only its game, and a joiner follows its game to a new port", async () => {

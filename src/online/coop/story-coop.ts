@@ -5,9 +5,9 @@ import { log } from "../../main/logs/log.ts";
 import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
 import type { LaunchResult } from "../../main/programs/child-runner.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
-import { exclusive, playLabel } from "../../main/tasks/tasks.ts";
+import { playLabel } from "../../main/tasks/tasks.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
-import { playInstalled } from "../../play/play.ts";
+import { asStory, playInstalled } from "../../play/play.ts";
 import type { Run } from "../../play/run.ts";
 import type { GameLink } from "../../port/running/link.ts";
 import { installed } from "../../port/versions/versions.ts";
@@ -60,7 +60,9 @@ const CODE_LENGTH = 7;
 /** A co-op game plays: the Story editor gives it neither its edits nor its teams. */
 export const playingTogether = (): CoopPlay | null => playing;
 
-const liveHostGame = (): GameId | null => (story?.link.has(HOSTS_LIVE) ? story.game : null);
+/** A guest's game plays the host's story, also once the room has gone. */
+const liveHostGame = (): GameId | null =>
+  playing?.mode !== "join" && story?.link.has(HOSTS_LIVE) ? story.game : null;
 
 export const togetherSnapshot = (): TogetherSnapshot => ({
   ...config.together,
@@ -146,9 +148,13 @@ export async function playTogether(value: unknown): Promise<LaunchResult | Hoste
   const asked = request(value);
   if (asked.mode === "host" && story && liveHostGame() === activeGame().id) {
     const { name, listed } = recordOf(value);
-    return story.live.host(name ? asked.name : undefined, listed === undefined ? undefined : asked.listed);
+    const hosted = await story.live.host(
+      name ? asked.name : undefined,
+      listed === undefined ? undefined : asked.listed,
+    );
+    return hosted ?? { ok: true };
   }
-  return exclusive(playLabel(), () => playInRoom(asked), true);
+  return asStory(playLabel(), () => playInRoom(asked));
 }
 
 /** Remembers the choice, and has the room of a game that was started as host follow it. */

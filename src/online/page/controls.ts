@@ -55,6 +55,8 @@ export const switchRow = (tick: Tick): TemplateResult =>
 
 type Press = {
   label: string;
+  /** What a screen reader says in place of the label; begins with it. */
+  spoken?: string;
   /** Shown in place of the label, which is then its tooltip. */
   picture?: string;
   title?: string;
@@ -68,6 +70,7 @@ type Press = {
 export function pressButton({
   label,
   picture,
+  spoken = picture && label,
   title,
   style = "",
   off,
@@ -78,7 +81,7 @@ export function pressButton({
     type="button"
     class="${style} ${picture ? "icon-button" : ""}"
     title=${title ?? (picture ? label : nothing)}
-    aria-label=${picture ? label : nothing}
+    aria-label=${spoken ?? nothing}
     aria-disabled=${off ? "true" : nothing}
     aria-pressed=${pressed ?? nothing}
     @click=${() => off || onPress()}
@@ -89,11 +92,20 @@ type CodeField = {
   label: string;
   placeholder: string;
   text: string;
+  /** Only to be read. */
+  fixed?: boolean;
   onInput(text: string): void;
   onEnter(): void;
 };
 
-export const codeField = ({ label, placeholder, text, onInput, onEnter }: CodeField): TemplateResult =>
+export const codeField = ({
+  label,
+  placeholder,
+  text,
+  fixed = false,
+  onInput,
+  onEnter,
+}: CodeField): TemplateResult =>
   html`<input
     class="code-field"
     maxlength="7"
@@ -101,6 +113,7 @@ export const codeField = ({ label, placeholder, text, onInput, onEnter }: CodeFi
     spellcheck="false"
     aria-label=${label}
     placeholder=${placeholder}
+    ?readonly=${fixed}
     .value=${live(text)}
     @input=${withInput(({ value }) => onInput(value))}
     @keydown=${({ key, repeat: held }: KeyboardEvent) => key === "Enter" && !held && onEnter()}

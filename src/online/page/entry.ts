@@ -17,7 +17,7 @@ export const onlineServices = { tekoOnline: page } satisfies Partial<Services>;
 
 /** From every other page, a battle under way shows as a light on this one's button. */
 function markBattle({ battle }: OnlineState): void {
-  const standing = battle && (battle.peerLost === false ? battle.status : "lost");
+  const standing = battle && (battle.peerLost !== false || battle.offline ? "lost" : battle.status);
   setAttribute(element("nav-online"), "data-battle", standing);
   // A page that was loaded anew in the middle of a battle must still keep team preview's deadline.
   if (battle && !page.loaded()) page.load().then((module) => module.askState(), showError);

@@ -46,7 +46,16 @@ function picking(deadline: number, more: Partial<BattleView> = {}): OnlineState 
       bestOf: 1,
       game: 1,
     },
-    ...{ wins: [0, 0], side: 0, opponent: "Bob", players: null, peerLost: false, watchers: 0, preview },
+    ...{
+      wins: [0, 0],
+      side: 0,
+      opponent: "Bob",
+      players: null,
+      peerLost: false,
+      offline: false,
+      watchers: 0,
+      preview,
+    },
     ...more,
   };
   return { ...STATE, battle };
@@ -181,7 +190,7 @@ test("each room says why it can't be joined, and the list outlasts a server that
   await text("#online-rooms").toMatch(/Couldn't reach the room server\..*Strict/);
   expect([asked("online-join").length, asked("online-rooms").length]).toEqual([0, 2]);
 
-  await button("Update to join").click();
+  await button("Update to join Ahead's room").click();
   await text("dialog[open]").toMatch("Update to battle Ahead");
 });
 

@@ -69,10 +69,9 @@ export function partyFor(rules: RoomRules, { cross }: { cross: boolean }): Battl
 
   const made = built ? builtParty(built) : storyParty(rules, cross);
   const names = partyNames();
-  const later = rules.battleRules >= 4 || rules.fairy ? crossLater(rules) : undefined;
   const problems = new Set([
     ...rulesProblems(rules, made.party, made.members, names),
-    ...(cross ? crossProblems(made.party, made.members, names, later) : []),
+    ...(cross ? crossProblems(made.party, made.members, names, crossLater(rules)) : []),
   ]);
   if (problems.size)
     throw new Error(`Your party can't play ${describe(rules).name}: ${[...problems].join(" ")}`);

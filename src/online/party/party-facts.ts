@@ -78,9 +78,10 @@ export function partyNames(): Names {
   };
 }
 
-/** What a room for both games takes under later battle rules. */
-export function crossLater(rules: RoomRules): CrossOptions {
+/** What a room for both games takes beside the games' own, if its rules bring anything. */
+export function crossLater(rules: RoomRules): CrossOptions | undefined {
   const { battleRules, fairy } = rules;
+  if (battleRules < 4 && !fairy) return undefined;
   const mechanics = chosenMechanics(rules);
   let species: Offer["species"] | undefined;
   const hasSlot = (wanted: number) => (id: number) => {

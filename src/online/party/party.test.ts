@@ -16,6 +16,7 @@ import { readStoryParty, wireMember } from "./story-party.ts";
 
 const OLD_GAME = "TEKO_ONLINE";
 const GAME = `${OLD_GAME}, online: story member, battle, rules: `;
+const MOONBLAST = 588;
 const SIX = [1, 4, 7, 25, 66, 74];
 
 let place: ReturnType<typeof cardsHome>;
@@ -137,9 +138,11 @@ test("a built party goes with its genders, by species alone to an old game, and 
 
 test("a room for both games takes the Story party without those it can't", () => {
   setUp(GAME, { selected: "story" });
-  place.save(card, "colosseum", {
-    party: [1, 420, 4, 7, 25, 66].map((species) => ({ species, moves: [33] })),
-  });
+  const saveParty = (species: number[], move: number) =>
+    place.save(card, "colosseum", { party: species.map((one) => ({ species: one, moves: [move] })) });
+  saveParty([1, 4, 7], MOONBLAST);
+  expect(partyFor(normalize({ size: 3, fairy: true }), { cross: true }).party).toEqual([1, 4, 7]);
+  saveParty([1, 420, 4, 7, 25, 66], 33);
   expect(partyFor(normalize({ size: 3 }), { cross: true }).party).toEqual([1, 4, 7, 25, 66]);
   expect(() => partyFor(normalize({}), { cross: true })).toThrow(
     "Your Story party has 5 Pokémon a room for both games can take, and this room plays 6 each. ",

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import {
-  FIRST_PACK_ROW,
+  isPackSpecies,
   itemToColosseum,
   moveToColosseum,
   speciesToColosseum,
@@ -35,9 +35,6 @@ export type StoryParty = {
 };
 
 const LAST_XD_SHADOW_MOVE = 374;
-
-/** The game's empty rows, and those past the later generations'. */
-const isPackSpecies = (id: number): boolean => (id >= 252 && id <= 276) || id >= FIRST_PACK_ROW;
 
 export const wireMember = (member: StoryMember) => wireOf(member);
 

@@ -75,8 +75,7 @@ export function storyBlocked(size: number): string | null {
 
 /** Who goes to a room for both games, and the reasons of each who stays home. */
 export function crossStory(members: readonly StoryMember[], rules: RoomRules) {
-  const options = rules.battleRules >= 4 ? crossLater(rules) : undefined;
-  const { kept, leftOut } = storyMembers(members, wireMember, partyNames(), options);
+  const { kept, leftOut } = storyMembers(members, wireMember, partyNames(), crossLater(rules));
   return { kept, reasons: leftOut.map(({ why }) => why) };
 }
 

@@ -111,17 +111,27 @@ export function setKept(folder: string, file: string, kept: boolean): void {
 
 export const remove = (folder: string, file: string): void => rmSync(ownFile(folder, file), { force: true });
 
-/** A replay from elsewhere joins the folder kept, unless its battle is there already. */
-export function importFile(folder: string, source: string): { file: string; added: boolean } {
-  const checked = read(source);
-  const replay = jsonIn(source);
-  const battle = JSON.stringify(replay.games);
-  for (const row of list(folder)) {
-    if ("error" in row || JSON.stringify(jsonIn(row.file).games) !== battle) continue;
-    if (!row.kept) setKept(folder, row.file, true);
-    return { file: row.file, added: false };
-  }
-  const file = freeFile(folder, fileName(checked));
-  write(file, { ...replay, kept: true });
-  return { file, added: true };
+/** A battle is told by its games, as text. */
+const battleOf = (replay: AnyRecord): string => JSON.stringify(replay.games);
+
+/** Gives what brings one file after another into the folder, which is read only once for all of them. */
+export function importing(folder: string): (source: string) => { file: string; added: boolean } {
+  const own = list(folder).flatMap((row): [string, string][] =>
+    "error" in row ? [] : [[battleOf(jsonIn(row.file)), row.file]],
+  );
+  const battles = new Map(own);
+  /** Joins the folder kept, unless its battle is there already. */
+  return (source) => {
+    const checked = read(source);
+    const replay = jsonIn(source);
+    const known = battles.get(battleOf(replay));
+    if (known) {
+      setKept(folder, known, true);
+      return { file: known, added: false };
+    }
+    const file = freeFile(folder, fileName(checked));
+    write(file, { ...replay, kept: true });
+    battles.set(battleOf(replay), file);
+    return { file, added: true };
+  };
 }

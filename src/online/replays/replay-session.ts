@@ -20,8 +20,7 @@ import { NORMAL_SPEED, SPEEDS } from "./speeds.ts";
  * going back starts the game again and plays fast to the turn.
  */
 
-type Ending =
-  { reason: "over"; winner: Side | null } | { reason: "desync"; turn: number } | { reason: "closed" };
+type Ending = { reason: "over"; winner: Side | null } | { reason: "desync"; turn: number };
 export type ReplayEnd = Ending & { game: number };
 
 export type ReplayProgress = {
@@ -56,10 +55,7 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
   };
   /** What the game starts with next. */
   private pending: { index: number; seek: number; next: boolean } | null = { index: 0, seek: 0, next: false };
-  private readonly bridge = createBridge({
-    onLine: (line) => this.onGameLine(line),
-    onClose: () => this.onGameClosed(),
-  });
+  private readonly bridge = createBridge((line) => this.onGameLine(line));
   private readonly features: Features;
   private readonly dressing;
 
@@ -100,6 +96,7 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
 
   async again(): Promise<boolean> {
     await this.bridge.lastWords();
+    this.now.running = false;
     while (this.pending && !this.closing) {
       const due = this.pending;
       await this.dressing.dress(this.replay.games[due.index]!.start);
@@ -195,20 +192,14 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
     this.emit("end", { ...ending, game: this.game.game });
     this.emit("progress");
   }
-
-  private onGameClosed(): void {
-    this.now.running = false;
-    if (!this.pending) this.finish({ reason: "closed" });
-  }
 }
 
 export function replayOutcome(
   end: ReplayEnd,
   { players, games, version }: Replay,
   sameBuild: boolean,
-): string | null {
+): string {
   if (end.reason === "over") return whoWon(end.winner, players, games.length > 1 ? end.game : null);
-  if (end.reason !== "desync") return null;
   return sameBuild
     ? `The replay stopped at turn ${end.turn}: the game no longer agreed with it. This is a bug, please report it.`
     : `The replay stopped at turn ${end.turn}: it was saved with another version of the game (${version || "unknown"}), which plays this battle differently.`;

@@ -6,7 +6,7 @@ import { standsDamage } from "../../../world/damage.ts";
 import { connectGame } from "../../../world/port/battle-game.ts";
 import { Recorder } from "./recorder.ts";
 import { MAX_BYTES, parse, type Replay } from "./replay-file.ts";
-import { importFile, list, read, remove, save, setKept } from "./replay-folder.ts";
+import { importing, list, read, remove, save, setKept } from "./replay-folder.ts";
 import { ReplaySession } from "./replay-session.ts";
 
 const ORIGIN = { game: "xd", cross: false, build: "b", version: "v", launcher: "l", role: "host" } as const;
@@ -134,15 +134,17 @@ test("a session writes one file, without its key, and the newest and the kept on
 test("a file from elsewhere joins once, and nothing outside the folder is touched", () => {
   const [folder, sent] = [newFolder(), join(newFolder(), "sent.replay")];
   writeFileSync(sent, fileText().padEnd(MAX_BYTES));
-  const { file } = importFile(folder, sent);
+  const importFile = importing(folder);
+  const { file } = importFile(sent);
   setKept(folder, file, false);
-  expect(importFile(folder, sent)).toEqual({ file, added: false });
+  expect(importFile(sent)).toEqual({ file, added: false });
+  expect(importing(folder)(file)).toEqual({ file, added: false });
   expect(list(folder)).toMatchObject([{ kept: true }]);
   expect(() => remove(folder, join(folder, "..", basename(join(sent, "..")), "sent.replay"))).toThrow(
     "isn't in the",
   );
   writeFileSync(sent, fileText().padEnd(MAX_BYTES + 1));
-  expect(() => importFile(folder, sent)).toThrow("That file is too large to be a replay.");
+  expect(() => importFile(sent)).toThrow("That file is too large to be a replay.");
 });
 
 test("a seek back starts the game again, a later seek replaces it, and a partway battle ends with its lines", async () => {

@@ -9,7 +9,7 @@ import type { Session } from "../battle/session.ts";
 import { gameBuild, myOnlineVersions } from "../party/game-build.ts";
 import { Recorder } from "./recorder.ts";
 import type { Origin } from "./replay-file.ts";
-import { importFile, KEEP, list, type ReplayRow, save } from "./replay-folder.ts";
+import { importing, KEEP, list, type ReplayRow, save } from "./replay-folder.ts";
 
 /** The launcher's replays: every room's battle is kept, and others' can be added. */
 
@@ -57,9 +57,10 @@ export function importReplays(paths: readonly string[]): ImportedReplays {
   const files: string[] = [];
   const problems: string[] = [];
   let added = 0;
+  const importFile = importing(replaysFolder());
   for (const path of paths.slice(0, MOST_IMPORTS)) {
     try {
-      const imported = importFile(replaysFolder(), path);
+      const imported = importFile(path);
       files.push(imported.file);
       added += Number(imported.added);
     } catch (error) {

@@ -3,6 +3,7 @@ import { dressPlayers } from "../../heroes/online/online-looks.ts";
 import { showPresence } from "../../integrations/discord/play-presence.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
+import { requireBattleDiscs } from "../../packs/expansion/play-packs.ts";
 import { numberOf, recordOf } from "../../rules/values.ts";
 import { get } from "../../settings/games.ts";
 import { beginBattle, current } from "../battle/battle-record.ts";
@@ -14,7 +15,7 @@ import type { Replay } from "./replay-file.ts";
 import { read } from "./replay-folder.ts";
 import { ReplaySession, replayOutcome } from "./replay-session.ts";
 
-function requirePlayable({ cross, game }: Replay): void {
+function requirePlayable({ cross, game, games }: Replay): void {
   if (!cross && game !== activeGame().id) {
     throw new Error(
       `That replay is of a battle in ${get(game).shortName}. Choose that game on the Play page to watch it.`,
@@ -25,6 +26,7 @@ function requirePlayable({ cross, game }: Replay): void {
       "That replay is of a room for both games, which this version of the game can't play. Update it from the Play page.",
     );
   }
+  for (const { start } of games) requireBattleDiscs(start.rules);
 }
 
 /** Starts a replay as the launcher's one battle. */
@@ -58,14 +60,13 @@ export function watchReplay(file: string): void {
     showPresence();
   });
   session.on("end", (end) => {
-    const message = replayOutcome(end, replay, sameBuild);
-    if (message) current.result = { message, opponent: null };
+    current.result = { message: replayOutcome(end, replay, sameBuild), opponent: null };
   });
 
   broadcastOnline();
   const other = `, saved with another version of the game (${version || "unknown"})`;
   log(`Watching the replay ${name}${sameBuild ? "" : other}.`);
-  void playBattle(battle);
+  void playBattle(battle, session);
 }
 
 export type ReplayControl =

@@ -17,6 +17,8 @@ type Listeners = {
   onBytes?(bytes: Buffer): void;
   /** Not after `close`. */
   onClose(code: number, reason: string): void;
+  /** Milliseconds between pings. A room that hasn't answered one by the next is lost. */
+  pingEvery?: number;
 };
 
 export class RoomSocket {
@@ -38,6 +40,11 @@ export class RoomSocket {
     if (this.closed) throw new Error(LEFT);
     const socket = await openRoomSocket(path);
     this.socket = socket;
+    let answered = true;
+    const hear = (): void => {
+      answered = true;
+    };
+    socket.on("pong", hear).on("message", hear);
     socket.on("message", (data: Buffer, binary) => {
       if (this.socket !== socket) return;
       if (binary) return this.listeners.onBytes?.(data);
@@ -49,7 +56,15 @@ export class RoomSocket {
       this.release();
       this.listeners.onClose(code, shortText(reason.toString(), 200));
     });
-    this.pings = setInterval(() => socket.send("ping"), PING_EVERY).unref();
+    // Wi-Fi that is lost and a laptop that slept close nothing.
+    const ping = (): void => {
+      if (!answered) socket.terminate();
+      answered = false;
+      socket.send("ping");
+      socket.ping();
+    };
+    // After a busy spell the answer may lie there unread.
+    this.pings = setInterval(() => setImmediate(ping), this.listeners.pingEvery ?? PING_EVERY).unref();
     socket.resume();
     if (!this.closed) return;
     // Left open, it would be a room that nobody is in.

@@ -1,12 +1,24 @@
 /** The expansion file of one play: a story's, a room's, or the player's own models alone. */
 import { join } from "node:path";
-import { COLOSSEUM_RULES } from "../../generations/numbering.ts";
+import {
+  COLOSSEUM_RULES,
+  FIRST_LATER_ROW,
+  isPackSpecies,
+  speciesFromColosseum,
+} from "../../generations/numbering.ts";
+import { confirmed } from "../../main/dialogs.ts";
+import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
+import { mainWindow } from "../../main/window/window.ts";
+import { validateRom } from "../../port/disc-check.ts";
 import { packsFileLimit } from "../../port/probes.ts";
 import { type GenerationSettings, learnsetGeneration, normalize } from "../../rules/generations.ts";
 import { roomSettings } from "../../rules/rooms/room-settings.ts";
+import { currentSaveDirectory } from "../../saves/cards.ts";
+import { readCard } from "../../saves/model/card.ts";
+import { everyPokemon } from "../../saves/model/save-model.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { keepRows } from "../folder/kept-rows.ts";
 import { hasPackEntries } from "../folder/read-packs.ts";
@@ -40,10 +52,18 @@ type Play = {
   settings: Settings;
   /** The checkout that plays. */
   root?: string;
+  /** The player has been asked already. */
+  restarted?: boolean;
 };
 
 /** One thing that the file may hold, and what the log calls it when it can't be read. */
-type Plan = { what: string; rules: GenerationSettings; packs?: true };
+type Plan = {
+  what: string;
+  rules: GenerationSettings;
+  packs?: true;
+  /** What happens without it: "played" goes on, "asked" does so unless the save has such Pokémon, "refused" never. */
+  without: "played" | "asked" | "refused";
+};
 
 const isPlain = (rules: GenerationSettings): boolean =>
   rules.battleRules === COLOSSEUM_RULES &&
@@ -52,17 +72,31 @@ const isPlain = (rules: GenerationSettings): boolean =>
   !rules.mechanics.length;
 
 /** The fullest first. A save with later Pokémon should keep them when only its packs can't be read. */
-function plansFor({ battle, settings, root }: Play): Plan[] {
+function plansFor({ battle, settings, root }: Pick<Play, "battle" | "settings" | "root">): Plan[] {
   const plain = normalize({});
   const asked = battle ? roomSettings(battle.rules) : withFairyType(settings, root);
   const rules = supports("generations") ? asked : plain;
   const plans: Plan[] = [];
   // Packs that can't be listed are tried all the same, so that the log says why they are missing.
   if (!battle && supports("pokemonPacks") && hasPackEntries(pokemonPacksDirectory(), { unreadable: true }))
-    plans.push({ what: "Pokémon packs", rules, packs: true });
-  if (!isPlain(rules)) plans.push({ what: "Later generations", rules });
-  else if (ownModelsOn(root)) plans.push({ what: "Your models of the game's own Pokémon", rules });
+    plans.push({ what: "Pokémon packs", rules, packs: true, without: "asked" });
+  // Both games of a battle must compute it alike.
+  if (!isPlain(rules))
+    plans.push({ what: "Later generations", rules, without: battle ? "refused" : "asked" });
+  else if (ownModelsOn(root))
+    plans.push({ what: "Your models of the game's own Pokémon", rules, without: "played" });
   return plans;
+}
+
+/** Whether the player's packs and settings add anything to the chosen game's Pokémon. */
+export const storyHasMore = (): boolean =>
+  plansFor({ settings: config.settings }).some(({ without }) => without !== "played");
+
+/** Fails with the sentence for a disc that a battle by these rules needs and hasn't got. */
+export function requireBattleDiscs(rules: unknown): void {
+  const disc = validateRom(config.rom, activeGame().id);
+  const plans = plansFor({ battle: { rules }, settings: config.settings });
+  if (plans.some(({ without }) => without === "refused")) packsDisc(disc);
 }
 
 async function contentsOf({ rules, packs }: Plan, { disc, folder, root }: Play): Promise<Contents> {
@@ -101,17 +135,39 @@ async function write(file: string, chunks: readonly Chunk[], root: string): Prom
   }
 }
 
-/** Fails only for a file that is too large or can't be written; what can't be read is logged. */
+/** Asks before a story whose save has Pokémon that the game won't know; `why` is the sentence for their absence. */
+async function askToGoWithout(why: string, later: boolean): Promise<void> {
+  const game = activeGame().id;
+  const firstLater = speciesFromColosseum(game, FIRST_LATER_ROW);
+  const saved = attempt(() => readCard(currentSaveDirectory(), game));
+  const unknown = (saved ? everyPokemon(saved) : []).filter(
+    ({ species }) => isPackSpecies(species) || (!later && species >= firstLater),
+  );
+  if (!unknown.length) return;
+  const question = {
+    message: "Play without your packs' and later generations' Pokémon?",
+    detail: `Your save has ${unknown.length} of them, which the game won't know. ${why}`,
+    button: "Play without them",
+  };
+  if (!(await confirmed({ window: mainWindow() }, question))) throw stopsPlay(why);
+}
+
+/** Fails when the game mustn't be started without what couldn't be made; all else that is missing is logged. */
 export async function preparePlayPacks(play: Play): Promise<PlayPacks> {
   const { folder, battle, settings, root = config.repo } = play;
   let contents: Contents | null = null;
+  let missing = "";
   for (const plan of plansFor(play)) {
     contents ??= await contentsOf(plan, play).catch((error) => {
-      log(`${plan.what} weren't loaded: ${asError(error).message}`);
+      if (plan.without === "refused") throw error;
+      const why = asError(error).message;
+      if (plan.without === "asked") missing ||= why;
+      log(`${plan.what} weren't loaded: ${why}`);
       return null;
     });
   }
   const { chunks = [], sprites = [], own = 0, later = false } = contents ?? {};
+  if (missing && !play.restarted) await askToGoWithout(missing, later);
   const relearner = supports("moveRelearner") && settings.moveRelearner !== false;
   if (!chunks.length && (battle || !relearner)) return { file: null, own, later, sprites };
   const file = join(folder, `pokemon-${battle ? "battle" : "packs"}-${activeGame().id}.bin`);

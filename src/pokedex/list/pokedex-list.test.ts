@@ -99,11 +99,14 @@ test("later generations join the disc's families, and leave the kept entries as 
   expect(await listWith()).toEqual(before);
 });
 
-test("XD alone has its own Pokémon, and no packs to make", async () => {
-  useConfig(
-    readPreferences({ game: "xd", games: { xd: { rom: discs.xd } }, settings: { generationPokemon: [4] } }),
-  );
-  const { species, ...rest } = await pokedexList(discs.xd);
+test("XD alone has its own Pokémon, no packs to make, and says what later ones need", async () => {
+  const listAlone = (settings: object) => {
+    useConfig(readPreferences({ game: "xd", games: { xd: { rom: discs.xd } }, settings }));
+    return pokedexList(discs.xd);
+  };
+  const needed = [expect.stringMatching(/^XD's later generations are made from Pokémon Colosseum's disc\./)];
+  expect((await listAlone({ generationPokemon: [4] })).problems).toEqual(needed);
+  const { species, ...rest } = await listAlone({});
   expect(rest).toEqual({ packs: [], problems: [], canMakePacks: false });
   expect(
     species.filter(({ hasCry, sprite }) => !hasCry || !sprite?.startsWith("teko-texture://image/")),

@@ -2,6 +2,7 @@
 import { attempt } from "../../main/files/files.ts";
 import { config, supports } from "../../main/preferences.ts";
 import { givingWay } from "../../main/tasks/give-way.ts";
+import { storyHasMore } from "../../packs/expansion/play-packs.ts";
 import { teamDisc } from "../../port/team-disc.ts";
 import { criesOn, hasCry } from "../cries.ts";
 import { discList } from "../disc/reader.ts";
@@ -29,11 +30,11 @@ export async function pokedexList(rom: string): Promise<PokedexList> {
     entry.forms = withOwnModels(entry);
   });
 
-  // Any game's packs are made from Colosseum's disc.
+  // Any game's packs are made from Colosseum's disc. Without it a player who has none misses nothing.
   const hasPacks = config.game === "colosseum" || attempt(() => teamDisc()) !== null;
   const merged: Merged = { packs: [], problems: [], registry: new Map() };
   try {
-    if (hasPacks) await mergePacks(merged, rom, own);
+    if (hasPacks || storyHasMore()) await mergePacks(merged, rom, own);
   } catch (error) {
     merged.problems = [error instanceof Error ? error.message : String(error)];
   }

@@ -34,6 +34,9 @@ export class BattleRoom {
   private readonly wins = [0, 0];
   private game = 0;
   private over = false;
+  /** How the set ended, and who has gone: a player whose connection was lost hears of it on coming back. */
+  private set: object | null = null;
+  private gone: Seat | null = null;
   /** The preview or start that the players are at; one who comes back gets it again. */
   private current: AnyRecord | null = null;
   /** Everything a spectator needs, from the first start on. */
@@ -85,6 +88,8 @@ export class BattleRoom {
     this.listen(peer, seat, side);
     peer.send({ type: "resumed" });
     if (this.current) peer.send({ ...this.current, side, key });
+    if (this.set) peer.send(this.set);
+    if (this.gone) peer.send({ type: "left" });
     this.tellOthers(side, "peer-back");
   }
 
@@ -172,22 +177,26 @@ export class BattleRoom {
     this.over = this.bestOf === 1 || !agreed || Math.max(...this.wins) > this.bestOf / 2;
     if (!this.over) this.nextGame();
     else if (this.bestOf > 1) {
-      const set = { type: "set", wins: this.wins, ...(!agreed && { reason: "disagree" }) };
-      this.tellPlayers(set);
-      this.tellWatchers(set);
+      this.set = { type: "set", wins: this.wins, ...(!agreed && { reason: "disagree" }) };
+      this.tellPlayers(this.set);
+      this.tellWatchers(this.set);
     }
   }
 
   private leave(side: number): void {
-    this.seats[1 - side]?.peer?.send({ type: "left" });
+    const [own, other] = [this.seats[side], this.seats[1 - side]];
+    other?.peer?.send({ type: "left" });
     // One who has seen the end leaves no battle: the spectators' games play on to it.
-    if (!this.over && this.current && !this.seats[side]?.result) this.tellWatchers({ type: "left", side });
+    if (!this.over && this.current && !own?.result) this.tellWatchers({ type: "left", side });
     this.over = true;
     for (const watcher of this.watchers) {
       watcher.send({ type: "over" });
       watcher.close(GONE);
     }
-    this.around.onClosed();
+    // The place of one who may still come back keeps the room.
+    const awaited = other && !other.peer && other !== this.gone;
+    this.gone = own ?? null;
+    if (!awaited) this.around.onClosed();
   }
 
   private tellPlayers(message: object): void {

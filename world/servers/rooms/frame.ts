@@ -141,6 +141,14 @@ export async function openFrame() {
     },
     /** Drops the open sockets whose address matches, as a network does. */
     cut,
+    /** Has the open sockets whose address matches die without a word, as when Wi-Fi is lost: neither side is told. */
+    silence(path: RegExp): void {
+      for (const [socket, url] of open) {
+        if (!path.test(url)) continue;
+        socket.pause();
+        socket.send = () => {};
+      }
+    },
     /** From now on the launchers' messages that pass this test never arrive. */
     loseMessages(test: typeof lost): void {
       lost = test;

@@ -15,8 +15,14 @@ const gameOfSet = (battle: BattleView): string =>
 const sharedTitles = ({ game, bestOf }: BattleView): Titles => ({
   connecting: "Connecting…",
   between: `Game ${game} over`,
-  ended: bestOf > 1 ? "Set over" : "Battle over",
+  ended: !game ? "Room closed" : bestOf > 1 ? "Set over" : "Battle over",
 });
+
+/** What goes for players and spectators alike, before anything else. */
+function connectionDetail({ status, code, offline }: BattleView): string | null {
+  if (status === "connecting") return `Asking the room server for ${code ? `room ${code}` : "a room"}.`;
+  return offline && status !== "ended" ? "You lost your connection to the room. Coming back…" : null;
+}
 
 function challengersNeed({ battle, version, launcher }: MyVersions): string {
   if (battle) return ` Challengers need a game of battle version ${battle}.`;
@@ -87,5 +93,6 @@ function replayWords({ players, rules, replay }: BattleView): BannerWords {
 
 export function bannerWords(battle: BattleView, mine: MyVersions): BannerWords {
   if (battle.role === "replay") return replayWords(battle);
-  return battle.role === "watcher" ? spectatorWords(battle) : playerWords(battle, mine);
+  const words = battle.role === "watcher" ? spectatorWords(battle) : playerWords(battle, mine);
+  return { ...words, detail: connectionDetail(battle) ?? words.detail };
 }

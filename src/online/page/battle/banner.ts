@@ -11,17 +11,18 @@ import { teamPreview } from "./team-preview.ts";
 
 const WAITS: readonly BattleView["status"][] = ["connecting", "waiting", "watch-waiting"];
 
-function sign({ peerLost, status }: BattleView): TemplateResult {
-  if (peerLost !== false) return html`<i class="icon icon-unplugged"></i>`;
-  return WAITS.includes(status)
+const someoneIsLost = ({ peerLost, offline }: BattleView): boolean => peerLost !== false || offline;
+
+function sign(battle: BattleView): TemplateResult {
+  if (someoneIsLost(battle)) return html`<i class="icon icon-unplugged"></i>`;
+  return WAITS.includes(battle.status)
     ? html`<span class="spinner"></span>`
     : html`<i class="icon icon-online"></i>`;
 }
 
 export function battleBanner(battle: BattleView, mine: MyVersions): TemplateResult {
   const { title, detail, leave } = bannerWords(battle, mine);
-  const lost = battle.peerLost !== false;
-  return html`<section id="online-banner" class=${lost ? "lost" : ""} aria-label="The battle under way">
+  return html`<section id="online-banner" class=${someoneIsLost(battle) ? "lost" : ""} aria-label="The battle under way">
     <header>
       ${sign(battle)}
       <div role="status"><h2>${title}</h2><p>${detail}</p></div>

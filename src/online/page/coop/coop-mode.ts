@@ -76,30 +76,38 @@ function copyCode(code: string): void {
 
 const closeRoom = (): void => void teko.togetherStop().then(poll.refresh, () => {});
 
-const joinCard = (state: OnlineState) =>
+const hostsCode = (state: OnlineState, room: RoomState | null) =>
+  codeField({
+    label: "Host's co-op code",
+    placeholder: "KQ7-M2D",
+    text: room && !room.hosting ? room.code : typedCode,
+    fixed: room !== null,
+    onInput: (text) => {
+      typedCode = text;
+    },
+    onEnter: () => room ?? join(state),
+  });
+
+const joinByCode = (state: OnlineState, room: RoomState | null) =>
+  html`<div class="coop-way">
+    ${hostsCode(state, room)}
+    ${pressButton({ label: "Join", style: room ? "" : "primary", off: room !== null, onPress: () => join(state) })}
+  </div>`;
+
+const joinCard = (state: OnlineState, room: RoomState | null) =>
   html`<section id="coop-join" class="sheet coop-card">
     <h2>Join a friend's story <span class="badge">Guest</span></h2>
     <p class="muted">Enter the 6-character code from your friend's screen. Your own saves stay untouched.</p>
-    <div class="coop-way">
-      ${codeField({
-        label: "Host's co-op code",
-        placeholder: "KQ7-M2D",
-        text: typedCode,
-        onInput: (text) => {
-          typedCode = text;
-        },
-        onEnter: () => join(state),
-      })}
-      ${pressButton({ label: "Join", style: "primary", onPress: () => join(state) })}
-    </div>
+    ${room && !room.hosting ? roomUnderWay(room, hostsCode(state, room)) : joinByCode(state, room)}
     <p class="online-aside coop-foot">Matches your friend's game and version automatically — no port forwarding.</p>
   </section>`;
 
-const hostButton = ({ setup }: OnlineState, live: boolean) =>
+const hostButton = ({ setup }: OnlineState, live: boolean, off: boolean) =>
   html`<div class="coop-way">
     ${pressButton({
       label: live ? "Open current save to co-op" : "Host game",
-      style: "primary",
+      style: off ? "" : "primary",
+      off,
       onPress: () => playTogether({ mode: "host", name: setup.trainer, listed }),
     })}
     <p class="online-aside">
@@ -107,16 +115,17 @@ const hostButton = ({ setup }: OnlineState, live: boolean) =>
     </p>
   </div>`;
 
-const roomUnderWay = (room: RoomState) =>
+const roomUnderWay = (room: RoomState, code: TemplateResult) =>
   html`<div class="coop-way coop-room">
-    <strong class="coop-code">${room.code}</strong>
+    ${code}
     ${pressButton({ label: copied ? "Copied!" : "Copy", style: "small", onPress: () => copyCode(room.code) })}
     ${room.hosting ? pressButton({ label: "Close", style: "small", onPress: closeRoom }) : nothing}
     <p class="online-aside" role="status">${roomDetail(room)}</p>
   </div>`;
 
-function hostCard(state: OnlineState): TemplateResult {
-  const { active = null, liveGame = null } = snapshot ?? {};
+function hostCard(state: OnlineState, room: RoomState | null): TemplateResult {
+  const liveGame = snapshot?.liveGame ?? null;
+  const isGuest = room !== null && !room.hosting;
   const lobbySwitch = {
     label: LISTED,
     title:
@@ -129,13 +138,16 @@ function hostCard(state: OnlineState): TemplateResult {
     <p class="muted">
       Share your save live with a friend. While playing solo, you can also open a room from START → Settings → Co-op.
     </p>
-    ${active?.code ? roomUnderWay(active) : hostButton(state, liveGame !== null)}
-    ${active && !active.hosting ? nothing : switchRow(lobbySwitch)}
+    ${room?.hosting ? roomUnderWay(room, html`<strong class="coop-code">${room.code}</strong>`) : hostButton(state, liveGame !== null, isGuest)}
+    ${isGuest ? nothing : switchRow(lobbySwitch)}
   </section>`;
 }
 
 function coopRow(room: CoopRow, state: OnlineState): TemplateResult {
-  const { host, waiting, note, line, title } = coopRowWords(room, snapshot);
+  const { host, waiting, note, line, title } = coopRowWords(
+    room,
+    snapshot && { game: snapshot.game, build: state.build && snapshot.build },
+  );
   const off = Boolean(snapshot?.active || state.battle || !waiting || note);
   return lobbyRow({
     name: html`${host} <span class="badge ${room.game === "xd" ? "of-xd" : ""}">${gameName(room.game)}</span>`,
@@ -144,6 +156,7 @@ function coopRow(room: CoopRow, state: OnlineState): TemplateResult {
     reason: note ?? undefined,
     button: pressButton({
       label: waiting ? "Join" : "In game",
+      spoken: waiting ? `Join ${host}'s story` : undefined,
       title,
       style: off ? "" : "primary",
       off,
@@ -160,7 +173,7 @@ export function coopBadge() {
 
 export const coopMode = (state: OnlineState): TemplateResult =>
   html`<div class="online-column">
-    <div class="coop-cards">${joinCard(state)}${hostCard(state)}</div>
+    <div class="coop-cards">${joinCard(state, snapshot?.active ?? null)}${hostCard(state, snapshot?.active ?? null)}</div>
     <p id="coop-error" class="note error" role="alert" ?hidden=${!failure}>${failure}</p>
     <section id="coop-rooms" aria-label="Open co-op rooms">
       ${sectionHead("Open co-op rooms", refreshButton("Check for public co-op rooms now"))}

@@ -8,10 +8,12 @@ export function roomDetail({ playing, peer, hosting, listed }: RoomState): strin
   return listed ? "Room open · public lobby · waiting for Player 2" : "Room open · waiting for Player 2";
 }
 
-type Own = { game: string; build: string };
+/** `build` is null while the game isn't set up. */
+type Own = { game: string; build: string | null };
 
 function misfit({ game, build, version }: CoopRow, own: Own | null): string | null {
   if (own?.game && game !== own.game) return `Switch to Pokémon ${gameName(game)} on the Play page to join.`;
+  if (own?.build === null) return "Set up the game on the Play page first.";
   if (!own?.build || build === own.build) return null;
   return `Different game build${version ? ` (host has ${version})` : ""}. Both players need the same build.`;
 }

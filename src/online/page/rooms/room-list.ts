@@ -46,6 +46,7 @@ function roomRow(room: RoomRow, standing: Standing): TemplateResult {
     note: fit.ok ? nothing : versionNote(fit),
     button: pressButton({
       label: action,
+      spoken: `${action} ${room.name}'s room`,
       title: actionTitle,
       style: action === "Join" && !off ? "primary" : "",
       off,

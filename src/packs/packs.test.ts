@@ -89,16 +89,22 @@ async function played(rows: number[] = [], rules?: object) {
 
 describe("a row", () => {
   test("is made again by the pokemon.json that Make a pack writes, for every Pokémon and from any base", () => {
-    const target = targetFor({});
-    const fields = (row: Uint8Array) =>
-      [0, 0x30, 0x84, 0xba].flatMap((at, i) => [...row.subarray(at, [0x0e, 0x6e, 0x9c, 0x10a][i])]);
-    for (const one of target.tables.species) {
-      const json = JSON.parse(JSON.stringify(describeRow(one, target.tables)));
-      expect([one.name, buildRow(json, target).row]).toEqual([one.name, one.row]);
-      expect([one.name, fields(buildRow({ ...json, base: "Ditto" }, target).row)]).toEqual([
-        one.name,
-        fields(one.row),
-      ]);
+    const target = targetFor(ALL);
+    const later = build(packTables(rom), ALL).species.map(({ number }) => ({
+      number,
+      name: target.later().species(number)!.name,
+    }));
+    const own = target.tables.species.map(({ national, name }) => ({ number: national, name }));
+    const fields = ({ row, more }: ReturnType<typeof buildRow>) => [
+      ...[0, 0x30, 0x84, 0xba].flatMap((at, i) => [...row.subarray(at, [0x0e, 0x6e, 0x9c, 0x10a][i])]),
+      more.moves,
+    ];
+    for (const { number, name } of [...own, ...later]) {
+      const made = buildRow({ base: number }, target);
+      const json = JSON.parse(JSON.stringify(describeRow(name, made, target.tables)));
+      const again = buildRow(json, target);
+      expect([name, again.row, again.more]).toEqual([name, made.row, made.more]);
+      expect([name, fields(buildRow({ ...json, base: "Ditto" }, target))]).toEqual([name, fields(made)]);
     }
   });
 
@@ -119,7 +125,7 @@ describe("a row", () => {
 
   test("is made of any pokemon.json, or refused with a sentence that names the field", () => {
     const target = targetFor({ generationPokemon: [4] });
-    const sound = describeRow(target.tables.species[0]!, target.tables);
+    const sound = describeRow("Mew", buildRow({ base: "Mew" }, target), target.tables);
     const names = fc.constantFrom("constructor", "__proto__", "Mew", "generation:448", "Dusk Stone", "Fairy");
     const value = fc.oneof(
       fc.jsonValue({ maxDepth: 2 }),
@@ -279,18 +285,30 @@ describe("packs", () => {
   });
 
   test("Make a pack never writes over one, and its originals are good files for a pack", async () => {
-    expect([29, 29].map(makePokemonPack).map(({ key }) => key)).toEqual([
-      "pack:nidoran-f-copy/nidoran-f",
-      "pack:nidoran-f-copy-2/nidoran-f",
-    ]);
+    for (const key of ["pack:nidoran-f-copy/nidoran-f", "pack:nidoran-f-copy-2/nidoran-f"])
+      expect(await makePokemonPack(29)).toMatchObject({ key });
     const folder = join(pokemonPacksDirectory(), "nidoran-f-copy/nidoran-f");
     for (const name of readdirSync(join(folder, "originals")))
       renameSync(join(folder, "originals", name), join(folder, name));
     expect((await played()).said[1]).toMatch(
       /^row 252 is NIDORAN\? on 29.* has [12] models, 3 sprites, 1 cries/,
     );
-    for (const junk of [1.5, "x", 448, null])
-      expect(() => makePokemonPack(junk)).toThrow("Choose one of the game's");
+    for (const junk of [1.5, "x", 0, null])
+      await expect(makePokemonPack(junk)).rejects.toThrow("Choose one of the game's");
+  });
+
+  test("Make a pack takes a later generation's Pokémon with its converted files, and says where it can't write", async () => {
+    open({ generation4Pokemon: true });
+    putFiles(place.data, under("battle-revolution/models/448", creature));
+    const { folder } = await makePokemonPack(448);
+    expect(folder).toBe("lucario-copy/lucario");
+    expect(readdirSync(join(pokemonPacksDirectory(), folder, "originals"))).toContain("model.pkx");
+    expect((await played()).said).toContainEqual(
+      expect.stringMatching(/^row 252 is LUCARIO on .*, #448, types 1\/8, HP 70, .* has 2 models, 3 sprites/),
+    );
+    rmSync(pokemonPacksDirectory(), { recursive: true });
+    putFiles(place.data, { "mods/pokemon": "a file in its place" });
+    await expect(makePokemonPack(448)).rejects.toThrow(/^The pack couldn't be written in .*free space/);
   });
 });
 

@@ -31,6 +31,7 @@ import { findReplacement, indexFolders } from "../port/textures/texture-names.ts
 import { build } from "../rules/later/build.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
+import { writeChunks } from "./expansion/chunks.ts";
 import { rowsFor } from "./folder/kept-rows.ts";
 import { makePokemonPack } from "./make-pack.ts";
 import { formLooks, formModelFile } from "./models/form-looks.ts";
@@ -213,6 +214,8 @@ describe("packs", () => {
       ...packPokemon("p/picture", good, { "face.png": "GIF89a" }),
       ...packPokemon("p/cry", good, { "cry.wav": "OggS" }),
       ...packPokemon("p/link", good),
+      ...packPokemon("unpacked/inner/x", good),
+      "loose/pokemon.json": JSON.stringify(good),
       "p/json/pokemon.json": "{",
     });
     putFiles(place.home, { "secret.png": creature["body.png"]!, ...packPokemon("outside/x", good) });
@@ -223,7 +226,9 @@ describe("packs", () => {
       { packId: 252, name: "Eevee", evolutions: [151] },
     ]);
     expect(problems.map(problemText)).toEqual([
+      "loose: this is a Pokémon, not a pack. Put it into a folder of its own.",
       "q: This folder is a link that leads out of the packs folder.",
+      "unpacked: no Pokémon found. Its folders may lie one level too deep.",
       "p/cry: cry.wav isn't a WAV file.",
       expect.stringMatching(/^p\/json: pokemon.json isn't valid JSON/),
       "p/link: body.png is a link that leads out of the packs folder.",
@@ -306,6 +311,10 @@ describe("packs", () => {
     expect((await played()).said).toContainEqual(
       expect.stringMatching(/^row 252 is LUCARIO on .*, #448, types 1\/8, HP 70, .* has 2 models, 3 sprites/),
     );
+    rmSync(join(place.data, "battle-revolution"), { recursive: true });
+    const { pokemon, tables } = await read();
+    expect(pokedexEntries(pokemon, tables)[0]?.status.note).toMatch(/ It is a Substitute doll until/);
+
     rmSync(pokemonPacksDirectory(), { recursive: true });
     putFiles(place.data, { "mods/pokemon": "a file in its place" });
     await expect(makePokemonPack(448)).rejects.toThrow(/^The pack couldn't be written in .*free space/);
@@ -415,6 +424,9 @@ describe("the game reads", () => {
 test("a file that is too large or can't be written stops the play", async () => {
   mkdirSync(join(place.data, "game-cache/pokemon-packs-colosseum.bin.tmp"), { recursive: true });
   await expect(played()).rejects.toThrow("couldn't be written");
+  putFiles(place.home, { "model.pkx": "cut short" });
+  const shrunk = { tag: "MODL", body: { file: join(place.home, "model.pkx"), length: 99 } };
+  await expect(writeChunks(join(place.data, "x.bin"), [shrunk])).rejects.toThrow(/pkx changed while/);
   writeFileSync(join(place.checkouts.colosseum, "host/teko.h"), "#define TEKO_PACKS_FILE_MIB 0\n");
   await expect(played()).rejects.toThrow(
     "come to 1 MB, more than the 0 MB the game can read, so it wasn't started",

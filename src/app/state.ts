@@ -19,6 +19,7 @@ import { onlineState } from "../online/online-state.ts";
 import { dollIconsReady } from "../packs/models/made-looks.ts";
 import { pbrState, usumState } from "../packs/models/source-state.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
+import { listKey } from "../pokedex/list/list-key.ts";
 import { gbaStatus } from "../pokemon/gba/link.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady, isPort } from "../port/checkout.ts";
@@ -110,6 +111,7 @@ export function state() {
   const shown = withoutLogins(config);
   const { gameSource } = shown;
   const disc = discState();
+  const [pbr, usum] = [pbrState(), usumState()];
   return {
     config: shown,
     platform: platformInfo(),
@@ -129,8 +131,9 @@ export function state() {
     logResetSequence: activityLog.resetSequence(),
     ...savesState(),
     ...randomizerState(checkout.repoReady),
-    pbr: pbrState(),
-    usum: usumState(),
+    pbr,
+    usum,
+    pokedexKey: listKey([pbr.made, usum.made]),
     crashReports: crashSummary(directory()),
     directPlayFailure: directPlayFailure(),
     reportOffer: reportOffer(),

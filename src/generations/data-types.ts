@@ -141,8 +141,11 @@ export type GenerationFile = Readonly<{
 
 export type Generation = GenerationFile & Readonly<{ colosseum: ColosseumFile }>;
 
-/** The ways to a move beside levelling up, in the order in which they are listed. */
-export const MOVE_LISTS = ["tm", "tutor", "egg", "event", "sketch"] as const;
+/**
+ * The ways to a move beside levelling up, in the order in which they are listed. `earlier` has those that only a
+ * generation taught which no file before this one tells of.
+ */
+export const MOVE_LISTS = ["tm", "tutor", "egg", "event", "sketch", "earlier"] as const;
 type MoveLists = Readonly<Partial<Record<(typeof MOVE_LISTS)[number], readonly number[]>>>;
 export type Learnset = MoveLists & Readonly<{ levelUp?: readonly LevelMove[] }>;
 

@@ -32,6 +32,16 @@ test("a species can know what its earlier forms learn", () => {
   expect(row(fairyLearnsets, 501)).toEqual([577, 580, 608]);
 });
 
+test("what only a generation between the tables taught stays known, also after an item has changed the form", () => {
+  const sixth = learnsetsOf(6);
+  const [workUp, blueFlare, mudSlap, glaciate] = [529, 554, 189, 552];
+  expect([1, 494 + 26].map((species) => sixth.learns(species, workUp))).toEqual([false, true]);
+  expect(sixth.learns(494 + 26, blueFlare)).toBe(true);
+  const [rotom, heatRotom, blackKyurem] = [479 + 26, 753, 764];
+  expect([rotom, heatRotom].map((species) => sixth.learns(species, mudSlap))).toEqual([true, true]);
+  expect(sixth.learns(blackKyurem, glaciate)).toBe(false);
+});
+
 test("the Fairy table ends with the fourth generation", () => {
   const having = (move: number) => ALL.filter((species) => fairyLearnsets.learns(species, move)).length;
   expect([577, 580, 586, 587, 588, 608, 611].map(having)).toEqual([19, 8, 27, 6, 12, 70, 19]);

@@ -20,7 +20,7 @@ export const packsRequests = ({ state }: { state: () => StateRecord }) => {
     "choose-usum-rom": (sender) => chooseSource(sender, "usum").then(state),
     "open-pokemon-packs": () => openFolder(pokemonPacksDirectory()),
     "pokedex-make-pack": async (_, national) => {
-      const made = makePokemonPack(national);
+      const made = await makePokemonPack(national);
       await openFolder(join(pokemonPacksDirectory(), made.folder));
       return made;
     },

@@ -33,6 +33,7 @@ import { build } from "../rules/later/build.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
 import { requireBattleDiscs } from "./expansion/play-packs.ts";
+import { writeChunks } from "./expansion/chunks.ts";
 import { rowsFor } from "./folder/kept-rows.ts";
 import { makePokemonPack } from "./make-pack.ts";
 import { formLooks, formModelFile } from "./models/form-looks.ts";
@@ -91,16 +92,22 @@ async function played(rows: number[] = [], rules?: object) {
 
 describe("a row", () => {
   test("is made again by the pokemon.json that Make a pack writes, for every Pokémon and from any base", () => {
-    const target = targetFor({});
-    const fields = (row: Uint8Array) =>
-      [0, 0x30, 0x84, 0xba].flatMap((at, i) => [...row.subarray(at, [0x0e, 0x6e, 0x9c, 0x10a][i])]);
-    for (const one of target.tables.species) {
-      const json = JSON.parse(JSON.stringify(describeRow(one, target.tables)));
-      expect([one.name, buildRow(json, target).row]).toEqual([one.name, one.row]);
-      expect([one.name, fields(buildRow({ ...json, base: "Ditto" }, target).row)]).toEqual([
-        one.name,
-        fields(one.row),
-      ]);
+    const target = targetFor(ALL);
+    const later = build(packTables(rom), ALL).species.map(({ number }) => ({
+      number,
+      name: target.later().species(number)!.name,
+    }));
+    const own = target.tables.species.map(({ national, name }) => ({ number: national, name }));
+    const fields = ({ row, more }: ReturnType<typeof buildRow>) => [
+      ...[0, 0x30, 0x84, 0xba].flatMap((at, i) => [...row.subarray(at, [0x0e, 0x6e, 0x9c, 0x10a][i])]),
+      more.moves,
+    ];
+    for (const { number, name } of [...own, ...later]) {
+      const made = buildRow({ base: number }, target);
+      const json = JSON.parse(JSON.stringify(describeRow(name, made, target.tables)));
+      const again = buildRow(json, target);
+      expect([name, again.row, again.more]).toEqual([name, made.row, made.more]);
+      expect([name, fields(buildRow({ ...json, base: "Ditto" }, target))]).toEqual([name, fields(made)]);
     }
   });
 
@@ -121,7 +128,7 @@ describe("a row", () => {
 
   test("is made of any pokemon.json, or refused with a sentence that names the field", () => {
     const target = targetFor({ generationPokemon: [4] });
-    const sound = describeRow(target.tables.species[0]!, target.tables);
+    const sound = describeRow("Mew", buildRow({ base: "Mew" }, target), target.tables);
     const names = fc.constantFrom("constructor", "__proto__", "Mew", "generation:448", "Dusk Stone", "Fairy");
     const value = fc.oneof(
       fc.jsonValue({ maxDepth: 2 }),
@@ -209,6 +216,8 @@ describe("packs", () => {
       ...packPokemon("p/picture", good, { "face.png": "GIF89a" }),
       ...packPokemon("p/cry", good, { "cry.wav": "OggS" }),
       ...packPokemon("p/link", good),
+      ...packPokemon("unpacked/inner/x", good),
+      "loose/pokemon.json": JSON.stringify(good),
       "p/json/pokemon.json": "{",
     });
     putFiles(place.home, { "secret.png": creature["body.png"]!, ...packPokemon("outside/x", good) });
@@ -219,7 +228,9 @@ describe("packs", () => {
       { packId: 252, name: "Eevee", evolutions: [151] },
     ]);
     expect(problems.map(problemText)).toEqual([
+      "loose: this is a Pokémon, not a pack. Put it into a folder of its own.",
       "q: This folder is a link that leads out of the packs folder.",
+      "unpacked: no Pokémon found. Its folders may lie one level too deep.",
       "p/cry: cry.wav isn't a WAV file.",
       expect.stringMatching(/^p\/json: pokemon.json isn't valid JSON/),
       "p/link: body.png is a link that leads out of the packs folder.",
@@ -281,18 +292,34 @@ describe("packs", () => {
   });
 
   test("Make a pack never writes over one, and its originals are good files for a pack", async () => {
-    expect([29, 29].map(makePokemonPack).map(({ key }) => key)).toEqual([
-      "pack:nidoran-f-copy/nidoran-f",
-      "pack:nidoran-f-copy-2/nidoran-f",
-    ]);
+    for (const key of ["pack:nidoran-f-copy/nidoran-f", "pack:nidoran-f-copy-2/nidoran-f"])
+      expect(await makePokemonPack(29)).toMatchObject({ key });
     const folder = join(pokemonPacksDirectory(), "nidoran-f-copy/nidoran-f");
     for (const name of readdirSync(join(folder, "originals")))
       renameSync(join(folder, "originals", name), join(folder, name));
     expect((await played()).said[1]).toMatch(
       /^row 252 is NIDORAN\? on 29.* has [12] models, 3 sprites, 1 cries/,
     );
-    for (const junk of [1.5, "x", 448, null])
-      expect(() => makePokemonPack(junk)).toThrow("Choose one of the game's");
+    for (const junk of [1.5, "x", 0, null])
+      await expect(makePokemonPack(junk)).rejects.toThrow("Choose one of the game's");
+  });
+
+  test("Make a pack takes a later generation's Pokémon with its converted files, and says where it can't write", async () => {
+    open({ generation4Pokemon: true });
+    putFiles(place.data, under("battle-revolution/models/448", creature));
+    const { folder } = await makePokemonPack(448);
+    expect(folder).toBe("lucario-copy/lucario");
+    expect(readdirSync(join(pokemonPacksDirectory(), folder, "originals"))).toContain("model.pkx");
+    expect((await played()).said).toContainEqual(
+      expect.stringMatching(/^row 252 is LUCARIO on .*, #448, types 1\/8, HP 70, .* has 2 models, 3 sprites/),
+    );
+    rmSync(join(place.data, "battle-revolution"), { recursive: true });
+    const { pokemon, tables } = await read();
+    expect(pokedexEntries(pokemon, tables)[0]?.status.note).toMatch(/ It is a Substitute doll until/);
+
+    rmSync(pokemonPacksDirectory(), { recursive: true });
+    putFiles(place.data, { "mods/pokemon": "a file in its place" });
+    await expect(makePokemonPack(448)).rejects.toThrow(/^The pack couldn't be written in .*free space/);
   });
 });
 
@@ -422,6 +449,9 @@ test("without Colosseum's disc a battle by later rules is refused, and a story w
 test("a file that is too large or can't be written stops the play", async () => {
   mkdirSync(join(place.data, "game-cache/pokemon-packs-colosseum.bin.tmp"), { recursive: true });
   await expect(played()).rejects.toThrow("couldn't be written");
+  putFiles(place.home, { "model.pkx": "cut short" });
+  const shrunk = { tag: "MODL", body: { file: join(place.home, "model.pkx"), length: 99 } };
+  await expect(writeChunks(join(place.data, "x.bin"), [shrunk])).rejects.toThrow(/pkx changed while/);
   writeFileSync(join(place.checkouts.colosseum, "host/teko.h"), "#define TEKO_PACKS_FILE_MIB 0\n");
   await expect(played()).rejects.toThrow(
     "come to 1 MB, more than the 0 MB the game can read, so it wasn't started",

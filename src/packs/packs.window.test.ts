@@ -84,6 +84,10 @@ test("in XD, the banner leads to the ROM, and Play makes what is missing", async
   await page.locator("#ownModels").selectOption("pbr");
   await press("Replace them");
   await read("Make models from your Battle Revolution disc?");
+  await page.keyboard.press("Escape");
+  await page.locator("#ownModels").selectOption("3ds");
+  await press("Keep those it has");
+  await expect.poll(() => page.locator("#ownModels").inputValue()).toBe("pbr");
 });
 
 test("Make a pack, changed by hand, Reload, and it plays", async () => {

@@ -76,24 +76,15 @@ function statusOf({
   description,
   doll,
 }: PackPokemon): PackDexEntry["status"] {
+  const looks = doll ? "It is a Substitute doll until its model is made." : "";
+  const note = (...sentences: string[]) => [...sentences, looks].filter(Boolean).join(" ");
   if (generation) {
     const label = `Generation ${generationOf(national)}`;
-    const looks = doll ? " It is a Substitute doll until its model is made." : "";
-    return {
-      kind: "generation",
-      label,
-      locked: false,
-      note: `Added by Settings → Later generations.${looks}`,
-    };
+    return { kind: "generation", label, locked: false, note: note("Added by Settings → Later generations.") };
   }
   const from = `From the pack ${pack.name}${pack.author && ` by ${pack.author}`}.`;
   const label = form ? `${form} form, from a pack` : "From a pack";
-  return {
-    kind: "pack",
-    label,
-    locked: false,
-    note: [description, from, pack.credits].filter(Boolean).join(" "),
-  };
+  return { kind: "pack", label, locked: false, note: note(description, from, pack.credits) };
 }
 
 /** In the order given. Evolutions into Pokémon that are neither the game's nor among these are left out. */

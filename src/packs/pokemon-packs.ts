@@ -58,6 +58,10 @@ async function keptBuild(tables: PackTables, given: unknown): Promise<KeptBuild>
   return last;
 }
 
+/** What names stand for under these settings, whatever the installed game can play. */
+export const targetUnder = async (rom: string, settings: object): Promise<Target> =>
+  (await keptBuild(packTables(rom), settings)).target;
+
 async function keptOwnRows(kept: KeptBuild, pokemon: readonly PackPokemon[]): Promise<OwnRow[]> {
   const later = pokemon.map(({ id }) => id).join();
   if (kept.own?.later === later) return kept.own.rows;

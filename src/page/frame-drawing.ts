@@ -5,40 +5,20 @@ import { onDraw, onGameChange } from "./draw.ts";
 import { resetLog } from "./log-drawer.ts";
 import { setMessage } from "./message-bar.ts";
 import { currentPage, pages, showPage } from "./navigation.ts";
-import { chosenGame, gameHas } from "./record.ts";
+import { gameHas } from "./record.ts";
 import { services } from "./services.ts";
 import { renderActivity } from "./task-status.ts";
 
 let pokedexKeyDrawn: string | null = null;
 
-/** Two records have the same key exactly when the Pokédex would read the same from them. */
-function pokedexKey(record: StateRecord): string {
-  const { config } = record;
-  const { settings } = config;
-  return JSON.stringify([
-    chosenGame(record).id,
-    config.rom,
-    config.games.colosseum?.rom ?? "",
-    settings.battleRules,
-    settings.generationPokemon.toSorted(),
-    settings.fairyType,
-    Object.entries(settings.mechanicChanges).sort(),
-    [settings.ownModels, settings.gen4Models, settings.laterModels].join("/"),
-    settings.textures,
-    record.pbr.made,
-    record.usum.made,
-  ]);
-}
-
 /** Pages that read the chosen game's disc start over when what they read has changed. */
-function resetPages(record: StateRecord): void {
-  const key = pokedexKey(record);
-  if (pokedexKeyDrawn !== null && key !== pokedexKeyDrawn) {
+function resetPages({ pokedexKey }: StateRecord): void {
+  if (pokedexKeyDrawn !== null && pokedexKey !== pokedexKeyDrawn) {
     services.tekoPokedex.reset();
     services.tekoCustomize.reset();
     services.tekoPokemon.resetDex();
   }
-  pokedexKeyDrawn = key;
+  pokedexKeyDrawn = pokedexKey;
 }
 
 /** Everything marked with a feature that the chosen game lacks is gone from the page. */

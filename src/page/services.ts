@@ -56,8 +56,8 @@ export type Services = {
   // Later generations' models: their rows' and banners' progress
   renderModelTask(task: TaskRecord | null): void;
   modelTexturesNote(record: StateRecord): string;
-  /** Offers what a setting that was just saved asks for. */
-  followSetting(key: SettingKey): void;
+  /** Offers what a setting that was just saved asks for; `before` is what it was. */
+  followSetting(key: SettingKey, before: unknown): void;
 
   // Updates and What's new
   advanceUpdate(): void;

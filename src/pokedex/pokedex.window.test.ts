@@ -73,10 +73,18 @@ test.each(["colosseum", "xd"] as const)("%s's Pokémon are found, shown, heard a
 });
 
 test("a pack is made of a Pokémon, and later ones without a model are the doll, pictured from the disc", async () => {
-  const { world, dex, button, shows } = await openPokedex({
+  const { world, page, dex, button, shows } = await openPokedex({
     settings: { battleRules: 4, generation4Pokemon: true },
   });
   await button("Pause").click();
+  await dex.getByText("Your settings give you every other one.").waitFor();
+  await page.locator("#settings-cog").click();
+  await page.getByRole("searchbox", { name: "Search settings" }).fill("choose starters");
+  await page.locator("#chooseStarters").uncheck();
+  await page.locator("#nav-pokedex").click();
+  await dex.getByText("The rest are locked away.").waitFor();
+  await shows("Bulbasaur");
+
   await button("Make a pack").click();
   await dex.getByText(/^Bulbasaur is now a pack of your own, in bulbasaur-copy\/bulbasaur /).waitFor();
   await dex.locator('[data-key="pack:bulbasaur-copy/bulbasaur"][aria-pressed="true"]').waitFor();

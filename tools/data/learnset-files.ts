@@ -16,6 +16,8 @@ export const LEARNSET_GENERATIONS = [3, 4, 6, 7] as const;
 /** The second letter of a source such as "4M"; Virtual Console and Dream World moves are left out. */
 const LISTS: Table<(typeof MOVE_LISTS)[number]> = { M: "tm", T: "tutor", R: "tutor", E: "egg", S: "event" };
 
+/** Nothing of the two generations before could be brought along. */
+const FIRST_ERA = 3;
 const SMEARGLE = 235;
 /** Rotom, Zygarde and Necrozma: Showdown lists only what their forms learn beyond the base. */
 const FORMS_ADDING_TO = [479, 718, 800];
@@ -33,24 +35,23 @@ export function contentsOf(generation: LearnsetGeneration) {
   };
 }
 
-/** Showdown's sources of a species' moves in one generation, as [move id, source] pairs. */
-async function sourcesOf(entry: SpeciesEntry, generation: number): Promise<[string, string][]> {
-  const sourcesByName = async (name: string) => {
-    const { learnset } = await Dex.learnsets.get(Dex.species.get(name).id);
-    return Object.entries(learnset ?? {}).flatMap(([move, sources]) =>
-      sources.map((source): [string, string] => [move, source]),
+type Source = [move: number, source: string];
+
+/** Showdown's sources of a species' moves in every generation, as a move's number and the source. */
+async function sourcesOf({ name, gameName, formOf = 0 }: SpeciesEntry): Promise<Source[]> {
+  const sourcesByName = async (wanted: string) => {
+    const { learnset } = await Dex.learnsets.get(Dex.species.get(wanted).id);
+    return Object.entries(learnset ?? {}).flatMap(([id, sources]) =>
+      sources.map((source): Source => [Dex.moves.get(id).num, source]),
     );
   };
-  const own = await sourcesByName(entry.name);
-  const { gameName, formOf = 0 } = entry;
-  const base =
-    gameName && (!own.length || FORMS_ADDING_TO.includes(formOf)) ? await sourcesByName(gameName) : [];
-  // The Alola forms are in the sixth generation's files, though they came with the seventh.
-  const era = entry.name.endsWith("-Alola") ? 7 : generation;
-  return [...own, ...base].filter(([, source]) => source.startsWith(String(era)));
+  const own = await sourcesByName(name);
+  const withBase = gameName && (!own.length || FORMS_ADDING_TO.includes(formOf));
+  return withBase ? [...own, ...(await sourcesByName(gameName))] : own;
 }
 
-function learnsetFrom(sources: readonly [move: number, source: string][]): Learnset {
+/** `earlier` are the sources in the generations since the file before. */
+function learnsetFrom(sources: readonly Source[], earlier: readonly Source[]): Learnset {
   const levels = new Map<number, number>();
   for (const [move, source] of sources.filter(([, source]) => source[1] === "L")) {
     levels.set(move, Math.min(Math.max(1, Number(source.slice(2))), levels.get(move) ?? Infinity));
@@ -59,8 +60,8 @@ function learnsetFrom(sources: readonly [move: number, source: string][]): Learn
     .map(([move, level]): LevelMove => [level, move])
     .sort((a, b) => a[0] - b[0] || a[1] - b[1]);
   const lists = MOVE_LISTS.map((list) => {
-    const moves = sources.filter(([, source]) => LISTS[source[1]!] === list).map(([move]) => move);
-    return [list, [...new Set(moves)].sort((a, b) => a - b)] as const;
+    const taught = list === "earlier" ? earlier : sources.filter(([, source]) => LISTS[source[1]!] === list);
+    return [list, [...new Set(taught.map(([move]) => move))].sort((a, b) => a - b)] as const;
   });
   return Object.fromEntries([["levelUp", levelUp] as const, ...lists].filter(([, list]) => list.length));
 }
@@ -68,11 +69,25 @@ function learnsetFrom(sources: readonly [move: number, source: string][]): Learn
 export async function makeLearnsets(generation: LearnsetGeneration): Promise<Table<Learnset>> {
   const { species, numbers, moves } = contentsOf(generation);
   const known = new Set(moves);
+  const fileBefore = LEARNSET_GENERATIONS.findLast((one) => one < generation);
+  const numbersBefore = new Set(fileBefore && contentsOf(fileBefore).numbers);
   const learnsets: Record<number, Learnset> = {};
   for (const number of numbers) {
-    const sources = await sourcesOf(species[number]!, generation);
-    const numbered = sources.map(([id, source]): [number, string] => [Dex.moves.get(id).num, source]);
-    learnsets[number] = learnsetFrom(numbered.filter(([move]) => known.has(move)));
+    const entry = species[number]!;
+    const all = (await sourcesOf(entry)).filter(([move]) => known.has(move));
+    // The Alola forms are in the sixth generation's files, though they came with the seventh.
+    const era = entry.name.endsWith("-Alola") ? 7 : generation;
+    const own = all.filter(([, source]) => source.startsWith(String(era)));
+    const taught = new Set(own.map(([move]) => move));
+    const told = numbersBefore.has(number) ? fileBefore! : FIRST_ERA - 1;
+    const earlier = all.filter(
+      ([move, source]) =>
+        !taught.has(move) &&
+        Number(source[0]) > told &&
+        Number(source[0]) < generation &&
+        (source[1] === "L" || LISTS[source[1]!]),
+    );
+    learnsets[number] = learnsetFrom(own, earlier);
   }
   const unsketchable = Dex.forGen(generation)
     .moves.all()

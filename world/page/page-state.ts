@@ -121,6 +121,7 @@ export function stateRecord({
     dollIconsDue: false,
     pbr: NO_DISC,
     usum: NO_ROM,
+    pokedexKey: "",
     gba: { bios: null, sockets: {}, ready: false, backupFolder: `${home}/backups/GBA saves` },
     online: ONLINE,
     ...rest,

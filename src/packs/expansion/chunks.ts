@@ -2,7 +2,9 @@
 import { closeSync, mkdirSync, openSync, readSync, rmSync } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
+import { attempt } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 
 const MAGIC = 0x43504b4d;
 const VERSION = 1;
@@ -45,13 +47,18 @@ function* partsOf(chunks: readonly Chunk[]): Generator<Chunk["body"]> {
 }
 
 function readInto(target: Uint8Array, { file }: Stored, from: number): void {
-  const handle = openSync(file, "r");
-  try {
-    if (readSync(handle, target, 0, target.length, from) < target.length)
-      throw new Error(`${file} changed while it was read`);
-  } finally {
-    closeSync(handle);
-  }
+  const read = attempt(() => {
+    const handle = openSync(file, "r");
+    try {
+      return readSync(handle, target, 0, target.length, from);
+    } finally {
+      closeSync(handle);
+    }
+  });
+  if (read === target.length) return;
+  throw refused(
+    `${file} changed while the file with this game's Pokémon was written, so it wasn't started. Play again.`,
+  );
 }
 
 /** The file in pieces. Two buffers take turns, so a piece holds until the one after the next is asked for. */

@@ -129,8 +129,11 @@ async function write(file: string, chunks: readonly Chunk[], root: string): Prom
   try {
     await writeChunks(file, chunks);
   } catch (error) {
+    const { message, noReport } = asError(error);
     throw stopsPlay(
-      `The file with this game's Pokémon couldn't be written (${asError(error).message}), so it wasn't started. Check that the drive has free space, then play again.`,
+      noReport
+        ? message
+        : `The file with this game's Pokémon couldn't be written (${message}), so it wasn't started. Check that the drive has free space, then play again.`,
     );
   }
 }

@@ -1,4 +1,5 @@
 /** The player's packs: mods/pokemon/<pack>/<Pokémon>/pokemon.json. What is wrong with one Pokémon costs only that one. */
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { dataView } from "../../formats/bytes.ts";
 import { FIRST_FORM } from "../../generations/numbering.ts";
@@ -35,6 +36,15 @@ function packWords(root: string, id: string): Pack {
   return { id, name: words("name", 60) || id, author: words("author", 60), credits: words("credits", 500) };
 }
 
+/** What is wrong with a pack that was unpacked one folder too high or too deep. */
+function misplaced(pack: string): string | null {
+  if (existsSync(join(pack, ENTRY_FILE)))
+    return "this is a Pokémon, not a pack. Put it into a folder of its own.";
+  return foldersIn(pack).some((folder) => entriesIn(join(pack, folder)).length)
+    ? "no Pokémon found. Its folders may lie one level too deep."
+    : null;
+}
+
 function findEntries(root: string, problems: PackProblem[]): Found[] {
   return foldersIn(root).flatMap((id) => {
     if (!staysIn(root, join(root, id))) {
@@ -47,7 +57,10 @@ function findEntries(root: string, problems: PackProblem[]): Found[] {
     } catch (error) {
       problems.push({ pack: id, message: asError(error).message });
     }
-    return entriesIn(join(root, id)).map((folder) => ({ pack, folder, key: `${id}/${folder}` }));
+    const folders = entriesIn(join(root, id));
+    const slip = folders.length ? null : misplaced(join(root, id));
+    if (slip) problems.push({ pack: id, message: slip });
+    return folders.map((folder) => ({ pack, folder, key: `${id}/${folder}` }));
   });
 }
 

@@ -10,15 +10,19 @@ import { fill } from "../../page/settings/settings-controls.ts";
 import type { SettingKey } from "../../page/settings/settings-keys.ts";
 import { saveSettings } from "../../page/settings/settings-save.ts";
 import { isUsable, modelFile } from "../../play/page/model-files.ts";
+import { textOf } from "../../rules/values.ts";
 import { gen4Source } from "../../settings/model-sources.ts";
 import { SOURCE_IDS, SOURCE_NAMES, type SourceId } from "../source-names.ts";
 import { ACTIONS, checkNote } from "./model-sources.ts";
 import { neededFile, whatIsDue } from "./model-words.ts";
 
 const REPLACE = "replace";
+const OWN = "original";
 
 /** The source that the offer asks for. */
 let asked: SourceId = "pbr";
+/** The models of the game's own Pokémon that the question would replace. */
+let replaced = OWN;
 
 export function offerModels(id: SourceId): void {
   const record = current();
@@ -62,12 +66,14 @@ function offerGeneration4({ config }: StateRecord): void {
   if (config.settings.generation4Pokemon) offerFor(gen4Source(config.settings.gen4Models, config));
 }
 
-function warnOfReplacing(record: StateRecord): void {
+function warnOfReplacing(record: StateRecord, before: unknown): void {
   const id = sourceOf(record.config.settings.ownModels);
   if (!id) return;
   const source = modelFile(record, id);
   if (!source.supported || source.made >= source.wanted || openDialog()) return;
+  replaced = textOf(before) || OWN;
   setText(element("replace-models-source"), SOURCE_NAMES[id].file);
+  setText(element("replace-models-keep"), replaced === OWN ? "Keep the game's own" : "Keep those it has");
   showDialog("replace-models");
 }
 
@@ -78,7 +84,7 @@ function installTextures(record: StateRecord): void {
 
 const offerLater = (on: unknown, { config }: StateRecord) => on && offerFor(config.settings.laterModels);
 
-const FOLLOW_UPS: Partial<Record<SettingKey, (record: StateRecord) => unknown>> = {
+const FOLLOW_UPS: Partial<Record<SettingKey, (record: StateRecord, before: unknown) => unknown>> = {
   generation4Pokemon: offerGeneration4,
   gen4Models: offerGeneration4,
   generation6Pokemon: (record) => offerLater(record.config.settings.generation6Pokemon, record),
@@ -88,9 +94,9 @@ const FOLLOW_UPS: Partial<Record<SettingKey, (record: StateRecord) => unknown>> 
   textures: installTextures,
 };
 
-export function followSetting(key: SettingKey): void {
+export function followSetting(key: SettingKey, before: unknown): void {
   const record = current();
-  if (record) FOLLOW_UPS[key]?.(record);
+  if (record) FOLLOW_UPS[key]?.(record, before);
 }
 
 export function wireOffers(): void {
@@ -102,7 +108,7 @@ export function wireOffers(): void {
     const agreed = question.returnValue === REPLACE;
     question.returnValue = "";
     if (agreed) return offerFor(current()?.config.settings.ownModels ?? "");
-    fill("ownModels", "original");
+    fill("ownModels", replaced);
     void saveSettings();
   });
 }

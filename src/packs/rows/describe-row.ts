@@ -1,10 +1,11 @@
-/** One of the game's own Pokémon as the `pokemon.json` that makes the same row again. */
+/** A Pokémon of the game as the `pokemon.json` that makes the same row again. */
 import { u8, u16 } from "../../formats/bytes.ts";
 import { STAT_KEYS } from "../../generations/data-types.ts";
 import { TYPE_NAMES } from "../../generations/numbering.ts";
 import { ITEMS } from "../../rules/evolution-ways.ts";
 import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
-import type { NamedSpecies, PackTables } from "../tables.ts";
+import type { BuiltRow } from "../pack-pokemon.ts";
+import type { PackTables } from "../tables.ts";
 import { KINDS } from "./evolution-bytes.ts";
 import {
   GENDER,
@@ -45,15 +46,20 @@ function evolutionsOf(row: Uint8Array, { species }: PackTables): object[] | unde
   return ways.every((way) => way !== undefined) ? ways : undefined;
 }
 
-export function describeRow({ name, row }: NamedSpecies, tables: PackTables): Record<string, unknown> {
+/** `base` is its whole name, by which it is found again. */
+export function describeRow(
+  base: string,
+  { name, row, more }: BuiltRow,
+  tables: PackTables,
+): Record<string, unknown> {
   const sixAt = (at: number) =>
     Object.fromEntries(STAT_KEYS.map((key, index) => [key, u16(row, at + index * 2)]));
   const moveName = (id: number) => tables.moveNames.get(id) ?? id;
   const height = u16(row, ROW.height);
   return {
-    base: name,
-    name: name.toUpperCase(),
-    description: `A copy of ${name}, to make your own.`,
+    base,
+    name,
+    description: `A copy of ${base}, to make your own.`,
     types: [...new Set(row.subarray(ROW.types, ROW.types + 2))].map((type) => TYPE_NAMES[type]),
     stats: sixAt(ROW.stats),
     evYield: sixAt(ROW.evYield),
@@ -65,7 +71,7 @@ export function describeRow({ name, row }: NamedSpecies, tables: PackTables): Re
     gender: genderOf(u8(row, ROW.gender)),
     height: hundredths((Math.floor(height / 100) * 12 + (height % 100)) / INCHES_IN_METRE),
     weight: hundredths(u16(row, ROW.weight) / 10 / POUNDS_IN_KILOGRAM),
-    moves: rowLevelUp(row).map(([level, move]) => [level, moveName(move)]),
+    moves: [...rowLevelUp(row), ...more.moves].map(([level, move]) => [level, moveName(move)]),
     tmMoves: [...tables.tmMoves]
       .filter(([, index]) => row[ROW.machines + index])
       .map(([move]) => moveName(move)),

@@ -3,6 +3,7 @@ import { CHOICES, find as findPreset } from "../../settings/graphics-presets.ts"
 import { element, setText } from "../dom.ts";
 import { onDraw } from "../draw.ts";
 import { showPage } from "../navigation.ts";
+import { current } from "../record.ts";
 import { type Services, services } from "../services.ts";
 import { setTheme } from "../theme.ts";
 import { renderChoices } from "./settings-choices.ts";
@@ -55,7 +56,10 @@ function wireControls(): void {
     // A choice may come without an input event: a controller steps through a list.
     for (const event of ["input", "change"]) control.addEventListener(event, () => renderDependents());
     if (key === "graphicsPreset") control.addEventListener("change", applyPreset);
-    control.addEventListener("change", () => void saveSettings().then(() => services.followSetting(key)));
+    control.addEventListener("change", () => {
+      const before = current()?.config.settings[key];
+      void saveSettings().then(() => services.followSetting(key, before));
+    });
   }
   // After the save has read the controls.
   controlOf("battleRules").addEventListener("change", () => followRules(controlOf("battleRules").value));

@@ -16,7 +16,8 @@ export const threeDigits = (national: number): string => String(national).padSta
 export const isFormRow = ({ status, national }: Entry): boolean =>
   status.kind === "generation" && national >= FIRST_FORM;
 
-export const canBecomePack = ({ key }: Entry): boolean => /^(pack:generation:)?\d+$/.test(key);
+/** Whoever the game has can, of a later generation too. */
+export const canBecomePack = ({ status }: Entry): boolean => status.kind !== "pack";
 
 /** Each disc Pokémon with those based on it, then all others by number. */
 export function combine({ species, packs }: Pick<PokedexList, "species" | "packs">): Entry[] {

@@ -115,12 +115,14 @@ export function createEntryList(onPick: (entry: Entry) => void) {
     scrollToMarked();
   });
 
-  /** Gives how many are shown. */
-  function filter(matches: (entry: Entry) => boolean): number {
+  /** Begins at the top, or with the marked entry in the middle. Gives how many are shown. */
+  function filter(matches: (entry: Entry) => boolean, keepMarked = false): number {
     shown = listed.filter(matches);
     column.style.height = `${shown.length * ROW_REM}rem`;
-    if (sight.from) element.scrollTop = 0;
-    sight.from = 0;
+    const middle = keepMarked && marked ? shown.indexOf(marked) - (sight.length - 1) / 2 : 0;
+    const from = Math.max(0, Math.min(middle, shown.length - sight.length));
+    if (from || sight.from) element.scrollTop = from * rowHeight;
+    sight.from = from;
     place();
     return shown.length;
   }

@@ -10,6 +10,7 @@ import { type Motion, motionsOf } from "./choices.ts";
 
 type Subject = { key: string; name: string; look: string };
 type Shown = Subject & { motions: Motion[]; motion: number; frames: number; note: StageStatus | null };
+type Work = (isNewest: () => boolean) => Promise<void>;
 type Around = {
   /** Sets the stage's status and draws the page. */
   tell(status: StageStatus | null): void;
@@ -24,25 +25,33 @@ export function createModelPlayer({ tell, draw, retry }: Around) {
     draw,
     onContext: (alive) => tell(alive ? (shown?.note ?? null) : { kind: "failed", text: NO_3D_VIEW, retry }),
   });
-  /** The number of the newest request; the answer to any other is dropped. */
-  let request = 0;
   let shown: Shown | null = null;
+  /** What was asked for last; the answer to anything else is dropped. */
+  let newest: Work | null = null;
+  let working = false;
 
-  async function asNewest(work: (isNewest: () => boolean) => Promise<void>): Promise<void> {
-    const number = ++request;
-    try {
-      await work(() => number === request);
-    } catch (error) {
-      if (number === request) tell({ kind: "failed", text: errorText(error), retry });
+  /** One at a time: of all that is asked for meanwhile only the newest follows, so that it never waits for the others. */
+  async function ask(work: Work): Promise<void> {
+    newest = work;
+    if (working) return;
+    working = true;
+    while (newest) {
+      const now: Work = newest;
+      const isNewest = () => newest === now;
+      await now(isNewest).catch((error) => {
+        if (isNewest()) tell({ kind: "failed", text: errorText(error), retry });
+      });
+      if (isNewest()) newest = null;
     }
+    working = false;
   }
 
-  const show = (subject: Subject) =>
-    asNewest(async (isNewest) => {
-      const { key, name, look } = subject;
-      shown = null;
-      view.fadeOut();
-      tell({ kind: "waiting", text: `Reading ${name} from your disc…` });
+  function show(subject: Subject): void {
+    const { key, name, look } = subject;
+    shown = null;
+    view.fadeOut();
+    tell({ kind: "waiting", text: `Reading ${name} from your disc…` });
+    void ask(async (isNewest) => {
       const model = await teko.pokedexModel(key, look);
       const clipOf = (index: number) =>
         index >= 0 && isNewest() ? teko.pokedexClip(key, look, index) : null;
@@ -59,9 +68,10 @@ export function createModelPlayer({ tell, draw, retry }: Around) {
       shown = { ...subject, motions, motion, frames: rewind(clip), note };
       tell(note);
     });
+  }
 
   const chooseMotion = ({ index, blinks }: Motion) =>
-    asNewest(async (isNewest) => {
+    ask(async (isNewest) => {
       if (!shown) return;
       shown.motion = index;
       const clip = await teko.pokedexClip(shown.key, shown.look, index);
@@ -76,7 +86,7 @@ export function createModelPlayer({ tell, draw, retry }: Around) {
     show,
     /** Drops every answer on its way, and frees all that the graphics card holds. */
     release(): void {
-      request++;
+      newest = null;
       shown = null;
       view.release();
     },

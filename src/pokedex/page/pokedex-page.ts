@@ -6,7 +6,7 @@ import { needsDisc } from "../../page/parts/page-states.ts";
 import { searchField } from "../../page/parts/search-field.ts";
 import { type StageStatus, stage } from "../../page/parts/stage.ts";
 import { chosenGame, current } from "../../page/record.ts";
-import type { Look } from "../entries.ts";
+import type { Look, PokedexList } from "../entries.ts";
 import {
   ALL,
   canBecomePack,
@@ -25,31 +25,34 @@ import { type Family, familyOf, stageTarget } from "./family.ts";
 import { createModelPlayer, menu } from "./model-player.ts";
 import { createCry } from "./pokedex-cry.ts";
 
-/** What is drawn of a list. It stays on screen while the next one is read. */
-type Drawn = { summary: string; problems: string[]; chips: { filter: Filter; count: number }[] };
 type Chosen = { entry: Entry; choices: LookChoice[]; choice?: LookChoice; look?: Look; family: Family };
+type Shown = {
+  entries: Entry[];
+  canMakePacks: boolean;
+  summary: string;
+  problems: string[];
+  chips: { filter: Filter; count: number }[];
+  chosen: Chosen | null;
+  /** It stays on screen while the next list is read, and nothing of it can be chosen any more. */
+  outdated: boolean;
+};
 
 const section = document.getElementById("page-pokedex")!;
 
-let list: { entries: Entry[]; canMakePacks: boolean } | null = null;
-let drawn: Drawn | null = null;
-let reading = false;
-let newestAnswer: Promise<unknown> = Promise.resolve();
-/** The number of the list wanted; the answer to any other is dropped. */
-let listFor = 0;
+let shown: Shown | null = null;
+/** The newest list on its way; the answer to any other is dropped. */
+let reading: Promise<PokedexList> | null = null;
 /** The key to choose once there is a list and the page is shown. */
 let wanted: string | null = null;
 let visible = false;
 let filter = ALL;
 let search = "";
-let noneShown = false;
-let chosen: Chosen | null = null;
-/** The entry chosen last. It too stays on screen while the next list is read. */
-let onPanel: Chosen | null = null;
 let shiny = false;
 let status: StageStatus | null = null;
 let noteLine = "";
 const busy = new Set<"pack" | "save">();
+
+const list = (): Shown | null => (shown?.outdated ? null : shown);
 
 function tell(next: StageStatus | null): void {
   status = next;
@@ -68,107 +71,130 @@ const cryButton = Object.assign(document.createElement("button"), {
 render(html`<i class="icon small icon-cry"></i>Cry`, cryButton);
 const cry = createCry(cryButton, { onError: tellFailure });
 
+const noneFound = Object.assign(document.createElement("p"), {
+  className: "dex-none",
+  role: "status",
+  textContent: "No Pokémon match that search.",
+  hidden: true,
+});
+
 const lacksDisc = (): boolean => !current()?.config.rom;
 
 function applyFilter(): void {
-  if (!list) return;
+  if (!list()) return;
   const found = searchFor(search);
-  const none = !entryList.filter((entry) => filter.matches(entry) && found(entry));
-  if (none === noneShown) return;
-  noneShown = none;
-  draw();
+  // A search begins at its first match; without one the chosen Pokémon stays in sight.
+  noneFound.hidden = entryList.filter((entry) => filter.matches(entry) && found(entry), !search.trim()) > 0;
 }
 
 function showModel(): void {
+  const chosen = list()?.chosen;
   if (!chosen) return;
   const { entry, look } = chosen;
-  if (look) return void player.show({ key: entry.key, name: entry.name, look: look.id });
-  player.release();
-  tell({ kind: "empty", text: `${entry.name} has no model on this disc.` });
+  if (look) player.show({ key: entry.key, name: entry.name, look: look.id });
+  else {
+    player.release();
+    tell({ kind: "empty", text: `${entry.name} has no model on this disc.` });
+  }
 }
 
 function setLook(entry: Entry, wantedLook?: string | null): void {
-  if (!list) return;
+  const from = list();
+  if (!from) return;
   const choices = lookChoices(entry.forms);
   const choice = choices.find(({ id }) => id === wantedLook) ?? choices[0];
   const look = (shiny && choice?.shiny) || choice;
-  chosen = { entry, choices, choice, look, family: familyOf(entry, look, list.entries) };
-  onPanel = chosen;
+  from.chosen = { entry, choices, choice, look, family: familyOf(entry, look, from.entries) };
   showModel();
 }
 
 function choose(entry: Entry, wantedLook?: string | null): void {
-  if (!list) return;
+  const from = list();
+  if (!from) return;
+  if (entry !== from.chosen?.entry) {
+    noteLine = "";
+    // The player may have scrolled down to the last one's family.
+    player.element.closest(".pane")?.scrollTo({ top: 0 });
+  }
   cry.show(entry);
   entryList.mark(entry);
   setLook(entry, wantedLook);
 }
 
 function chooseRelative(relative: Entry): void {
-  const { entry, look } = stageTarget(relative, list?.entries ?? []);
+  const { entry, look } = stageTarget(relative, list()?.entries ?? []);
   choose(entry, look);
   entryList.scrollToMarked();
 }
 
+const listedOf = (entries: readonly Entry[]): Entry[] => entries.filter((entry) => !isFormRow(entry));
+
 function chooseWanted(): void {
-  const listed = list?.entries.filter((entry) => !isFormRow(entry)) ?? [];
+  const listed = listedOf(list()?.entries ?? []);
   const entry = listed.find(({ key }) => key === wanted) ?? listed[0];
   if (!entry) return;
   choose(entry);
   entryList.scrollToMarked();
 }
 
+function take({ problems, canMakePacks, ...answer }: PokedexList): void {
+  const entries = combine(answer);
+  const listed = listedOf(entries);
+  const filters = offeredFilters(entries);
+  const chips = filters.map((one) => ({ filter: one, count: listed.filter(one.matches).length }));
+  shown = {
+    entries,
+    canMakePacks,
+    summary: summary(listed),
+    problems,
+    chips,
+    chosen: null,
+    outdated: false,
+  };
+  if (!filters.includes(filter)) filter = ALL;
+  entryList.take(listed);
+  applyFilter();
+  draw();
+}
+
 async function readList(): Promise<void> {
   if (lacksDisc()) return draw();
-  const number = listFor;
-  reading = true;
+  const asked = teko.pokedex();
+  reading = asked;
   tell({ kind: "waiting", text: "Reading your disc…" });
   try {
-    const asked = teko.pokedex();
-    newestAnswer = asked.catch(() => null);
     const answer = await asked;
-    if (number !== listFor) return;
-    reading = false;
-    const entries = combine(answer);
-    const listed = entries.filter((entry) => !isFormRow(entry));
-    const filters = offeredFilters(entries);
-    const chips = filters.map((one) => ({ filter: one, count: listed.filter(one.matches).length }));
-    list = { entries, canMakePacks: answer.canMakePacks };
-    drawn = { summary: summary(listed), problems: answer.problems, chips };
-    if (!filters.includes(filter)) filter = ALL;
-    entryList.take(listed);
-    applyFilter();
-    draw();
+    if (reading !== asked) return;
+    take(answer);
     if (visible) chooseWanted();
   } catch (error) {
-    if (number !== listFor) return;
-    reading = false;
+    if (reading !== asked) return;
     // What is left on screen may be another disc's.
-    [drawn, onPanel, noneShown] = [null, null, false];
+    shown = null;
+    noneFound.hidden = true;
     entryList.take([]);
     tell({ kind: "failed", text: errorText(error), retry });
   }
+  reading = null;
 }
 
-/** Forgets the list and everything on its way, and reads it again where the page is shown. */
+/** Reads the list again, at once where the page is shown. */
 async function startOver(key: string | null): Promise<void> {
-  listFor++;
-  reading = false;
   wanted = key;
-  list = null;
-  chosen = null;
+  reading = null;
+  if (shown) shown.outdated = true;
   noteLine = "";
   cry.show(null);
   player.release();
   if (visible) await readList();
 }
 
-const keptKey = (): string | null => chosen?.entry.key ?? wanted;
+const keptKey = (): string | null => list()?.chosen?.entry.key ?? wanted;
 
 function retry(): void {
   player.release();
   tell(null);
-  if (list) showModel();
+  if (list()) showModel();
   else if (!reading) void readList();
 }
 
@@ -214,20 +240,20 @@ function shinyToggle({ entry, choices, choice }: Chosen) {
   </button>`;
 }
 
-function controls(shown: Chosen) {
-  const { entry, choices, choice, look } = shown;
+function controls(chosen: Chosen) {
+  const { entry, choices, choice, look } = chosen;
   return html`${menu(
     "Look",
     choices,
     (one) => one === choice,
     ({ id }) => setLook(entry, id),
   )}
-    ${shinyToggle(shown)} ${player.motionMenu()} ${cryButton}
+    ${shinyToggle(chosen)} ${player.motionMenu()} ${cryButton}
     <button
       type="button"
       class="small"
       title="Copy this Pokémon into your packs folder as a pack of your own, to change from there"
-      ?hidden=${!list?.canMakePacks || !canBecomePack(entry)}
+      ?hidden=${!shown?.canMakePacks || !canBecomePack(entry)}
       ?disabled=${busy.has("pack")}
       @click=${() => makePack(entry)}
     >
@@ -249,7 +275,7 @@ const head = () =>
   html`<header class="page-head long-lead">
       <div>
         <h1 class="page-title">Pokédex</h1>
-        <p id="pokedex-summary" class="page-lead">${drawn?.summary ?? "Every Pokémon on your disc, in 3D."}</p>
+        <p id="pokedex-summary" class="page-lead">${shown?.summary ?? "Every Pokémon on your disc, in 3D."}</p>
       </div>
       <div class="actions">
         <button
@@ -270,21 +296,27 @@ const head = () =>
         </button>
       </div>
     </header>
-    <div id="pokedex-problems" tabindex="0" role="note" ?hidden=${!drawn?.problems.length}>
+    <div id="pokedex-problems" tabindex="0" role="note" ?hidden=${!shown?.problems.length}>
       <strong>Some of your Pokémon packs couldn't be loaded:</strong>
-      <ul>${drawn?.problems.map((problem) => html`<li>${problem}</li>`)}</ul>
+      <ul>${shown?.problems.map((problem) => html`<li>${problem}</li>`)}</ul>
     </div>
     <p id="pokedex-pack-made" role="status" ?hidden=${!noteLine}>${noteLine}</p>`;
 
-function chip({ filter: own, count }: Drawn["chips"][number]) {
-  function press(): void {
+function chip({ filter: own, count }: Shown["chips"][number]) {
+  function press({ currentTarget }: Event): void {
     filter = own;
     applyFilter();
     draw();
+    if (currentTarget instanceof Element)
+      currentTarget.scrollIntoView({ inline: "center", block: "nearest" });
   }
   return html`<button type="button" aria-pressed=${own === filter} @click=${press}>
     ${own.label} <span class="figures">${count}</span>
   </button>`;
+}
+
+function scrollSideways({ currentTarget, deltaY }: WheelEvent): void {
+  if (currentTarget instanceof Element) currentTarget.scrollBy({ left: deltaY });
 }
 
 function typed({ target }: Event): void {
@@ -293,7 +325,8 @@ function typed({ target }: Event): void {
 }
 
 function panes() {
-  const seen = onPanel && seenIn(onPanel.entry, onPanel.look);
+  const chosen = shown?.chosen;
+  const seen = chosen && seenIn(chosen.entry, chosen.look);
   return html`<div class="panes">
     <div class="pane narrow">
       ${searchField(html`<input
@@ -304,19 +337,20 @@ function panes() {
         .value=${search}
         @input=${typed}
       />`)}
-      <div class="filter-chips" role="group" aria-label="Which Pokémon to show">${drawn?.chips.map(chip)}</div>
-      <p class="dex-none" role="status" ?hidden=${!noneShown}>No Pokémon match that search.</p>
-      ${entryList.element}
+      <div class="filter-chips" role="group" aria-label="Which Pokémon to show" @wheel=${scrollSideways}>
+        ${shown?.chips.map(chip)}
+      </div>
+      ${noneFound} ${entryList.element}
     </div>
     <div class="pane dex-shown">
       ${stage({
         view: player.element,
         types: seen?.types,
         status,
-        controls: chosen ? controls(chosen) : nothing,
+        controls: chosen && list() ? controls(chosen) : nothing,
         footer: player.playback(),
       })}
-      ${onPanel && seen ? entryPanel(seen, onPanel.family, chooseRelative) : nothing}
+      ${seen ? entryPanel(seen, chosen.family, chooseRelative) : nothing}
     </div>
   </div>`;
 }
@@ -331,21 +365,22 @@ function draw(): void {
 
 export function show(): void {
   visible = true;
-  if (chosen) showModel();
-  else if (list) chooseWanted();
+  if (list()?.chosen) showModel();
+  else if (list()) chooseWanted();
   else if (!reading) void readList();
 }
 
 export function hide(): void {
   visible = false;
+  noteLine = "";
   cry.stop();
   player.release();
 }
 
 /** Takes up pictures that were made after the list was asked for, and disturbs nothing that the player is doing. */
 export async function renewSprites(): Promise<void> {
-  await newestAnswer;
-  const entries = list?.entries;
+  await reading?.catch(() => null);
+  const entries = list()?.entries;
   if (!entries?.some(({ pack }) => pack)) return;
   const sprites = new Map((await teko.pokedex()).packs.map(({ key, sprite }) => [key, sprite]));
   for (const entry of entries) entry.sprite = sprites.get(entry.key) ?? entry.sprite;

@@ -65,6 +65,42 @@ test("a model that arrives after Reload isn't shown, and a filter that is gone f
   release();
 });
 
+test("walking along the list reads the model it ends on next, and the chosen Pokémon stays in sight", async () => {
+  const models = held();
+  const species = Array.from({ length: 60 }, (_, at) => discEntry(at + 1, `Number ${at + 1}`));
+  const { page, requests, release } = await windows.open({
+    record,
+    answers: {
+      pokedex: () => ({ ...LIST, species, packs: [] }),
+      "pokedex-model": models.ask,
+      "pokedex-clip": () => parseClip(pkx, 0),
+    },
+  });
+  const dex = page.locator("#page-pokedex");
+  const read = () => requests.flatMap(({ channel, args }) => (channel === "pokedex-model" ? [args[0]] : []));
+  await page.setViewportSize({ width: 1024, height: 700 });
+  await page.locator("#nav-pokedex").click();
+  await dex.locator('[data-key="1"]').focus();
+  await dex.locator(".dex-shown").evaluate((pane) => pane.scrollTo(0, 999));
+  for (let step = 0; step < 40; step++) await page.keyboard.press("ArrowDown");
+  await dex.getByRole("heading", { name: "Number 41" }).waitFor();
+  expect(await dex.locator(".dex-shown").evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+  expect(read()).toEqual(["1"]);
+  await models.answer(parseModel(pkx));
+  await models.answer(parseModel(pkx));
+  await dex.locator("#pokedex-stage.ready").waitFor();
+  expect(read()).toEqual(["1", "41"]);
+
+  const search = dex.getByRole("searchbox");
+  await search.fill("number 1");
+  await dex.locator('[data-key="1"]').waitFor();
+  await search.clear();
+  const below = (selector: string) => dex.locator(selector).evaluate((box) => box.getBoundingClientRect().y);
+  await expect.poll(() => below('[data-key="41"]')).toBeGreaterThan(await below("#pokedex-list"));
+  expect(await below('[data-key="41"]')).toBeLessThan(await below("#status"));
+  release();
+});
+
 test("a list read while away is there on return, and without a 3D view the page still tells", async () => {
   const lists = held();
   const { page } = await windows.open({

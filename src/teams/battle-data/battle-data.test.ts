@@ -80,6 +80,8 @@ test.each([
   [6, 2, "Body Slam", "Tutor (Gen 3)"],
   [4, 445, "Earthquake", "TM"],
   [6, 10753, "Thunderbolt", "TM"],
+  [6, 494, "Blue Flare", "Earlier game"],
+  [7, 10753, "Mud-Slap", "Earlier game"],
 ])("in generation %i #%i learns %s by %s", (generation, national, name, how) => {
   expect(way(generation, national, name)).toBe(how);
 });

@@ -5,7 +5,14 @@ import { colosseumMove } from "../../generations/numbering.ts";
 import type { Learned } from "./shapes.ts";
 
 export const EARLIER_FORM = "Earlier form";
-export const WAYS = { tm: "TM", tutor: "Tutor", egg: "Egg", event: "Event", sketch: "Sketch" } as const;
+export const WAYS = {
+  tm: "TM",
+  tutor: "Tutor",
+  egg: "Egg",
+  event: "Event",
+  sketch: "Sketch",
+  earlier: "Earlier game",
+} as const;
 
 export const atLevel = (level: number): string => `Lv ${level}`;
 
@@ -21,7 +28,10 @@ export function generationMoves(entry: Learnset = {}): Learned[] {
 
 /** A way names the generation it comes from only once. */
 export const fromGeneration = (learned: readonly Learned[], generation: number): Learned[] =>
-  learned.map(([move, how]) => [move, how.endsWith(")") ? how : `${how} (Gen ${generation})`]);
+  learned.map(([move, how]) => [
+    move,
+    how.endsWith(")") || how === WAYS.earlier ? how : `${how} (Gen ${generation})`,
+  ]);
 
 /** A species' own moves, then those of its earlier forms; each move by the first way found. */
 export function learnsetOf(

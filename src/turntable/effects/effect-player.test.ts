@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { standsDamage } from "../../../world/damage.ts";
 import { smallBody } from "../../../world/models/bodies.ts";
 import {
@@ -204,6 +204,11 @@ test("effects that never end, or hold no numbers, can't hang the page or spoil i
   const swarm = burst({ rate: 9999, window: 9, pool: 65535 });
   swarm.children.push(swarm, swarm, swarm);
   expect(started(swarm).after(30).length).toBeLessThanOrEqual(8192);
+  // Its children end at once, so that their number alone bounds nothing; each costs a few random numbers.
+  const work = vi.spyOn(Math, "imul");
+  started({ ...swarm, childLife: 0.001 }).after(30);
+  expect(work.mock.calls.length).toBeLessThan(500_000);
+  work.mockRestore();
 });
 
 test("a damaged effect plays what is left of it, and never fails", async () => {

@@ -73,6 +73,7 @@ export function createEffectPlayer(particles: Particles): EffectPlayer {
     step(steps) {
       for (let i = 0; i < steps; i++) {
         sim.births = 0;
+        sim.stepped = 0;
         for (const node of nodes) {
           if (!node.framed && isLooping(node.def)) start(node);
           node.framed = true;

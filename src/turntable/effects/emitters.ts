@@ -20,9 +20,10 @@ const DT = 1 / 60;
 export const MAX_EMITS = 4096;
 const MAX_PARTS = 8192;
 const MAX_SPAWN = 64;
-/** No sound effect comes near these two: they end an emitter that is its own child, and one that only keeps busy. */
+/** No sound effect comes near these: they end an emitter that is its own child, and those that only keep busy. */
 const MAX_DEPTH = 16;
-const MAX_BIRTHS = MAX_EMITS + MAX_PARTS;
+const MAX_BIRTHS = 2048;
+const MAX_STEPPED = 1024;
 const TINY = 1e-5;
 
 const LOOPS = 0x01;
@@ -35,13 +36,21 @@ const QUAD_MIRRORED = 0x20;
 const QUAD_ANY_ANGLE = 0x40;
 
 /** What all effects of one model share: the row of random numbers, and the counts that the limits are held to. */
-export type Simulation = { random: Random; emitter: number; quad: number; births: number };
+export type Simulation = {
+  random: Random;
+  emitter: number;
+  quad: number;
+  /** Of this step: the children made and the emitters stepped. */
+  births: number;
+  stepped: number;
+};
 
 export const createSimulation = (): Simulation => ({
   random: createRandom(),
   emitter: 0,
   quad: 0,
   births: 0,
+  stepped: 0,
 });
 
 type Body = {
@@ -251,6 +260,7 @@ function updateKids(sim: Simulation, emitter: Emitter): void {
 
 /** One step of an emitter that stands `under` a placement. One whose life ends is freed, and gives false. */
 export function emitUpdate(sim: Simulation, emitter: Emitter, under: Placement, parent?: Emitter): boolean {
+  if (++sim.stepped > MAX_STEPPED) return true;
   if (!(parent ? move(emitter, parent) : ageRoot(emitter))) {
     freeEmit(sim, emitter);
     return false;

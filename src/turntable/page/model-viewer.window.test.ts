@@ -134,6 +134,28 @@ test("a snapshot has no floor and leaves the canvas as it was; new texels and HD
   });
 });
 
+test("a model that is shaded like the one before needs no new program, and its parts replace the other's", async () => {
+  const found = await window.page.evaluate(async () => {
+    let linked = 0;
+    const { linkProgram } = WebGL2RenderingContext.prototype;
+    WebGL2RenderingContext.prototype.linkProgram = function (program) {
+      linked++;
+      linkProgram.call(this, program);
+    };
+    const viewer = kit.viewer({ floor: true });
+    const counts = [];
+    for (const diffuse of [[1, 0, 0] as const, [0, 1, 0] as const, [0, 0, 1] as const]) {
+      viewer.setModel(kit.plainModel({ materials: [kit.material({ diffuse: [...diffuse] })] }), null);
+      await kit.frames(3);
+      const { geometries, textures } = viewer.usage();
+      counts.push({ linked, held: geometries + textures });
+    }
+    WebGL2RenderingContext.prototype.linkProgram = linkProgram;
+    return counts;
+  });
+  expect(found).toEqual([found[0], found[0], found[0]]);
+});
+
 test("a portrait is the top of what is seen, cut out by what it lets through, and is never drawn unasked", async () => {
   const found = await window.page.evaluate(async () => {
     const viewer = kit.viewer({ portrait: true }, 80, 80);

@@ -35,6 +35,8 @@ export class TurntableScene {
   orbit: Orbit;
   shown: Shown | null = null;
 
+  /** The model before, freed once this one is drawn: shading programs that both need are then never linked anew. */
+  private outgoing: Shown | null = null;
   private readonly portrait: boolean;
   /** Holds the model so that its middle is the turntable's. */
   private readonly centred = new THREE.Group();
@@ -61,7 +63,9 @@ export class TurntableScene {
     clip: BakedClip | null,
     { blink = null, blinks = false, shiny }: ModelOptions,
   ): void {
-    this.clear();
+    this.free(this.outgoing);
+    this.outgoing = this.shown;
+    this.centred.clear();
     const meshes = createModelMeshes(model, this.lighting, shiny);
     const particles = model.particles && createParticles(model.particles);
     const animation = createAnimation({ ...meshes, effects: particles, blink });
@@ -116,12 +120,19 @@ export class TurntableScene {
       this.shown.particles.draw(axisOf(cameraInModel, 0), axisOf(cameraInModel, 1));
     }
     renderer.render(this.scene, this.camera);
+    this.free(this.outgoing);
+    this.outgoing = null;
+  }
+
+  private free(shown: Shown | null): void {
+    shown?.meshes.dispose();
+    shown?.particles?.dispose();
   }
 
   clear(): void {
-    this.shown?.meshes.dispose();
-    this.shown?.particles?.dispose();
-    this.floor.mesh.removeFromParent();
+    for (const one of [this.outgoing, this.shown]) this.free(one);
+    this.centred.clear();
+    this.outgoing = null;
     this.shown = null;
   }
 }

@@ -23,7 +23,7 @@ let dexGame: GameId | null = null;
 let dexRead: Promise<void> | null = null;
 let isReading = false;
 
-/** Asks once for a game, and never fails. */
+/** Asks once for a game, and again only after a failure. Never fails. */
 export function readDex(game: GameId): Promise<void> {
   if (dexGame === game && dexRead) return dexRead;
   // The other game numbers the later species apart.
@@ -32,13 +32,14 @@ export function readDex(game: GameId): Promise<void> {
   isReading = true;
   const read: Promise<void> = teko
     .pokedex()
-    .catch(() => ({ packs: [], species: [] }))
-    .then(({ packs, species }) => {
+    .catch(() => null)
+    .then((list) => {
       if (dexRead !== read) return;
-      dex = new Map();
-      for (const entry of packs) dex.set(entry.speciesId, entry);
-      for (const entry of species) dex.set(entry.id, entry);
       isReading = false;
+      if (!list) return forgetDex();
+      dex = new Map();
+      for (const entry of list.packs) dex.set(entry.speciesId, entry);
+      for (const entry of list.species) dex.set(entry.id, entry);
     });
   dexRead = read;
   return read;
@@ -104,9 +105,9 @@ function keepBattleNames(data: BuilderData): void {
 
 let battleNamesRead: Promise<void> | null = null;
 
-/** Asks once, and never fails. */
+/** Asks once, and again only after a failure. Never fails. */
 export function tradeNames(): Promise<void> {
-  battleNamesRead ??= teko.battleData().then(keepBattleNames, () => {});
+  battleNamesRead ??= teko.battleData().then(keepBattleNames, forgetBattleNames);
   return battleNamesRead;
 }
 

@@ -126,6 +126,7 @@ function readSave(): void {
 function refreshByHand(): void {
   setStatus("");
   readSave();
+  void tradeNames().then(redraw);
   teko.shadowtradeSync().then(refresh, showFailure);
 }
 

@@ -65,7 +65,10 @@ function whole(generation: Generation, given: HandheldPokemon, trainer: Trainer)
     ...given,
     level,
     exp: expAt(facts.growthRate, level),
-    ivWord: ivs.reduce((word, iv, stat) => word | (iv << (stat * 5)), given.egg ? 1 << 30 : 0),
+    ivWord: ivs.reduce(
+      (word, iv, stat) => word | (iv << (stat * 5)),
+      (given.egg ? 1 << 30 : 0) | (given.nickname !== undefined && generation > 3 ? 1 << 31 : 0),
+    ),
     ability: Number(Object.keys(abilities).find((number) => abilities[number]!.name === ability) ?? 0),
   };
 }

@@ -71,7 +71,8 @@ const NAME_LENGTH = 10;
 const SHORT_NAMES = new Map([["Fletchinder", "FLETCHINDR"]]);
 
 /** As the game has a Pokémon's name. */
-export const gameName = (name: string): string => SHORT_NAMES.get(name) ?? name.toUpperCase().slice(0, NAME_LENGTH);
+export const gameName = (name: string): string =>
+  SHORT_NAMES.get(name) ?? name.toUpperCase().slice(0, NAME_LENGTH);
 
 /** The game's own moves, and these new ones. */
 export function usableAmong(moves: readonly { id: number }[]): UsableMove {

@@ -113,7 +113,7 @@ describe.each([
   test("a save of a later generation names its Pokémon, and leads to the setting that lets them come", async () => {
     await player.openImport("From a Black or White save", "DS/White 2.sav");
     await tile("party:0:0").click();
-    await reads("#import-detail", /Samurott · Lv. 58 · Water[^]*It's a Generation 5 or 6 Pokémon/);
+    await reads("#import-detail", /Samurott · Lv. 58 · Water[\s\S]*It's a Generation 5 or 6 Pokémon/);
     await player.press("Later generations");
     await at('[data-pane="generations"]').waitFor();
     expect(await at("#import-window").isVisible()).toBe(false);

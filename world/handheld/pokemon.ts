@@ -78,7 +78,7 @@ function gbaCode(letter: string): number {
   if (/[A-Z]/.test(letter)) return 0xbb + code - 65;
   if (/[a-z]/.test(letter)) return 0xd5 + code - 97;
   if (/\d/.test(letter)) return 0xa1 + code - 48;
-  return { " ": 0, ".": 0xad, "-": 0xae, "♂": 0xb5, "♀": 0xb6 }[letter] ?? 0xac;
+  return { " ": 0, ".": 0xad, "-": 0xae, "♂": 0xb5, "♀": 0xb6, サ: 0x5b, シ: 0x5c, ト: 0x64 }[letter] ?? 0xac;
 }
 
 export const gbaLetters = (name: string, room: number): number[] =>

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import { config, supports } from "../../main/preferences.ts";
+import { activeGame, config, supports } from "../../main/preferences.ts";
 import type { RunStep } from "../../play/play-additions.ts";
 import { backupRoot } from "../../saves/backups/backups.ts";
 import { type GbaLinkFiles, SOCKETS, type Socket } from "../../settings/gba.ts";
@@ -41,7 +41,9 @@ function saveStatus(path: string, hasGamePak: boolean): SocketStatus["save"] {
     return hasGamePak ? { path, unmade: true } : { path, error: `${basename(path)} isn't there any more.` };
   }
   const facts = checked(() => readGen3(path));
-  return "error" in facts ? { path, ...facts } : { path, ...facts, problem: linkProblem(facts) };
+  return "error" in facts
+    ? { path, ...facts }
+    : { path, ...facts, problem: linkProblem(facts, activeGame().shortName) };
 }
 
 /** A Game Pak takes the save it is given for its own, and would write over another game's. */

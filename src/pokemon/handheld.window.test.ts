@@ -87,7 +87,7 @@ describe.each([
     await page.keyboard.press("ArrowLeft");
     await page.keyboard.press("Space");
     await reads("#import-detail", /In ROWAN's Emerald save/i);
-    await at("#import-window").getByRole("tab", { name: "Boxes" }).click();
+    await at("#import-window").getByRole("button", { name: "Boxes" }).click();
     await press("Select all here");
     await reads("#import-bring", `Bring 26 Pokémon to your ${name} save`);
     await press("Clear these");
@@ -108,6 +108,15 @@ describe.each([
     await reads("#import-window", "This box is empty.");
     await page.keyboard.press("Escape");
     await expect.poll(() => page.evaluate('teko.saveImport("view")')).toMatchObject({ file: null });
+  });
+
+  test("a save of a later generation names its Pokémon, and leads to the setting that lets them come", async () => {
+    await player.openImport("From a Black or White save", "DS/White 2.sav");
+    await tile("party:0:0").click();
+    await reads("#import-detail", /Samurott · Lv. 58 · Water[\s\S]*It's a Generation 5 or 6 Pokémon/);
+    await player.press("Later generations");
+    await at('[data-pane="generations"]').waitFor();
+    expect(await at("#import-window").isVisible()).toBe(false);
   });
 
   test("a controller reaches all of the tab, the page, the menu and the window, and brings a Pokémon", async () => {
@@ -135,7 +144,7 @@ describe.each([
     await at("#import-window[open]").waitFor();
     await pad("right", "confirm");
     await reads("#import-grid :focus", "✓");
-    await at("#import-window").getByRole("tab", { name: "Boxes" }).focus();
+    await at("#import-window").getByRole("button", { name: "Boxes" }).focus();
     await pad("confirm");
     expect(await unreachedControls(page, "#import-window")).toEqual([]);
     await at("#import-bring").focus();
@@ -161,12 +170,24 @@ describe.each([
     await reads("#import-window footer", `${name} is running, so it takes each one itself and saves.`);
     await tile("party:0:0").click();
     await reads("#import-detail", /It knows a Generation 4 move/);
-    await at("#import-window").getByRole("tab", { name: "Boxes" }).click();
+    await at("#import-window").getByRole("button", { name: "Boxes" }).click();
     await tile("box:0:0").click();
     await at("#import-bring").click();
     await reads("#import-status", `Treecko is in your ${name} save`);
-    expect(saved()).toContain("Treecko");
+    expect(saved().filter((nickname) => nickname === "TREECKO")).toHaveLength(2);
+
+    // Closed on the way: the page says what became of it, and the save isn't kept open.
+    world.tell("menu");
+    await tile("box:0:1").click();
+    await at("#import-bring").click();
+    await reads("#import-status", "Waiting for the game: walk around in the field");
     await at("#import-close").click();
+    world.tell("field");
+    await reads("#pokemon-status", new RegExp(`^Grovyle is in your ${name} save: Grovyle in box \\d+\\.$`));
+    await player.chooseImport("From a 3DS save");
+    await player.answer("Cancel");
+    await expect.poll(() => page.evaluate('teko.saveImport("view")')).toMatchObject({ file: null });
+    expect(await at("#import-window").isVisible()).toBe(false);
 
     if (game === "colosseum") {
       await player.chooseImport("WISHMAKER Jirachi");

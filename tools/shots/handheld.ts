@@ -40,17 +40,17 @@ export async function scene(folder: string): Promise<void> {
   await take(page, "jirachi-colosseum");
 
   await player.openImport("From a GBA save", "GBA/Emerald.sav");
-  await page.locator('[data-key="party:0:2"][role=option]').click();
-  await page.locator('[data-key="party:0:0"][role=option]').click();
+  await page.locator('[data-key="party:0:2"]').click();
+  await page.locator('[data-key="party:0:0"]').click();
   await take(page, "import-party");
   await page.locator("#import-close").click();
 
   await player.openImport("From a Black or White save", "DS/Black.sav");
-  await page.locator("#import-window").getByRole("tab", { name: "Boxes" }).click();
-  for (const slot of [0, 1]) await page.locator(`[data-key="box:0:${slot}"][role=option]`).click();
+  await page.locator("#import-window").getByRole("button", { name: "Boxes" }).click();
+  for (const slot of [0, 1]) await page.locator(`[data-key="box:0:${slot}"]`).click();
   await page.locator("#import-bring").click();
   await page.locator("#import-status p").waitFor();
-  for (const slot of [7, 8, 20]) await page.locator(`[data-key="box:0:${slot}"][role=option]`).click();
+  for (const slot of [7, 8, 20]) await page.locator(`[data-key="box:0:${slot}"]`).click();
   await take(page, "import-boxes");
   await player.close();
 }

@@ -65,7 +65,10 @@ function whole(generation: Generation, given: HandheldPokemon, trainer: Trainer)
     ...given,
     level,
     exp: expAt(facts.growthRate, level),
-    ivWord: ivs.reduce((word, iv, stat) => word | (iv << (stat * 5)), given.egg ? 1 << 30 : 0),
+    ivWord: ivs.reduce(
+      (word, iv, stat) => word | (iv << (stat * 5)),
+      (given.egg ? 1 << 30 : 0) | (given.nickname !== undefined && generation > 3 ? 1 << 31 : 0),
+    ),
     ability: Number(Object.keys(abilities).find((number) => abilities[number]!.name === ability) ?? 0),
   };
 }
@@ -75,7 +78,7 @@ function gbaCode(letter: string): number {
   if (/[A-Z]/.test(letter)) return 0xbb + code - 65;
   if (/[a-z]/.test(letter)) return 0xd5 + code - 97;
   if (/\d/.test(letter)) return 0xa1 + code - 48;
-  return { " ": 0, ".": 0xad, "-": 0xae, "♂": 0xb5, "♀": 0xb6 }[letter] ?? 0xac;
+  return { " ": 0, ".": 0xad, "-": 0xae, "♂": 0xb5, "♀": 0xb6, サ: 0x5b, シ: 0x5c, ト: 0x64 }[letter] ?? 0xac;
 }
 
 export const gbaLetters = (name: string, room: number): number[] =>

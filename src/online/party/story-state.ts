@@ -35,13 +35,13 @@ export const SMALLEST_ROOM = Math.min(...SIZES);
 
 let storyCache: Story | null = null;
 
-/** Asked for every push to the page, so the card is read only when it has changed. */
+/** Asked for every push to the page, so a card that was read is read again only when it has changed. */
 export function readStory(): Story {
   const folder = currentSaveDirectory();
   const { id } = activeGame();
   const file = join(folder, cardFileName(id));
   const mtimeMs = attempt(() => statSync(file).mtimeMs);
-  if (storyCache?.file === file && storyCache.mtimeMs === mtimeMs) return storyCache;
+  if (storyCache?.party && storyCache.file === file && storyCache.mtimeMs === mtimeMs) return storyCache;
   try {
     storyCache = { file, mtimeMs, party: readStoryParty(folder, id), error: null };
   } catch (error) {

@@ -73,15 +73,18 @@ function showLogos(logos: Partial<Record<GameId, unknown>>): void {
   layoutPlayStage();
 }
 
-/** Reads the logos again when the discs, the language or the HD textures have changed. */
+/** Reads the logos again when the discs, the language or the HD textures have changed, or a disc gave none. */
 export async function syncLogos(config: StateRecord["config"]): Promise<void> {
   const chosen = chosenGame(current()).id;
   const discs = GAME_IDS.map((game) => (game === chosen ? config.rom : config.games[game]?.rom) || "");
   const key = JSON.stringify([discs, config.settings.language || "en", Boolean(config.settings.textures)]);
   if (key === logoKey) return;
   logoKey = key;
-  const logos = await teko.gameLogos().catch(() => ({}));
-  if (key === logoKey) showLogos(logos);
+  const logos: Partial<Record<GameId, string | null>> = await teko.gameLogos().catch(() => ({}));
+  if (key !== logoKey) return;
+  showLogos(logos);
+  // Its drive may be back by the next drawing.
+  if (GAME_IDS.some((game, at) => discs[at] && !logos[game])) logoKey = "";
 }
 
 /** The waiting game's side of the art under the pointer, where nothing else stands. */

@@ -61,6 +61,16 @@ describe("the two games", () => {
     await expect.poll(() => asked().filter((channel) => channel === "game-logos")).toHaveLength(2);
   });
 
+  it("asks again for the logo of a disc whose drive was missing", async () => {
+    const pixel = "data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
+    let logos: Record<string, unknown> = { colosseum: null, xd: pixel };
+    const page = await show({}, { answers: { "game-logos": () => logos } });
+    await page.waitForSelector("#xd-logo:visible");
+    logos = { colosseum: pixel, xd: pixel };
+    await launcher.renew();
+    await page.waitForSelector("#colosseum-logo:visible");
+  });
+
   it("carries everything along with the line, and ends where it would stand without moving", async () => {
     const page = await show({}, { answers: { "select-game": chooses({}) }, reducedMotion: false });
     const places = () =>

@@ -8,7 +8,7 @@ import type { Viewer } from "../../turntable/page/model-viewer.ts";
 const SIZE = 80;
 const RELEASE_MS = 3000;
 
-/** By game and model number; null for a model that can't be drawn. */
+/** By game and model number; null, for a while, for a model that couldn't be drawn. */
 const pictures = new Map<string, string | null>();
 /** Model numbers of `game`. */
 const queue = new Set<number>();
@@ -74,6 +74,8 @@ async function run(): Promise<void> {
   releasing = setTimeout(() => {
     viewer?.dispose();
     viewer = null;
+    // A drive that was missing may be back when they are next shown.
+    for (const [key, picture] of pictures) if (!picture) pictures.delete(key);
   }, RELEASE_MS);
 }
 

@@ -23,6 +23,8 @@ export type EcardState = {
   /** After an import: how many came, null when it was cancelled, and the files that were no cards. */
   imported?: number | null;
   skipped?: string[];
+  /** The player's own folder gave way to the launcher's. */
+  moved?: boolean;
 };
 
 function ecardState(): EcardState {
@@ -75,12 +77,14 @@ export const ecardRequests = {
     if (!files.length) return { ...ecardState(), imported: null };
     const own = join(dataFolder(), "ecards");
     const { imported, skipped } = importCards(files, own);
+    const before = config.ecardFolder;
     if (imported.length) useFolder(own);
     const others = skipped.length
       ? `, skipped ${skipped.length} that aren't Pokémon Colosseum-e card dumps`
       : "";
     log(`e-Reader cards: imported ${imported.length}${others}`);
-    return { ...ecardState(), imported: imported.length, skipped };
+    const moved = before !== "" && before !== config.ecardFolder;
+    return { ...ecardState(), imported: imported.length, skipped, moved };
   },
   async "ecard-choose-folder"(sender) {
     const [folder] = await choosePaths(sender, {

@@ -77,6 +77,7 @@ test("imports dumps under names that it lists, and tells the game the next card"
   picks(notes);
   expect(await ask("ecard-import")).toMatchObject({
     imported: 0,
+    moved: false,
     folder: join(home, "cards"),
     next: "a.raw",
   });
@@ -86,6 +87,7 @@ test("imports dumps under names that it lists, and tells the game the next card"
   expect(await ask("ecard-import")).toMatchObject({
     imported: 2,
     skipped: ["notes.raw"],
+    moved: true,
     folder: join(home, "ecards"),
     next: "",
     cards: [{ file: "_dot.raw" }, { file: "arena.bin.raw" }],

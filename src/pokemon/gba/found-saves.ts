@@ -2,6 +2,7 @@ import { readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, posix, win32 } from "node:path";
 import { attempt, realPath } from "../../main/files/files.ts";
+import { activeGame } from "../../main/preferences.ts";
 import { givingWay } from "../../main/tasks/give-way.ts";
 import { isGen3Size, linkProblem, readGen3 } from "../handheld/gen3-save.ts";
 
@@ -77,7 +78,8 @@ export async function findSaves(
     seen.add(realPath(path));
     const facts = readGen3(path);
     const { gameName, trainer, playTime, party } = facts;
-    const save = { path, gameName, trainer, playTime, party: party.length, problem: linkProblem(facts) };
+    const problem = linkProblem(facts, activeGame().shortName);
+    const save = { path, gameName, trainer, playTime, party: party.length, problem };
     found.push({ save, modified: mtimeMs });
   }
 

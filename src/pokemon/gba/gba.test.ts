@@ -78,6 +78,12 @@ test("keeps the chosen files, and tells the game those that can be used", async 
     TEKO_GBA_BACKUPS: gbaBackupFolder(),
   });
 
+  // Emerald would take a Sapphire save for a broken one of its own.
+  await choose("save", "3", file("sapphire.sav", gbaSave("rs")));
+  expect(sentence()).toMatch(/^Not the right Game Pak. This is Pokémon Emerald, but the save is from Ruby/);
+  await choose("save", "3", save);
+  expect(sentence()).toMatch(/^Ready/);
+
   // A Game Pak makes its own save.
   rmSync(save);
   expect(gbaStatus()).toMatchObject({ ready: true, sockets: { 3: { save: { unmade: true } } } });

@@ -1,12 +1,20 @@
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import { config, supports } from "../../main/preferences.ts";
+import { activeGame, config, supports } from "../../main/preferences.ts";
 import type { RunStep } from "../../play/play-additions.ts";
 import { backupRoot } from "../../saves/backups/backups.ts";
 import { type GbaLinkFiles, SOCKETS, type Socket } from "../../settings/gba.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { type Gen3SaveFacts, linkProblem, readGen3 } from "../handheld/gen3-save.ts";
-import { type Bios, type Checked, checkBios, checked, checkGamePak, type GamePak } from "./dumps.ts";
+import {
+  type Bios,
+  type Checked,
+  checkBios,
+  checked,
+  checkGamePak,
+  type GamePak,
+  POKEMON_PAKS,
+} from "./dumps.ts";
 
 /** The Game Boy Advances on the controller sockets: how their files stand, and what the game is told of them. */
 
@@ -15,7 +23,7 @@ type At<Facts> = Checked<Facts> & { path: string };
 export type SocketStatus = {
   /** `unmade`: there is a Game Pak, which makes its save when it first saves. */
   save: At<(Gen3SaveFacts & { problem: string }) | { unmade: true }>;
-  rom: At<GamePak> | null;
+  rom: At<GamePak & { problem?: string }> | null;
 };
 
 export type GbaStatus = {
@@ -33,19 +41,28 @@ function saveStatus(path: string, hasGamePak: boolean): SocketStatus["save"] {
     return hasGamePak ? { path, unmade: true } : { path, error: `${basename(path)} isn't there any more.` };
   }
   const facts = checked(() => readGen3(path));
-  return "error" in facts ? { path, ...facts } : { path, ...facts, problem: linkProblem(facts) };
+  return "error" in facts
+    ? { path, ...facts }
+    : { path, ...facts, problem: linkProblem(facts, activeGame().shortName) };
+}
+
+/** A Game Pak takes the save it is given for its own, and would write over another game's. */
+function romStatus(path: string, save: SocketStatus["save"]): SocketStatus["rom"] {
+  const pak = checkGamePak(path);
+  const pokemon = "error" in pak ? undefined : POKEMON_PAKS.get(pak.code.slice(0, 3));
+  if (!pokemon || !("game" in save) || pokemon.game === save.game) return { path, ...pak };
+  const problem = `This is ${pokemon.name}, but the save is from ${save.gameName}: it could write over that save. Choose the save's own Game Pak.`;
+  return { path, ...pak, problem };
 }
 
 /** The files may have moved since they were chosen, so they are looked at afresh. */
 export function gbaStatus(gba: GbaLinkFiles = config.gba): GbaStatus {
   const sockets: GbaStatus["sockets"] = {};
   for (const socket of SOCKETS) {
-    const { save, rom } = gba.sockets[socket] ?? {};
-    if (save)
-      sockets[socket] = {
-        save: saveStatus(save, Boolean(rom)),
-        rom: rom ? { path: rom, ...checkGamePak(rom) } : null,
-      };
+    const { save: path, rom } = gba.sockets[socket] ?? {};
+    if (!path) continue;
+    const save = saveStatus(path, Boolean(rom));
+    sockets[socket] = { save, rom: rom ? romStatus(rom, save) : null };
   }
   return {
     bios: gba.bios ? { path: gba.bios, ...checkBios(gba.bios) } : null,

@@ -54,13 +54,15 @@ function upToEnd(bytes: Uint8Array): number[] {
 }
 
 /** A name's field as the game's characters. */
-export function fromGba(bytes: Uint8Array, count: number, language: number): number[] {
+export function fromGba(bytes: Uint8Array, count: number, language?: number): number[] {
   const codes = language === JAPANESE_LANGUAGE ? JAPANESE : WESTERN;
   return upToEnd(bytes.subarray(0, count)).map((code) => codes[code]!);
 }
 
-/** A name for the launcher's own lists: plain letters and digits, "?" for all else. */
-export const text = (bytes: Uint8Array): string =>
-  String.fromCharCode(...upToEnd(bytes).map((code) => WESTERN[code]!))
-    .replace(/[^A-Za-z0-9 .'-]/g, "?")
+/** A name for the launcher's own lists: kana or plain letters and digits, "?" for all else. */
+export function text(bytes: Uint8Array, language?: number): string {
+  const others = language === JAPANESE_LANGUAGE ? /[\0\ufefe]/g : /[^A-Za-z0-9 .'-]/g;
+  return String.fromCharCode(...fromGba(bytes, bytes.length, language))
+    .replace(others, "?")
     .trim();
+}

@@ -93,7 +93,6 @@ export type Gen3SaveFacts = {
   saves: number;
   savedInPokemonCenter: boolean;
   linkUnlocked: boolean;
-  /** That of the player's own Pokémon. */
   language: number;
 };
 
@@ -148,38 +147,48 @@ export const partyOf = ({ sb1, game }: Gen3Blocks): Uint8Array[] =>
     view(sb1, game.party + slot * GBA_SIZE.party, GBA_SIZE.party),
   ).filter((stored) => !isBlank(stored));
 
-export const boxesOf = ({ storage }: Gen3Blocks): { name: string; pokemon: (Uint8Array | null)[] }[] =>
-  listOf(STORAGE.boxes, (box) => ({
-    name: text(view(storage, STORAGE.names + box * STORAGE.letters, STORAGE.letters)),
+/** That of the player's own Pokémon: the save itself doesn't note it. */
+function languageOf(save: Gen3Blocks): number {
+  const trainerId = le32(save.sb2, SB2.trainerId);
+  const own = partyOf(save).find((stored) => le32(stored, GBA_AT.otId) === trainerId);
+  return own ? u8(own, GBA_AT.language) : ENGLISH;
+}
+
+export function boxesOf(save: Gen3Blocks): { name: string; pokemon: (Uint8Array | null)[] }[] {
+  const { storage } = save;
+  const language = languageOf(save);
+  return listOf(STORAGE.boxes, (box) => ({
+    name: text(view(storage, STORAGE.names + box * STORAGE.letters, STORAGE.letters), language),
     pokemon: listOf(BOX_SLOTS, (slot) => {
       const stored = view(storage, STORAGE.pokemon + (box * BOX_SLOTS + slot) * GBA_SIZE.box, GBA_SIZE.box);
       return isBlank(stored) || speciesOf(stored) === 0 ? null : stored;
     }),
   }));
+}
 
 export function factsOf(save: Gen3Blocks): Gen3SaveFacts {
   const { live, sb1, sb2, gameId, game } = save;
   const party = partyOf(save).map((stored) => ({
     species: speciesOf(stored),
     level: u8(stored, GBA_AT.level),
-    nickname: text(view(stored, GBA_AT.nickname, GBA_LETTERS.nickname)),
+    nickname: text(view(stored, GBA_AT.nickname, GBA_LETTERS.nickname), u8(stored, GBA_AT.language)),
     language: u8(stored, GBA_AT.language),
     otId: le32(stored, GBA_AT.otId),
   }));
-  const trainerId = le32(sb2, SB2.trainerId);
+  const language = languageOf(save);
   return {
     game: gameId,
     gameName: game.name,
     region: game.region,
-    trainer: text(view(sb2, SB2.name, SB2.letters)),
+    trainer: text(view(sb2, SB2.name, SB2.letters), language),
     gender: u8(sb2, SB2.gender) ? "girl" : "boy",
-    trainerId: trainerId & 0xffff,
+    trainerId: le16(sb2, SB2.trainerId),
     playTime: `${le16(sb2, SB2.hours)}:${String(u8(sb2, SB2.minutes)).padStart(2, "0")}`,
     party,
     saves: live.counter,
     savedInPokemonCenter: Boolean(u8(sb2, SB2.warp) & IN_POKEMON_CENTER),
     linkUnlocked: Boolean(gameId === "rs" ? u8(sb1, SB1.rubyPokedex) & HAS_POKEDEX : u8(sb2, SB2.link) & 1),
-    language: party.find(({ otId }) => otId === trainerId)?.language ?? ENGLISH,
+    language,
   };
 }
 
@@ -191,23 +200,20 @@ export function readGen3Bytes(file: string): Uint8Array {
 
 export const readGen3 = (file: string): Gen3SaveFacts => factsOf(blocks(readGen3Bytes(file)));
 
-/** What stops Colosseum from linking with a save; empty for nothing. */
-export function linkProblem({
-  game,
-  gameName,
-  savedInPokemonCenter,
-  linkUnlocked,
-  language,
-}: Gen3SaveFacts): string {
+/** What stops a GameCube game from linking with a save; empty for nothing. */
+export function linkProblem(
+  { game, gameName, savedInPokemonCenter, linkUnlocked, language }: Gen3SaveFacts,
+  gameCube = "Colosseum",
+): string {
   // Ruby and Sapphire never note where they were saved.
   if (!savedInPokemonCenter && game !== "rs") {
-    return `Save inside a Pokémon Center in ${gameName} first: Colosseum links only with a game saved there.`;
+    return `Save inside a Pokémon Center in ${gameName} first: ${gameCube} links only with a game saved there.`;
   }
   if (!linkUnlocked) {
     const when = game === "frlg" ? "after the National Pokédex" : "once you have the Pokédex";
-    return `${gameName} links with Colosseum ${when}: carry on in the game first.`;
+    return `${gameName} links with ${gameCube} ${when}: carry on in the game first.`;
   }
-  return language === ENGLISH ? "" : "This copy of Colosseum links with the English GBA games.";
+  return language === ENGLISH ? "" : `This copy of ${gameCube} links with the English GBA games.`;
 }
 
 /** Where a byte of a block lies in the file. */

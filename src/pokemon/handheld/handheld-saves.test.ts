@@ -42,6 +42,18 @@ test.each<[GbaGame, number | undefined]>([
   });
 });
 
+test("reads a Japanese GBA save's names as kana", () => {
+  const trainer = { name: "サトシ", id: 7 };
+  const party = [{ national: 25, language: 1, nickname: "トサ" }];
+  const save = gbaSave("frlg", { trainer, party, boxNames: { 0: "シ1" } });
+  expect(factsOf(blocks(save))).toMatchObject({
+    trainer: "サトシ",
+    language: 1,
+    party: [{ nickname: "トサ" }],
+  });
+  expect(boxesOf(blocks(save))[0]!.name).toBe("シ１");
+});
+
 test("takes the newer intact copy of a GBA save", () => {
   const second = { trainer: { name: "TWO", id: 2 } };
   const trainerOf = (bytes: Uint8Array) => factsOf(blocks(bytes)).trainer;
@@ -68,6 +80,7 @@ test.each<[GbaGame, GbaContents, RegExp]>([
   ["e", { party: [] }, /^$/],
 ])("says what stops a link with %s %j", (game, contents, sentence) => {
   expect(linkProblem(facts(game, contents))).toMatch(sentence);
+  expect(linkProblem(facts(game, contents), "XD")).not.toContain("Colosseum");
 });
 
 test("takes each block of a Generation 4 save from the copy that has it newest", () => {

@@ -64,7 +64,8 @@ export const named = (nickname: number[]) => ({
 
 /** The handhelds have Speed before the special stats. */
 const STAT_ORDER = [0, 1, 2, 4, 5, 3];
-export const IV_WORD = { egg: 30, ability: 31 };
+/** The last bit is the ability on the GBA, and whether it has a nickname later. */
+export const IV_WORD = { egg: 30, ability: 31, nicknamed: 31 };
 
 export const evsAt = (bytes: Uint8Array, at: number): number[] => STAT_ORDER.map((stat) => bytes[at + stat]!);
 export const ivsOf = (word: number): number[] => STAT_ORDER.map((stat) => bits(word, stat * 5, 5));

@@ -35,7 +35,9 @@ const ETERNAL_FLOETTE = { national: 670, form: 5 };
 /** The form's number in the data files; 0 for a form without a row. */
 export function formNumber(national: number, form: number): number {
   const alolan = ALOLAN.indexOf(national);
-  const row = (alolan < 0 ? FORM_ROWS[national] : [FIRST_ALOLAN_ROW + alolan])?.[form - 1];
+  // Raticate and Marowak have a Totem-sized one too.
+  if (alolan >= 0) return form ? FIRST_FORM + FIRST_ALOLAN_ROW + alolan : 0;
+  const row = FORM_ROWS[national]?.[form - 1];
   return row ? FIRST_FORM + row : 0;
 }
 

@@ -1,7 +1,9 @@
 import { u8, view } from "../../formats/bytes.ts";
 import { load } from "../../generations/data-files.ts";
 import { colosseumMove, FIRST_GEN7, gameSpecies } from "../../generations/numbering.ts";
+import { gameName } from "../../rules/later/species-spec.ts";
 import { GENDER, NATURES } from "../../rules/team-sets.ts";
+import { becomesSilcoon, UNOWN_LETTERS } from "../../saves/editor/personality.ts";
 import { MOVE_SLOTS } from "../../saves/layouts.ts";
 import type { PokemonFields } from "../../saves/pokemon/record.ts";
 import type { DecipheredPokemon } from "../handheld/cipher.ts";
@@ -24,7 +26,7 @@ import {
 import { formNumber } from "./forms.ts";
 import { dsItem, laterItem } from "./items.ts";
 import { dsText, unicodeText } from "./names.ts";
-import { becomesSilcoon, gamePersonality, type Traits, UNOWN_LETTERS } from "./personality.ts";
+import { gamePersonality, type Traits } from "./personality.ts";
 
 /** Pokémon of the DS and 3DS games, read as Pal Park would take them, in reverse. */
 
@@ -121,8 +123,14 @@ function on3ds(data: Uint8Array, generation: Generation) {
   };
 }
 
-const nicknameCodes = (data: Uint8Array, generation: Generation): number[] =>
-  codes(data, layoutOf(generation).nickname, layoutOf(generation).nicknameLetters, NAME_ENDS[generation]);
+/** Without a nickname it is called as the game writes its species, so that an evolution changes the name. */
+function nicknameCodes(data: Uint8Array, generation: Generation): number[] {
+  const at = layoutOf(generation);
+  const species = speciesData(le16(data, at.species));
+  const isNicknamed = generation === 4 || bits(le32(data, at.ivs), IV_WORD.nicknamed, 1) === 1;
+  if (species && !isNicknamed) return [...gameName(species.name)].map((letter) => letter.charCodeAt(0));
+  return codes(data, at.nickname, at.nicknameLetters, NAME_ENDS[generation]);
+}
 
 function fieldsOf({ data, whole }: DecipheredPokemon, generation: Generation): PokemonFields {
   const at = layoutOf(generation);

@@ -48,7 +48,7 @@ test.each(["colosseum", "xd"] as const)(
     const places = [...party(0, 1, 5), { area: "box", box: 23, slot: 1 }, "junk", { slot: -1 }];
     const { results, view } = await importPokemon(places);
     expect(results).toMatchObject([
-      { ok: true, nickname: "Rotom", area: "party", slot: 2 },
+      { ok: true, nickname: "ROTOM", area: "party", slot: 2 },
       { ok: false, message: "Eggs can't come over: hatch it first." },
       { ok: true, nickname: "Smug", slot: 3 },
       { ok: false, code: "already" },

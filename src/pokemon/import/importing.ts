@@ -1,4 +1,6 @@
 import { basename } from "node:path";
+import { STAT_KEYS } from "../../generations/data-types.ts";
+import { generationOf, numberOf } from "../../generations/numbering.ts";
 import type { Sender } from "../../main/bridge.ts";
 import { choosePaths } from "../../main/dialogs.ts";
 import { broadcast } from "../../main/events.ts";
@@ -26,6 +28,7 @@ import {
   saveNow,
   tradeReceiver,
 } from "../../trades/trade-access.ts";
+import { speciesData } from "./entry.ts";
 import { type ImportFile, mapStored, readFile } from "./import-file.ts";
 import { type ImportJudgement, type ImportReceiver, judge } from "./judge.ts";
 import {
@@ -35,6 +38,7 @@ import {
   type ImportKind,
   type ImportResult,
   type ImportWindowView,
+  type LaterSpecies,
 } from "./view.ts";
 
 /** The handheld save that is open for import, and the copying of its Pokémon into the chosen game's save. */
@@ -80,19 +84,31 @@ export const importReceiver = (game: GameId): ImportReceiver => ({
     attempt(() => withFairyType(config.settings).mechanics.includes("hiddenAbilities")) ?? false,
 });
 
+function laterSpeciesOf(species: number): LaterSpecies | null {
+  const number = numberOf(species);
+  const data = generationOf(number) > 3 ? speciesData(number) : undefined;
+  if (!data) return null;
+  const { name, gameName = name, types, stats } = data;
+  return { name: gameName, types: [...types], stats: STAT_KEYS.map((key) => stats[key]) };
+}
+
 async function fileView({ name, read, game }: Open): Promise<FileView> {
   const receiver = importReceiver(game);
   const save = saveNow(game);
   const keys = new Set(save ? everyPokemon(save).map(({ key }) => key) : []);
+  const laterSpecies: FileView["laterSpecies"] = {};
   const places = await mapStored(read, (entry, place) => {
-    const { bytes, pokemon, problems, notes } = judge(entry, receiver);
+    const { bytes, pokemon, problems, needsSetting, notes } = judge(entry, receiver);
     const already = bytes !== null && keys.has(keyOf(identityOf(game, bytes)));
     const shown =
       pokemon && attempt(() => ({ ...summary(game, bytes ?? write(game, pokemon)), evolvesInto: 0 }));
-    return { ...place, summary: shown, problems, notes, already, canImport: bytes !== null && !already };
+    const later = shown && pokemon && laterSpeciesOf(pokemon.species);
+    if (later) laterSpecies[shown.species] = later;
+    const canImport = bytes !== null && !already;
+    return { ...place, summary: shown, problems, needsSetting, notes, already, canImport };
   });
   const { kind, gameName, trainer, trainerId } = read;
-  return { name, kind, gameName, trainer, trainerId, ...places };
+  return { name, kind, gameName, trainer, trainerId, ...places, laterSpecies };
 }
 
 export async function importView(): Promise<ImportWindowView> {

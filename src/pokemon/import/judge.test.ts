@@ -179,6 +179,9 @@ test.each<[Generation, HandheldPokemon, ImportReceiver, RegExp, object]>([
     /cut to 10 letters.*: Fletchinde\.$/,
     { nickname: "Fletchinde" },
   ],
+  [5, { national: 29 }, ALL, /^$/, { nickname: "NIDORAN♀" }],
+  [6, { national: 662 }, ALL, /^$/, { nickname: "FLETCHINDR" }],
+  [7, { national: 20, form: 2, ability: "Gluttony" }, ALL, /^$/, { species: 775 }],
   [
     6,
     { national: 1, nickname: "a☃\ue08f", patch: (plain) => plain.u8(0x39, 1) },

@@ -16,6 +16,8 @@ export type ImportJudgement = {
   /** In the receiving game's layout; null exactly when there are problems. */
   bytes: Uint8Array | null;
   problems: string[];
+  /** One of the problems ends once a later generation is turned on. */
+  needsSetting: boolean;
   notes: string[];
   pokemon: PokemonFields | null;
   /** It is marked as having its hidden ability. */
@@ -95,6 +97,7 @@ function abilityFate(
       };
 }
 
+const isLater = ({ code }: TradeProblem): boolean => code === "later-species" || code === "later-move";
 const isAboutItem = ({ code }: TradeProblem): boolean => ["item", "key-item", "later-item"].includes(code);
 
 function itemNote({ code }: TradeProblem, item: number): string {
@@ -129,11 +132,19 @@ function laidOut(pokemon: PokemonFields, { game }: ImportReceiver, marked: boole
 
 export function judge(entry: ImportEntry, receiver: ImportReceiver): ImportJudgement {
   if (!entry.pokemon)
-    return { bytes: null, problems: [DAMAGED], notes: [], pokemon: null, hiddenAbility: false };
+    return {
+      bytes: null,
+      problems: [DAMAGED],
+      needsSetting: false,
+      notes: [],
+      pokemon: null,
+      hiddenAbility: false,
+    };
   let [pokemon, refusals] = inItsForm(entry.pokemon, entry.form, receiver);
   const notes = [...(entry.notes ?? []), ...(entry.heldLost ? [ITEM_LOST] : [])];
 
   const who = { national: numberOf(entry.pokemon.species), form: entry.form };
+  let needsSetting = refusals.length > 0 && formNumber(who.national, who.form) > 0;
   const { note, marked = false } = entry.ability ? abilityFate(entry.ability, who, receiver) : {};
   if (note) notes.push(note);
 
@@ -149,8 +160,18 @@ export function judge(entry: ImportEntry, receiver: ImportReceiver): ImportJudge
     if (isAboutItem(problem)) {
       notes.push(itemNote(problem, pokemon.item));
       pokemon = { ...pokemon, item: 0 };
-    } else refusals.push(...sentencesOf(problem, pokemon, receiver));
+      continue;
+    }
+    refusals.push(...sentencesOf(problem, pokemon, receiver));
+    needsSetting ||= isLater(problem);
   }
   const bytes = refusals.length ? null : laidOut(pokemon, receiver, marked);
-  return { bytes, problems: [...new Set(refusals)], notes, pokemon, hiddenAbility: marked && bytes !== null };
+  return {
+    bytes,
+    problems: [...new Set(refusals)],
+    needsSetting,
+    notes,
+    pokemon,
+    hiddenAbility: marked && bytes !== null,
+  };
 }

@@ -1,4 +1,5 @@
 import { NATURES, shinyFor } from "../../rules/team-sets.ts";
+import { becomesSilcoon, unownLetter } from "../../saves/editor/personality.ts";
 import { rng } from "../handheld/cipher.ts";
 
 /**
@@ -15,13 +16,7 @@ export type Traits = {
   silcoon?: boolean;
 };
 
-export const UNOWN_LETTERS = 28;
 const MOST_TRIES = 0x100000;
-
-const unownLetter = (rnd: number): number =>
-  (((rnd >>> 18) & 0xc0) | ((rnd >>> 12) & 0x30) | ((rnd >>> 6) & 0x0c) | (rnd & 3)) % UNOWN_LETTERS;
-
-export const becomesSilcoon = (rnd: number): boolean => (rnd >>> 16) % 10 < 5;
 
 /** The same for the same Pokémon every time, so that a second import knows it again. */
 export function gamePersonality(

@@ -17,6 +17,8 @@ export type PlaceView = PokemonPlace & {
   summary: TradeSummary | null;
   /** Why it can't come. */
   problems: string[];
+  /** It may come once a later generation is turned on. */
+  needsSetting: boolean;
   /** What changes as it comes. */
   notes: string[];
   /** The chosen game's save holds it. */
@@ -24,7 +26,15 @@ export type PlaceView = PokemonPlace & {
   canImport: boolean;
 };
 
-export type FileView = FileFacts & Stored<PlaceView> & { name: string };
+/** What the data files say of a species. */
+export type LaterSpecies = { name: string; types: string[]; stats: number[] };
+
+export type FileView = FileFacts &
+  Stored<PlaceView> & {
+    name: string;
+    /** By the chosen game's numbers: those that its Pokédex lacks while their generation is off. */
+    laterSpecies: Record<number, LaterSpecies>;
+  };
 
 export type ImportWindowView = {
   game: GameId;

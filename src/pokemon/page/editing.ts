@@ -1,12 +1,14 @@
 /** Changing the picked Pokémon in the save: the editor, and its form. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
+import { gameSpecies, speciesFromColosseum } from "../../generations/numbering.ts";
 import { teko } from "../../page/bridge.ts";
+import { chosenGame, current } from "../../page/record.ts";
 import type { EditSaved } from "../../saves/editor/edit-save.ts";
 import { openPokemonEditor } from "../editor/page/pokemon-editor.ts";
-import type { PagePokemon } from "../model/view.ts";
+import type { FormChoices, PagePokemon } from "../model/view.ts";
 import { held, refresh, setStatus, showFailure } from "./held.ts";
-import { forgetDex, shownName } from "./names.ts";
+import { dexEntry, forgetDex, shownName } from "./names.ts";
 import { placeOf } from "./shelf.ts";
 
 export function editProblem(pokemon: PagePokemon): string | null {
@@ -33,6 +35,10 @@ export function editIfPossible(pokemon: PagePokemon): void {
   openPokemonEditor(placeOf(pokemon), { onSaved }).catch(showFailure);
 }
 
+/** As the Pokédex calls it: the data files write "Rotom-Heat". */
+const formName = ({ number, name }: FormChoices["choices"][number]): string =>
+  dexEntry(speciesFromColosseum(chosenGame(current()).id, gameSpecies(number)))?.name ?? name;
+
 let changingForm = false;
 
 async function changeForm(pokemon: PagePokemon, to: number): Promise<void> {
@@ -45,7 +51,7 @@ async function changeForm(pokemon: PagePokemon, to: number): Promise<void> {
   if (change.status === "fulfilled") await refresh();
   changingForm = false;
   if (change.status === "rejected") showFailure(change.reason);
-  else setStatus(`${shownName(pokemon)} is now ${change.value.name}.`);
+  else setStatus(`${shownName(pokemon)} is now ${formName({ ...change.value, number: to })}.`);
 }
 
 export function formSection(pokemon: PagePokemon, gameRunning: boolean): unknown {
@@ -58,8 +64,8 @@ export function formSection(pokemon: PagePokemon, gameRunning: boolean): unknown
     if (to !== forms.current) void changeForm(pokemon, to);
   };
   const options: TemplateResult[] = forms.choices.map(
-    ({ number, name }) =>
-      html`<option value=${number} ?selected=${number === forms.current}>${name}</option>`,
+    (choice) =>
+      html`<option value=${choice.number} ?selected=${choice.number === forms.current}>${formName(choice)}</option>`,
   );
   return html`<form class="detail-part" @submit=${submit}>
     <label class="kicker" for="pokemon-form">Form</label>

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { drawWith, held, refresh } from "./held.ts";
-import { speciesName } from "./names.ts";
+import { forgetDex, speciesName } from "./names.ts";
 
 const teko = vi.hoisted(() => ({ pokemonPage: vi.fn(), pokedex: vi.fn() }));
 vi.mock("../../page/bridge.ts", () => ({ teko }));
@@ -26,4 +26,19 @@ test("the save is drawn before a slow Pokédex has answered, and never with the 
   await refresh();
   expect(drawn.join()).not.toContain("Colosseum's");
   expect(answers).toHaveLength(2);
+});
+
+test("a list that couldn't be read is asked for again, and the names known meanwhile stay", async () => {
+  teko.pokemonPage.mockResolvedValue({ game: "colosseum", model: null });
+  teko.pokedex.mockRejectedValueOnce(new Error("The drive isn't there."));
+  held.shown = true;
+  await refresh();
+  expect(speciesName(500)).toBe("Pokémon #500");
+  teko.pokedex.mockResolvedValueOnce({ packs: [], species: [{ id: 500, name: "Back" }] });
+  await refresh();
+  expect(speciesName(500)).toBe("Back");
+  forgetDex();
+  teko.pokedex.mockRejectedValueOnce(new Error("The drive isn't there."));
+  await refresh();
+  expect(speciesName(500)).toBe("Back");
 });

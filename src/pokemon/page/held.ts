@@ -56,6 +56,12 @@ export function selectedPokemon(): PagePokemon | null {
   return (selection.area === "party" ? party : boxes[selection.box]?.pokemon)?.[selection.slot] ?? null;
 }
 
+/** The running game takes and gives a Pokémon only at a quiet moment. */
+export function waitsForField(): boolean {
+  const live = held.view?.source === "live" ? held.view.live : null;
+  return live !== null && !(live.safe && live.canSave);
+}
+
 /** A disc's first reading takes seconds, and the save is shown meanwhile; a quick one spares a flash of numbers. */
 const NAMES_WAIT_MS = 200;
 

@@ -11,34 +11,40 @@ import {
   type Named,
   type SpeciesFacts,
 } from "../../teams/battle-data/shapes.ts";
+import type { LaterSpecies } from "../import/view.ts";
 
-type DexEntry = Pick<DiscEntry, "name" | "types" | "stats" | "sprite" | "spriteShiny">;
+type DexEntry = LaterSpecies & Partial<Pick<DiscEntry, "sprite" | "spriteShiny">>;
 type Pictured = { species: number; shiny?: boolean; egg?: boolean };
 
 export const gameLabel = (game: GameId): string => GAMES[game].shortName;
 
 // By the chosen game's species numbers.
 let dex = new Map<number, DexEntry>();
+let unlisted: Readonly<Record<number, LaterSpecies>> = {};
 let dexGame: GameId | null = null;
 let dexRead: Promise<void> | null = null;
 let isReading = false;
 
-/** Asks once for a game, and never fails. */
+/** Asks once for a game, and again only after a failure. Never fails. */
 export function readDex(game: GameId): Promise<void> {
   if (dexGame === game && dexRead) return dexRead;
   // The other game numbers the later species apart.
-  if (dexGame !== game) dex = new Map();
+  if (dexGame !== game) {
+    dex = new Map();
+    unlisted = {};
+  }
   dexGame = game;
   isReading = true;
   const read: Promise<void> = teko
     .pokedex()
-    .catch(() => ({ packs: [], species: [] }))
-    .then(({ packs, species }) => {
+    .catch(() => null)
+    .then((list) => {
       if (dexRead !== read) return;
-      dex = new Map();
-      for (const entry of packs) dex.set(entry.speciesId, entry);
-      for (const entry of species) dex.set(entry.id, entry);
       isReading = false;
+      if (!list) return forgetDex();
+      dex = new Map();
+      for (const entry of list.packs) dex.set(entry.speciesId, entry);
+      for (const entry of list.species) dex.set(entry.id, entry);
     });
   dexRead = read;
   return read;
@@ -51,10 +57,15 @@ export function forgetDex(): void {
 
 export const isReadingDex = (): boolean => isReading;
 
-export const dexEntry = (species: number): DexEntry | undefined => dex.get(species);
-export const speciesName = (species: number): string => dex.get(species)?.name ?? `Pokémon #${species}`;
+/** For species that the list lacks while their generation is off. */
+export function knowLater(species: Readonly<Record<number, LaterSpecies>>): void {
+  unlisted = species;
+}
+
+export const dexEntry = (species: number): DexEntry | undefined => dex.get(species) ?? unlisted[species];
+export const speciesName = (species: number): string => dexEntry(species)?.name ?? `Pokémon #${species}`;
 /** Of a species that stands alone, as what a Pokémon evolves into. */
-export const evolutionName = (species: number): string => dex.get(species)?.name ?? `#${species}`;
+export const evolutionName = (species: number): string => dexEntry(species)?.name ?? `#${species}`;
 
 export function shownName({ species, nickname }: { species: number; nickname: string }): string {
   const name = speciesName(species);
@@ -62,7 +73,7 @@ export function shownName({ species, nickname }: { species: number; nickname: st
 }
 
 export function spriteOf({ species, shiny, egg }: Pictured): string | null {
-  const entry = dex.get(species);
+  const entry = dexEntry(species);
   return (shiny && !egg && entry?.spriteShiny) || (entry?.sprite ?? null);
 }
 
@@ -80,7 +91,7 @@ export const framedPicture = (pokemon: Pictured, pixels: number): TemplateResult
 
 /** For `data-type`. */
 export const typeOf = ({ species }: Pictured): string =>
-  dex.get(species)?.types[0]?.toLowerCase() ?? "normal";
+  dexEntry(species)?.types[0]?.toLowerCase() ?? "normal";
 
 /** By Colosseum's numbers. */
 export const battleNames = {
@@ -104,9 +115,9 @@ function keepBattleNames(data: BuilderData): void {
 
 let battleNamesRead: Promise<void> | null = null;
 
-/** Asks once, and never fails. */
+/** Asks once, and again only after a failure. Never fails. */
 export function tradeNames(): Promise<void> {
-  battleNamesRead ??= teko.battleData().then(keepBattleNames, () => {});
+  battleNamesRead ??= teko.battleData().then(keepBattleNames, forgetBattleNames);
   return battleNamesRead;
 }
 

@@ -9,6 +9,7 @@ import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
 import { ecardPanel, refreshEcards } from "../ecards/page/ecard-panel.ts";
 import { setGameRunning } from "../editor/page/pokemon-editor.ts";
 import { importMenu } from "../import/page/import-menu.ts";
+import { drawImport } from "../import/page/import-window.ts";
 import type { PokemonPageView } from "../model/view.ts";
 import { detail } from "./detail.ts";
 import { drawWith, held, redraw, refresh, setStatus, showFailure } from "./held.ts";
@@ -102,6 +103,7 @@ function draw(): void {
     (find("trade-window") ?? find("pokemon-overview"))?.focus();
   setGameRunning(held.view?.gameRunning ?? false);
   drawSendDialog();
+  drawImport();
   drawEveryStat();
 }
 
@@ -126,6 +128,7 @@ function readSave(): void {
 function refreshByHand(): void {
   setStatus("");
   readSave();
+  void tradeNames().then(redraw);
   teko.shadowtradeSync().then(refresh, showFailure);
 }
 

@@ -218,7 +218,7 @@ test.each(ids())("a Pokémon that came to %s changes its form, and is not given 
   await press(/Deoxys/);
   await page.getByLabel("Form", { exact: true }).selectOption({ index: 1 });
   await press("Change form");
-  await says("#pokemon-status", /Deoxys is now .*Attack/);
+  await says("#pokemon-status", "Deoxys is now Deoxys (Attack).");
   expect(await page.getByLabel("Form", { exact: true }).inputValue()).toBe("10748");
   expect(came()[0]?.species).not.toBe(species);
 

@@ -23,6 +23,7 @@ const STAGE: Record<ShadowtradeStage, string> = {
 };
 
 let waitsForGame = false;
+export const WAITS_FOR_FIELD = "Waiting for the game: walk around in the field, outside menus and battles.";
 const cancelling = new Set<string>();
 
 export function setWaitsForGame(waits: boolean): void {
@@ -36,9 +37,7 @@ export const fromWhom = ({ from, crossed }: Pick<ShadowtradeHistoryEntry, "from"
 const called = ({ nickname, species }: ShadowtradeSummary): string => nickname || `#${species}`;
 
 function progress({ stage, message, received }: ShadowtradeRow): string {
-  if (waitsForGame && (stage === "taking" || stage === "giving")) {
-    return "Waiting for the game: walk around in the field, outside menus and battles.";
-  }
+  if (waitsForGame && (stage === "taking" || stage === "giving")) return WAITS_FOR_FIELD;
   if (message) return message;
   return received && !received.returned
     ? `${STAGE[stage]}: ${called(received)} ${fromWhom(received)}`

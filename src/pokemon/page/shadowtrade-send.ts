@@ -110,5 +110,5 @@ export function sendButton(pokemon: PagePokemon, view: PokemonPageView): unknown
     dialog().showModal();
   };
   const off = sending || view.trades.busy || problemOf(pokemon, view) !== null;
-  return html`<button type="button" class="primary" ?disabled=${off} @click=${ask}>Send to Shadowtrade</button>`;
+  return html`<button type="button" ?disabled=${off} @click=${ask}>Send to Shadowtrade</button>`;
 }

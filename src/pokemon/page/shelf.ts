@@ -1,5 +1,6 @@
 /** A save's party or one of its boxes, as the page and the trade window both show it. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
 import type { ModelPokemon } from "../../saves/model/save-model.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { redraw, type Shelf } from "./held.ts";
@@ -26,18 +27,28 @@ export function slotsOf<Pokemon>(save: Shelves<Pokemon> | null, shelf: Shelf): (
 }
 
 type Bar = {
-  /** What stands between the two arrows. */
-  boxTitle(box: number): unknown;
+  /** What stands between the two arrows in place of a list of the boxes. */
+  boxTitle?(box: number): unknown;
   onTab?(): void;
 };
 
 export function shelfBar(
   save: Shelves<unknown> | null,
   shelf: Shelf,
-  { boxTitle, onTab }: Bar,
+  { boxTitle, onTab }: Bar = {},
 ): TemplateResult {
-  const count = save?.boxes.length ?? 0;
-  shelf.box = save ? boxShown(save, shelf) : 0;
+  const boxes = save?.boxes ?? [];
+  const shown = save ? boxShown(save, shelf) : 0;
+
+  function boxList(): TemplateResult {
+    const choose = ({ currentTarget }: Event) => {
+      if (currentTarget instanceof HTMLSelectElement) shelf.box = currentTarget.selectedIndex;
+      redraw();
+    };
+    const option = (box: Box<unknown>, index: number) =>
+      html`<option .selected=${live(index === shown)}>${box.name || `Box ${index + 1}`} (${filled(box)})</option>`;
+    return html`<select aria-label="Box" @change=${choose}>${boxes.map(option)}</select>`;
+  }
   function tab(area: Shelf["area"], label: string) {
     const choose = () => {
       shelf.area = area;
@@ -48,7 +59,7 @@ export function shelfBar(
   }
   function arrow(step: number, label: string, sign: string) {
     const turn = () => {
-      shelf.box = (shelf.box + step + count) % count;
+      shelf.box = (shown + step + boxes.length) % boxes.length;
       redraw();
     };
     return html`<button type="button" class="icon-button" aria-label=${label} title=${label} @click=${turn}>${sign}</button>`;
@@ -56,9 +67,9 @@ export function shelfBar(
   return html`<div class="shelf-bar">
     <div class="segments">${tab("party", "Party")}${tab("box", "Boxes")}</div>
     ${
-      shelf.area === "box" && count
+      shelf.area === "box" && boxes.length
         ? html`<div class="box-bar">
-          ${arrow(-1, "Previous box", "‹")}${boxTitle(shelf.box)}${arrow(1, "Next box", "›")}
+          ${arrow(-1, "Previous box", "‹")}${boxTitle ? boxTitle(shown) : boxList()}${arrow(1, "Next box", "›")}
         </div>`
         : nothing
     }

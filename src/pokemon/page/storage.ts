@@ -1,12 +1,11 @@
 /** The party and the PC boxes. */
 import { html, nothing, type TemplateResult } from "lit-html";
-import { live } from "lit-html/directives/live.js";
 import { spriteTile } from "../../page/parts/sprite-tile.ts";
 import type { PagePokemon, PageSave } from "../model/view.ts";
 import { editIfPossible } from "./editing.ts";
 import { held, redraw } from "./held.ts";
 import { shownName, spriteOf } from "./names.ts";
-import { filled, levelCaption, placeOf, samePlace, shelfBar, shelfGrid, slotsOf } from "./shelf.ts";
+import { levelCaption, placeOf, samePlace, shelfBar, shelfGrid, slotsOf } from "./shelf.ts";
 
 function tile(pokemon: PagePokemon): TemplateResult {
   const { shadow, edited, shiny, traded, level } = pokemon;
@@ -33,21 +32,12 @@ function tile(pokemon: PagePokemon): TemplateResult {
   });
 }
 
-function showBox({ currentTarget }: Event): void {
-  if (currentTarget instanceof HTMLSelectElement) held.shelf.box = currentTarget.selectedIndex;
-  redraw();
-}
-
 export function storage(save: PageSave): TemplateResult {
   const { shelf } = held;
   const slots = slotsOf(save, shelf);
-  const boxTitle = (shown: number) =>
-    html`<select aria-label="Box" @change=${showBox}>
-      ${save.boxes.map((box, index) => html`<option .selected=${live(index === shown)}>${box.name} (${filled(box)})</option>`)}
-    </select>`;
   const empty = shelf.area === "party" ? "Your party is empty." : "This box is empty.";
-  return html`<section id="pokemon-storage" aria-label="Party and boxes">
-    ${shelfBar(save, shelf, { boxTitle })}
+  return html`<section id="pokemon-storage" class="shelf" aria-label="Party and boxes">
+    ${shelfBar(save, shelf)}
     <div class="scrolls">${shelfGrid(shelf, slots, tile)}</div>
     ${slots.some(Boolean) ? nothing : html`<p class="fine-print">${empty}</p>`}
   </section>`;

@@ -70,7 +70,9 @@ const TACKLE = 33;
 const NAME_LENGTH = 10;
 const SHORT_NAMES = new Map([["Fletchinder", "FLETCHINDR"]]);
 
-const gameName = (name: string): string => SHORT_NAMES.get(name) ?? name.toUpperCase().slice(0, NAME_LENGTH);
+/** As the game has a Pokémon's name. */
+export const gameName = (name: string): string =>
+  SHORT_NAMES.get(name) ?? name.toUpperCase().slice(0, NAME_LENGTH);
 
 /** The game's own moves, and these new ones. */
 export function usableAmong(moves: readonly { id: number }[]): UsableMove {

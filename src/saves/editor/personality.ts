@@ -10,11 +10,16 @@ type Wishes = Pick<TeamSet, "species" | "nature" | "shiny"> & {
 const UNOWN = 201;
 const WURMPLE = 290;
 
-/** What else the games read from a personality: Unown's letter, and what Wurmple becomes. */
-function traitOf(species: number, rnd: number): number {
-  if (species === WURMPLE) return Number((rnd >>> 16) % 10 < 5);
-  if (species !== UNOWN) return 0;
-  return (((rnd >>> 18) & 0xc0) | ((rnd >>> 12) & 0x30) | ((rnd >>> 6) & 0x0c) | (rnd & 3)) % 28;
+export const UNOWN_LETTERS = 28;
+
+/** The games read these from the personality too: an Unown's letter, and what a Wurmple becomes. */
+export const unownLetter = (rnd: number): number =>
+  (((rnd >>> 18) & 0xc0) | ((rnd >>> 12) & 0x30) | ((rnd >>> 6) & 0x0c) | (rnd & 3)) % UNOWN_LETTERS;
+export const becomesSilcoon = (rnd: number): boolean => (rnd >>> 16) % 10 < 5;
+
+function traitOf(species: number, rnd: number): number | boolean {
+  if (species === WURMPLE) return becomesSilcoon(rnd);
+  return species === UNOWN && unownLetter(rnd);
 }
 
 /** The Pokémon's own personality when that fits, else the first after it that does. */

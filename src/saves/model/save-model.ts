@@ -45,6 +45,8 @@ export type SaveModel = {
 export const pokemonAt = ({ party, boxes }: SaveModel, { area, box, slot }: PokemonPlace) =>
   (area === "party" ? party[slot] : boxes[box]?.pokemon[slot]) ?? null;
 
+type Stored<Pokemon> = { party: (Pokemon | null)[]; boxes: { pokemon: (Pokemon | null)[] }[] };
+
 /** The party's Pokémon, then each box's. */
-export const everyPokemon = ({ party, boxes }: SaveModel): ModelPokemon[] =>
+export const everyPokemon = <Pokemon extends object>({ party, boxes }: Stored<Pokemon>): Pokemon[] =>
   [...party, ...boxes.flatMap(({ pokemon }) => pokemon)].filter((pokemon) => pokemon !== null);

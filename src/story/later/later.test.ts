@@ -1,13 +1,16 @@
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { fullDisc } from "../../../world/index.ts";
 import { useFolders } from "../../main/folders.ts";
 import { readPreferences, useConfig } from "../../main/preferences.ts";
 import { storyTeamsKey } from "../runs/run-view.ts";
 import { storyDiscData } from "../story-disc.ts";
 import { pick } from "./competitive-moves.ts";
+import { storyLaterLists } from "./lists.ts";
+
+vi.mock("./lists.ts", { spy: true });
 
 const discs = { colosseum: await fullDisc("colosseum"), xd: await fullDisc("xd") };
 const data = mkdtempSync(join(tmpdir(), "story-later-"));
@@ -54,6 +57,12 @@ test("XD without Colosseum's disc has no lists, but its own movesets", async () 
   expect(later).toMatchObject({ partial: true, species: [], abilities: {} });
   expect(later.sets?.species[1]?.slice(0, 6)).toEqual([73, 7, 202, 0, 188, 0]);
 });
+
+test("lists that couldn't be read are read again the next time", async () => {
+  vi.mocked(storyLaterLists).mockRejectedValueOnce(new Error("EIO: i/o error, read"));
+  expect((await laterOf("xd", { battleRules: 4 })).partial).toBe(true);
+  expect((await laterOf("xd", { battleRules: 4 })).partial).toBe(false);
+}, 60_000);
 
 test("the lists are kept until a Pokémon is added inside a pack", async () => {
   const pack = join(data, "mods/pokemon/mine");

@@ -64,7 +64,7 @@ async function makeLater(story: DiscStory, { disc, root, chosen, takes }: Source
 
 let made: { story: DiscStory; key: string; data: Promise<StoryData> } | null = null;
 
-/** Never fails. Making the lists is slow, so they are kept while nothing changes that they are made from. */
+/** Never fails. Making the lists is slow, so whole ones are kept while nothing changes that they are made from. */
 export function storyLater(story: DiscStory, rom: string, root: string): Promise<StoryData> {
   const { game } = story;
   const sources: Sources = {
@@ -79,7 +79,11 @@ export function storyLater(story: DiscStory, rom: string, root: string): Promise
   };
   const key = JSON.stringify([sources, packsTimes(), tradeReceiver(game)]);
   if (made?.story !== story || made.key !== key) {
-    made = { story, key, data: makeLater(story, sources).then((later) => ({ ...story, later })) };
+    const data = makeLater(story, sources).then((later) => {
+      if (sources.disc && later.partial && made?.data === data) made = null;
+      return { ...story, later };
+    });
+    made = { story, key, data };
   }
   return made.data;
 }

@@ -71,10 +71,13 @@ function row(card: EcardListing): TemplateResult {
   </li>`;
 }
 
-function statusLine({ imported, skipped = [], folder, cards }: EcardState): string {
+function statusLine({ imported, skipped = [], moved, folder, cards }: EcardState): string {
   if (typeof imported === "number") {
-    const others = skipped.length ? `; ${skipped.length} weren't Pokémon Colosseum-e card dumps` : "";
-    return `Imported ${imported} ${imported === 1 ? "card" : "cards"}${others}.`;
+    const cardsCame = `Imported ${imported} ${imported === 1 ? "card" : "cards"}`;
+    const kind = "Pokémon Colosseum-e card dump";
+    const others = skipped.length === 1 ? `; 1 wasn't a ${kind}` : `; ${skipped.length} weren't ${kind}s`;
+    const nowOwn = " The launcher's own folder is now in use: choose yours again to go back to it.";
+    return `${cardsCame}${skipped.length ? others : ""}.${moved ? nowOwn : ""}`;
   }
   return folder && !cards.length ? "No e-Reader card dumps (.raw) in this folder." : "";
 }

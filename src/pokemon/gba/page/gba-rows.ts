@@ -38,7 +38,7 @@ type Row = {
 };
 
 function row({ heading, shown, facts, note, buttons }: Row): TemplateResult {
-  const remark = facts?.error || facts?.warning || facts?.problem;
+  const remark = facts?.error || facts?.problem || facts?.warning;
   return html`<div class="row">
     <span class="words">
       <span>${heading}</span>

@@ -10,7 +10,7 @@ import {
   setText,
   setVisible,
 } from "../../../page/dom.ts";
-import { onDraw } from "../../../page/draw.ts";
+import { onDraw, onGameChange } from "../../../page/draw.ts";
 import { setMessage, showError } from "../../../page/message-bar.ts";
 import { current } from "../../../page/record.ts";
 import type { FoundSave } from "../found-saves.ts";
@@ -23,7 +23,7 @@ import { standing, TONES } from "./gba-words.ts";
 const SOCKETS = ["2", "3", "4"] as const;
 const MOST_FOUND = 5;
 
-/** Asked for once in the page's life. */
+/** Asked for once for each game: what stops a save from linking is told for the chosen one. */
 let found: FoundSave[] | "looking" | null = null;
 let isInSight = false;
 
@@ -77,6 +77,9 @@ function draw(): void {
 }
 
 onDraw("gba", draw);
+onGameChange(() => {
+  found = null;
+});
 new IntersectionObserver((changes) => {
   isInSight = changes.at(-1)!.isIntersecting;
   draw();

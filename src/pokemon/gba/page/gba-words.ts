@@ -19,6 +19,8 @@ export function standing({ sockets }: GbaStatus): Standing {
   }
   const usable = chosen.filter(({ save, rom }) => !("error" in save || (rom && "error" in rom)));
   if (!usable.length) return { sentence: "This save can't be used: choose another.", tone: "error" };
+  const wrongPak = usable.map(({ rom }) => rom && "problem" in rom && rom.problem).find(Boolean);
+  if (wrongPak) return { sentence: `Not the right Game Pak. ${wrongPak}`, tone: "warning" };
   const problem = usable.map(({ save }) => "problem" in save && save.problem).find(Boolean);
   if (problem)
     return { sentence: `The game will see your GBA, but won't link yet. ${problem}`, tone: "warning" };

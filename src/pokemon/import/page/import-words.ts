@@ -1,11 +1,11 @@
 import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
+import type { PageSave } from "../../model/view.ts";
 import { ALREADY, type FileView, type ImportResult, type PlaceView } from "../view.ts";
 
 export const placeKey = ({ area, box, slot }: PokemonPlace): string => `${area}:${box}:${slot}`;
 
-/** In the file's order. */
-export const everyPlace = ({ party, boxes }: FileView): PlaceView[] =>
-  [...party, ...boxes.flatMap(({ pokemon }) => pokemon)].filter((place) => place !== null);
+export const saveOf = ({ trainer, gameName }: FileView, your: "Your" | "your"): string =>
+  `${trainer ? `${trainer}'s` : your} ${gameName} save`;
 
 export const reasonsOf = ({ already, problems }: PlaceView): string[] =>
   already ? [ALREADY, ...problems] : problems;
@@ -17,15 +17,15 @@ export const KICKERS = {
   "3ds": "IMPORT FROM A 3DS SAVE",
 };
 
-export const boxLabel = ({ name, pokemon }: FileView["boxes"][number], index: number): string =>
-  `${name || `Box ${index + 1}`} (${pokemon.filter(Boolean).length}/${pokemon.length})`;
-
 export function copyNote(from: string, into: string, isLive: boolean): string {
   const how = isLive
     ? `${into} is running, so it takes each one itself and saves.`
     : `Your ${into} save is backed up first.`;
   return `A copy comes over: it stays in your ${from} save too, and that file isn't changed. ${how}`;
 }
+
+export const isFull = ({ party, boxes }: PageSave): boolean =>
+  ![party, ...boxes.map(({ pokemon }) => pokemon)].some((slots) => slots.includes(null));
 
 export type StatusLine = { text: string; failed?: boolean };
 

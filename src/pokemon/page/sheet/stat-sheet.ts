@@ -36,7 +36,8 @@ const ORIGINS: Names = {
   9: "Ruby",
   10: "Emerald",
   11: "Colosseum or XD",
-  12: "Diamond, Pearl or Platinum",
+  // A Pokémon imported from any of them.
+  12: "DS or 3DS game",
 };
 const LANGUAGES: Names = {
   1: "Japanese",

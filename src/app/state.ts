@@ -5,6 +5,7 @@ import { buildToolsFolder, toolsStatus } from "../build/tools/prepare-tools.ts";
 import { appUpdate } from "../integrations/updates/app-update.ts";
 import { otherGameState } from "../integrations/updates/other-game.ts";
 import { usageCount } from "../integrations/usage/usage.ts";
+import { dataFolderTrouble } from "../main/files/data-folder-trouble.ts";
 import { attempt } from "../main/files/files.ts";
 import { launcherVersion } from "../main/launcher.ts";
 import { activityLog } from "../main/logs/log.ts";
@@ -133,6 +134,7 @@ export function state() {
     usum: usumState(),
     crashReports: crashSummary(directory()),
     directPlayFailure: directPlayFailure(),
+    dataFolderTrouble,
     reportOffer: reportOffer(),
     openglOffer: openglOffer(),
     usage: usageCount(),

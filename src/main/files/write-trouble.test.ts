@@ -20,7 +20,7 @@ test.each<[string, Error, string | undefined, string]>([
   ["a full drive that isn't named", failure("ENOSPC", "write"), undefined, full("/data")],
   [
     "our own folder, missing and not to be made",
-    failure("EROFS", "mkdir", { path: "/data/game-cache" }),
+    failure("ENOENT", "mkdir", { path: "/data/game-cache" }),
     undefined,
     OURS,
   ],

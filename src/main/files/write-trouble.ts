@@ -23,8 +23,9 @@ const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "
 /** A file can also have been opened to be read, unless the caller knows better. */
 function isLocked({ code, syscall }: TaskError, writing: boolean): boolean {
   if (code === "EROFS") return true;
-  const refused = code === "EACCES" || code === "EPERM";
-  return refused && (syscall === "mkdir" || (writing && syscall === "open"));
+  // Made with all folders above it, a folder that may not be made is told as missing.
+  if (syscall === "mkdir") return code === "EACCES" || code === "EPERM" || code === "ENOENT";
+  return writing && syscall === "open" && (code === "EACCES" || code === "EPERM");
 }
 
 const full = (folder: string): string =>

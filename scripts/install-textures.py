@@ -86,10 +86,13 @@ def fetch(archive, part, progress):
                 digest = hashlib.sha256()
                 have = 0
             with part.open("ab" if have else "wb") as file:
-                while chunk := answer.read(CHUNK):
+                # One byte more than it should have tells another file.
+                while chunk := answer.read(min(CHUNK, archive.size - have + 1)):
                     file.write(chunk)
                     digest.update(chunk)
                     have += len(chunk)
+                    if have > archive.size:
+                        break
                     progress.show(have)
     if have < archive.size:
         raise ConnectionError(f"the download stopped at {have} of {archive.size} bytes")
@@ -99,6 +102,7 @@ def fetch(archive, part, progress):
 def download(archive, file, progress):
     part = file.with_suffix(".part")
     for attempt in range(1, TRIES + 1):
+        advice = "Try again later"
         try:
             if fetch(archive, part, progress) == archive.sha256:
                 move(part, file)
@@ -112,8 +116,9 @@ def download(archive, file, progress):
             problem = f"the server answered HTTP {error.code}"
         except (urllib.error.URLError, http.client.HTTPException, ConnectionError, TimeoutError) as error:
             problem = str(getattr(error, "reason", error)) or "the connection broke"
+            advice = "Check your internet connection and try again"
         if attempt == TRIES:
-            raise Refused(f"Could not download the HD textures: {problem}. Check your connection and try again.")
+            raise Refused(f"{advice}: the HD textures couldn't be downloaded ({problem}).")
         say(f"The texture download starts again: {problem}.")
         time.sleep(2 * attempt)
 

@@ -1,4 +1,3 @@
-import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { app, protocol } from "electron";
@@ -9,6 +8,7 @@ import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-sto
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
 import { setupAppUpdater } from "../integrations/updates/updater.ts";
 import { setupTelemetry } from "../integrations/usage/usage.ts";
+import { dataFolderTrouble, tryDataFolder } from "../main/files/data-folder-trouble.ts";
 import { attempt } from "../main/files/files.ts";
 import { shippedFile, useFolders } from "../main/folders.ts";
 import { flushPartialOutput, log } from "../main/logs/log.ts";
@@ -36,6 +36,8 @@ const options = startOptions(process.argv.slice(1));
 
 takeSandboxNote();
 useLauncherFolders();
+// Without a folder to write in there is no lock either, and the launcher opens to say why.
+tryDataFolder();
 protocol.registerSchemesAsPrivileged([
   { scheme: TEXTURE_SCHEME, privileges: { standard: true, secure: true } },
 ]);
@@ -44,7 +46,7 @@ joinUp();
 if (isOpenToDebuggers()) {
   console.error("The launcher doesn't start with remote debugging.");
   app.exit(1);
-} else if (app.requestSingleInstanceLock()) {
+} else if (app.requestSingleInstanceLock() || dataFolderTrouble) {
   app.on("second-instance", showWindow);
   replaceDefaultMenu();
   keepScripts();
@@ -84,7 +86,6 @@ function giveUp(error: Error): void {
 /** Before anything reads the data folder: the single-instance lock is keyed on it too. */
 function useLauncherFolders(): void {
   if (portable) {
-    mkdirSync(portable, { recursive: true });
     app.setPath("userData", portable);
     app.setPath("sessionData", join(portable, "browser"));
   }

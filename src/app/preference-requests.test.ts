@@ -75,6 +75,15 @@ test("what are no settings puts none of them back to its default", async () => {
   expect(config.settings.textSpeed).toBe("fast");
 });
 
+test("a setting that can't be saved isn't played either", async () => {
+  mkdirSync(join(`${configFile()}.tmp`, "in the way"), { recursive: true });
+  const wanted = { ...config.settings, textSpeed: "instant", expAll: true };
+  for (const channel of ["save-settings", "save-guide-settings"] as const) {
+    await expect(ask(channel, wanted)).rejects.toThrow();
+    expect(config.settings).toMatchObject({ textSpeed: "fast", expAll: false });
+  }
+});
+
 test("the setup guide is marked seen once", async () => {
   await ask("setup-guide-seen");
   expect(config.setupGuideVersion).toBe(1);

@@ -2,11 +2,11 @@ import { selectGame } from "../build/game-picker.ts";
 import { followSettings } from "../integrations/updates/updater.ts";
 import type { Answers } from "../main/bridge.ts";
 import type { mainChannels } from "../main/main-channels.ts";
-import { config, markSetupGuideSeen, saveConfig } from "../main/preferences.ts";
+import { changeSettings, config, markSetupGuideSeen } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { busy } from "../main/tasks/task-slots.ts";
 import { type AnyRecord, isRecord, recordOf } from "../rules/values.ts";
-import { normalizeSettings, withGuideSettings } from "../settings/settings.ts";
+import { withGuideSettings } from "../settings/settings.ts";
 
 /** The page sends the record whole, but for the few values that follow from others. */
 function isSettings(value: unknown): value is AnyRecord {
@@ -26,15 +26,13 @@ export const preferenceRequests = ({ state }: { state: () => StateRecord }) =>
       // Read as settings, anything else would put every one of them back to its default.
       if (!isSettings(settings)) throw new Error("These are no settings.");
       const before = config.settings;
-      config.settings = normalizeSettings(settings);
-      saveConfig();
+      changeSettings(settings);
       followSettings(before);
       return state();
     },
     // No task depends on these, so a new player chooses how to play while the game builds.
     "save-guide-settings": (_, settings) => {
-      config.settings = withGuideSettings(config.settings, recordOf(settings));
-      saveConfig();
+      changeSettings(withGuideSettings(config.settings, recordOf(settings)));
       return state();
     },
     "setup-guide-seen": () => markSetupGuideSeen(),

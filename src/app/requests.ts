@@ -7,6 +7,7 @@ import { characterRequests } from "../heroes/import/character-requests.ts";
 import { integrationRequests } from "../integrations/integration-requests.ts";
 import { jukeboxRequests } from "../jukebox/jukebox-requests.ts";
 import type { Sender } from "../main/bridge.ts";
+import { writeTrouble } from "../main/files/write-trouble.ts";
 import { PAGE_ORIGIN } from "../main/window/page-origin.ts";
 import { mayAsk } from "../main/window/window.ts";
 import { windowRequests } from "../main/window/window-requests.ts";
@@ -78,10 +79,14 @@ function senderOf({ sender, senderFrame }: IpcMainInvokeEvent): Sender {
 /** Gives every request channel its one answer. */
 export function registerHandlers(handlers: Handlers): void {
   for (const [channel, answer] of Object.entries(handlers) as [string, Answer][]) {
-    ipcMain.handle(channel, (event, ...args: unknown[]) => {
+    ipcMain.handle(channel, async (event, ...args: unknown[]) => {
       const sender = senderOf(event);
       if (!mayAsk(event.sender, channel)) throw new Error("Only the launcher's main window can ask this.");
-      return answer(sender, ...args);
+      try {
+        return await answer(sender, ...args);
+      } catch (error) {
+        throw writeTrouble(error);
+      }
     });
   }
 }

@@ -5,6 +5,7 @@ import { buildToolsFolder, toolsStatus } from "../build/tools/prepare-tools.ts";
 import { appUpdate } from "../integrations/updates/app-update.ts";
 import { otherGameState } from "../integrations/updates/other-game.ts";
 import { usageCount } from "../integrations/usage/usage.ts";
+import { dataFolderTrouble } from "../main/files/data-folder-trouble.ts";
 import { attempt } from "../main/files/files.ts";
 import { launcherVersion } from "../main/launcher.ts";
 import { activityLog } from "../main/logs/log.ts";
@@ -136,6 +137,7 @@ export function state() {
     pokedexKey: listKey([pbr.made, usum.made]),
     crashReports: crashSummary(directory()),
     directPlayFailure: directPlayFailure(),
+    dataFolderTrouble,
     reportOffer: reportOffer(),
     openglOffer: openglOffer(),
     usage: usageCount(),

@@ -91,6 +91,20 @@ test("a full drive is named, and the game's too when it is another one", () => {
   expect(hintedError(Object.assign(error, { buildHint: "unstable-pc" }), { dataFolder: "/data" })).toBeNull();
 });
 
+test("without the internet the player is told to look at it, and no log is asked for", () => {
+  const told = (...output: string[]) => hintedError(failed(...output), { dataFolder: "/data" });
+  expect(
+    told("fatal: unable to access 'https://github.com/quarn/port/': Could not resolve host: github.com"),
+  ).toMatchObject({
+    noReport: true,
+    message:
+      "Check your internet connection and try again: the launcher couldn't reach github.com (Could not resolve host: github.com).",
+  });
+  const textures =
+    "Check your internet connection and try again: the HD textures couldn't be downloaded (timed out).";
+  expect(told(`error: ${textures}`)).toMatchObject({ noReport: true, message: textures });
+});
+
 test("a blocked tool is named with its reason, or the tools in general", () => {
   const message = (line: string) => blockedToolError("C:\\Data", [line], "win32")?.message;
   expect(message(GCC_BLOCKED)).toMatch(

@@ -1,5 +1,7 @@
 import { statSync } from "node:fs";
 import { posix, win32 } from "node:path";
+import { attempt } from "../main/files/files.ts";
+import { unreachable } from "../main/outside.ts";
 import {
   DISK_FULL,
   DLL_INIT_FAILED,
@@ -9,7 +11,7 @@ import {
   outOfSpace,
   saidLine,
 } from "../main/programs/failure-lines.ts";
-import type { TaskError } from "../main/tasks/task-error.ts";
+import { refused, type TaskError } from "../main/tasks/task-error.ts";
 import { missingTools, missingToolsMessage, toolsFolderOf } from "./tools/tool-files.ts";
 
 /** A failed step told by its cause, with what the player can do about it. */
@@ -55,6 +57,20 @@ export function outOfSpaceError(error: TaskError, options: Folders): TaskError |
   );
 }
 
+/** How git says that it reached nobody. */
+const GIT_OFFLINE =
+  /unable to access '(?<address>[^']+)': (?<why>Could not resolve .+|Failed to connect to .+)/;
+/** The launcher's own scripts say it to the player. */
+const SCRIPT_OFFLINE = /Check your internet connection.+/;
+
+function offlineError(error: TaskError): TaskError | null {
+  const said = (pattern: RegExp) => pattern.exec(saidLine(error, pattern) ?? "");
+  const git = said(GIT_OFFLINE)?.groups;
+  if (git) return unreachable(attempt(() => new URL(git.address!).host) ?? git.address!, git.why!);
+  const script = said(SCRIPT_OFFLINE);
+  return script && refused(`${script[0]}.`);
+}
+
 function forkFailedError(error: TaskError, platform: string = process.platform): TaskError | null {
   if (error.buildHint || !forkFailed(error, platform)) return null;
   return hinted(
@@ -73,9 +89,12 @@ function dllInitFailedError(error: TaskError, platform: string = process.platfor
 
 /** A clearer error for a failed step, or null. A hint once given is never replaced. */
 export const hintedError = (error: TaskError, options: Folders): TaskError | null =>
-  outOfSpaceError(error, options) ??
-  forkFailedError(error, options.platform) ??
-  dllInitFailedError(error, options.platform);
+  error.noReport
+    ? null
+    : (outOfSpaceError(error, options) ??
+      offlineError(error) ??
+      forkFailedError(error, options.platform) ??
+      dllInitFailedError(error, options.platform));
 
 /** Tools that were there when the build began and are gone now. */
 export function deletedToolsError(data: string, platform: string = process.platform): TaskError | null {

@@ -1,4 +1,5 @@
 import { net } from "electron";
+import { refused, type TaskError } from "./tasks/task-error.ts";
 
 /**
  * Asks a server on the internet. The shell answers every `https` address itself, for the page; the launcher's
@@ -14,3 +15,7 @@ export const fetchWithin =
   (limit: number): Fetch =>
   (url, init) =>
     fetchOutside(url, { ...init, signal: AbortSignal.timeout(limit) });
+
+/** For a server that isn't reached at all, which is nearly always for the player to put right. */
+export const unreachable = (host: string, why: string): TaskError =>
+  refused(`Check your internet connection and try again: the launcher couldn't reach ${host} (${why}).`);

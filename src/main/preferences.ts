@@ -84,7 +84,7 @@ export function readPreferences(saved: Record<string, unknown>) {
   };
 }
 
-/** Writes the whole record; fails with the file system's error, the record in memory unchanged. */
+/** Writes the whole record; fails with the record in memory unchanged. */
 export function saveConfig(): void {
   store.write(storedPaths(storedGames(config), portableRoot()));
 }
@@ -100,6 +100,10 @@ export function changeConfig(changes: Partial<Preferences>): void {
     throw error;
   }
 }
+
+/** Takes these as the player's settings, whatever is in them. */
+export const changeSettings = (settings: unknown): void =>
+  changeConfig({ settings: normalizeSettings(settings) });
 
 /** For saves on the launcher's own account, which must not stop what it is doing. */
 export function trySaveConfig(): void {

@@ -38,12 +38,6 @@ function needsBuild(method: ActionMethod): boolean {
 const isStateRecord = (answer: unknown): answer is StateRecord =>
   typeof answer === "object" && answer !== null && "config" in answer;
 
-/** What a request answers when it found nothing to do. */
-const whyNothing = (answer: unknown): string => {
-  const { empty, message } = (answer ?? {}) as { empty?: unknown; message?: unknown };
-  return empty === true && typeof message === "string" ? message : "";
-};
-
 /** The setup step on screen moves on once what it asked for is there. */
 function moveSetupOn(method: ActionMethod): void {
   const record = current();
@@ -72,7 +66,6 @@ export async function action(method: ActionMethod): Promise<void> {
     const record = current();
     if (!record) return;
     refresh(record);
-    if (whyNothing(answer)) setMessage(whyNothing(answer));
     const { id, name } = record.currentGame;
     if (method === "chooseRom" && id !== game) {
       setMessage(`That's your ${name} disc, so the launcher switched to ${name}.`);

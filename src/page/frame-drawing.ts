@@ -35,7 +35,7 @@ function versionSummary(game: StateRecord["game"], built: boolean): string {
   return `Launcher v${game.launcherVersion} · Game ${version}`;
 }
 
-let directPlayShown: string | null = null;
+let troubleShown: string | null = null;
 
 onDraw("log-reset", ({ logResetSequence }) => {
   if (Number.isFinite(logResetSequence)) resetLog(logResetSequence);
@@ -48,9 +48,10 @@ onDraw("task", (record) => renderActivity(record.active));
 onDraw("versions", (record) =>
   setText(element("version-summary"), versionSummary(record.game, record.binaryReady)),
 );
-// Why a play started from outside opened the launcher instead, said once.
-onDraw("direct-play-failure", ({ directPlayFailure }) => {
-  if (!directPlayFailure || directPlayFailure === directPlayShown) return;
-  directPlayShown = directPlayFailure;
-  setMessage(directPlayFailure, true);
+// Why nothing can be kept, or a play started from outside opened the launcher instead: said once.
+onDraw("direct-play-failure", ({ dataFolderTrouble, directPlayFailure }) => {
+  const trouble = dataFolderTrouble ?? directPlayFailure;
+  if (!trouble || trouble === troubleShown) return;
+  troubleShown = trouble;
+  setMessage(trouble, true);
 });

@@ -85,12 +85,16 @@ describe("the window's buttons", () => {
 describe("failures", () => {
   const words = "Wait for the current task to finish, or stop it first.";
 
-  it("are told in the main process's own words, with the log open", async () => {
+  it("are told in the main process's own words, and open the log only where it tells more", async () => {
     const record = stateRecord();
     const page = await show({ record, answers: { "window-toggle-maximize": refuse(words) } });
     await page.click("#window-maximize");
     await expect.poll(() => text("message-text")).toBe(words);
+    expect(await visible("console")).toBe(false);
+    expect(await visible("message-activity")).toBe(false);
+    await open.push("log", { id: 1, sequence: 1, stream: "launcher", text: "✕ Build game: No." });
     expect(await visible("console")).toBe(true);
+    expect(await visible("message-activity")).toBe(true);
     expect(await text("console-badge")).toBe("Error");
     await page.click("#message-close");
     expect(await visible("message")).toBe(false);
@@ -140,7 +144,8 @@ describe("the running task", () => {
 
     await page.click("#console-toggle");
     expect(await text("console-stop")).toBe("Stop build");
-    await page.click("#console-stop");
+    expect(await text("play-stop")).toBe("Stop build");
+    await page.click("#play-stop");
     await expect.poll(channels).toContain("stop");
 
     // Stop asks for the state as well, whose answer may come after the push.

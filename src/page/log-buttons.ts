@@ -38,7 +38,7 @@ export function wireLogButtons(): void {
   onClick("console-follow", toggleFollowing);
   onClick("console-copy", () => void copyLog());
   onClick("console-save", () => void teko.saveActivityLog().catch(showError));
-  onClick("console-stop", () => runAction("stop"));
+  for (const id of ["play-stop", "console-stop"]) onClick(id, () => runAction("stop"));
   onClick("message-activity", showActivityLog);
   element("task-log").addEventListener("click", showActivityLog);
   onClick("message-close", () => setMessage(""));

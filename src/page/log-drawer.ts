@@ -19,12 +19,13 @@ export function renderConsoleState(task: TaskRecord | null): void {
   setText(element("console-badge"), failed ? "Error" : task ? "Live" : "Idle");
   const state = failed ? "error" : task ? "live" : "idle";
   setAttribute(element("console-toggle"), "data-state", state);
+  setVisible(element("message-activity"), failed);
 }
 
 const redrawState = (): void => renderConsoleState(current()?.active ?? null);
 
-/** Something went wrong: the badge says so and the drawer opens on the last lines. */
-export function markFailed(): void {
+/** The log tells of a failure: the badge says so and the drawer opens on the last lines. */
+function markFailed(): void {
   failed = true;
   redrawState();
   setConsoleOpen(true);

@@ -1,18 +1,15 @@
 import { closeModal } from "./dialogs.ts";
 import { element, setText, setVisible } from "./dom.ts";
 import { errorText } from "./errors.ts";
-import { markFailed } from "./log-drawer.ts";
 import { renderOpenglOffer } from "./opengl-offer.ts";
 
 /** Shows one message; an empty text hides the bar. */
 export function setMessage(text: string, error = false): void {
   const bar = element("message");
   setText(element("message-text"), text);
-  setVisible(element("message-activity"), error && text !== "");
   renderOpenglOffer();
   setVisible(bar, text !== "");
   bar.classList.toggle("error", error);
-  if (error && text) markFailed();
 }
 
 export const messageText = (): string => element("message-text").textContent ?? "";

@@ -7,6 +7,7 @@ import { errorText } from "./errors.ts";
 import { setMessage, showError } from "./message-bar.ts";
 import { openglOffer, setOpenglOffer, setReportMessage } from "./opengl-offer.ts";
 import { current } from "./record.ts";
+import { taskName } from "./task-status.ts";
 
 const HAPPENED = "What were you doing when it happened?";
 const REPORT_NOTE = {
@@ -51,9 +52,13 @@ function sentWords(offer: ReportOffer): string {
   );
 }
 
+/** A game that ended is no longer running. */
+const stepName = (label: string): string =>
+  /^Play /.test(label) ? label : label ? taskName(label) : "A step";
+
 function titleOf(offer: ReportOffer): string {
   if (offer.kind === "crash") return `${offer.game || "The game"} crashed`;
-  if (offer.kind === "step") return `${offer.label || "A step"} didn't finish`;
+  if (offer.kind === "step") return `${stepName(offer.label)} didn't finish`;
   return "Send logs to the developers";
 }
 

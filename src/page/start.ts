@@ -59,6 +59,8 @@ export async function start(): Promise<void> {
   teko.onSettingsChanged(() => void sync().catch(showError));
   teko.onAppUpdate((status) => services.renderAppUpdate(status));
   askWindowState();
+  // Meanwhile a drive may have come or gone, or a file moved.
+  window.addEventListener("focus", () => void sync().catch(showError));
 
   setInterval(() => {
     const task = current()?.active;

@@ -26,12 +26,20 @@ function elapsed(startedAt: number, now = Date.now()): string {
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 
+/** What stands in the player's way, or null when the game is ready to play. */
+function dueWords(): string | null {
+  const record = current();
+  const isReady = element("page-home").classList.contains("ready-mode");
+  if (!isReady) return "Finish setup to play";
+  return record?.romError ? "Choose your disc to play" : null;
+}
+
 function statusWords(task: TaskRecord | null): string {
   if (task) return taskName(task.label);
   const record = current();
   if (record?.binaryReady && record.repoReady && !record.hdVisualsReady) return "HD setup needed";
   if (record?.game.needsUpdate && record.config.completedSetup) return "Update ready";
-  return element("page-home").classList.contains("ready-mode") ? "Ready to play" : "Finish setup to play";
+  return dueWords() ?? "Ready to play";
 }
 
 const stopWords = (task: TaskRecord | null): string => {
@@ -57,15 +65,20 @@ export function renderActivity(task: TaskRecord | null): void {
   if (percent !== null) small.value = percent;
 
   setText(element("console-task"), taskName(task?.label));
-  const stop = element("console-stop");
-  setVisible(stop, task?.canStop === true);
-  setText(stop.querySelector(".label"), stopWords(task));
+  for (const id of ["play-stop", "console-stop"]) {
+    setVisible(element(id), task?.canStop === true);
+    setText(element(id).querySelector(".label"), stopWords(task));
+  }
   setText(element("task-log"), task?.label.startsWith("Build ") ? "View build log" : "View activity");
 
   services.renderModelTask(task);
 
   setText(element("status-text"), statusWords(task));
-  setAttribute(element("status"), "data-state", working ? "working" : task ? "playing" : "idle");
+  setAttribute(
+    element("status"),
+    "data-state",
+    working ? "working" : task ? "playing" : dueWords() ? "due" : "idle",
+  );
 
   if (!working) return;
   setText(element("task-name"), taskName(task.label));

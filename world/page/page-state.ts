@@ -98,6 +98,7 @@ export function stateRecord({
     backups: [],
     crashReports: { folder: "/home/rei/.local/share/colosseum/crashes", count: 0, newest: null },
     directPlayFailure: null,
+    dataFolderTrouble: null,
     reportOffer: null,
     openglOffer: null,
     usage: null,

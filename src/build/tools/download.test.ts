@@ -1,9 +1,8 @@
 import { createHash } from "node:crypto";
-import dns from "node:dns";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Answers, startServer, type WorldServer } from "../../../world/servers/server.ts";
 import { type DownloadOptions, fetchVerified, hashFile } from "./download.ts";
 
@@ -65,7 +64,7 @@ const looped = { redirect: "/tools" };
 test.each<[string, Answers, DownloadOptions, number]>([
   ["Build tool download returned HTTP 404.", { status: 404 }, {}, 1],
   ["Cache download returned HTTP 503.", { status: 503 }, { name: "cache" }, 3],
-  ["Too many download redirects.", looped, {}, 9],
+  ["Too many download redirects.", looped, {}, 21],
   ["Build tool download timed out.", { body: BODY, stallAfter: 0 }, { silenceMs: 50 }, 3],
   [`The build tool download stopped at 7 of ${BODY.length} bytes.`, { body: BODY, breakAfter: 7 }, {}, 3],
   ["Downloaded build tools failed their SHA-256 check.", { body: "other" }, {}, 3],
@@ -76,30 +75,23 @@ test.each<[string, Answers, DownloadOptions, number]>([
   expect(readdirSync(folder)).toEqual([]);
 });
 
-type Answer = (error: Error | null, addresses: dns.LookupAddress[]) => void;
+test("a server that can't be reached is for the player to put right", async () => {
+  const gone = await startServer();
+  const address = gone.url("/tools");
+  await gone.close();
+  const download = fetchVerified(address, join(folder, "tools"), DIGEST, () => {}, { wait });
+  await expect(download).rejects.toMatchObject({
+    noReport: true,
+    message: expect.stringMatching(
+      /^Check your internet connection and try again: the launcher couldn't reach 127\.0\.0\.1:\d+ \(.*ECONNREFUSED/,
+    ),
+  });
+  expect(waits).toHaveLength(2);
+});
 
-test.each<[string, string, (answer: Answer) => void]>([
-  ["a host that never answers", "Build tool download timed out.", () => {}],
-  [
-    "a host whose addresses all refuse",
-    "Build tool download could not reach host.invalid:1 (connect ECONNREFUSED 127.0.0.1:1). Check your internet connection.",
-    (answer) =>
-      answer(
-        null,
-        ["127.0.0.1", "127.0.0.2"].map((address) => ({ address, family: 4 })),
-      ),
-  ],
-])("%s is told in words", async (_what, message, lookUp) => {
-  vi.spyOn(dns, "lookup").mockImplementation(((_host: string, _options: object, answer: Answer) =>
-    lookUp(answer)) as typeof dns.lookup);
-  const options = { wait, silenceMs: 50 };
-  const download = fetchVerified(
-    "https://host.invalid:1/tools",
-    join(folder, "tools"),
-    DIGEST,
-    () => {},
-    options,
-  );
-  await expect(download).rejects.toThrow(message);
-  vi.restoreAllMocks();
+test("what is longer than the published file is read no further", async () => {
+  const endless = { body: Buffer.alloc(1 << 20), noLength: true, stallAfter: 1 << 20 };
+  const options = { size: BODY.length, silenceMs: 5000 };
+  await expect(fetch(endless, options)).rejects.toThrow("failed their SHA-256 check");
+  expect(readdirSync(folder)).toEqual([]);
 });

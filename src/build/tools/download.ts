@@ -1,14 +1,12 @@
 import { createHash, type Hash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { open, rm } from "node:fs/promises";
-import { get as getHttp, type IncomingMessage } from "node:http";
-import { get as getHttps } from "node:https";
 import { pipeline } from "node:stream/promises";
 import { renameRetrying } from "../../main/files/rename.ts";
+import { fetchOutside, unreachable } from "../../main/outside.ts";
 import { httpError, type RetryOptions, retrying } from "../../main/retry.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 
-const REDIRECTS = new Set([301, 302, 303, 307, 308]);
-const MOST_REDIRECTS = 8;
 const SILENCE_MS = 30_000;
 /** How much may come in while the drive writes what came before. */
 const WRITE_BYTES = 4 << 20;
@@ -19,6 +17,8 @@ export type DownloadOptions = Pick<RetryOptions, "wait" | "onRetry"> & {
   algorithm?: "sha256" | "md5";
   /** What is downloaded, as the messages name it. */
   name?: string;
+  /** The published size in bytes: what is longer isn't the file, and is read no further. */
+  size?: number;
   silenceMs?: number;
 };
 
@@ -50,17 +50,17 @@ async function download(
   destination: string,
   digest: string,
   onProgress: Progress,
-  { algorithm = "sha256", name = "build tool", silenceMs = SILENCE_MS }: DownloadOptions,
+  { algorithm = "sha256", name = "build tool", size, silenceMs = SILENCE_MS }: DownloadOptions,
 ): Promise<string> {
   const title = name.charAt(0).toUpperCase() + name.slice(1);
-  const answer = await request(new URL(address), title, silenceMs);
-  const total = Number(answer.headers["content-length"] ?? 0);
+  const silence = silenceLimit(silenceMs, `${title} download timed out.`);
   const hash = createHash(algorithm);
   const part = `${destination}.part`;
   try {
-    const received = await save(answer, part, { total, hash, onProgress });
-    if (total && received !== total)
-      throw new Error(`The ${name} download stopped at ${received} of ${total} bytes.`);
+    const answer = await request(new URL(address), title, silence.signal);
+    const total = size ?? Number(answer.headers.get("content-length") ?? 0);
+    const received = await save(answer, part, { total, hash, onProgress, silence });
+    if (received < total) throw new Error(`The ${name} download stopped at ${received} of ${total} bytes.`);
     if (hash.digest("hex") !== digest) {
       throw new Error(
         name === "build tool"
@@ -73,86 +73,90 @@ async function download(
     // Nothing goes on from it, and it can be what fills the drive.
     await rm(part, { force: true }).catch(() => {});
     throw error;
+  } finally {
+    silence.end();
   }
   return destination;
 }
 
+/** Gives a server up that says nothing for so long. */
+function silenceLimit(ms: number, message: string) {
+  const limit = new AbortController();
+  const giveUp = () => limit.abort(new Error(message));
+  let timer = setTimeout(giveUp, ms);
+  return {
+    signal: limit.signal,
+    broken(): void {
+      clearTimeout(timer);
+      timer = setTimeout(giveUp, ms);
+    },
+    end: () => clearTimeout(timer),
+  };
+}
+
+type Saving = { total: number; hash: Hash; onProgress: Progress; silence: ReturnType<typeof silenceLimit> };
+
 /** Writes and hashes what comes; the bytes received, which are fewer than `total` when the server hung up. */
 async function save(
-  answer: IncomingMessage,
+  answer: Response,
   part: string,
-  { total, hash, onProgress }: { total: number; hash: Hash; onProgress: Progress },
+  { total, hash, onProgress, silence }: Saving,
 ): Promise<number> {
   let received = 0;
   let reported: number | undefined | null = null;
-  async function* counted(chunks: AsyncIterable<Buffer>) {
-    for await (const chunk of chunks) {
-      hash.update(chunk);
-      received += chunk.length;
-      const percent = total ? Math.min(99, Math.floor((100 * received) / total)) : undefined;
-      if (percent !== reported) onProgress(percent);
-      reported = percent;
-      yield chunk;
+  async function* counted() {
+    try {
+      for await (const chunk of answer.body ?? []) {
+        silence.broken();
+        hash.update(chunk);
+        received += chunk.length;
+        if (total && received > total) return;
+        const percent = total ? Math.min(99, Math.floor((100 * received) / total)) : undefined;
+        if (percent !== reported) onProgress(percent);
+        reported = percent;
+        yield chunk;
+      }
+    } catch (error) {
+      silence.signal.throwIfAborted();
+      // A server that hangs up early is told by the byte count, in words the player understands.
+      if (received >= total) throw error;
     }
   }
   // An older part file would keep its own, perhaps wider, permissions.
   await rm(part, { force: true });
   const file = await open(part, "wx", 0o600);
   try {
-    await pipeline(counted(answer), file.createWriteStream({ highWaterMark: WRITE_BYTES }));
-  } catch (error) {
-    // A server that hangs up early is told by the byte count, in words the player understands.
-    if ((error as NodeJS.ErrnoException).code !== "ECONNRESET" || received >= total) throw error;
+    await pipeline(counted, file.createWriteStream({ highWaterMark: WRITE_BYTES }));
   } finally {
     await file.close();
   }
   return received;
 }
 
-/** The answer that holds the file: redirects are followed here, and aren't tries. */
-async function request(address: URL, title: string, silenceMs: number): Promise<IncomingMessage> {
-  let at = address;
-  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-    const answer = await ask(at, title, silenceMs);
-    const status = answer.statusCode ?? 0;
-    if (status === 200) return answer;
-    answer.resume();
-    const next = answer.headers.location;
-    if (!REDIRECTS.has(status) || !next)
-      throw httpError(`${title} download returned HTTP ${status}.`, status);
-    at = new URL(next, at);
+/** The answer that holds the file, over the system's proxy and all redirects, which aren't tries. */
+async function request(address: URL, title: string, signal: AbortSignal): Promise<Response> {
+  requireSafe(address);
+  const headers = { "User-Agent": "teko-launcher-build-tools" };
+  let answer: Response;
+  try {
+    answer = await fetchOutside(address.href, { headers, signal });
+  } catch (error) {
+    signal.throwIfAborted();
+    // The client may only say "fetch failed"; why stands in the cause.
+    const { message } = asError(asError(error).cause ?? error);
+    if (/redirect/i.test(message)) {
+      throw Object.assign(new Error("Too many download redirects."), { permanent: true });
+    }
+    throw unreachable(address.host, message);
   }
-  throw Object.assign(new Error("Too many download redirects."), { permanent: true });
-}
-
-function ask(address: URL, title: string, silenceMs: number): Promise<IncomingMessage> {
-  return new Promise((answered, failed) => {
-    let answer: IncomingMessage | undefined;
-    // Set before there is a connection, the limit also ends a wait for one.
-    const options = { headers: { "User-Agent": "teko-launcher-build-tools" }, timeout: silenceMs };
-    const call = getFrom(address)(address, options, (incoming) => {
-      answer = incoming;
-      // The reader meets the error too, even when it comes before the reading starts.
-      incoming.on("error", () => {});
-      answered(incoming);
-    });
-    const silence = new Error(`${title} download timed out.`);
-    call.on("error", (error) => failed(error === silence ? error : unreachable(error, address, title)));
-    // Ending the request alone would tell the reader only of a lost connection, not of the silence.
-    call.on("timeout", () => (answer ?? call).destroy(silence));
-  });
-}
-
-function unreachable(error: NodeJS.ErrnoException, { host }: URL, title: string): Error {
-  // A host with several addresses that all fail gives an error without a message of its own.
-  const { message } = error instanceof AggregateError ? (error.errors[0] as Error) : error;
-  const told = `${title} download could not reach ${host} (${message}). Check your internet connection.`;
-  return Object.assign(new Error(told, { cause: error }), { code: error.code });
+  if (answer.status === 200) return answer;
+  await answer.body?.cancel();
+  throw httpError(`${title} download returned HTTP ${answer.status}.`, answer.status);
 }
 
 /** Plain HTTP is for a server on this very computer only, as the generated world has one. */
-function getFrom({ protocol, hostname }: URL): typeof getHttps {
-  if (protocol === "https:") return getHttps;
-  if (protocol === "http:" && ["127.0.0.1", "localhost", "[::1]"].includes(hostname)) return getHttp;
+function requireSafe({ protocol, hostname }: URL): void {
+  const isHere = ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
+  if (protocol === "https:" || (protocol === "http:" && isHere)) return;
   throw Object.assign(new Error("Downloads need an https:// address."), { permanent: true });
 }

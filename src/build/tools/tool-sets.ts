@@ -210,13 +210,13 @@ async function replaceTools(
 }
 
 async function downloadTools(
-  { url, name, sha256 }: ToolAsset,
+  { url, name, sha256, size }: ToolAsset,
   folder: string,
   progress: Progress,
 ): Promise<string> {
   await removeUnfinished(folder);
   const onRetry = ({ message }: Error) => progress(null, `${message.replace(/\.?$/, ".")} Trying again…`);
-  return fetchVerified(url, join(folder, name), sha256, (percent) => progress(percent), { onRetry });
+  return fetchVerified(url, join(folder, name), sha256, (percent) => progress(percent), { onRetry, size });
 }
 
 /** Makes this release's tools ready, unless they are. */

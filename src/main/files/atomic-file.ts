@@ -2,15 +2,20 @@ import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFil
 import { dirname } from "node:path";
 import { attempt } from "./files.ts";
 import { renameOver, renameRetrying } from "./rename.ts";
+import { writeTrouble } from "./write-trouble.ts";
 
 /** Makes a new file and writes it through to the drive; fails when there is one of that name. */
 export function writeNew(file: string, data: string | Uint8Array, mode = 0o666): void {
-  const handle = openSync(file, "wx", mode);
   try {
-    writeFileSync(handle, data);
-    fsyncSync(handle);
-  } finally {
-    closeSync(handle);
+    const handle = openSync(file, "wx", mode);
+    try {
+      writeFileSync(handle, data);
+      fsyncSync(handle);
+    } finally {
+      closeSync(handle);
+    }
+  } catch (error) {
+    throw writeTrouble(error, file);
   }
 }
 
@@ -37,7 +42,7 @@ export function writeWhole(
     renameOver(temporary, file);
   } catch (error) {
     attempt(() => rmSync(temporary, { force: true }));
-    throw error;
+    throw writeTrouble(error, file);
   }
 }
 
@@ -52,6 +57,6 @@ export async function writeWholePatiently(
     await renameRetrying(temporary, file, { move: async (from, to) => renameSync(from, to) });
   } catch (error) {
     attempt(() => rmSync(temporary, { force: true }));
-    throw error;
+    throw writeTrouble(error, file);
   }
 }

@@ -38,10 +38,10 @@ function refuseWhenQuitting(): void {
   if (isQuitting()) throw new Error("The launcher is closing.");
 }
 
-/** Logs a failure, once for all its ways up. */
-function logged(thrown: unknown): TaskError {
+/** Logs a failure, once for all its ways up. What the player stopped hasn't failed. */
+function logged(thrown: unknown, since: number): TaskError {
   const error = asError(thrown);
-  log(`✕ ${error.message}`);
+  log(`${wasStopped(since) ? "" : "✕ "}${error.message}`);
   error.activityLogged = true;
   return error;
 }
@@ -135,6 +135,7 @@ export async function launch(
 ): Promise<LaunchResult> {
   if (slots.active) throw new Error(`Wait for ${slots.active.label} to finish, or stop it first.`);
   refuseWhenQuitting();
+  const since = Date.now();
   log(`▶ ${label}`);
   const startedAt = Date.now();
   try {
@@ -192,7 +193,8 @@ export async function launch(
     return { ok: true };
   } catch (thrown) {
     const error = asError(thrown);
-    throw logged(isGame && spawnFailed(error) ? explainSpawnFailure(error, command, options.cwd) : error);
+    const explained = isGame && spawnFailed(error);
+    throw logged(explained ? explainSpawnFailure(error, command, options.cwd) : error, since);
   }
 }
 
@@ -204,6 +206,7 @@ export async function capture(
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<string> {
   refuseWhenQuitting();
+  const since = Date.now();
   log(`▶ ${[command, ...args].join(" ")}`);
   try {
     const child = spawn(command, args, {
@@ -225,6 +228,6 @@ export async function capture(
     }
     return stdout.trim();
   } catch (thrown) {
-    throw logged(thrown);
+    throw logged(thrown, since);
   }
 }

@@ -1,7 +1,6 @@
-import { normalizeSettings } from "../../settings/settings.ts";
 import { broadcast } from "../events.ts";
 import { log } from "../logs/log.ts";
-import { config, saveConfig } from "../preferences.ts";
+import { changeSettings, config } from "../preferences.ts";
 import type { OpenglOffer } from "../state-record.ts";
 import { busy } from "../tasks/task-slots.ts";
 import { newId } from "./log-report.ts";
@@ -23,8 +22,7 @@ export function offerOpengl(error?: Error | null, again: OpenglOffer["again"] = 
 export function useOpengl(id: unknown): void {
   if (busy()) throw new Error("Finish the current task before changing settings.");
   if (!offer || offer.id !== id) throw new Error("Choose OpenGL under Settings → Graphics → Renderer.");
-  config.settings = normalizeSettings({ ...config.settings, renderer: "opengl" });
-  saveConfig();
+  changeSettings({ ...config.settings, renderer: "opengl" });
   log("The game now draws with OpenGL. Vulkan is under Settings → Graphics → Renderer.");
   offerOpengl();
 }

@@ -4,7 +4,6 @@ import { textOf } from "../../rules/values.ts";
 import { allFields } from "../../settings/game-fields.ts";
 import { type GameId, get } from "../../settings/games.ts";
 import { gameArch } from "../../settings/platform.ts";
-import { normalizeSettings } from "../../settings/settings.ts";
 import { broadcast } from "../events.ts";
 import { attempt } from "../files/files.ts";
 import { isPackaged, launcherVersion } from "../launcher.ts";
@@ -12,7 +11,7 @@ import { formatEntries } from "../logs/activity-log.ts";
 import { activityLog, log, sessionLog, unfinishedLines } from "../logs/log.ts";
 import { type Home, redact, redactRecord, withoutLogin } from "../logs/redact.ts";
 import { fetchWithin } from "../outside.ts";
-import { activeGame, config, portableRoot, saveConfig } from "../preferences.ts";
+import { activeGame, changeSettings, config, portableRoot } from "../preferences.ts";
 import type { ReportOffer } from "../state-record.ts";
 import type { TaskError } from "../tasks/task-error.ts";
 import { hooks } from "../tasks/task-hooks.ts";
@@ -90,8 +89,7 @@ export function dismissReport({ id, never }: { id: unknown; never: unknown }): t
     offer = null;
   }
   if (never === true && config.settings.offerLogReports) {
-    config.settings = normalizeSettings({ ...config.settings, offerLogReports: false });
-    saveConfig();
+    changeSettings({ ...config.settings, offerLogReports: false });
     broadcast("settings-changed");
   }
   return true;

@@ -137,7 +137,7 @@ test.skipIf(process.platform === "win32")("Stop is no failure to explain or repo
   const build = exclusive("Build game", () => launch("/bin/sleep", ["9"], {}, "Build Pokémon Colosseum"));
   await eventually(() => expect(stopActive()).toBe(true));
   await expect(build).rejects.toThrow("Stopped before it was finished. Start it again whenever you like.");
-  expect(lastLine()).toBe("✕ Build Pokémon Colosseum terminated by SIGTERM. See the activity log.");
+  expect(lastLine()).toBe("Build Pokémon Colosseum terminated by SIGTERM. See the activity log.");
   expect(reportOffer()).toEqual(offered);
 });
 

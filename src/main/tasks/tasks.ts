@@ -1,4 +1,5 @@
 import { type Game, get, ids } from "../../settings/games.ts";
+import { writeTrouble } from "../files/write-trouble.ts";
 import { dataFolder } from "../folders.ts";
 import { log, startNewLog } from "../logs/log.ts";
 import { activeGame, config } from "../preferences.ts";
@@ -55,9 +56,10 @@ export async function exclusive<T>(
     return await callback();
   } catch (thrown) {
     const hint = await hinted(asError(thrown));
-    const error = hint ?? asError(thrown);
+    const error = hint ?? writeTrouble(thrown);
     if (!error.activityLogged) {
-      log(`✕ ${label}: ${error.message}`);
+      // The page opens the log on a cross, which would tell no more of what the player puts right.
+      log(`${error.noReport ? "" : "✕ "}${label}: ${error.message}`);
       error.activityLogged = true;
     }
     if (hint || SELF_EXPLAINED.has(error.buildHint ?? "")) throw error;

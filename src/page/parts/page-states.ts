@@ -1,6 +1,8 @@
 /** What a page shows in place of its content: it lacks its disc, it is reading, it has failed. */
 import { html, nothing, type TemplateResult } from "lit-html";
-import { runAction } from "../actions.ts";
+import { action, runAction } from "../actions.ts";
+import { inJukeboxWindow } from "../bridge.ts";
+import { showError } from "../message-bar.ts";
 
 type NeedsDisc = {
   /** One sentence on what the page does with the disc. */
@@ -10,7 +12,7 @@ type NeedsDisc = {
   button?: { label: string; onPress(): void };
 };
 
-const CHOOSE_DISC = { label: "Choose disc file", onPress: () => runAction("chooseRom") };
+const CHOOSE_DISC = { label: "Choose disc image", onPress: () => runAction("chooseRom") };
 
 export const needsDisc = ({
   text,
@@ -30,9 +32,20 @@ export const pageWaiting = (text: string): TemplateResult =>
     <p>${text}</p>
   </div>`;
 
+/** What helps after a failure: another try, and first the disc's file where that is what's wrong. */
+export function waysOn(text: string, retry?: () => void): TemplateResult {
+  const again = (look: string) =>
+    retry ? html`<button type="button" class=${look} @click=${retry}>Try again</button>` : nothing;
+  if (!/\bdisc file\b/.test(text) || inJukeboxWindow()) return html`${again("primary")}`;
+  const choose = () => void action("chooseRom").then(retry).catch(showError);
+  return html`<div class="actions">
+    <button type="button" class="primary" @click=${choose}>${CHOOSE_DISC.label}</button>${again("")}
+  </div>`;
+}
+
 export const pageFailed = (text: string, retry?: () => void): TemplateResult =>
   html`<div class="page-state empty failed" role="alert">
     <i class="icon icon-failed"></i>
     <p>${text}</p>
-    ${retry ? html`<button type="button" class="primary" @click=${retry}>Try again</button>` : nothing}
+    ${waysOn(text, retry)}
   </div>`;

@@ -62,6 +62,24 @@ test("a bar is as long as its stat under the page's security policy, and a broke
   expect(faults).toEqual([]);
 });
 
+test("a failure offers what helps: another try, and for a disc that was moved its file", async () => {
+  const { page, requests } = await windows.open();
+  const root = await page.evaluateHandle(() => kit.emptyPage());
+  const buttonsAfter = async (text: string) => {
+    await root.evaluate((into, words) => {
+      const retry = () => void kit.render(kit.pageWaiting("Trying"), into);
+      kit.render(kit.pageFailed(words, retry), into);
+    }, text);
+    return page.locator(".page-state button").allInnerTexts();
+  };
+  expect(await buttonsAfter("The page could not be read.")).toEqual(["Try again"]);
+  const moved = "Your Pokémon Colosseum disc file isn't at /a.iso any more.";
+  expect(await buttonsAfter(moved)).toEqual(["Choose disc image", "Try again"]);
+  await page.locator(".page-state button").first().click();
+  await page.getByText("Trying").waitFor();
+  expect(requests.map(({ channel }) => channel)).toContain("choose-rom");
+});
+
 test("a page without its disc leads to choosing one", async () => {
   const { page, requests } = await windows.open();
   await page.evaluate(() => {
@@ -69,6 +87,6 @@ test("a page without its disc leads to choosing one", async () => {
     kit.render(kit.needsDisc({ text: "It is read from your disc." }), root);
     root.showModal();
   });
-  await page.getByRole("dialog").getByRole("button", { name: "Choose disc file" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Choose disc image" }).click();
   await expect.poll(() => requests.map(({ channel }) => channel)).toContain("choose-rom");
 });

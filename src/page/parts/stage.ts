@@ -1,5 +1,6 @@
 /** The stage that a 3D model stands on. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { waysOn } from "./page-states.ts";
 import { typeKey } from "./type-pill.ts";
 
 export const NO_3D_VIEW =
@@ -37,7 +38,7 @@ const statusOf = ({ text, kind, retry }: StageStatus) =>
   html`<div class="stage-message" data-kind=${kind}>
     <i class=${SIGNS[kind]}></i>
     <p>${text}</p>
-    ${retry ? html`<button type="button" class="primary small" @click=${retry}>Try again</button>` : nothing}
+    ${waysOn(text, retry)}
   </div>`;
 
 export function stage({ view, types = [], status, heading, controls, footer }: Stage): TemplateResult {

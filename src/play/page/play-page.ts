@@ -3,7 +3,8 @@ import "./setup.css";
 import "./stage.css";
 import type { StateRecord } from "../../main/state-record.ts";
 import { button, element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
-import { onDraw } from "../../page/draw.ts";
+import { onDraw, sync } from "../../page/draw.ts";
+import { showError } from "../../page/message-bar.ts";
 import { onPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
 import type { Services } from "../../page/services.ts";
@@ -22,7 +23,7 @@ import { showPathProblem, wirePathProblem } from "./path-problem.ts";
 import { closePlayMenu, renderPlayMenu, wirePlayMenu } from "./play-menu.ts";
 import { playValues, type Step } from "./play-values.ts";
 import { readyButton, readyHeadline, SETUP_HEADLINE } from "./play-words.ts";
-import { playOrAsk } from "./setup-actions.ts";
+import { playOrAsk, runWizardAction } from "./setup-actions.ts";
 import { pressStep, renderSetupPanel, wireSetupPanel } from "./setup-panel.ts";
 import { requiredStep, stepButton, stepToShow } from "./setup-words.ts";
 import { layoutPlayStage, tweenPlayStage, watchStage } from "./stage-drawing.ts";
@@ -87,6 +88,7 @@ function renderSourceChip({ gameSource }: StateRecord): void {
 function pressPlay(): void {
   const step = playValues.wizardStep;
   if (step) void pressStep(step);
+  else if (current()?.romError) void runWizardAction("chooseRom");
   else if (guideDue(current())) openSetupGuide("play");
   else playOrAsk();
 }
@@ -109,7 +111,13 @@ wireMacHelp();
 wirePathProblem();
 wireGuide();
 watchStage();
-onPage("play", { show: () => layoutPlayStage() });
+onPage("play", {
+  show() {
+    layoutPlayStage();
+    // The disc's drive may be back.
+    sync().catch(showError);
+  },
+});
 
 export const playServices = {
   closePlayMenu,

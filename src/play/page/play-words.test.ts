@@ -49,6 +49,21 @@ describe("the Play button", () => {
     expect(readyHeadline(record).line).toBe(line);
   });
 
+  it("leads to the disc file while that is away, and says that the game runs", () => {
+    const romError = "Your disc file isn't there any more.";
+    const away = stateRecord({ romReady: false, romError, game: waiting });
+    expect(readyButton(away, false).words).toBe("Choose disc image");
+    expect(readyHeadline(away).line).toBe(romError);
+    const active = {
+      label: "Play Pokémon Colosseum",
+      detail: "",
+      percent: null,
+      startedAt: 0,
+      canStop: true,
+    };
+    expect(readyHeadline({ ...away, active }).line).toBe("Game running");
+  });
+
   it("names what Play now puts off", () => {
     const both = stateRecord({ game: waiting, hdVisualsReady: false });
     expect(playMenu(both).playNow?.detail).toBe("Update and HD visuals later");
@@ -64,6 +79,8 @@ describe("the setup step", () => {
     [1, { ...newcomer, tools: noTools }],
     [1, { repoReady: false }],
     [2, { romReady: false }],
+    [0, { romReady: false, romError: "It isn't there any more." }],
+    [2, { ...newcomer, romReady: false, romError: "It is another game's." }],
     [3, newcomer],
   ])("is %i", (step, parts) => {
     expect(requiredStep(stateRecord(parts))).toBe(step);

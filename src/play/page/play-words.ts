@@ -1,6 +1,7 @@
 import type { StateRecord } from "../../main/state-record.ts";
-import { chosenGame } from "../../page/record.ts";
-import { needsTextureDownload } from "./setup-words.ts";
+import { chosenGame, isGameTask } from "../../page/record.ts";
+import { taskName } from "../../page/task-status.ts";
+import { discButton, needsTextureDownload } from "./setup-words.ts";
 
 /** What the Play page says once the game is ready to play: its headline, the Play button and its menu. */
 
@@ -8,7 +9,9 @@ type Headline = { title: string; line: string };
 
 export function readyHeadline(record: StateRecord): Headline {
   const title = chosenGame(record).name;
-  const { binaryReady, game } = record;
+  const { active, binaryReady, game, romError } = record;
+  if (isGameTask(active)) return { title, line: taskName(active?.label) };
+  if (romError) return { title, line: romError };
   if (binaryReady && needsTextureDownload(record))
     return { title, line: "Set up HD visuals to finish setup." };
   if (!binaryReady) {
@@ -42,6 +45,7 @@ function kindOf(record: StateRecord) {
 type PlayIcon = "play" | "update" | "hd";
 
 export function readyButton(record: StateRecord, pending: boolean): { symbol: string; words: string } {
+  if (record.romError) return { symbol: "", words: discButton(pending) };
   const { prepare, update, hd, auto } = kindOf(record);
   if (hd) {
     const working = pending || record.active?.label === "Install HD textures";

@@ -9,8 +9,9 @@ export const needsTextureDownload = ({ repoReady, hdVisualsReady }: StateRecord)
   repoReady && !hdVisualsReady;
 
 export function requiredStep(record: StateRecord): Step {
-  const { repoReady, romReady, binaryReady, tools, config } = record;
-  if (repoReady && romReady && (config.completedSetup || binaryReady)) return 0;
+  const { repoReady, romReady, romError, binaryReady, tools, config } = record;
+  // A finished game stays one while the drive that holds its disc is away.
+  if (repoReady && (romReady || romError) && (config.completedSetup || binaryReady)) return 0;
   if (!repoReady || !tools.ready) return 1;
   if (!romReady) return 2;
   return !binaryReady || needsTextureDownload(record) ? 3 : 0;
@@ -57,14 +58,13 @@ export function installLine({ config, texturesInstalled }: StateRecord): string 
   return `We'll ${textures}build a playable copy of the game on your computer. This can take a while.`;
 }
 
+export const discButton = (pending: boolean): string => (pending ? "Choosing…" : "Choose disc image");
+
 /** What the Play button says while a setup step is shown. */
 export function stepButton(record: StateRecord, step: 1 | 2 | 3, pending: boolean): string {
   const { repoReady, romReady, tools } = record;
   if (step === 3) return pending ? "Setting up…" : "Begin setup";
-  if (step === 2) {
-    if (pending) return "Choosing…";
-    return romReady ? "Continue" : "Choose disc image";
-  }
+  if (step === 2) return romReady && !pending ? "Continue" : discButton(pending);
   if (needsAppleTools(record)) return "Set up Mac tools";
   if (pending) return "Downloading…";
   if (repoReady && tools.ready) return "Continue";

@@ -113,6 +113,21 @@ function renderSaves(record: StateRecord): void {
   renderDolphin(record);
 }
 
+async function backUpSaves(): Promise<void> {
+  setMessage("");
+  try {
+    const answer = await teko.backupSaves();
+    await sync();
+    if ("message" in answer) setMessage(answer.message);
+    if (!("id" in answer)) return;
+    list.value = answer.id;
+    setMessage("Your saves are backed up.");
+  } catch (error) {
+    showError(error);
+    await sync().catch(showError);
+  }
+}
+
 async function restoreSaves(): Promise<void> {
   setMessage("");
   try {
@@ -127,6 +142,9 @@ async function restoreSaves(): Promise<void> {
   await sync().catch(showError);
 }
 
+/** The game may have saved since the last record. */
+const askAgain = () => void sync().catch(showError);
+
 // Only while it shows: the first date that is written costs the start a thirtieth of a second.
 onDraw("saves", (record) => currentPage() === "saves" && renderSaves(record));
 onDraw("backups", (record) => currentPage() === "saves" && renderBackups(record));
@@ -136,11 +154,13 @@ onPage("saves", {
     if (!record) return;
     renderSaves(record);
     renderBackups(record);
+    askAgain();
   },
 });
+teko.onPokemonChanged(() => currentPage() === "saves" && askAgain());
 onGameChange(() => setText(element("save-slot-note"), ""));
 onClick("new-save-slot", () => act("new"));
-onClick("backup-saves", () => runAction("backupSaves"));
+onClick("backup-saves", () => void backUpSaves());
 onClick("open-backups", () => runAction("openBackups"));
 onClick("restore-saves", () => void restoreSaves());
 wireDolphin();

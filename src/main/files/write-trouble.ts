@@ -1,0 +1,37 @@
+import { dirname } from "node:path";
+import { dataFolder, hasDataFolder } from "../folders.ts";
+import { asError, type TaskError } from "../tasks/task-error.ts";
+import { inside } from "./files.ts";
+
+/**
+ * Why a file couldn't be written, in the player's words: a full drive is named, and so is a folder that takes no
+ * files. Any other failure is given back as it is. `file` is what was written, where the failure doesn't say it.
+ */
+export function writeTrouble(thrown: unknown, file?: string): TaskError {
+  const error: TaskError & { dest?: string } = asError(thrown);
+  if (error.buildHint || error.noReport) return error;
+  const written = file ?? error.dest ?? error.path;
+  let message: string;
+  if (isFull(error)) message = full(written ? dirname(written) : dataFolder());
+  else if (written && isLocked(error, file !== undefined)) message = locked(written);
+  else return error;
+  return Object.assign(new Error(message, { cause: error }), { code: error.code, noReport: true });
+}
+
+const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "EDQUOT";
+
+/** A file can also have been opened to be read, unless the caller knows better. */
+function isLocked({ code, syscall }: TaskError, writing: boolean): boolean {
+  if (code === "EROFS") return true;
+  // Made with all folders above it, a folder that may not be made is told as missing.
+  if (syscall === "mkdir") return code === "EACCES" || code === "EPERM" || code === "ENOENT";
+  return writing && syscall === "open" && (code === "EACCES" || code === "EPERM");
+}
+
+const full = (folder: string): string =>
+  `The drive holding ${folder} is full. Free up space on it, then try again.`;
+
+const locked = (written: string): string =>
+  hasDataFolder() && inside(dataFolder(), written)
+    ? `The launcher can't save anything in its data folder (${dataFolder()}). Check that its drive isn't write-protected and that you may change the folder, then try again.`
+    : `Nothing can be saved in ${dirname(written)}. Choose another folder, or check that its drive isn't write-protected.`;

@@ -37,7 +37,7 @@ const tools = {
 };
 
 beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), "versions-"));
+  folder = mkdtempSync(join(tmpdir(), "O'Brien-"));
   world = makePort(join(folder, "world"));
   const data = { "tool-assets.json": { platforms: { linux: tools } } };
   useFolders({ resources: makeResources(join(folder, "resources"), data), data: join(folder, "data") });
@@ -47,6 +47,10 @@ beforeEach(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
+/** As MSYS2's git reads them: Node puts only words with blanks or double quotes in quotes. */
+const asMsysReads = (words: readonly string[]) =>
+  words.map((word) => (/[\s"]/.test(word) ? word : word.replaceAll("'", "")));
+
 const run = async (
   program: string,
   words: string[],
@@ -55,14 +59,15 @@ const run = async (
 ) => {
   labels.push(label);
   try {
-    return execFileSync(program, words, { ...options, encoding: "utf8", stdio: "pipe" });
+    const read = program === "git" ? asMsysReads(words) : words;
+    return execFileSync(program, read, { ...options, encoding: "utf8", stdio: "pipe" });
   } catch (error) {
     const { stderr, stdout } = error as { stderr: string; stdout: string };
     throw Object.assign(new Error(`${label} failed`), { output: `${stdout}${stderr}`.split("\n") });
   }
 };
 const capture = async (program: string, words: readonly string[], cwd?: string) =>
-  execFileSync(program, words, { cwd, encoding: "utf8" }).trim();
+  execFileSync(program, asMsysReads(words), { cwd, encoding: "utf8" }).trim();
 
 const options = (source: GameRelease) => ({
   git: "git",
@@ -89,7 +94,8 @@ const leftovers = (root: string) =>
     .sort();
 
 test("a version is downloaded at its commits, patched, built and then current", async () => {
-  const source = world.release();
+  const port = { repository: "https://ann:secret@host.invalid/port", ref: "main" };
+  const source: GameRelease = { ...world.release(), override: { port, decomp: null } };
   // The branch went on since: exactly the pinned commit is fetched.
   world.port.commit({ "game/version.h": '#define PORT_VERSION "2"\n' });
   const root = snapshotPath(join(folder, "game"), source);
@@ -107,7 +113,11 @@ test("a version is downloaded at its commits, patched, built and then current", 
   expect([isPort(root), matchesSource(root, source)]).toEqual([true, true]);
   expect(gitRevision(root)).toBe(source.commit);
   expect(readFileSync(join(root, "tools/link.py"), "utf8")).toContain("LIBC = 'libc.so.6'");
-  expect(JSON.parse(readFileSync(join(root, "launcher-source.json"), "utf8"))).toEqual(source);
+  const shown = {
+    ...source,
+    override: { port: { ...port, repository: "https://host.invalid/port" }, decomp: null },
+  };
+  expect(JSON.parse(readFileSync(join(root, "launcher-source.json"), "utf8"))).toEqual(shown);
   expect(execFileSync("git", ["status", "--short"], { cwd: root, encoding: "utf8" })).not.toContain("deps");
 
   expect(isCurrent(root, source, null)).toBe(false);

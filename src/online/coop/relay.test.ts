@@ -55,7 +55,7 @@ test("packets wait for their batch, which never passes its size", () => {
   ]);
 });
 
-test("a host hears only its game, and a joiner follows its game to a new port", async () => {
+test("a host hears only its game, and a joiner follows its game to a new port once the old is silent", async () => {
   const { code, gamePort } = await relay().host(HOST);
   const hosts = await game(gamePort);
   await expect.poll(() => server.coop.rooms.size).toBe(1);
@@ -64,8 +64,13 @@ test("a host hears only its game, and a joiner follows its game to a new port", 
   const [first, moved] = [await game(), await game()];
   first.send("one", relayPort);
   await expect.poll(() => hosts.heard).toEqual(["one"]);
+  moved.send("too early", relayPort);
+  first.send("still here", relayPort);
+  await expect.poll(() => hosts.heard).toEqual(["one", "still here"]);
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1500);
   moved.send("two", relayPort);
-  await expect.poll(() => hosts.heard).toEqual(["one", "two"]);
+  await expect.poll(() => hosts.heard).toEqual(["one", "still here", "two"]);
+  clock.mockRestore();
   first.send("a stranger", hosts.from());
   hosts.send("three");
   await expect.poll(() => moved.heard).toEqual(["three"]);

@@ -21,7 +21,7 @@ import type { GameRelease } from "../../settings/game-source.ts";
 import { isPort } from "../checkout.ts";
 import { buildCommand } from "../commands.ts";
 import { checkout } from "../source/source-download.ts";
-import { buildSafely, recoverBuild } from "./build-transaction.ts";
+import { buildSafely, flush, recoverBuild } from "./build-transaction.ts";
 import { gitRevision } from "./git-revision.ts";
 import { identity, installed, isCurrent, matchesSource, playableInstall, snapshotPath } from "./versions.ts";
 
@@ -246,6 +246,18 @@ test("after a launcher that ended in the middle of a build, the old one comes ba
   writeFileSync(journal, JSON.stringify({ directory: "/usb/game/build", previous: `/usb/game/${previous}` }));
   expect(await recoverBuild(root, (path) => path.replace("/usb/game", root))).toBe(true);
   expect(isCurrent(root, source, null)).toBe(true);
+});
+
+test("a virus scanner that holds the fresh game doesn't undo its build; a drive that fails does", async () => {
+  const failing = (code: string, times: number) =>
+    vi.fn(async () => {
+      if (times-- > 0) throw Object.assign(new Error(code), { code });
+    });
+  const wait = async () => {};
+  for (const times of [2, 100]) await flush("game.exe", failing("EBUSY", times), wait);
+  const broken = failing("EIO", 100);
+  await expect(flush("game.exe", broken, wait)).rejects.toThrow("EIO");
+  expect(broken).toHaveBeenCalledOnce();
 });
 
 test("a checkout's commit is read from its files", () => {

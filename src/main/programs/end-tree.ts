@@ -87,7 +87,10 @@ export function endProcessTree(pid: number): Promise<void> {
 
 /** For when the launcher itself is about to end: Windows ends what it has started together with it. */
 export function endProcessTreeNow(pid: number): void {
-  if (process.platform !== "win32") return endGroup(pid);
+  if (process.platform !== "win32") {
+    endGroup(pid);
+    return;
+  }
   const commands = commandsFor(pid);
   for (let step = commands.next(); !step.done; ) {
     const { program, args, env } = step.value;

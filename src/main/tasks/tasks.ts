@@ -1,4 +1,5 @@
 import { type Game, get, ids } from "../../settings/games.ts";
+import { stayAwake } from "../awake.ts";
 import { dataFolder } from "../folders.ts";
 import { log, startNewLog } from "../logs/log.ts";
 import { activeGame, config } from "../preferences.ts";
@@ -50,6 +51,7 @@ export async function exclusive<T>(
   const startedAt = Date.now();
   slots.operation = { label, detail: "Starting…", percent: null, startedAt };
   pushActivity();
+  const mayRest = stayAwake();
   try {
     await hooks.endOldVersionRemoval();
     return await callback();
@@ -65,6 +67,7 @@ export async function exclusive<T>(
     offerReport(label, error);
     throw error;
   } finally {
+    mayRest();
     slots.operation = null;
     pushActivity();
     if (config) hooks.broadcastOnline();

@@ -1,6 +1,7 @@
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { isAwake } from "../../../world/electron.ts";
 import { type RoomServer, startRoomServer } from "../../../world/servers/room-server.ts";
 import type { Peer } from "../../../world/servers/rooms/frame.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
@@ -103,12 +104,14 @@ test("only a listed host sends heartbeats, and it leaves once", async () => {
   const got: unknown[] = [];
   peer.onMessage = ({ type }) => got.push(type);
   vi.advanceTimersByTime(HEARTBEAT_EVERY);
+  expect(isAwake()).toBe(true);
   host.setListed(true);
   vi.advanceTimersByTime(HEARTBEAT_EVERY);
   host.close();
   host.close();
   await expect.poll(() => server.coop.rooms.size).toBe(0);
   expect(got).toEqual(["listed", "heartbeat", "leave"]);
+  expect(isAwake()).toBe(false);
 });
 
 test("a joining game has the host's Pokémon, as far as they can be", () => {

@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import { stayAwake } from "../../main/awake.ts";
 import { openRoomSocket } from "../../main/room-server/socket.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { shortText } from "./room-rows.ts";
@@ -23,6 +24,7 @@ export class RoomSocket {
   closed = false;
   private socket: WebSocket | null = null;
   private pings: NodeJS.Timeout | undefined;
+  private mayRest: (() => void) | undefined;
 
   constructor(private readonly listeners: Listeners) {}
 
@@ -38,6 +40,7 @@ export class RoomSocket {
     if (this.closed) throw new Error(LEFT);
     const socket = await openRoomSocket(path);
     this.socket = socket;
+    this.mayRest = stayAwake();
     socket.on("message", (data: Buffer, binary) => {
       if (this.socket !== socket) return;
       if (binary) return this.listeners.onBytes?.(data);
@@ -77,6 +80,8 @@ export class RoomSocket {
     const { socket } = this;
     this.socket = null;
     clearInterval(this.pings);
+    this.mayRest?.();
+    this.mayRest = undefined;
     return socket;
   }
 }

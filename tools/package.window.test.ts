@@ -47,7 +47,7 @@ async function pack(): Promise<void> {
       electronVersion: "33.2.1",
       directories: { ...config.directories, app: drivable(), output: join(folder, "release") },
       files,
-      extraMetadata: { main: "driven.cjs" },
+      extraMetadata: { ...config.extraMetadata, main: "driven.cjs" },
     },
     publish: "never",
   });

@@ -57,6 +57,8 @@ if (isOpenToDebuggers()) {
 
 async function start(): Promise<void> {
   if (steamRunsAppImage(process.env)) endOnSigterm();
+  // As its shortcuts say, so that Windows shows one button in the taskbar for all of it.
+  if (process.platform === "win32") app.setAppUserModelId("launcher.quarn");
   await loadConfig();
   registerHandlers(handlers);
   servePage(join(__dirname, "page"));

@@ -114,14 +114,13 @@ describe("an update", () => {
   test("that fails says why, and keeps the tick for automatic updates", async () => {
     const record = outdated();
     const fails = () => Promise.reject(new Error("The drive is full."));
-    const page = await open({ record, answers: { "update-port": fails, "save-settings": () => record } });
+    const page = await open({ record, answers: { "update-port": fails, "update-automatically": () => {} } });
     await press("Details");
     await page.getByLabel("Update automatically from now on").check();
     await shown.push("app-update", record.appUpdate);
     await press("Update now");
     await page.locator("#update-modal").getByText("The drive is full.").waitFor();
-    const saved = shown.requests.find(({ channel }) => channel === "save-settings");
-    expect(saved?.args[0]).toMatchObject({ autoUpdate: true });
+    expect(count("update-automatically")).toBe(1);
     expect(await barriers(page)).toEqual([]);
   });
 
@@ -129,7 +128,11 @@ describe("an update", () => {
     const record = stateRecord({ settings: { autoUpdate: false }, appUpdate: status("available") });
     const tell = (next: AppUpdate) =>
       shown.push("app-update", Object.assign(record, { appUpdate: next }).appUpdate);
-    const answers = { "download-app-update": () => status("downloading"), "install-app-update": () => {} };
+    const answers = {
+      "download-app-update": () => status("downloading"),
+      "install-app-update": () => {},
+      "check-app-update": () => status("error"),
+    };
     await open({ record, answers });
     await press("Update now");
     await read("Starting…");
@@ -144,6 +147,14 @@ describe("an update", () => {
     await shown.push("activity", null);
     await read("Restarting now…");
     await asked("install-app-update");
+
+    await tell({ ...status("error"), message: "The launcher's update couldn't be installed: no space." });
+    await read("The update didn't finish");
+    await read("The update stopped here.");
+    await press("Try again");
+    await asked("check-app-update");
+    await read("The launcher's update couldn't be installed: no space.");
+    await press("Close");
   });
 
   test("whose launcher didn't install says so after the restart, once", async () => {

@@ -59,6 +59,18 @@ describe("What's new", () => {
     await read("<img src=x onerror=alert(1)>");
   });
 
+  test("that can't be loaded can be tried again", async () => {
+    let fails = true;
+    const changelog = () => (fails ? Promise.reject(new Error("No answer")) : notes([]));
+    const page = await open({ answers: { changelog } });
+    await page.locator("#open-changelog").click();
+    await read(/^The changelog couldn't be loaded\./);
+    fails = false;
+    await press("Try again");
+    await read("What's new");
+    await press(/^v0\.2\.0/);
+  });
+
   test("only shows its dot while the game runs, and marks nothing", async () => {
     const record = stateRecord({ active: GAME_RUNS });
     const page = await open({ record, answers: { changelog: () => notes(["0.2.0"]) } });
@@ -182,6 +194,13 @@ describe("Play's offer of Steam", () => {
     await play();
     await read("Play from Steam?");
   };
+
+  test("waits until there is a game to play", async () => {
+    const unbuilt = stateRecord({ binaryReady: false });
+    const page = await open({ ...offered(), record: unbuilt });
+    await shown.push("app-update", unbuilt.appUpdate);
+    expect([await page.isVisible("#add-to-steam"), count("steam-status")]).toEqual([false, 0]);
+  });
 
   test("plays when it is put away, and isn't made again", async () => {
     const page = await open(offered());

@@ -15,7 +15,7 @@ import { replaceAppImage } from "./appimage-update.ts";
 import { updateChannels } from "./code-host.ts";
 import { manualMode, openReleasesPage, updateNotice } from "./manual-mode.ts";
 import { updateObstacle } from "./own-place.ts";
-import { allowances, channelsFromReleases } from "./update-channel.ts";
+import { allowances, channelsFromReleases, installsAtQuit } from "./update-channel.ts";
 import { downloadAppUpdate, setupAppUpdater } from "./updater.ts";
 
 let folder: string;
@@ -66,6 +66,16 @@ test("only a launcher on Stable that is itself a release never goes back", () =>
     goesBack("stable", "1.2.0-beta.1"),
     goesBack("beta", "1.2.0"),
   ]).toEqual([false, true, true]);
+});
+
+test("only a Mac's preview waits for a word before it installs: it may be left first", () => {
+  const waits = [
+    ["darwin", "beta"],
+    ["darwin", "stable"],
+    ["win32", "beta"],
+    ["linux", "pr-7"],
+  ].map(([platform, channel]) => !installsAtQuit(channel!, platform!));
+  expect(waits).toEqual([true, false, false, false]);
 });
 
 test("a portable launcher tells of a newer release, and keeps its word when it can't ask", async () => {

@@ -13,6 +13,9 @@ function releasesOf(repository: string): Configuration["publish"] {
   return owner && repo ? { provider: "github", owner, repo } : null;
 }
 
+/** Whether a certificate is named for a Mac's package: a Mac accepts a new version only from the same signer. */
+const signedForMac = Boolean(process.env.CSC_LINK || process.env.CSC_NAME);
+
 /** `repository` is "owner/name", where the releases are published; empty for a launcher without updates. */
 export const configuration = (repository: string): Configuration => ({
   appId: "launcher.quarn",
@@ -22,6 +25,7 @@ export const configuration = (repository: string): Configuration => ({
   files: [...IN_ARCHIVE, "!**/*.map"],
   extraResources: BESIDE_ARCHIVE.map((name) => ({ from: `dist/${name}`, to: name })),
   asar: true,
+  extraMetadata: { signedForMac },
   // The bundles hold every library, so there are no packages to collect or rebuild.
   beforeBuild: () => false,
   // Gives the package its app-update.yml, without which it has no updates, and writes the feed's files.
@@ -53,7 +57,7 @@ export const configuration = (repository: string): Configuration => ({
     executableArgs: [],
   },
   mac: {
-    ...(!process.env.CSC_LINK && !process.env.CSC_NAME && { identity: "-" }),
+    ...(!signedForMac && { identity: "-" }),
     target: [
       { target: "dmg", arch: ["x64", "arm64"] },
       { target: "zip", arch: ["x64", "arm64"] },

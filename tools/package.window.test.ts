@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { listPackage } from "@electron/asar";
+import { extractFile, listPackage } from "@electron/asar";
 import { Arch, build, Platform } from "electron-builder";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Teko } from "../src/page/bridge.ts";
@@ -47,7 +47,7 @@ async function pack(): Promise<void> {
       electronVersion: "33.2.1",
       directories: { ...config.directories, app: drivable(), output: join(folder, "release") },
       files,
-      extraMetadata: { main: "driven.cjs" },
+      extraMetadata: { ...config.extraMetadata, main: "driven.cjs" },
     },
     publish: "never",
   });
@@ -74,6 +74,10 @@ test("the package holds all that is built, and the notices of what is bundled", 
   expect(built.filter((file) => !packed.has(file))).toEqual([]);
   expect([...packed].filter((file) => /node_modules|\.map$/.test(file))).toEqual([]);
   expect([...packed]).toEqual(expect.arrayContaining(["app-update.yml", join("data", "NOTICE.txt")]));
+
+  // On a Mac the launcher decides by it whether to promise updates.
+  const { signedForMac } = JSON.parse(String(extractFile(join(resources, "app.asar"), "package.json")));
+  expect(signedForMac).toBe(false);
 
   const notices = readFileSync(join(resources, "LICENSES.txt"), "utf8");
   for (const name of [

@@ -10,6 +10,7 @@ export function standAlone(): void {
   useTaskHooks({
     hintedError: () => null,
     compilerCrashSite: () => null,
+    buildToolsFolder: () => "",
     installed: () => null,
     endOldVersionRemoval: done,
     broadcastOnline: nothing,

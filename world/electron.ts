@@ -37,6 +37,18 @@ export const shell = {
   trashItem: async (_path: string) => {},
 };
 
+const blockers = new Set<number>();
+let lastBlocker = 0;
+export const powerSaveBlocker = {
+  start(_kind: string): number {
+    blockers.add(++lastBlocker);
+    return lastBlocker;
+  },
+  stop: (id: number) => blockers.delete(id),
+};
+/** Whether anything keeps the computer awake. */
+export const isAwake = (): boolean => blockers.size > 0;
+
 // Named by modules whose windows are only made in Electron itself.
 export const BrowserWindow = {};
 export const screen = {};

@@ -1,6 +1,7 @@
 import { compilerCrashSite } from "../build/failed-alike.ts";
 import { hintedError } from "../build/failures.ts";
 import { endOldVersionRemoval } from "../build/old-versions.ts";
+import { buildToolsFolder } from "../build/tools/prepare-tools.ts";
 import { heroModels } from "../heroes/play/hero-models.ts";
 import { storyColors } from "../heroes/play/story-colors.ts";
 import { playAsStoryHero } from "../heroes/play/story-hero.ts";
@@ -27,6 +28,7 @@ export function joinUp(): void {
   useTaskHooks({
     hintedError,
     compilerCrashSite,
+    buildToolsFolder,
     installed,
     endOldVersionRemoval,
     broadcastOnline,

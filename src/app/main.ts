@@ -59,6 +59,8 @@ if (isOpenToDebuggers()) {
 
 async function start(): Promise<void> {
   if (steamRunsAppImage(process.env)) endOnSigterm();
+  // As its shortcuts say, so that Windows shows one button in the taskbar for all of it.
+  if (process.platform === "win32") app.setAppUserModelId("launcher.quarn");
   await loadConfig();
   registerHandlers(handlers);
   servePage(join(__dirname, "page"));
@@ -93,14 +95,15 @@ function useLauncherFolders(): void {
     data: app.getPath("userData"),
     resources: app.isPackaged ? process.resourcesPath : __dirname,
     workers: join(__dirname, "workers"),
-    downloads: downloadsPath(),
+    downloads: playersFolder("downloads"),
+    documents: playersFolder("documents"),
   });
   useGenerationData(shippedFile("data"));
 }
 
 /** The system may have no such folder, such as when it lies on a drive that is away. */
-function downloadsPath(): string {
-  return attempt(() => app.getPath("downloads")) ?? homedir();
+function playersFolder(name: "downloads" | "documents"): string {
+  return attempt(() => app.getPath(name)) ?? homedir();
 }
 
 /** Any program of this computer could drive the page through them, and with it the bridge. */

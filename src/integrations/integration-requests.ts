@@ -12,8 +12,13 @@ import { discordInvite, filePage } from "./publishing.ts";
 import { addToSteam } from "./steam/add-to-steam.ts";
 import { markSteamOffered, steamStatus } from "./steam/steam-status.ts";
 import { updateChannels } from "./updates/code-host.ts";
-import { openReleasesPage } from "./updates/portable-mode.ts";
-import { checkAppUpdate, downloadAppUpdate, installAppUpdate } from "./updates/updater.ts";
+import { openReleasesPage } from "./updates/manual-mode.ts";
+import {
+  checkAppUpdate,
+  downloadAppUpdate,
+  installAppUpdate,
+  updateAutomatically,
+} from "./updates/updater.ts";
 
 /** Steam, Discord, the GameCube adapter, What's new and the launcher's own updates. */
 export const integrationRequests = {
@@ -39,5 +44,6 @@ export const integrationRequests = {
   "check-app-update": () => checkAppUpdate(),
   "download-app-update": () => downloadAppUpdate(),
   "install-app-update": () => installAppUpdate(),
+  "update-automatically": () => updateAutomatically(),
   "open-releases-page": () => openReleasesPage(),
 } satisfies Answers<typeof integrationsChannels>;

@@ -11,6 +11,8 @@ type Folders = {
   resources: string;
   /** Where the player's downloads and exports go by default. */
   downloads: string;
+  /** The player's documents, which Windows may keep in OneDrive. */
+  documents: string;
   /** The worker threads' bundles, inside the launcher's archive. */
   workers: string;
 };
@@ -30,6 +32,7 @@ function folder(name: keyof Folders): string {
 export const hasDataFolder = (): boolean => Boolean(folders.data);
 export const dataFolder = (): string => folder("data");
 export const downloadsFolder = (): string => folder("downloads");
+export const documentsFolder = (): string => folder("documents");
 
 /** A file shipped with the launcher, such as `shippedFile("data", "releases.json")`. */
 export const shippedFile = (...parts: string[]): string => join(folder("resources"), ...parts);

@@ -32,8 +32,8 @@ import { findReplacement, indexFolders } from "../port/textures/texture-names.ts
 import { build } from "../rules/later/build.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
-import { requireBattleDiscs } from "./expansion/play-packs.ts";
 import { writeChunks } from "./expansion/chunks.ts";
+import { requireBattleDiscs } from "./expansion/play-packs.ts";
 import { rowsFor } from "./folder/kept-rows.ts";
 import { makePokemonPack } from "./make-pack.ts";
 import { formLooks, formModelFile } from "./models/form-looks.ts";

@@ -177,6 +177,11 @@ test("a process is the game by its program, also one replaced on the drive since
   renameSync(`${program}.new`, program);
   expect(gameProcessAlive(note)).toBe(true);
   expect(gameProcessAlive({ ...note, pid: process.pid })).toBe(false);
+  const others = vi.spyOn(process, "kill").mockImplementation(() => {
+    throw Object.assign(new Error("kill EPERM"), { code: "EPERM" });
+  });
+  expect(gameProcessAlive(note)).toBe(false);
+  others.mockRestore();
   game.kill("SIGKILL");
   await once(game, "exit");
   expect(gameProcessAlive(note)).toBe(false);
@@ -219,7 +224,9 @@ test("a Mac tells only that it was started since", () => {
   const note: GameNote = { game: "xd", pid: process.pid, exe: "xd", launcher: 1, at: Date.now() };
   const mac = { platform: "darwin" };
   expect(gameProcessAlive(note, mac)).toBe(true);
-  expect(gameProcessAlive({ ...note, at: Date.now() - (uptime() + 3600) * 1000 }, mac)).toBe(false);
+  for (const away of [-uptime() - 3600, 60]) {
+    expect(gameProcessAlive({ ...note, at: Date.now() + away * 1000 }, mac)).toBe(false);
+  }
 });
 
 test("a note that no longer tells anything is removed, one that can't be read is left", async () => {

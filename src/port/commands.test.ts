@@ -49,14 +49,13 @@ test("Windows runs the build in MSYS2's shell with one search path, and says whe
     `The Windows build tools are missing. Install them at ${msys} or set MSYS2_ROOT.`,
   );
   writeFileSync(`${msys}\\usr\\bin\\bash.exe`, "");
-  const { command, args, env: given } = buildCommand("C:\\game", "win32", env);
+  const { command, args, env: given } = buildCommand("C:\\Users\\O'Brien\\game", "win32", env);
   expect(command).toBe(`${msys}\\usr\\bin\\bash.exe`);
-  expect(args.slice(0, 3)).toEqual([
-    "-c",
-    'exec sh "$(cygpath -u "$1")" "$(cygpath -u "$2")"',
-    "teko-launcher",
-  ]);
+  // MSYS2's programs would read the apostrophe in a folder's name as a quotation mark.
+  expect(args.join(" ")).not.toMatch(/O'Brien/);
   expect(given).toEqual({
+    TEKO_BUILD_SCRIPT: join(folder, "resources/scripts/build-colosseum.sh"),
+    TEKO_BUILD_ROOT: "C:\\Users\\O'Brien\\game",
     MSYS2_ROOT: msys,
     PATH: `${msys}\\mingw64\\bin;${msys}\\usr\\bin;C:\\Windows`,
     MSYSTEM: "MINGW64",

@@ -57,12 +57,14 @@ export function buildCommand(
   const script = launcherScript("build-colosseum.sh");
   const buildEnv = gameBuildEnvironment(env, game);
   if (platform !== "win32") return { command: "/bin/sh", args: [script, root], cwd: root, env: buildEnv };
-  const inMsys = 'exec sh "$(cygpath -u "$1")" "$(cygpath -u "$2")"';
+  // Not among the arguments: MSYS2's shell takes the apostrophe in C:\Users\O'Brien for a quotation mark.
+  const paths = { TEKO_BUILD_SCRIPT: script, TEKO_BUILD_ROOT: root };
+  const inMsys = 'exec sh "$(cygpath -u "$TEKO_BUILD_SCRIPT")" "$(cygpath -u "$TEKO_BUILD_ROOT")"';
   return {
     command: `${msysRoot(env)}\\usr\\bin\\bash.exe`,
-    args: ["-c", inMsys, "teko-launcher", script, root],
+    args: ["-c", inMsys],
     cwd: root,
-    env: msysEnvironment(buildEnv),
+    env: { ...msysEnvironment(buildEnv), ...paths },
   };
 }
 

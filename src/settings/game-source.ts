@@ -66,16 +66,24 @@ export function normalizeOverride(
   return port || decomp ? { port, decomp } : null;
 }
 
-/** A game's chosen source as the preferences hold it; null when it doesn't read back whole. */
+/**
+ * A game's chosen source as the preferences hold it; null when it doesn't read back whole. Its addresses are
+ * the ones the player sees, and the patch is this launcher's own, whatever else is stored.
+ */
 export function savedGameSource(saved: unknown, id: GameId, pin: GameRelease | null): ChosenSource | null {
   if (!isRecord(saved) || !isRecord(saved.resolved)) return null;
-  const { game: _, ...resolved } = saved.resolved as unknown as GameRelease;
+  const { game: _, portPatch: __, ...resolved } = saved.resolved as unknown as GameRelease;
   try {
     const override = normalizeOverride(saved.override as SourceInput, pin);
     const complete = isCommit(resolved.commit) && isCommit(resolved.decomp);
     if (!override || !complete || (resolved.renderer && !isCommit(resolved.renderer.commit))) return null;
-    const game = id === "colosseum" ? {} : { game: id };
-    return { override, resolved: { ...resolved, ...game, custom: true, override } };
+    const shown = {
+      ...(id !== "colosseum" && { game: id }),
+      ...(pin?.portPatch && { portPatch: pin.portPatch }),
+      repository: override.port?.repository ?? pin?.repository ?? resolved.repository,
+      decompRepository: override.decomp?.repository ?? pin?.decompRepository ?? resolved.decompRepository,
+    };
+    return { override, resolved: { ...resolved, ...shown, custom: true, override } };
   } catch {
     return null;
   }

@@ -52,7 +52,12 @@ export const otherGame = (name: string, number = 1): Fields => ({
 type Login = { account: string; time?: number; mostRecent?: boolean };
 
 function loginBlock({ account, time = 0, mostRecent }: Login): string {
-  const lines = [`"AccountName"\t\t"player${account}"`, `"Timestamp"\t\t"${time}"`];
+  const lines = [
+    `"AccountName"\t\t"player${account}"`,
+    // Players choose these themselves.
+    `"PersonaName"\t\t"{ :} \\"${account}\\" }"`,
+    `"Timestamp"\t\t"${time}"`,
+  ];
   if (mostRecent) lines.push('"MostRecent"\t\t"1"');
   return `\t"${76561197960265728n + BigInt(account)}"\n\t{\n${lines.map((line) => `\t\t${line}\n`).join("")}\t}\n`;
 }

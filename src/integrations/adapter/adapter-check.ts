@@ -1,6 +1,6 @@
 import { type ExecFileException, execFile } from "node:child_process";
 import { log } from "../../main/logs/log.ts";
-import { system32 } from "../../main/programs/system32.ts";
+import { powershell } from "../../main/programs/system32.ts";
 import { sleep } from "../../main/retry.ts";
 import { commandOutput } from "../command-output.ts";
 import {
@@ -35,7 +35,7 @@ async function readStatus(): Promise<AdapterStatus> {
       return linuxStatus();
     case "win32": {
       const args = ["-NoProfile", "-NonInteractive", "-Command", WINDOWS_QUERY];
-      return windowsStatus(await commandOutput(system32("WindowsPowerShell\\v1.0\\powershell.exe"), args));
+      return windowsStatus(await commandOutput(powershell(), args));
     }
     case "darwin":
       return macStatus(await commandOutput("ioreg", ["-p", "IOUSB", "-l", "-w0"]));

@@ -59,6 +59,18 @@ describe("What's new", () => {
     await read("<img src=x onerror=alert(1)>");
   });
 
+  test("that can't be loaded can be tried again", async () => {
+    let fails = true;
+    const changelog = () => (fails ? Promise.reject(new Error("No answer")) : notes([]));
+    const page = await open({ answers: { changelog } });
+    await page.locator("#open-changelog").click();
+    await read(/^The changelog couldn't be loaded\./);
+    fails = false;
+    await press("Try again");
+    await read("What's new");
+    await press(/^v0\.2\.0/);
+  });
+
   test("only shows its dot while the game runs, and marks nothing", async () => {
     const record = stateRecord({ active: GAME_RUNS });
     const page = await open({ record, answers: { changelog: () => notes(["0.2.0"]) } });
@@ -114,14 +126,13 @@ describe("an update", () => {
   test("that fails says why, and keeps the tick for automatic updates", async () => {
     const record = outdated();
     const fails = () => Promise.reject(new Error("The drive is full."));
-    const page = await open({ record, answers: { "update-port": fails, "save-settings": () => record } });
+    const page = await open({ record, answers: { "update-port": fails, "update-automatically": () => {} } });
     await press("Details");
     await page.getByLabel("Update automatically from now on").check();
     await shown.push("app-update", record.appUpdate);
     await press("Update now");
     await page.locator("#update-modal").getByText("The drive is full.").waitFor();
-    const saved = shown.requests.find(({ channel }) => channel === "save-settings");
-    expect(saved?.args[0]).toMatchObject({ autoUpdate: true });
+    expect(count("update-automatically")).toBe(1);
     expect(await barriers(page)).toEqual([]);
   });
 
@@ -129,7 +140,11 @@ describe("an update", () => {
     const record = stateRecord({ settings: { autoUpdate: false }, appUpdate: status("available") });
     const tell = (next: AppUpdate) =>
       shown.push("app-update", Object.assign(record, { appUpdate: next }).appUpdate);
-    const answers = { "download-app-update": () => status("downloading"), "install-app-update": () => {} };
+    const answers = {
+      "download-app-update": () => status("downloading"),
+      "install-app-update": () => {},
+      "check-app-update": () => status("error"),
+    };
     await open({ record, answers });
     await press("Update now");
     await read("Starting…");
@@ -144,6 +159,14 @@ describe("an update", () => {
     await shown.push("activity", null);
     await read("Restarting now…");
     await asked("install-app-update");
+
+    await tell({ ...status("error"), message: "The launcher's update couldn't be installed: no space." });
+    await read("The update didn't finish");
+    await read("The update stopped here.");
+    await press("Try again");
+    await asked("check-app-update");
+    await read("The launcher's update couldn't be installed: no space.");
+    await press("Close");
   });
 
   test("whose launcher didn't install says so after the restart, once", async () => {
@@ -171,6 +194,13 @@ describe("Play's offer of Steam", () => {
     await play();
     await read("Play from Steam?");
   };
+
+  test("waits until there is a game to play", async () => {
+    const unbuilt = stateRecord({ binaryReady: false });
+    const page = await open({ ...offered(), record: unbuilt });
+    await shown.push("app-update", unbuilt.appUpdate);
+    expect([await page.isVisible("#add-to-steam"), count("steam-status")]).toEqual([false, 0]);
+  });
 
   test("plays when it is put away, and isn't made again", async () => {
     const page = await open(offered());

@@ -1,4 +1,13 @@
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -9,7 +18,7 @@ import { downloadArtwork, downloadImage } from "./artwork.ts";
 import { addShortcut, lookUpShortcut } from "./library.ts";
 import { backUp, describeShortcuts, snapshotShortcuts } from "./list-safety.ts";
 import { isSteamOS, registrySteamPath, steamAccounts, steamRoots } from "./steam-folders.ts";
-import { waitForSteamToClose } from "./steam-system.ts";
+import { steamRunning, waitForSteamToClose } from "./steam-system.ts";
 
 let root: string;
 beforeEach(() => {
@@ -78,6 +87,17 @@ test.each([
   expect(backupsOf("12")).toEqual(left ? [games(3), left] : [games(3)]);
 });
 
+test("the player's list goes back also where the short one can't be kept", () => {
+  const list = listIn(makeSteam(root, { 11: games(3) }), "11");
+  const snapshot = snapshotShortcuts({ root });
+  writeFileSync(list, games(1));
+  // Something lies where the next backup is written.
+  vi.useFakeTimers({ toFake: ["Date"], now: 0 });
+  mkdirSync(`${list}.teko-launcher-backup-1970-01-01T00-00-00-000Z.teko-launcher-new`);
+  expect(() => addShortcut({ root, accounts: ["11"], ...shortcut, snapshot })).toThrow("Steam lost");
+  expect(readFileSync(list)).toEqual(games(3));
+});
+
 test("a list that was damaged already is left as it is", () => {
   makeSteam(root, { 0: games(1), 11: Buffer.of(9), 12: games(0), 13: null });
   const snapshot = snapshotShortcuts({ root });
@@ -127,6 +147,19 @@ test.each([
   ["VARIANT_ID=steamos\nID=arch\n", "Valverde", false],
 ])("SteamOS: %j from %j", (osRelease, vendor, expected) => {
   expect(isSteamOS({ osRelease, vendor })).toBe(expected);
+});
+
+test("a system that doesn't tell whether Steam runs never counts as Steam being closed", async () => {
+  vi.stubEnv("PATH", root);
+  await expect(steamRunning()).rejects.toThrow("Couldn't find out whether Steam is running");
+  vi.unstubAllEnvs();
+  vi.useFakeTimers();
+  const silent = async () => {
+    throw new Error("tasklist timed out");
+  };
+  const waiting = expect(waitForSteamToClose(silent)).rejects.toThrow("Steam didn't close.");
+  await vi.advanceTimersByTimeAsync(61_000);
+  await waiting;
 });
 
 test("Steam counts as closed once it has stayed so, and is given a minute", async () => {

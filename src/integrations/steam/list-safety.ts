@@ -87,8 +87,9 @@ export function stopIfSteamLostGames(list: string, now: Buffer | null, earlier?:
   const { account, count: before } = earlier;
   const after = now ? countGames(now) : 0;
   if (after !== null && after >= before) return;
-  if (now) backUp(list, now);
   writeAtomically(list, earlier.data, earlier.mode);
+  // Only then, as it can fail: what Steam left is worth less than the player's own list.
+  if (now) attempt(() => backUp(list, now));
   const what = after === null ? "its list of" : `${before - after} of the ${before}`;
   const message = `Steam lost ${what} non-Steam games as it closed, so Add to Steam stopped and put back the list from before Steam closed. Open Steam and check your non-Steam games are there, then choose Add to Steam again.`;
   throw Object.assign(new Error(message), { restored: { account, before, after } });

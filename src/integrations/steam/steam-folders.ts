@@ -44,11 +44,14 @@ export const userFolders = (root: string): string[] =>
 export const listFile = (root: string, account: string): string =>
   join(root, "userdata", account, "config", "shortcuts.vdf");
 
+/** An account's block, whose quoted texts may hold braces: players choose their own names. */
+const LOGIN = /"(\d{17})"\s+\{((?:"(?:\\.|[^"\\])*"|[^"}])*)\}/gs;
+
 /** The account that signed in last; every account when Steam doesn't tell. */
 export function steamAccounts(root: string): string[] {
   const folders = userFolders(root).filter((name) => name !== "0");
   const logins = readText(join(root, "config", "loginusers.vdf")) ?? "";
-  const [latest] = [...logins.matchAll(/"(\d{17})"\s+\{([^}]*)\}/g)]
+  const [latest] = [...logins.matchAll(LOGIN)]
     .map(([, id = "", body = ""]) => ({
       account: String(BigInt(id) - FIRST_STEAM_ID),
       time: Number(/"Timestamp"\s+"?(\d+)/i.exec(body)?.[1] ?? 0),

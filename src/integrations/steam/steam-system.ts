@@ -1,3 +1,4 @@
+import { execFile } from "node:child_process";
 import { readText } from "../../main/files/files.ts";
 import { isPackaged } from "../../main/launcher.ts";
 import { system32 } from "../../main/programs/system32.ts";
@@ -12,6 +13,7 @@ import { findSteam, isSteamOS, registrySteamPath, steamAccounts, steamRoots } fr
 const CLOSING_TIME = 60_000;
 const CLOSED_CHECKS = 5;
 const CHECK_EVERY = 1000;
+const ASKING_TIME = 8000;
 
 const onWindows = (): boolean => process.platform === "win32";
 
@@ -45,10 +47,20 @@ export const onSteamOS = (): boolean =>
     vendor: readText("/sys/devices/virtual/dmi/id/sys_vendor") ?? "",
   });
 
-export async function steamRunning(): Promise<boolean> {
-  if (!onWindows()) return (await commandOutput("pgrep", ["-x", "steam"])) !== "";
-  const tasks = await commandOutput(system32("tasklist.exe"), ["/FI", "IMAGENAME eq steam.exe", "/NH"]);
-  return /steam\.exe/i.test(tasks);
+/** Fails when the system doesn't tell: a list written under a running Steam is lost when it closes. */
+export function steamRunning(): Promise<boolean> {
+  const [command, args] = onWindows()
+    ? [system32("tasklist.exe"), ["/FI", "IMAGENAME eq steam.exe", "/NH"]]
+    : ["pgrep", ["-x", "steam"]];
+  return new Promise((tell, fail) => {
+    execFile(command, args, { timeout: ASKING_TIME, windowsHide: true }, (error, output) => {
+      // So pgrep says that there is none.
+      const none = !onWindows() && error?.code === 1;
+      if (error && !none)
+        fail(refused(`Couldn't find out whether Steam is running: ${error.message.trim()}`));
+      else tell(onWindows() ? /steam\.exe/i.test(output) : !none);
+    });
+  });
 }
 
 /** SteamOS can start Steam again straight away, and that one would write its own list over ours. */
@@ -58,7 +70,7 @@ export async function waitForSteamToClose(running = steamRunning): Promise<void>
     if (Date.now() > deadline) {
       throw refused("Steam didn't close. Close Steam yourself, then choose Add to Steam again.");
     }
-    closed = (await running()) ? 0 : closed + 1;
+    closed = (await running().catch(() => true)) ? 0 : closed + 1;
   }
 }
 

@@ -4,13 +4,16 @@ import { broadcast } from "../../main/events.ts";
 
 export type AppUpdate = {
   state: "idle" | "checking" | "available" | "downloading" | "current" | "ready" | "error" | "unconfigured";
+  /** A portable one, and whatever else can't replace itself, is updated by hand. */
   kind: "auto" | "portable" | "none";
   /** The version found. */
   version: string | null;
   percent: number | null;
   message: string;
-  /** A portable launcher's: the latest release, when it is newer. */
+  /** Of one updated by hand: the latest release, when it is newer. */
   latest?: string;
+  /** Why one that isn't portable is updated by hand. */
+  obstacle?: string;
 };
 
 let status: AppUpdate = { state: "idle", kind: "auto", version: null, percent: null, message: "" };

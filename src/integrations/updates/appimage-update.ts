@@ -9,6 +9,8 @@ import { afterQuit } from "../../main/launcher.ts";
  */
 
 const EXECUTABLE = 0o755;
+/** The new AppImage's start script only puts its own things in order. */
+const FIRST_RUN_MS = 10_000;
 
 /** On the drive before it takes the launcher's place, or a power cut could leave an empty file there. */
 function makeReady(file: string): void {
@@ -50,11 +52,12 @@ export function installAppImage(downloaded: string | null, restart: boolean): vo
   const env = { ...process.env, APPIMAGE_SILENT_INSTALL: "true" };
   if (!restart) {
     // The AppImage's start script ends on this variable, before it opens a launcher.
-    spawnSync(appImage, { env: { ...env, APPIMAGE_EXIT_AFTER_INSTALL: "true" }, stdio: "ignore" });
+    const alone = { ...env, APPIMAGE_EXIT_AFTER_INSTALL: "true" };
+    spawnSync(appImage, { env: alone, stdio: "ignore", timeout: FIRST_RUN_MS, killSignal: "SIGKILL" });
     return;
   }
-  // Without it the new one wouldn't open in Steam's Game Mode, and would take its shortcut for a faulty one.
-  const kept = process.argv.filter((word) => word === "--no-sandbox");
+  // Without --no-sandbox the new one wouldn't open in Steam's Game Mode, and would take its shortcut for a faulty one.
+  const kept = process.argv.filter((word) => word === "--no-sandbox" || word.startsWith("--game="));
   // The window's storage holds the update to go on with.
   afterQuit(() =>
     spawn(appImage, kept, { env, detached: true, stdio: "ignore" })

@@ -12,7 +12,7 @@ import { channelLabel } from "../../settings/update-channel.ts";
 import { launcherRepository } from "../publishing.ts";
 import { type AppUpdate, appUpdate, setAppUpdate, type UpdateMode } from "./app-update.ts";
 import type { SelfUpdater } from "./self-updater.ts";
-import { allowances, type Feed, feedFor } from "./update-channel.ts";
+import { allowances, type Feed, feedFor, installsAtQuit } from "./update-channel.ts";
 
 /** A launcher that updates itself: it checks, downloads, and installs on request or when it quits. */
 
@@ -25,6 +25,9 @@ const MOST_REASON = 300;
 /** The library's messages go on with headers and a stack. */
 const reasonOf = ({ message }: Error): string => message.split("\n")[0]!.slice(0, MOST_REASON);
 
+const DOWNLOAD_FAILED =
+  "The launcher's update couldn't be downloaded. Check your internet connection, then try again.";
+
 const downloadingWords = (version: string | null): string => `Downloading launcher ${version}…`;
 
 function setState(state: AppUpdate["state"], message: string, fields: Partial<AppUpdate> = {}): void {
@@ -35,9 +38,13 @@ function setState(state: AppUpdate["state"], message: string, fields: Partial<Ap
 }
 
 function tellError(error: Error): void {
-  // The player asked for this download: the update is still out, and can be tried again.
-  if (appUpdate().state === "downloading" && !config.settings.autoUpdate) {
-    setState("available", `Launcher update download failed: ${reasonOf(error)}`);
+  const { state } = appUpdate();
+  if (state === "ready") {
+    setState("error", `The launcher's update couldn't be installed: ${reasonOf(error)}`);
+  } else if (state === "downloading") {
+    log(`Launcher update download failed: ${reasonOf(error)}`);
+    // Asked for by the player, the update is still out and can be tried again.
+    setState(config.settings.autoUpdate ? "error" : "available", DOWNLOAD_FAILED);
   } else setState("error", `Launcher update check failed: ${reasonOf(error)}`);
 }
 
@@ -104,7 +111,8 @@ export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Pr
     pointAtChannel(made);
     // Started here instead, where a change of channel can cancel them.
     made.updater.autoDownload = false;
-    made.updater.autoInstallOnAppQuit = true;
+    const atQuit = installsAtQuit(config.settings.updateChannel, process.platform);
+    made.updater.autoInstallOnAppQuit = atQuit;
     made.updater
       .on("checking-for-update", () => setState("checking", "Checking launcher updates…"))
       .on("update-available", found)
@@ -113,9 +121,10 @@ export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Pr
         const percent = Math.round(progress.percent);
         setState("downloading", `${PROGRESS} ${percent}%`, { percent });
       })
-      .on("update-downloaded", ({ version }) =>
-        setState("ready", `Launcher ${version} downloaded; it will install when you quit.`, { version }),
-      )
+      .on("update-downloaded", ({ version }) => {
+        const next = atQuit ? "it will install when you quit." : "press Install now to get it.";
+        setState("ready", `Launcher ${version} downloaded; ${next}`, { version });
+      })
       .on("error", tellError);
     return made;
   }
@@ -157,12 +166,10 @@ export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Pr
         throw new Error("No launcher update is ready to install.");
       }
       if (busy()) throw new Error("Finish the current task or close the game before installing the update.");
-      // The updater tells a failed install only by its event; the page would wait for a restart for ever.
-      const failures: Error[] = [];
-      const note = (error: Error) => failures.push(error);
-      following.updater.once("error", note).quitAndInstall(true, true);
-      following.updater.off("error", note);
-      if (failures[0]) throw failures[0];
+      following.updater.quitAndInstall(true, true);
+      // An install that fails later is told by the record alone.
+      const { state, message } = appUpdate();
+      if (state === "error") throw new Error(message);
     },
 
     applyUpdateChannel() {

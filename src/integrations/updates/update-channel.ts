@@ -56,6 +56,13 @@ export const withChosen = (offered: ChannelEntry[], chosen: string): ChannelEntr
     ? offered
     : [...offered, { ...entry(chosen, "No longer available"), missing: true }];
 
+/**
+ * Whether a download installs when the launcher quits. A Mac takes it over at once and can't be told to forget
+ * it, so there a preview waits for the player's word: they may leave its channel first.
+ */
+export const installsAtQuit = (channel: string, platform: string): boolean =>
+  platform !== "darwin" || channel === "stable";
+
 /** Leaving a preview for Stable may go back to the newest release; a Stable launcher never moves backwards. */
 export const allowances = (channel: string, running: string) => ({
   allowPrerelease: channel !== "stable",

@@ -69,9 +69,12 @@ function offerWords({ launcher, game }: Plan): Pick<ModalView, "title" | "lead">
     : { title: "Update the launcher", lead: `Launcher ${launcher.to ?? "update"} is out.` };
 }
 
-function offerNote(plan: Plan): string {
+function offerNote(plan: Plan, { appUpdate }: UpdateData): string {
   if (isPortable(plan)) {
-    return "A portable launcher updates by downloading the new one from the releases page. The new launcher then updates the game.";
+    const how = appUpdate.obstacle
+      ? `${appUpdate.obstacle}. Download the new one from the releases page.`
+      : "A portable launcher updates by downloading the new one from the releases page.";
+    return `${how} The new launcher then updates the game.`;
   }
   if (!plan.launcher) return "The launcher updates the game by itself. It takes a few minutes.";
   return plan.game || plan.laterGame
@@ -86,7 +89,7 @@ function offer({ data, notes, value: plan }: Inputs): ModalView {
     eyebrow: "UPDATE READY",
     rows: rowsOf(plan),
     news: news(notes, plan),
-    note: offerNote(plan),
+    note: offerNote(plan, data),
     auto: { label: "Update automatically from now on" },
     both: data.otherGame && !isPortable(plan) ? { label: `Also update ${data.otherGame.name}` } : null,
     secondary: { label: "Later", action: "later" },

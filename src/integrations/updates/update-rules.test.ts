@@ -13,8 +13,9 @@ import { openLink } from "../links.ts";
 import { appUpdate } from "./app-update.ts";
 import { replaceAppImage } from "./appimage-update.ts";
 import { updateChannels } from "./code-host.ts";
-import { openReleasesPage, portableMode, updateNotice } from "./portable-mode.ts";
-import { allowances, channelsFromReleases } from "./update-channel.ts";
+import { manualMode, openReleasesPage, updateNotice } from "./manual-mode.ts";
+import { updateObstacle } from "./own-place.ts";
+import { allowances, channelsFromReleases, installsAtQuit } from "./update-channel.ts";
 import { downloadAppUpdate, setupAppUpdater } from "./updater.ts";
 
 let folder: string;
@@ -67,13 +68,23 @@ test("only a launcher on Stable that is itself a release never goes back", () =>
   ]).toEqual([false, true, true]);
 });
 
+test("only a Mac's preview waits for a word before it installs: it may be left first", () => {
+  const waits = [
+    ["darwin", "beta"],
+    ["darwin", "stable"],
+    ["win32", "beta"],
+    ["linux", "pr-7"],
+  ].map(([platform, channel]) => !installsAtQuit(channel!, platform!));
+  expect(waits).toEqual([true, false, false, false]);
+});
+
 test("a portable launcher tells of a newer release, and keeps its word when it can't ask", async () => {
   const server = await startServer();
   const host = startCodeHost(server);
   makeResources(folder, host.shipped);
   vi.spyOn(app, "getVersion").mockReturnValue("0.7.1");
   const opened = vi.spyOn(shell, "openExternal").mockResolvedValue();
-  const mode = portableMode();
+  const mode = manualMode();
   expect(appUpdate()).toMatchObject({ state: "unconfigured", kind: "portable" });
   host.publish("0.7.2", "");
   await mode.check();
@@ -87,6 +98,30 @@ test("a portable launcher tells of a newer release, and keeps its word when it c
     "unconfigured",
   ]);
 });
+
+test.each([
+  ["darwin", false, undefined, "On a Mac only a signed launcher updates itself"],
+  ["darwin", true, "EROFS", "only once it is in the Applications folder"],
+  // A Mac then asks for the administrator's password.
+  ["darwin", true, "EACCES", null],
+  ["linux", false, "EACCES", "The launcher can't update itself in /opt/launcher, where it may not write"],
+  ["linux", false, undefined, null],
+  ["win32", false, "EACCES", null],
+])(
+  "on %s (signed: %s), where writing gives %s, updates are promised only as they can come",
+  (platform, signed, code, told) => {
+    const access = (folder: unknown) => {
+      if (code && ["/Volumes/Quarn", "/opt/launcher"].includes(String(folder))) {
+        throw Object.assign(new Error(code), { code });
+      }
+    };
+    const program = "/Volumes/Quarn/Quarn Launcher.app/Contents/MacOS/Quarn Launcher";
+    const appImage = platform === "linux" ? "/opt/launcher/Quarn.AppImage" : undefined;
+    const obstacle = updateObstacle({ platform, program, appImage, signed, access });
+    if (told === null) expect(obstacle).toBeNull();
+    else expect(updateNotice("0.7.1", "v0.7.2", obstacle).message).toContain(told);
+  },
+);
 
 test("only https pages of listed hosts open, and one that isn't published is said to be missing", async () => {
   const opened = vi.spyOn(shell, "openExternal").mockResolvedValue();

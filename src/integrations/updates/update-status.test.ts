@@ -123,12 +123,14 @@ test("the steps tell where the update stands, and never that a failed one is don
     "|Restart the launcher|By itself, once the download is done.",
     "|Update the game to G2|After the restart. Your saves carry over.",
   ]);
-  expect(told({ phase: "other", resumed: true, game: null, gameSkipped: true, other: otherGame })).toEqual([
+  expect(told({ phase: "other", resumed: true, gameSkipped: true, other: otherGame })).toEqual([
     "UPDATING · STEP 4 OF 4",
     "done|Downloaded launcher 1.0.0|",
     "done|Restarted the launcher|Now on v1.0.0",
     "done|The game is up to date|It was already up to date.",
     "active|Updating Pokémon XD|7% · battle.c",
   ]);
-  expect(told({ phase: "error", stoppedIn: "launcher" })[1]).toBe("|Download launcher 1.0.0|");
+  expect(told({ phase: "error", stoppedIn: "launcher" })[1]).toBe(
+    "stopped|Download launcher 1.0.0|The update stopped here.",
+  );
 });

@@ -10,7 +10,13 @@ export const SAVES_CARRY_OVER = "Your saves carry over.";
 
 export type Chip = { label: string; busy: boolean; title: string };
 
-export type Step = { state: "done" | "active" | ""; title: string; detail: string; percent: number | null };
+/** "stopped" is where an error ended the update. */
+export type Step = {
+  state: "done" | "active" | "stopped" | "";
+  title: string;
+  detail: string;
+  percent: number | null;
+};
 
 const whole = (percent: number | null | undefined): number | null =>
   typeof percent === "number" ? Math.round(percent) : null;
@@ -79,6 +85,10 @@ const step = (state: Step["state"], title: string, detail = "", percent: number 
   percent,
 });
 
+/** A step that hasn't been taken, or where the update stopped. */
+const openStep = (flow: Flow, phase: Flow["phase"], title: string, detail?: string): Step =>
+  flow.stoppedIn === phase ? step("stopped", title, "The update stopped here.") : step("", title, detail);
+
 function buildingStep(title: string, { active }: UpdateData, flow: Flow): Step {
   const percent = whole(active?.percent);
   const progress = `${percent === null ? "" : `${percent}% · `}${active?.detail || "Starting…"}`;
@@ -100,9 +110,10 @@ function gameStep(data: UpdateData, flow: Flow): Step {
   if (flow.phase === "game") return buildingStep(`Updating the game${to}`, data, flow);
   // An update that stopped at the other game has this one behind it.
   if (flow.phase !== "done" && (flow.stoppedIn ?? flow.phase) !== "other") {
-    return step("", `Update the game${to}`, whenGameFollows(flow));
+    return openStep(flow, "game", `Update the game${to}`, whenGameFollows(flow));
   }
-  return step("done", to ? `Updated the game${to}` : "The game is up to date", outcome(flow.gameSkipped));
+  const title = flow.gameSkipped ? "The game is up to date" : `Updated the game${to}`;
+  return step("done", title, outcome(flow.gameSkipped));
 }
 
 function otherSteps(data: UpdateData, flow: Flow): Step[] {
@@ -111,7 +122,7 @@ function otherSteps(data: UpdateData, flow: Flow): Step[] {
   if (state === "skipped") return [step("done", `${name} is up to date`, outcome(true))];
   if (state === "done") return [step("done", `Updated ${name}`, outcome())];
   if (flow.phase === "other") return [buildingStep(`Updating ${name}`, data, flow)];
-  return [step("", `Update ${name}`, `Next, if it needs it. ${SAVES_CARRY_OVER}`)];
+  return [openStep(flow, "other", `Update ${name}`, `Next, if it needs it. ${SAVES_CARRY_OVER}`)];
 }
 
 function downloadStep({ appUpdate }: UpdateData, flow: Flow): Step {
@@ -125,7 +136,7 @@ function downloadStep({ appUpdate }: UpdateData, flow: Flow): Step {
       percent,
     );
   }
-  if (flow.stoppedIn === "launcher") return step("", `Download launcher ${to}`);
+  if (flow.stoppedIn === "launcher") return openStep(flow, "launcher", `Download launcher ${to}`);
   return step("done", `Downloaded launcher ${to}`);
 }
 
@@ -136,7 +147,7 @@ function restartStep({ game }: UpdateData, flow: Flow): Step {
   }
   return flow.resumed
     ? step("done", "Restarted the launcher", `Now on v${game.launcherVersion || flow.launcher?.to}`)
-    : step("", "Restart the launcher", "By itself, once the download is done.");
+    : openStep(flow, "restart", "Restart the launcher", "By itself, once the download is done.");
 }
 
 export const steps = (data: UpdateData, flow: Flow): Step[] => [

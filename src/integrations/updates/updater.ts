@@ -1,15 +1,19 @@
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
+import { confirmed, pressed } from "../../main/dialogs.ts";
+import { readRecord } from "../../main/files/files.ts";
 import { shippedFile } from "../../main/folders.ts";
-import { isPackaged } from "../../main/launcher.ts";
+import { isPackaged, moveToApplications } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
-import { config, portableRoot } from "../../main/preferences.ts";
+import { changeConfig, config, portableRoot } from "../../main/preferences.ts";
 import { mainWindow } from "../../main/window/window.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { channelLabel } from "../../settings/update-channel.ts";
 import { type AppUpdate, appUpdate, setAppUpdate, type UpdateMode } from "./app-update.ts";
 import { automaticMode, FEED_FILE } from "./automatic-mode.ts";
-import { portableMode } from "./portable-mode.ts";
+import { manualMode } from "./manual-mode.ts";
+import { OUTSIDE_APPLICATIONS, updateObstacle } from "./own-place.ts";
 
 /** The launcher's own updates, in the one of three modes that suits how it was installed. */
 
@@ -38,10 +42,39 @@ const windowStands = (): Promise<void> =>
     mainWindow()?.webContents.once("did-finish-load", () => setTimeout(done, FIRST_DRAWING)),
   );
 
+async function offerApplicationsFolder(): Promise<void> {
+  const sender = { window: mainWindow() };
+  const moves = await confirmed(sender, {
+    type: "question",
+    message: "Move Quarn Launcher to the Applications folder?",
+    detail: "Only there can it update itself. It opens again by itself.",
+    button: "Move",
+    expected: true,
+  });
+  try {
+    if (moves) moveToApplications();
+  } catch (error) {
+    const detail = `Drag it into the Applications folder in the Finder. (${(error as Error).message})`;
+    await pressed(sender, { message: "The launcher couldn't be moved", detail, buttons: ["OK"] });
+  }
+}
+
 /** `bundle` is the updater library's file, which isn't read before the window stands. */
 export function setupAppUpdater(bundle: string): void {
-  if (portableRoot()) mode = portableMode();
+  if (portableRoot()) mode = manualMode();
   else if (updatesItself()) {
+    const obstacle = updateObstacle({
+      platform: process.platform,
+      program: process.execPath,
+      appImage: process.env.APPIMAGE,
+      signed: readRecord(join(dirname(bundle), "package.json"))?.signedForMac === true,
+    });
+    if (obstacle) {
+      mode = manualMode(obstacle);
+      // Once the player has settled in, the footer's words are enough.
+      if (obstacle === OUTSIDE_APPLICATIONS && !config.completedSetup) void offerApplicationsFolder();
+      return;
+    }
     const library = (): typeof import("./self-updater.ts") => createRequire(bundle)(bundle);
     mode = automaticMode(() => library().createUpdater(), windowStands());
   } else {
@@ -65,6 +98,13 @@ export async function downloadAppUpdate(): Promise<AppUpdate> {
 export function installAppUpdate(): void {
   if (!mode.install) throw new Error(NOT_ITSELF);
   mode.install();
+}
+
+/** No task depends on this setting, so it is kept while one runs too. */
+export function updateAutomatically(): void {
+  const before = config.settings;
+  changeConfig({ settings: { ...before, autoUpdate: true } });
+  followSettings(before);
 }
 
 /** Has the updater follow the settings that were just saved. */

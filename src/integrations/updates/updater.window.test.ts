@@ -47,7 +47,7 @@ test("one press downloads the launcher, restarts into it and updates both games"
   const next = nextRelease(world);
   const download = host.publish("0.2.0", next);
 
-  const first = await open({ ...world, args: [...world.args, "--no-sandbox"] });
+  const first = await open({ ...world, args: [...world.args, "--no-sandbox", "--game=colosseum"] });
   await first.read("Launcher 0.2.0 and game 2.0");
   expect(host.server.count(download)).toBe(0);
   await first.press("Details");
@@ -58,7 +58,8 @@ test("one press downloads the launcher, restarts into it and updates both games"
   expect(installed()).toBe(next);
 
   const second = within(await restarted(world));
-  expect(readFileSync(`/proc/${world.appImage.pid()}/cmdline`, "utf8")).toContain("--no-sandbox");
+  const command = readFileSync(`/proc/${world.appImage.pid()}/cmdline`, "utf8");
+  expect(command).toContain("--no-sandbox --game=colosseum");
   second.page.setDefaultTimeout(120_000);
   await second.read("You're up to date");
   for (const words of [
@@ -86,7 +87,7 @@ test("an older version, a changed byte and an endless feed are refused, and the 
   await press("Check for launcher and game updates");
   await press("Update now");
   await read("The update didn't finish");
-  await read(/^Launcher update download failed: sha512 checksum mismatch/);
+  await read(/^The launcher's update couldn't be downloaded\. Check your internet/);
   await press("Close");
   await read("Update ready");
 
@@ -144,7 +145,7 @@ test("a feed named by the environment needs no feed file, and an install that fa
   await press("Update ready");
   await press("Update now");
   await read("The update didn't finish");
-  await read(/^ENOENT/);
+  await read(/^The launcher's update couldn't be installed: ENOENT/);
   renameSync(`${card} away`, card);
   expect(installed()).toBe(old);
   await close();

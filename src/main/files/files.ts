@@ -40,15 +40,17 @@ export const leadsSomewhere = (path: string): boolean => attempt(() => statSync(
 /** The path with all links followed, or as it is when it leads nowhere. */
 export const realPath = (path: string): string => attempt(() => realpathSync(path)) ?? path;
 
-/** Whether a path is the folder or lies in it. */
-export function inside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way === "" || (!isAbsolute(way) && way !== ".." && !way.startsWith(`..${sep}`));
+/** The path as a key: Windows and macOS find a file under any letter case, macOS under both ways to write an é. */
+export function pathKey(path: string, platform: string = process.platform): string {
+  if (platform === "win32") return resolve(path).toLowerCase();
+  return platform === "darwin" ? resolve(path).normalize("NFC").toLowerCase() : resolve(path);
 }
 
-/** The path as a key: Windows finds a file under any letter case. */
-export const pathKey = (path: string, platform: string): string =>
-  platform === "win32" ? resolve(path).toLowerCase() : resolve(path);
+/** Whether a path is the folder or lies in it. */
+export function inside(folder: string, path: string, platform: string = process.platform): boolean {
+  const way = relative(pathKey(folder, platform), pathKey(path, platform));
+  return way === "" || (!isAbsolute(way) && way !== ".." && !way.startsWith(`..${sep}`));
+}
 
 /** Asking first is many times quicker than failing, where hundreds of folders aren't there. */
 export const namesIn = (folder: string): string[] =>

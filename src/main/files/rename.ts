@@ -10,8 +10,10 @@ import { sleep } from "../retry.ts";
 
 const BUSY = new Set(["EPERM", "EACCES", "EBUSY"]);
 
+export const isHeld = (error: NodeJS.ErrnoException): boolean => BUSY.has(error.code ?? "");
+
 const isBusy = (error: NodeJS.ErrnoException, platform: NodeJS.Platform): boolean =>
-  platform === "win32" && BUSY.has(error.code ?? "");
+  platform === "win32" && isHeld(error);
 
 const pause = (ms: number): void => {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);

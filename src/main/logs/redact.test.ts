@@ -26,7 +26,12 @@ test.each([
   [windows, "open c:/users/ann/x", "open ~/x"],
   [windows, String.raw`{"path":"C:\\Users\\Ann\\x"}`, String.raw`{"path":"~\\x"}`],
   [windows, "make: /c/Users/Ann/x", "make: ~/x"],
+  [windows, String.raw`C:\Users\ANNEMA~1\AppData and D:\Ann's`, String.raw`~\AppData and D:\~'s`],
+  [{ ...windows, home: "C:\\Users\\j.doe" }, "C:/Users/JDOE~1/x C:/Users/j.doe/x", "~/x ~/x"],
+  [{ ...windows, user: "John Doe" }, "cd /home/John Doe/x", "cd /home/~/x"],
   [linux, "/home/ann/x and /HOME/ANN/x", "~/x and /HOME/ANN/x"],
+  [linux, "/run/media/ann/Disc/anna, /media/ann.", "/run/media/~/Disc/anna, /media/~."],
+  [linux, "ann/x.c, /games/ann.iso, /anna/x, /joann/x", "ann/x.c, /games/ann.iso, /anna/x, /joann/x"],
   [{ home: "/", platform: "linux" } as const, "/a/b", "/a/b"],
 ])("%o takes the home folder out of %s", (where, text, shown) => {
   expect(redact(text, where)).toBe(shown);
@@ -35,6 +40,13 @@ test.each([
 test("every text of a record loses the home folder", () => {
   const record = { a: "/home/ann/x", b: [{ c: "/home/ann" }], n: 1, none: null };
   expect(redactRecord(record, linux)).toEqual({ a: "~/x", b: [{ c: "~" }], n: 1, none: null });
+});
+
+test("a text without any login is soon looked through", () => {
+  const text = `${"a.b-c+".repeat(100_000)}://`;
+  const started = performance.now();
+  expect(withoutLogin(text)).toBe(text);
+  expect(performance.now() - started).toBeLessThan(1000);
 });
 
 test("a record is shown without the logins in it, and stays as it was", () => {

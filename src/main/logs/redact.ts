@@ -7,7 +7,8 @@
 export function withoutLogin(text: string): string {
   // Nearly every line of a build has no address.
   if (!text.includes("://")) return text;
-  return text.replace(/\b([a-z][a-z\d+.-]*:\/\/)([^\s/?#"'<>]*)@/gi, (_, scheme: string, login: string) =>
+  // Without a limit on the scheme's length, a long word would cost the square of its length.
+  return text.replace(/([a-z\d+.-]{1,30}:\/\/)([^\s/?#"'<>]*)@/gi, (_, scheme: string, login: string) =>
     scheme.toLowerCase() === "ssh://" ? `${scheme}${login.split(":")[0]}@` : scheme,
   );
 }
@@ -23,7 +24,10 @@ export function withoutLogins<T>(record: T): T {
   );
 }
 
-export type Home = { home: string; platform: NodeJS.Platform };
+/** `user` is the account's name, which the home folder doesn't always have. */
+export type Home = { home: string; platform: NodeJS.Platform; user?: string };
+
+const escaped = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 
 /** How programs write the home folder, the longest form first. */
 function formsOf({ home, platform }: Home): string[] {
@@ -33,15 +37,26 @@ function formsOf({ home, platform }: Home): string[] {
     forms.push(home.replaceAll("\\", "\\\\"));
     forms.push(home.replaceAll("\\", "/").replace(/^([a-z]):/i, "/$1"));
   }
-  return [...new Set(forms)].sort((a, b) => b.length - a.length);
+  const whole = [...new Set(forms)].sort((a, b) => b.length - a.length);
+  // First, as Windows' own short names, such as ANNEMA~1, begin like the long ones.
+  const short = platform === "win32" ? whole.map((form) => form.replace(/[^\\/]+$/, "")) : [];
+  return [...short.map((parent) => `${escaped(parent)}[^\\\\/\\s]{1,6}~\\d+`), ...whole.map(escaped)];
 }
 
-/** The text with the home folder, which holds the player's name, replaced by "~". */
+/** The player's name as a whole part of a path, such as a stick's in /media. */
+function namesOf({ home, user }: Home): string {
+  const names = [home.split(/[\\/]/).findLast(Boolean), user].flatMap((name) =>
+    name ? [escaped(name)] : [],
+  );
+  return `(?<=[\\\\/])(?:${names.join("|")})(?!\\.?[\\p{L}\\p{N}_-])`;
+}
+
+/** The text with the home folder, which holds the player's name, replaced by "~", and so the name itself in paths. */
 export function redact(text: string, where: Home): string {
   if (where.home.length < 3) return text;
-  const escaped = formsOf(where).map((form) => form.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"));
   // Windows and macOS find a file under any case of its name.
-  return text.replace(new RegExp(escaped.join("|"), where.platform === "linux" ? "g" : "gi"), "~");
+  const flags = where.platform === "linux" ? "gu" : "giu";
+  return text.replace(new RegExp([...formsOf(where), namesOf(where)].join("|"), flags), "~");
 }
 
 /** The same for every text in a record. */

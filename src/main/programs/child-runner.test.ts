@@ -122,6 +122,14 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
     expect([wasStopped(before), wasStopped(Date.now() + 1000), stopActive()]).toEqual([true, false, false]);
   });
 
+  test("is stopped though a program that left it holds its output open", async () => {
+    const run = failure(sh("setsid sleep 60 & echo $! > runaway; wait", "Build game"));
+    await eventually(() => expect(readFileSync(join(folder, "runaway"), "utf8")).toMatch(/\n/));
+    stopActive();
+    expect((await run).message).toContain("SIGTERM");
+    process.kill(Number(readFileSync(join(folder, "runaway"), "utf8")));
+  });
+
   test("leaves the way free when it can't start at all", async () => {
     const missing = await failure(launch(join(folder, "nowhere"), [], {}, "Prepare"));
     expect(missing).toMatchObject({ code: "ENOENT", activityLogged: true });

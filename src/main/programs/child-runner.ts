@@ -172,6 +172,7 @@ export async function launch(
       },
     });
 
+    await slots.active?.ending;
     slots.active = null;
     pushActivity();
     if (error) throw error;

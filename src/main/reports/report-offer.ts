@@ -1,5 +1,5 @@
 import { statSync } from "node:fs";
-import { homedir, release } from "node:os";
+import { homedir, release, userInfo } from "node:os";
 import { textOf } from "../../rules/values.ts";
 import { allFields } from "../../settings/game-fields.ts";
 import { type GameId, get } from "../../settings/games.ts";
@@ -131,7 +131,8 @@ export async function sendReport(input: {
   if (!sent || sent.id !== input.id) {
     throw new Error("Those logs are no longer there to send: a new log started since.");
   }
-  const where: Home = { home: homedir(), platform: process.platform };
+  const user = attempt(() => userInfo().username) ?? undefined;
+  const where: Home = { home: homedir(), platform: process.platform, user };
   const { crashReport: file } = sent;
   const crashReport = file && attempt(() => readCrashReport(file));
   const { id } = await send({

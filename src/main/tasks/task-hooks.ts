@@ -10,6 +10,8 @@ export type TaskHooks = {
   ): TaskError | null | Promise<TaskError | null>;
   /** The place "file:line:column" of a line in which the compiler says that it broke down itself. */
   compilerCrashSite(line: string): string | null | undefined;
+  /** Holds the launcher's own tool sets. */
+  buildToolsFolder(): string;
   /** What the game in a checkout was built from, for a report. */
   installed(repo: string): { gameVersion: string; commit: string } | null;
   /** Has the background removal of old game versions end after the file it is on; waits until it has. */

@@ -1,8 +1,7 @@
-import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { broadcast } from "../events.ts";
-import { system32 } from "../programs/system32.ts";
+import { endProcessTree, endProcessTreeNow } from "../programs/end-tree.ts";
 import type { TaskRecord } from "../state-record.ts";
-import type { TaskError } from "./task-error.ts";
 
 /** The one task and the one child process the launcher has at a time, and how they are stopped. */
 
@@ -12,6 +11,8 @@ type ChildSlot = TaskSlot & {
   /** Null while the build tools download: nothing then that Stop could end. */
   child: ChildProcess | null;
   game: boolean;
+  /** Since Stop was pressed: settles once nothing that the child started runs any more. */
+  ending?: Promise<void>;
 };
 
 export const slots: {
@@ -41,30 +42,26 @@ export function taskProgress(detail: string, percent: number | null = null): voi
   pushActivity();
 }
 
-/** Ends a process and everything it started; `wait` for when the launcher itself is about to end. */
-function endProcessTree(pid: number, { wait = false } = {}): void {
-  if (process.platform === "win32") {
-    const args = ["/PID", String(pid), "/T", "/F"];
-    const options = { stdio: "ignore", windowsHide: true, timeout: 5000 } as const;
-    // Windows ends taskkill together with the launcher, and the tree can't be found without its root.
-    if (wait) spawnSync(system32("taskkill.exe"), args, options);
-    else spawn(system32("taskkill.exe"), args, options).on("error", () => {});
-    return;
-  }
-  try {
-    // Every child leads a process group of its own.
-    process.kill(-pid, "SIGTERM");
-  } catch (error) {
-    if ((error as TaskError).code !== "ESRCH") throw error;
-  }
+/** How long a stopped child's output may stay open after it: a program that left its tree can hold it for hours. */
+const OUTPUT_REST_MS = 1000;
+
+function letGoOfOutput(child: ChildProcess): void {
+  const close = () =>
+    setTimeout(() => {
+      child.stdout?.destroy();
+      child.stderr?.destroy();
+    }, OUTPUT_REST_MS);
+  if (child.exitCode === null && child.signalCode === null) child.once("exit", close);
+  else close();
 }
 
 /** Stop: ends the child process under way. False when there is none. */
 export function stopActive(): boolean {
-  const pid = slots.active?.child?.pid;
-  if (!pid) return false;
+  const { active } = slots;
+  if (!active?.child?.pid) return false;
   stoppedAt = Date.now();
-  endProcessTree(pid);
+  active.ending = endProcessTree(active.child.pid);
+  letGoOfOutput(active.child);
   return true;
 }
 
@@ -81,6 +78,6 @@ export function endTasksForQuit(isPlay: (label: string) => boolean): void {
   quitting = true;
   const { active } = slots;
   if (active?.child?.pid && !active.game && !isPlay(active.label)) {
-    endProcessTree(active.child.pid, { wait: true });
+    endProcessTreeNow(active.child.pid);
   }
 }

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { standAlone, withHooks } from "../../../world/alone.ts";
+import { isAwake } from "../../../world/electron.ts";
 import { eventually } from "../../../world/test-time.ts";
 import { sendEventsTo } from "../events.ts";
 import { useFolders } from "../folders.ts";
@@ -58,6 +59,12 @@ test("one task runs at a time, and frees the way whatever happens", async () => 
   slots.preparingTools = true;
   await expect(exclusive("Build game", () => {})).rejects.toThrow(BUSY);
   slots.preparingTools = false;
+});
+
+test("the computer stays awake while a task runs, and not after a failed one", async () => {
+  expect(await exclusive("Build game", isAwake)).toBe(true);
+  await fail("no luck");
+  expect(isAwake()).toBe(false);
 });
 
 test("a play begins a new log, unless it is refused", async () => {

@@ -1,4 +1,5 @@
 import { type Game, get, ids } from "../../settings/games.ts";
+import { stayAwake } from "../awake.ts";
 import { writeTrouble } from "../files/write-trouble.ts";
 import { dataFolder } from "../folders.ts";
 import { log, startNewLog } from "../logs/log.ts";
@@ -51,6 +52,7 @@ export async function exclusive<T>(
   const startedAt = Date.now();
   slots.operation = { label, detail: "Starting…", percent: null, startedAt };
   pushActivity();
+  const mayRest = stayAwake();
   try {
     await hooks.endOldVersionRemoval();
     return await callback();
@@ -67,6 +69,7 @@ export async function exclusive<T>(
     offerReport(label, error);
     throw error;
   } finally {
+    mayRest();
     slots.operation = null;
     pushActivity();
     if (config) hooks.broadcastOnline();

@@ -1,6 +1,7 @@
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { isAwake } from "../../../world/electron.ts";
 import { type RoomServer, startRoomServer } from "../../../world/servers/room-server.ts";
 import type { Peer } from "../../../world/servers/rooms/frame.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
@@ -56,7 +57,7 @@ test("packets wait for their batch, which never passes its size", () => {
   expect(sizes(Buffer.alloc(60_000))).toHaveLength(MOST_PACKETS);
 });
 
-test("a host hears only its game, and a joiner follows its game to a new port", async () => {
+test("a host hears only its game, and a joiner follows its game to a new port once the old is silent", async () => {
   const { code, gamePort } = await relay().host(HOST);
   const hosts = await game(gamePort);
   await expect.poll(() => server.coop.rooms.size).toBe(1);
@@ -65,8 +66,13 @@ test("a host hears only its game, and a joiner follows its game to a new port", 
   const [first, moved] = [await game(), await game()];
   first.send("one", relayPort);
   await expect.poll(() => hosts.heard).toEqual(["one"]);
+  moved.send("too early", relayPort);
+  first.send("still here", relayPort);
+  await expect.poll(() => hosts.heard).toEqual(["one", "still here"]);
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1500);
   moved.send("two", relayPort);
-  await expect.poll(() => hosts.heard).toEqual(["one", "two"]);
+  await expect.poll(() => hosts.heard).toEqual(["one", "still here", "two"]);
+  clock.mockRestore();
   first.send("a stranger", hosts.from());
   hosts.send("three");
   await expect.poll(() => moved.heard).toEqual(["three"]);
@@ -99,12 +105,14 @@ test("only a listed host sends heartbeats, and it leaves once", async () => {
   const got: unknown[] = [];
   peer.onMessage = ({ type }) => got.push(type);
   vi.advanceTimersByTime(HEARTBEAT_EVERY);
+  expect(isAwake()).toBe(true);
   host.setListed(true);
   vi.advanceTimersByTime(HEARTBEAT_EVERY);
   host.close();
   host.close();
   await expect.poll(() => server.coop.rooms.size).toBe(0);
   expect(got).toEqual(["listed", "heartbeat", "leave"]);
+  expect(isAwake()).toBe(false);
 });
 
 test("a joining game has the host's Pokémon, as far as they can be", () => {

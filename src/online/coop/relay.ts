@@ -20,6 +20,8 @@ export const HEARTBEAT_EVERY = 45_000;
 const LOCAL = "127.0.0.1";
 /** A save's packets come at once, and wait here while the launcher is busy. */
 const RECEIVE_BUFFER = 4 * 1024 * 1024;
+/** The game's port is followed to a new one only then: any program of this computer can send a packet. */
+const SILENT_MS = 1000;
 const ROOM_CLOSED = "The room server closed the room.";
 
 export type CoopHello = { name: string; game: string; build: string; version: string; launcher: string };
@@ -76,6 +78,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   private udp: Socket | null = null;
   /** A host's game is told its port; a joiner's shows it with its packets. */
   private gamePort: number | null = null;
+  private gameHeardAt = 0;
   private heartbeat: NodeJS.Timeout | undefined;
   private awaited: (PendingAnswer<AnyRecord> & { type: string }) | null = null;
 
@@ -163,8 +166,12 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   }
 
   private onPacket(packet: Buffer, { address, port }: RemoteInfo): void {
-    if (address !== LOCAL || (this.role === "host" && port !== this.gamePort)) return;
+    if (address !== LOCAL) return;
+    if (port !== this.gamePort && this.gamePort !== null) {
+      if (this.role === "host" || performance.now() - this.gameHeardAt < SILENT_MS) return;
+    }
     this.gamePort = port;
+    this.gameHeardAt = performance.now();
     if (!this.room.isOpen) return;
     this.counts.up++;
     this.batcher.queue(packet);

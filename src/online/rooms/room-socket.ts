@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import { stayAwake } from "../../main/awake.ts";
 import { openRoomSocket } from "../../main/room-server/socket.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { shortText } from "./room-rows.ts";
@@ -25,6 +26,7 @@ export class RoomSocket {
   closed = false;
   private socket: WebSocket | null = null;
   private pings: NodeJS.Timeout | undefined;
+  private mayRest: (() => void) | undefined;
 
   constructor(private readonly listeners: Listeners) {}
 
@@ -45,6 +47,7 @@ export class RoomSocket {
       answered = true;
     };
     socket.on("pong", hear).on("message", hear);
+    this.mayRest = stayAwake();
     socket.on("message", (data: Buffer, binary) => {
       if (this.socket !== socket) return;
       if (binary) return this.listeners.onBytes?.(data);
@@ -92,6 +95,8 @@ export class RoomSocket {
     const { socket } = this;
     this.socket = null;
     clearInterval(this.pings);
+    this.mayRest?.();
+    this.mayRest = undefined;
     return socket;
   }
 }

@@ -1,12 +1,11 @@
-import { readdirSync, statSync } from "node:fs";
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, posix, win32 } from "node:path";
-import { attempt, realPath } from "../../main/files/files.ts";
+import { documentsFolder, downloadsFolder } from "../../main/folders.ts";
 import { activeGame } from "../../main/preferences.ts";
-import { givingWay } from "../../main/tasks/give-way.ts";
-import { isGen3Size, linkProblem, readGen3 } from "../handheld/gen3-save.ts";
+import { blocks, factsOf, isGen3Size, linkProblem } from "../handheld/gen3-save.ts";
 
-/** Looks for the player's GBA saves where emulators keep them. */
+/** Looks for the player's GBA saves where emulators keep them, without ever waiting for a slow drive. */
 
 export type FoundSave = {
   path: string;
@@ -19,12 +18,11 @@ export type FoundSave = {
 };
 
 const MOST_OFFERED = 20;
-const USUAL = ["Documents", "Downloads", "Games"];
-
 export function searchFolders(
   platform: string = process.platform,
   env = process.env,
   home = homedir(),
+  usual = [documentsFolder(), downloadsFolder()],
 ): string[] {
   if (platform === "win32") {
     const roaming = env.APPDATA || win32.join(home, "AppData", "Roaming");
@@ -32,7 +30,8 @@ export function searchFolders(
       win32.join(roaming, "RetroArch", "saves"),
       "C:\\RetroArch-Win64\\saves",
       win32.join(roaming, "mGBA"),
-      ...USUAL.map((folder) => win32.join(home, folder)),
+      ...usual,
+      win32.join(home, "Games"),
     ];
   }
   const folders =
@@ -40,22 +39,21 @@ export function searchFolders(
       ? [
           "Library/Application Support/RetroArch/saves",
           "Library/Application Support/OpenEmu/mGBA/Battery Saves",
-          ...USUAL,
         ]
       : [
           ".config/retroarch/saves",
           ".var/app/org.libretro.RetroArch/config/retroarch/saves",
           "Emulation/saves",
           ".config/mgba",
-          ...USUAL,
-          "ROMs",
         ];
-  return folders.map((folder) => posix.join(home, folder));
+  const more = platform === "darwin" ? ["Games"] : ["Games", "ROMs"];
+  const inHome = (folder: string) => posix.join(home, folder);
+  return [...folders.map(inHome), ...usual, ...more.map(inHome)];
 }
 
 /** Every entry down to `depth` folders deep, as its path when it is named like a save. Links to folders aren't followed. */
-function* entriesUnder(folder: string, depth: number): Generator<string | null> {
-  for (const entry of attempt(() => readdirSync(folder, { withFileTypes: true })) ?? []) {
+async function* entriesUnder(folder: string, depth: number): AsyncGenerator<string | null> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
     yield !entry.isDirectory() && /\.(sav|srm)$/i.test(entry.name) ? path : null;
     const isWorthEntering =
@@ -69,14 +67,14 @@ export async function findSaves(
   folders: readonly string[],
   { depth = 3, limit = 4000 } = {},
 ): Promise<FoundSave[]> {
-  const giveWay = givingWay();
   const seen = new Set<string>();
   const found: { save: FoundSave; modified: number }[] = [];
-  function examine(path: string): void {
-    const { size, mtimeMs } = statSync(path);
-    if (!isGen3Size(size) || seen.has(realPath(path))) return;
-    seen.add(realPath(path));
-    const facts = readGen3(path);
+  async function examine(path: string): Promise<void> {
+    const { size, mtimeMs } = await stat(path);
+    const real = await realpath(path);
+    if (!isGen3Size(size) || seen.has(real)) return;
+    seen.add(real);
+    const facts = factsOf(blocks(await readFile(path)));
     const { gameName, trainer, playTime, party } = facts;
     const problem = linkProblem(facts, activeGame().shortName);
     const save = { path, gameName, trainer, playTime, party: party.length, problem };
@@ -85,10 +83,10 @@ export async function findSaves(
 
   let left = limit;
   for (const folder of folders) {
-    for (const path of left > 0 ? entriesUnder(folder, depth) : []) {
-      if (path) attempt(() => examine(path));
+    if (left === 0) break;
+    for await (const path of entriesUnder(folder, depth)) {
+      if (path) await examine(path).catch(() => {});
       if (--left === 0) break;
-      await giveWay();
     }
   }
   return found.sort((a, b) => b.modified - a.modified).map(({ save }) => save);

@@ -133,7 +133,12 @@ test("finds each save once, newest first, within its depth and its limit", async
   const folders = ["gone", "a", "b"].map((name) => join(home, name));
   expect((await findSaves(folders)).map(({ path }) => path)).toEqual([deep, old]);
   expect((await findSaves(folders, { limit: 7 })).map(({ path }) => path)).toEqual([old]);
-  expect(searchFolders("win32", {}, "C:\\Users\\A")[0]).toBe(
+  const documents = "C:\\Users\\A\\OneDrive\\Documents";
+  expect(searchFolders("win32", {}, "C:\\Users\\A", [documents])).toEqual([
     "C:\\Users\\A\\AppData\\Roaming\\RetroArch\\saves",
-  );
+    "C:\\RetroArch-Win64\\saves",
+    "C:\\Users\\A\\AppData\\Roaming\\mGBA",
+    documents,
+    "C:\\Users\\A\\Games",
+  ]);
 });

@@ -92,12 +92,13 @@ export function forgetGameRunning(launcher?: number): void {
   }
 }
 
-function processExists(pid: number): boolean {
+/** The game is the player's own process. Only Windows shuts it off, when it was started as administrator. */
+function mayBeGame(pid: number, platform: string): boolean {
   try {
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
+    return platform === "win32" && (error as NodeJS.ErrnoException).code === "EPERM";
   }
 }
 
@@ -105,9 +106,9 @@ function processExists(pid: number): boolean {
 function runs(pid: number, exe: string): boolean {
   try {
     return basename(readlinkSync(`/proc/${pid}/exe`)).replace(/ \(deleted\)$/, "") === exe;
-  } catch (error) {
-    // An ended process that nobody has taken leave of has no program any more.
-    return (error as NodeJS.ErrnoException).code !== "ENOENT";
+  } catch {
+    // Another user's, or an ended process that nobody has taken leave of.
+    return false;
   }
 }
 
@@ -152,11 +153,12 @@ export function gameProcessAlive(
   note: GameNote,
   { platform = process.platform as string, list = taskList } = {},
 ): boolean {
-  if (!processExists(note.pid)) return false;
+  if (!mayBeGame(note.pid, platform)) return false;
   if (platform === "linux") return runs(note.pid, note.exe);
   if (platform === "win32") return !note.exe || isNamed(note, list);
   // A Mac that was started since has given the process id to another program.
-  return Date.now() - note.at < (uptime() + BOOT_SLACK_S) * 1000;
+  const age = Date.now() - note.at;
+  return age >= 0 && age < (uptime() + BOOT_SLACK_S) * 1000;
 }
 
 const isStale = (note: GameNote): boolean =>

@@ -41,17 +41,20 @@ export function parseLine(line: string): Pick<LinkMessage, "verb" | "fields"> {
 }
 
 /** The size of the data after a line, or null for one that can't be. */
-function dataSize(fields: LinkMessage["fields"]): number | null {
+function dataSize(fields: LinkMessage["fields"], most: number): number | null {
   const text = fields.get("bytes") || "0";
   const size = /^\d+$/.test(text) ? Number(text) : Number.NaN;
-  return size <= DATA_MAX ? size : null;
+  return size <= most ? size : null;
 }
 
 /**
  * Takes a stream apart into messages. Each push gives null, or why the stream is broken: then nothing more
- * is read. A message's data is joined once, when all of it is there.
+ * is read. A message's data is joined once, when all of it is there; `most` says how much it may be now.
  */
-export function createReader(deliver: (message: LinkMessage) => void): (chunk: Buffer) => string | null {
+export function createReader(
+  deliver: (message: LinkMessage) => void,
+  most = () => DATA_MAX,
+): (chunk: Buffer) => string | null {
   let broken: string | null = null;
   /** The start of a line whose end hasn't come. */
   let started: Buffer = Buffer.alloc(0);
@@ -88,7 +91,7 @@ export function createReader(deliver: (message: LinkMessage) => void): (chunk: B
 
   function takeMessage(line: string): void {
     const message = { ...parseLine(line), line };
-    const size = dataSize(message.fields);
+    const size = dataSize(message.fields, most());
     if (size === null) broken = "bad bytes=";
     else if (size) awaited = { message, parts: [], missing: size };
     else deliver({ ...message, data: Buffer.alloc(0) });

@@ -142,6 +142,7 @@ describe("the link with the game", () => {
     ["hello link=0 token=TOKEN\n", "a connection that isn't the game was refused."],
     ["live token=TOKEN link=1\n", "a connection that isn't the game was refused."],
     ["x".repeat(LINE_MAX), "the game's messages broke off (line too long)."],
+    ["hello link=1 token=TOKEN bytes=9999999\n", "the game's messages broke off (bad bytes=)."],
     ["hello link=1 token=TOKEN\nlive bytes=x\n", "the game's messages broke off (bad bytes=)."],
   ])("drops %j and goes on listening", async (text, reason) => {
     const stranger = connection();
@@ -151,6 +152,13 @@ describe("the link with the game", () => {
     const game = connection();
     game.socket.write(hello());
     await eventually(() => expect(link.linked).toBe(true));
+  });
+
+  test("tells of one stranger, however many knock", async () => {
+    const strangers = [connection(), connection(), connection()];
+    for (const { socket } of strangers) socket.write("GET / HTTP/1.1\r\n\r\n");
+    await eventually(() => expect(strangers.every(({ ended }) => ended)).toBe(true));
+    expect(logged).toHaveLength(1);
   });
 
   test("a closed link sends what it had to say, ends the game's connection and drops the rest", async () => {

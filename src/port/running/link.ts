@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { EventEmitter } from "node:events";
 import { createServer, type Server, type Socket } from "node:net";
-import { createReader, formatLine, type LinkFields, type LinkMessage } from "./link-reader.ts";
+import { createReader, DATA_MAX, formatLine, type LinkFields, type LinkMessage } from "./link-reader.ts";
 
 const LINK_VERSION = 1;
 /** How long a new connection may take to say who it is. */
@@ -43,6 +43,7 @@ export class GameLink extends EventEmitter<LinkEvents> {
   closed = false;
   private waiting: Buffer[] = [];
   private readonly strangers = new Set<Socket>();
+  private refusedOne = false;
   private readonly log: (line: string) => void;
 
   constructor({ token = randomBytes(16).toString("hex"), log = (_line: string): void => {} } = {}) {
@@ -93,6 +94,14 @@ export class GameLink extends EventEmitter<LinkEvents> {
     this.server.close();
   }
 
+  /** Any page in a browser can knock here as often as it likes, so of strangers only the first is told of. */
+  private refuse(socket: Socket, reason: string): void {
+    const stranger = socket !== this.socket;
+    if (!stranger || !this.refusedOne) this.log(`Launcher link: ${reason}`);
+    this.refusedOne ||= stranger;
+    socket.destroy();
+  }
+
   private accept(socket: Socket): void {
     // Its end follows, which is all that matters.
     socket.on("error", () => {});
@@ -106,9 +115,12 @@ export class GameLink extends EventEmitter<LinkEvents> {
 
     const welcome = (message: LinkMessage): void => {
       const hello = readHello(message, this.token);
-      if (!hello) this.log("Launcher link: a connection that isn't the game was refused.");
+      if (!hello) {
+        this.refuse(socket, "a connection that isn't the game was refused.");
+        return;
+      }
       // Another connection may have linked while this one waited.
-      if (!hello || this.closed || this.socket) {
+      if (this.closed || this.socket) {
         socket.destroy();
         return;
       }
@@ -122,26 +134,29 @@ export class GameLink extends EventEmitter<LinkEvents> {
       this.emit("hello", hello);
     };
 
-    const read = createReader((message) => {
-      if (socket.destroyed || this.closed) return;
-      if (this.socket !== socket) {
-        welcome(message);
-        return;
-      }
-      this.emit("message", message);
-      this.emit(`message:${message.verb}`, message);
-    });
+    const isGame = () => this.socket === socket;
+    const read = createReader(
+      (message) => {
+        if (socket.destroyed || this.closed) return;
+        if (!isGame()) {
+          welcome(message);
+          return;
+        }
+        this.emit("message", message);
+        this.emit(`message:${message.verb}`, message);
+      },
+      () => (isGame() ? DATA_MAX : 0),
+    );
 
     socket.on("data", (chunk) => {
       const broken = read(chunk);
       if (!broken || socket.destroyed) return;
-      this.log(`Launcher link: the game's messages broke off (${broken}).`);
-      socket.destroy();
+      this.refuse(socket, `the game's messages broke off (${broken}).`);
     });
     socket.on("close", () => {
       clearTimeout(timer);
       this.strangers.delete(socket);
-      if (this.socket !== socket) return;
+      if (!isGame()) return;
       this.socket = null;
       this.hello = null;
       this.emit("close");

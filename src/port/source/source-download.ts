@@ -1,16 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { appendFile, lstat, mkdir, readdir, readFile, rmdir, writeFile } from "node:fs/promises";
+import { appendFile, copyFile, lstat, mkdir, readdir, readFile, rmdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { removeFolder } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
+import { withoutLogins } from "../../main/logs/redact.ts";
 import { errorLines, forkFailed, outOfSpace } from "../../main/programs/failure-lines.ts";
 import { retrying, sleep } from "../../main/retry.ts";
 import { dependencyPaths } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { launcherScript } from "../launcher-scripts.ts";
 import { LIBC_PATCH } from "../versions/versions.ts";
-import { type Capture, GIT_PERMANENT } from "./source.ts";
+import { type Capture, GIT_PERMANENT, withOrigin } from "./source.ts";
 
 type Run = (
   program: string,
@@ -56,7 +57,7 @@ export async function checkout(root: string, options: Options): Promise<void> {
     // Neither is part of the port's own history.
     await mkdir(join(temporary, ".git", "info"), { recursive: true });
     await appendFile(join(temporary, ".git", "info", "exclude"), "/deps/\n/launcher-source.json\n");
-    await writeFile(join(temporary, "launcher-source.json"), JSON.stringify(source, null, 2));
+    await writeFile(join(temporary, "launcher-source.json"), JSON.stringify(withoutLogins(source), null, 2));
     await removeIfEmpty(root);
     await renameRetrying(temporary, root, { platform: options.platform });
   } finally {
@@ -79,7 +80,10 @@ async function removeIfEmpty(folder: string): Promise<void> {
   if (status?.isDirectory()) await rmdir(folder).catch(() => {});
 }
 
-/** A repository that holds just this one commit, however long its history is. */
+/**
+ * A repository that holds just this one commit, however long its history is. No path is among git's words:
+ * MSYS2's git takes the apostrophe in C:\Users\O'Brien for a quotation mark.
+ */
 async function shallowCheckout(
   folder: string,
   repository: string,
@@ -90,11 +94,12 @@ async function shallowCheckout(
   const { git, run, capture, env } = options;
   const inFolder = (words: string[], step: string) => run(git, words, { cwd: folder, env }, step);
   await mkdir(folder, { recursive: true });
-  await run(git, ["init", "-q", folder], { cwd: folder, env }, `Prepare ${label}`);
+  await inFolder(["init", "-q"], `Prepare ${label}`);
   await inFolder(["config", "core.longpaths", "true"], `Prepare ${label}`);
-  await inFolder(["remote", "add", "origin", repository], `Prepare ${label}`);
+  // Scripts with Windows' line ends don't run.
+  await inFolder(["config", "core.autocrlf", "false"], `Prepare ${label}`);
   const fetch = ["fetch", "--depth", "1", "--progress", "origin", commit];
-  await download(fetch, folder, `Download ${label}`, options);
+  await download(fetch, folder, `Download ${label}`, { ...options, env: withOrigin(env, repository) });
   await inFolder(["checkout", "-q", "--detach", "FETCH_HEAD"], `Select ${label}`);
   if ((await capture(git, ["rev-parse", "HEAD"], folder, env)) !== commit) {
     throw new Error("The downloaded game files did not match this release. Please retry.");
@@ -128,13 +133,11 @@ async function download(words: string[], folder: string, label: string, options:
 /** The launcher's own changes to the port, unless the port has them already. */
 async function applyPatches(folder: string, { git, run, env, source }: Options): Promise<void> {
   if (!source.portPatch || existsSync(join(folder, "tools", "unit_cache.py"))) return;
-  const apply = (name: string) =>
-    run(
-      git,
-      ["apply", "--whitespace=nowarn", launcherScript(name)],
-      { cwd: folder, env },
-      "Prepare port source",
-    );
+  const patch = ".git/launcher.patch";
+  const apply = async (name: string) => {
+    await copyFile(launcherScript(name), join(folder, patch));
+    await run(git, ["apply", "--whitespace=nowarn", patch], { cwd: folder, env }, "Prepare port source");
+  };
   await apply(source.portPatch);
   const link = await readFile(join(folder, "tools", "link.py"), "utf8").catch(() => "");
   if (link.includes(ONE_LIBC)) await apply(LIBC_PATCH);

@@ -115,7 +115,7 @@ test("a chosen branch is followed to its newest commit, and given up again", asy
   const first = branch("1");
   await chooseGameSource({ port: { repository: world.port.address, ref: "main" } }, tools);
   expect(currentSource()?.commit).toBe(first);
-  expect(savedGameSource(JSON.parse(JSON.stringify(config.gameSource)), "colosseum", null)).toEqual(
+  expect(savedGameSource(JSON.parse(JSON.stringify(config.gameSource)), "colosseum", pin)).toEqual(
     config.gameSource,
   );
   await refreshGameSource(tools.toolEnv);
@@ -151,11 +151,22 @@ test("a login stays in the stored address and is shown nowhere", async () => {
   expect(logged().join("\n")).not.toContain("secret");
 });
 
-test("a stored source that isn't whole is dropped", () => {
+test("a stored source that isn't whole is dropped, and one that is holds what the player sees", () => {
   const override = { port: { repository: "https://ann:token@host.invalid/a", ref: "main" }, decomp: null };
   const saved = { override, resolved: { ...pin, game: "colosseum" } };
   expect(savedGameSource(saved, "xd", null)?.resolved).toMatchObject({ game: "xd", custom: true, override });
   expect(savedGameSource(saved, "colosseum", null)?.resolved).not.toHaveProperty("game");
+  const other = {
+    repository: "https://other.invalid/a",
+    decompRepository: "/b",
+    portPatch: "../../evil.patch",
+  };
+  const shown = savedGameSource({ override, resolved: { ...pin, ...other } }, "colosseum", pin)?.resolved;
+  expect(shown).toMatchObject({
+    repository: override.port.repository,
+    decompRepository: pin.decompRepository,
+    portPatch: pin.portPatch,
+  });
   const broken = [null, {}, { override }, { ...saved, override: { port: { ref: "-" } } }];
   const commits = [{ ...saved, resolved: { ...pin, commit: "main" } }];
   for (const value of [...broken, ...commits]) expect(savedGameSource(value, "colosseum", null)).toBeNull();

@@ -31,6 +31,17 @@ export type Capture = (
 export const GIT_PERMANENT =
   /not our ref|couldn't find remote ref|repository not found|authentication failed|could not read username|terminated by/i;
 
+/** Git's "origin" is this address then: it can hold a login, and every user can read a program's arguments. */
+export function withOrigin(env: NodeJS.ProcessEnv, repository: string): NodeJS.ProcessEnv {
+  const count = Number(env.GIT_CONFIG_COUNT) || 0;
+  return {
+    ...env,
+    GIT_CONFIG_COUNT: String(count + 1),
+    [`GIT_CONFIG_KEY_${count}`]: "remote.origin.url",
+    [`GIT_CONFIG_VALUE_${count}`]: repository,
+  };
+}
+
 type Renderer = NonNullable<GameRelease["renderer"]>;
 const PORT_SCRIPT = "tools/ci/linux-build.sh";
 
@@ -126,14 +137,16 @@ type Git = ReturnType<typeof createGit>;
 function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
   // Git never stops to ask for a login: a repository that needs one fails at once.
   const quiet = { ...env, GIT_TERMINAL_PROMPT: "0", GCM_INTERACTIVE: "never" };
-  const run = (args: string[], folder = tmpdir()) => capture(git, args, folder, quiet);
-  const reach = (args: string[], folder?: string) =>
-    retrying(() => run(args, folder), { wait, permanent: (error) => GIT_PERMANENT.test(error.message) });
+  const reach = (repository: string, args: string[], folder = tmpdir()) =>
+    retrying(() => capture(git, args, folder, withOrigin(quiet, repository)), {
+      wait,
+      permanent: (error) => GIT_PERMANENT.test(error.message),
+    });
 
   return {
     async commitOf({ repository, ref }: SourcePart): Promise<{ commit: string; branch: string | null }> {
       if (isCommit(ref)) return { commit: ref, branch: null };
-      const found = pickRef(await reach(["ls-remote", repository, ref]), ref);
+      const found = pickRef(await reach(repository, ["ls-remote", "origin", ref]), ref);
       if (!found) throw new Error(`Could not find "${ref}" in ${withoutLogin(repository)}.`);
       return found;
     },
@@ -143,9 +156,9 @@ function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
       const prefix = `teko-source-${randomBytes(3).toString("hex")}-`;
       const folder = await mkdtemp(join(tmpdir(), prefix));
       try {
-        await run(["init", "-q"], folder);
-        await reach(["fetch", "-q", "--depth", "1", ...fetch, repository, commit], folder);
-        return await run(read, folder);
+        await capture(git, ["init", "-q"], folder, quiet);
+        await reach(repository, ["fetch", "-q", "--depth", "1", ...fetch, "origin", commit], folder);
+        return await capture(git, read, folder, quiet);
       } finally {
         await removeFolder(folder).catch(() => {});
       }

@@ -3,9 +3,9 @@ import { existsSync } from "node:fs";
 import { open, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { attempt, isThere, namesIn } from "../../main/files/files.ts";
-import { renameRetrying } from "../../main/files/rename.ts";
+import { isHeld, renameRetrying } from "../../main/files/rename.ts";
 import { log } from "../../main/logs/log.ts";
-import { retrying } from "../../main/retry.ts";
+import { retrying, sleep } from "../../main/retry.ts";
 import { recordOf } from "../../rules/values.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
@@ -60,9 +60,11 @@ async function startJournal(root: string, journal: Journal): Promise<void> {
   }
 }
 
-/** A virus scanner that looks at the journal must not undo the build. */
+/** A virus scanner that looks at a fresh file must not undo the build. */
+const SCANNED = { tries: 10, delay: (n: number) => n * 100 };
+
 const endJournal = (root: string): Promise<void> =>
-  retrying(() => rm(journalFile(root), { force: true }), { tries: 10, delay: (n) => n * 100 });
+  retrying(() => rm(journalFile(root), { force: true }), SCANNED);
 
 /** Runs `compile` so that a failure gives the old build back. */
 export async function buildSafely<T>(
@@ -105,13 +107,24 @@ export async function buildSafely<T>(
   }
 }
 
-/** When the power goes, the record must not be there without the game it tells of. */
-async function flush(file: string): Promise<void> {
+async function sync(file: string): Promise<void> {
   const handle = await open(file, process.platform === "win32" ? "r+" : "r");
   try {
     await handle.sync();
   } finally {
     await handle.close();
+  }
+}
+
+/**
+ * When the power goes, the record must not be there without the game it tells of. A program that something
+ * else keeps open all the while is good all the same.
+ */
+export async function flush(program: string, write = sync, wait = sleep): Promise<void> {
+  try {
+    await retrying(() => write(program), { ...SCANNED, wait, permanent: (error) => !isHeld(error) });
+  } catch (error) {
+    if (!isHeld(error as NodeJS.ErrnoException)) throw error;
   }
 }
 

@@ -21,7 +21,7 @@ import type { GameRelease } from "../../settings/game-source.ts";
 import { isPort } from "../checkout.ts";
 import { buildCommand } from "../commands.ts";
 import { checkout } from "../source/source-download.ts";
-import { buildSafely, recoverBuild } from "./build-transaction.ts";
+import { buildSafely, flush, recoverBuild } from "./build-transaction.ts";
 import { gitRevision } from "./git-revision.ts";
 import { identity, installed, isCurrent, matchesSource, playableInstall, snapshotPath } from "./versions.ts";
 
@@ -37,7 +37,7 @@ const tools = {
 };
 
 beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), "versions-"));
+  folder = mkdtempSync(join(tmpdir(), "O'Brien-"));
   world = makePort(join(folder, "world"));
   const data = { "tool-assets.json": { platforms: { linux: tools } } };
   useFolders({ resources: makeResources(join(folder, "resources"), data), data: join(folder, "data") });
@@ -47,6 +47,10 @@ beforeEach(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
+/** As MSYS2's git reads them: Node puts only words with blanks or double quotes in quotes. */
+const asMsysReads = (words: readonly string[]) =>
+  words.map((word) => (/[\s"]/.test(word) ? word : word.replaceAll("'", "")));
+
 const run = async (
   program: string,
   words: string[],
@@ -55,14 +59,15 @@ const run = async (
 ) => {
   labels.push(label);
   try {
-    return execFileSync(program, words, { ...options, encoding: "utf8", stdio: "pipe" });
+    const read = program === "git" ? asMsysReads(words) : words;
+    return execFileSync(program, read, { ...options, encoding: "utf8", stdio: "pipe" });
   } catch (error) {
     const { stderr, stdout } = error as { stderr: string; stdout: string };
     throw Object.assign(new Error(`${label} failed`), { output: `${stdout}${stderr}`.split("\n") });
   }
 };
 const capture = async (program: string, words: readonly string[], cwd?: string) =>
-  execFileSync(program, words, { cwd, encoding: "utf8" }).trim();
+  execFileSync(program, asMsysReads(words), { cwd, encoding: "utf8" }).trim();
 
 const options = (source: GameRelease) => ({
   git: "git",
@@ -89,7 +94,8 @@ const leftovers = (root: string) =>
     .sort();
 
 test("a version is downloaded at its commits, patched, built and then current", async () => {
-  const source = world.release();
+  const port = { repository: "https://ann:secret@host.invalid/port", ref: "main" };
+  const source: GameRelease = { ...world.release(), override: { port, decomp: null } };
   // The branch went on since: exactly the pinned commit is fetched.
   world.port.commit({ "game/version.h": '#define PORT_VERSION "2"\n' });
   const root = snapshotPath(join(folder, "game"), source);
@@ -107,7 +113,11 @@ test("a version is downloaded at its commits, patched, built and then current", 
   expect([isPort(root), matchesSource(root, source)]).toEqual([true, true]);
   expect(gitRevision(root)).toBe(source.commit);
   expect(readFileSync(join(root, "tools/link.py"), "utf8")).toContain("LIBC = 'libc.so.6'");
-  expect(JSON.parse(readFileSync(join(root, "launcher-source.json"), "utf8"))).toEqual(source);
+  const shown = {
+    ...source,
+    override: { port: { ...port, repository: "https://host.invalid/port" }, decomp: null },
+  };
+  expect(JSON.parse(readFileSync(join(root, "launcher-source.json"), "utf8"))).toEqual(shown);
   expect(execFileSync("git", ["status", "--short"], { cwd: root, encoding: "utf8" })).not.toContain("deps");
 
   expect(isCurrent(root, source, null)).toBe(false);
@@ -236,6 +246,18 @@ test("after a launcher that ended in the middle of a build, the old one comes ba
   writeFileSync(journal, JSON.stringify({ directory: "/usb/game/build", previous: `/usb/game/${previous}` }));
   expect(await recoverBuild(root, (path) => path.replace("/usb/game", root))).toBe(true);
   expect(isCurrent(root, source, null)).toBe(true);
+});
+
+test("a virus scanner that holds the fresh game doesn't undo its build; a drive that fails does", async () => {
+  const failing = (code: string, times: number) =>
+    vi.fn(async () => {
+      if (times-- > 0) throw Object.assign(new Error(code), { code });
+    });
+  const wait = async () => {};
+  for (const times of [2, 100]) await flush("game.exe", failing("EBUSY", times), wait);
+  const broken = failing("EIO", 100);
+  await expect(flush("game.exe", broken, wait)).rejects.toThrow("EIO");
+  expect(broken).toHaveBeenCalledOnce();
 });
 
 test("a checkout's commit is read from its files", () => {

@@ -105,10 +105,14 @@ export function show(): void {
     return;
   }
   setHeading(PLAIN);
+  load();
+}
+
+function load(): void {
   showStatus(pageWaiting("Loading…"));
   teko.changelog().then(
     (data) => renderChangelog(data, false),
-    () => showStatus(pageFailed("The changelog couldn't be loaded. Try again later.")),
+    () => showStatus(pageFailed("The changelog couldn't be loaded. Try again later.", load)),
   );
 }
 

@@ -34,11 +34,12 @@ function offerSteamFix(): void {
 // After the first record, which must not wait for a long list of Steam's to be read. Each game has a
 // shortcut of its own, and choosing its disc chooses a game too.
 let bannerGame: GameId | null = null;
-onDraw("play", ({ currentGame: { id } }) => {
-  if (id === bannerGame) return;
-  const read = refreshSteamBanner();
+onDraw("play", ({ currentGame: { id }, binaryReady }) => {
+  const game = binaryReady ? id : null;
+  if (game === bannerGame) return;
+  const read = refreshSteamBanner(binaryReady);
   if (!bannerGame) void read.then(offerSteamFix);
-  bannerGame = id;
+  bannerGame = game;
 });
 onClick("add-to-steam", () => openSteamDialog(steam().needsFix ? "fix" : steam().inSteam ? "update" : "add"));
 export const steamServices = { offerSteam } satisfies Partial<Services>;

@@ -44,9 +44,10 @@ export function renderSteamBanner(working?: string): void {
   layoutPlayStage();
 }
 
-export async function refreshSteamBanner(): Promise<void> {
+/** Without a built game there is nothing that Steam could start. */
+export async function refreshSteamBanner(built = true): Promise<void> {
   const turn = ++asked;
-  const answer = await teko.steamStatus().catch(() => null);
+  const answer = built ? await teko.steamStatus().catch(() => null) : null;
   // The player has chosen the other game meanwhile.
   if (turn !== asked) return;
   status = answer ?? {};

@@ -77,6 +77,8 @@ export function advanceUpdate(): void {
     else if (status.state === "available" || status.state === "error") {
       failUpdate(status.message || "The launcher download stopped.");
     }
+  } else if (flow.phase === "restart" && !flow.waiting && status.state === "error") {
+    failUpdate(status.message);
   } else if (flow.waiting && !occupied()) {
     if (flow.phase === "restart") void restartForUpdate(flow);
     else if (flow.phase === "game") updateGameNow(flow).catch(stopWith);
@@ -151,16 +153,17 @@ export function resumeUpdate(): void {
   const [from, to, game] = [stored.from, stored.to, stored.game].map((version) => textOf(version) || null);
   const { id: storedId, name } = recordOf(stored.other);
   const id = ids().find((known) => known === storedId);
+  const resumed = current()?.game.launcherVersion !== from;
   const flow: Flow = {
-    phase: "game",
+    phase: resumed ? "game" : "restart",
     launcher: { from: from ?? null, to: to ?? null },
     game: game ? { to: game } : null,
     laterGame: Boolean(stored.laterGame),
-    resumed: current()?.game.launcherVersion !== from,
+    resumed,
     other: id && typeof name === "string" ? { id, name } : null,
   };
   updates.flow = flow;
-  if (flow.resumed) {
+  if (resumed) {
     openUpdateModal();
     updateGameNow(flow).catch(stopWith);
   } else {

@@ -37,9 +37,11 @@ const bar = ({ title, percent }: Step) =>
     ? html`<progress aria-label=${title}></progress>`
     : html`<progress aria-label=${title} max="100" value=${percent}></progress>`;
 
+const SIGNS: Partial<Record<Step["state"], string>> = { done: "✓", stopped: "!" };
+
 const step = (one: Step, index: number) => html`
   <li data-state=${one.state} aria-current=${one.state === "active" ? "step" : nothing}>
-    <span class="sign">${one.state === "done" ? "✓" : index + 1}</span>
+    <span class="sign">${SIGNS[one.state] ?? index + 1}</span>
     <div class="words">
       <span>${one.title}</span>${one.detail ? html`<small>${one.detail}</small>` : nothing}
       ${one.state === "active" ? bar(one) : nothing}

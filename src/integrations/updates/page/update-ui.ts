@@ -1,15 +1,14 @@
 import { teko } from "../../../page/bridge.ts";
 import { element, onClick } from "../../../page/dom.ts";
+import { sync } from "../../../page/draw.ts";
 import { showActivityLog } from "../../../page/log-drawer.ts";
-import { showError } from "../../../page/message-bar.ts";
+import { setMessage, showError } from "../../../page/message-bar.ts";
 import { showPage } from "../../../page/navigation.ts";
 import { current } from "../../../page/record.ts";
-import { fill } from "../../../page/settings/settings-controls.ts";
-import { saveSettings } from "../../../page/settings/settings-save.ts";
 import { runWizardAction } from "../../../play/page/setup-actions.ts";
 import { followLink } from "../../page/follow-link.ts";
 import type { ModalAction } from "../update-modal-view.ts";
-import { releaseOf } from "../update-plan.ts";
+import { hasUpdate, releaseOf } from "../update-plan.ts";
 import {
   closeUpdateModal,
   hideUpdateCard,
@@ -20,7 +19,7 @@ import {
 } from "./update-drawing.ts";
 import { advanceUpdate, resumeUpdate, startUpdate, stopWith } from "./update-flow.ts";
 import { autoBox, bothBox, updateDialog, updateModal } from "./update-modal.ts";
-import { setUpdatesBoth, updates } from "./update-state.ts";
+import { currentPlan, setUpdatesBoth, updates } from "./update-state.ts";
 
 /** The update's controls. Loaded once there is an update to show. */
 
@@ -28,8 +27,8 @@ export { openUpdateModal };
 
 async function keepUpdatingAutomatically(): Promise<void> {
   if (!updateModal.view?.auto || !autoBox.checked || current()?.config.settings.autoUpdate) return;
-  fill("autoUpdate", true);
-  await saveSettings();
+  await teko.updateAutomatically();
+  await sync();
 }
 
 const closingThen = (then: () => unknown) => () => {
@@ -45,9 +44,14 @@ const ACTIONS: Record<ModalAction, () => unknown> = {
   changelog: closingThen(() => showPage("changelog")),
   releases: closingThen(() => followLink(teko.openReleasesPage())),
   async update() {
-    const retries = updates.flow?.launcher && current()?.appUpdate.state === "error";
+    const retries = updates.flow !== null;
     // After a failure the launcher's update is only known again from a new check.
-    if (retries) await teko.checkAppUpdate();
+    if (updates.flow?.launcher && !currentPlan().launcher) await teko.checkAppUpdate();
+    const { state, message } = current()?.appUpdate ?? {};
+    if (retries && !hasUpdate(currentPlan())) {
+      if (state === "error") return stopWith(new Error(message));
+      setMessage("Nothing is left to update.");
+    }
     updates.flow = null;
     return startUpdate();
   },

@@ -92,7 +92,7 @@ export function bar() {
       <p id="story-status" role="status" data-kind=${kind ?? nothing} ?hidden=${!text}>${text}</p>
       ${state && playedUnseen(state, version) ? html`<button type="button" class="se-link" @click=${playAsOnDisc}>Play without edits</button>` : nothing}
     </div>
-    ${state?.unreadFile ? html`<p class="note warning" id="story-unread">Your versions couldn't be read. They are kept in ${state.unreadFile}.</p>` : nothing}`;
+    ${state?.unreadFile ? html`<p class="note warning" id="story-unread">Your earlier versions couldn't be read. They are kept in ${state.unreadFile}.</p>` : nothing}`;
 }
 
 function showTeams(showing: typeof editor.showing): void {

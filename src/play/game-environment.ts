@@ -13,6 +13,7 @@ import { buildEnvironment } from "../port/settings-environment.ts";
 import { customTextureDirectory } from "../port/textures/texture-packs.ts";
 import { toolRoot } from "../port/versions/versions.ts";
 import { gameDataEnvironment } from "../saves/card-folders.ts";
+import { spoilerFile } from "../saves/stamps/run-stamp.ts";
 import { gameSettingsFile } from "./game-settings.ts";
 import { playFolder, type Run } from "./run.ts";
 
@@ -29,10 +30,6 @@ function settingsEnvironment({ settings, disc, root, game, options }: Run): Envi
     game: game.id,
   });
 }
-
-/** Where the randomizer tells what it changed. */
-export const spoilerFile = (game: string): string =>
-  join(dataFolder(), game === "colosseum" ? "randomizer-spoiler.txt" : `randomizer-spoiler-${game}.txt`);
 
 /** Names the e-Reader card that the game's next scan gives. */
 export const ecardNextFile = (): string => join(dataFolder(), "ecard-next.txt");

@@ -20,6 +20,7 @@ import { savesRequests } from "./saves-requests.ts";
 import { savesState } from "./saves-state.ts";
 import { writeSlotInfos } from "./slots/slot-summary.ts";
 import { useSlot } from "./slots/slots.ts";
+import { spoilerFile } from "./stamps/run-stamp.ts";
 
 let place: ReturnType<typeof cardsHome>;
 let cards: string;
@@ -122,6 +123,16 @@ test("saves are chosen, begun and deleted from the page", async () => {
   const { backup } = (await ask("save-slot", "delete", 2)) as { backup: string };
   expect(existsSync(slot(2))).toBe(false);
   expect(lastLine()).toBe(`Deleted Pokémon Colosseum save 2. Backed up to ${backup}.`);
+});
+
+test("what a run made of one save's Pokémon is forgotten once another save is played, which may be of the same run", async () => {
+  place.save(slot(1));
+  place.save(slot(2));
+  writeFileSync(spoilerFile("colosseum"), "seed 00A3F29C\nshadow 1 296 252 snagged\n");
+  await ask("save-slot", "use", 1);
+  expect(existsSync(spoilerFile("colosseum"))).toBe(true);
+  await ask("save-slot", "use", 2);
+  expect(existsSync(spoilerFile("colosseum"))).toBe(false);
 });
 
 test("only a backup of the card in use is restored onto it", async () => {

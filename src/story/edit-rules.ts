@@ -85,6 +85,14 @@ export function copyOf(member: Member & Partial<DiscMember>): Member {
   return structuredClone(fields);
 }
 
+/** All who have this trainer's team. In Colosseum it may be the same rows of the disc; a version holds it for each. */
+export const sharersOf = ({ trainers }: StoryView, trainer: Trainer): Trainer[] =>
+  trainer.sharedWith.length ? trainers.filter(({ first }) => first === trainer.first) : [trainer];
+
+/** One trainer for each team of the disc: where several share it, the last. */
+export const teamHolders = (data: StoryView): Trainer[] =>
+  data.trainers.filter((trainer) => sharersOf(data, trainer).at(-1) === trainer);
+
 export const takesAddedShadow = ({ group, deck }: Trainer, { game }: StoryView): boolean =>
   group === STORY_GROUP && (game !== "xd" || deck === DECK.story);
 

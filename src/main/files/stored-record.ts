@@ -36,6 +36,8 @@ type Options = {
 export type StoredRecord = {
   /** Null on a first run, and in place of a record that can't be read. */
   read(): AnyRecord | null;
+  /** Where the file that couldn't be read is kept; null when all went well. */
+  unreadFile(): string | null;
   /** Fails, with the file as it was, when it can't be written or an unreadable one can't be set aside. */
   write(record: object): void;
   /** Waits out a file that Windows keeps busy. One at a time: the next begins when this has ended. */
@@ -57,6 +59,7 @@ export function storedRecord(options: Options): StoredRecord {
     options;
   /** Files whose content nobody has seen: what is written next can't have been made from it. */
   const unread = new Set<string>();
+  let kept: string | null = null;
   const textOf = (record: object): string => JSON.stringify(record, null, compact ? 0 : 2);
 
   function parse(path: string): AnyRecord {
@@ -72,6 +75,7 @@ export function storedRecord(options: Options): StoredRecord {
       for (let count = 2; existsSync(aside); count++) aside = `${first}-${count}`;
       try {
         renameOver(path, aside);
+        if (kept === path) kept = aside;
       } catch (error) {
         const why = asError(error).message;
         throw refused(`${name} can't be saved: ${path} could be neither read nor kept aside (${why}).`);
@@ -101,17 +105,20 @@ export function storedRecord(options: Options): StoredRecord {
       try {
         const saved = parse(path);
         if (!editedElsewhere) unread.delete(path);
+        if (kept === path) kept = null;
         return saved;
       } catch (thrown) {
         const error: TaskError = asError(thrown);
         if (journal && isLocked(error)) throw error;
-        if (error.code !== "ENOENT" && !unread.has(path)) {
+        if (error.code !== "ENOENT") {
+          kept = path;
+          if (!unread.has(path)) log(unreadLine(error.message));
           unread.add(path);
-          log(unreadLine(error.message));
         }
         return journal ? finishCutWrite(path) : null;
       }
     },
+    unreadFile: () => kept,
     write(record) {
       const path = file();
       setAside(path);

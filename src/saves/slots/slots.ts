@@ -14,6 +14,7 @@ import {
   slotName,
 } from "../card-folders.ts";
 import { BLOCK, CARD_FILES } from "../files/card-files.ts";
+import { spoilerFile } from "../stamps/run-stamp.ts";
 
 /** A game's saves, each on a memory card of its own, and which of them the game plays next. */
 
@@ -59,6 +60,8 @@ export function listSlots(game: GameId, computer?: Computer): Slot[] {
 export function useSlot(slot: number, game: GameId, computer?: Computer): string {
   const directory = slotDirectory(game, slot, computer);
   const file = slotFile(game, computer);
+  // It names what that save's player snagged, and another save may be of the same run.
+  if (slot !== activeSlot(game, computer)) attempt(() => rmSync(spoilerFile(game)));
   writeWhole(file, `${slot}\n`, { temporary: `${file}.${process.pid}.new` });
   return directory;
 }

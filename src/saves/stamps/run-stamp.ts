@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import { join } from "node:path";
 import { dataView, u8, u32 } from "../../formats/bytes.ts";
+import { dataFolder } from "../../main/folders.ts";
 import type { GameId } from "../../settings/games.ts";
 import { normalizeSeed, PARTS, type Run } from "../../settings/randomizer.ts";
 import { cardFileName } from "../files/card-files.ts";
@@ -86,5 +87,9 @@ export function createSaveReader() {
 
 /** The launcher's one reader. */
 export const saveRun = createSaveReader();
+
+/** Where the game tells what the run of the save that it last loaded changed. */
+export const spoilerFile = (game: GameId): string =>
+  join(dataFolder(), game === "colosseum" ? "randomizer-spoiler.txt" : `randomizer-spoiler-${game}.txt`);
 
 export const isRun = (folder: string, game: GameId): boolean => saveRun(folder, game).run !== null;

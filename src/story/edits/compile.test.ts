@@ -213,7 +213,7 @@ test("fields out of range fall back, and unknown species stay only while the lat
   expect(team(stories.colosseum({ partial: true }))[1]).toMatchObject({ species: 900 });
 });
 
-test("Colosseum: a Shadow Pokémon changes in every battle, and trainers who share rows can't empty them between them", () => {
+test("Colosseum: a Shadow Pokémon changes in every battle, and trainers who share a team have one in a version too", () => {
   const data = stories.colosseum();
   const { rows, member } = data.shadows[4]!;
   expect(play(data, { shadows: { 4: PIKACHU } }).short).toEqual([
@@ -223,6 +223,15 @@ test("Colosseum: a Shadow Pokémon changes in every battle, and trainers who sha
   const [a, b] = data.trainers.slice(-2);
   const { short } = play(data, { trainers: { [a!.key]: six(a!.team[0]), [b!.key]: six(null, b!.team[1]) } });
   expect(short).toEqual([`row 0 ${a!.first + 1}`, `row 0 ${a!.first + 2}`]);
+
+  // An older version may hold another team for each.
+  const level = (k: number, change: object) => a!.team.with(k, { ...a!.team[k]!, ...change });
+  const { version, lines } = play(data, {
+    trainers: { [b!.key]: level(0, { level: 77, addShadow: true }), [a!.key]: level(1, { level: 66 }) },
+  });
+  for (const { key } of [a!, b!])
+    expect(version.trainers[key]).toMatchObject({ 0: { level: 77, addShadow: true }, 1: { level: 66 } });
+  expect(lines.map((line) => bytesOf(line)[4])).toEqual([77, 66, undefined]);
 });
 
 test("XD: a shared row is copied, Lugia stays Lugia, and a random nature rolls the rest", () => {

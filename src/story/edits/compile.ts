@@ -2,8 +2,8 @@
  * A version as the lines that the game applies to its own tables. The launcher works out every byte, and only
  * what differs from the disc goes in.
  */
-import { colosseumRow, colosseumRowMember, xdRow } from "../disc/rows.ts";
-import { itemPrice, memberAt, sameList, sameMember, type Version } from "../edit-rules.ts";
+import { colosseumRow, xdRow } from "../disc/rows.ts";
+import { itemPrice, memberAt, sameList, sameMember, teamHolders, type Version } from "../edit-rules.ts";
 import { idsOf } from "../later/ids.ts";
 import {
   DECK,
@@ -59,19 +59,19 @@ function playable(member: Member, own: Member | null, { data, skipped }: Compili
 /** A place that the game gets another Pokémon for, or none. */
 type Change = { k: number; member: Member | null };
 
-/** `isTaken`: whether a place holds a Pokémon without these changes. None where the trainer would have nobody left. */
-function changesOf(trainer: Trainer, compiling: Compiling, isTaken: (k: number) => boolean): Change[] {
+/** None where the trainer would have nobody left. */
+function changesOf(trainer: Trainer, compiling: Compiling): Change[] {
   const changes = (compiling.version.trainers[trainer.key] ?? []).flatMap((place, k): Change[] => {
     const [own, wanted] = [trainer.team[k] ?? null, memberAt(place)];
     if (own?.shadow || sameMember(wanted, own)) return [];
     const member = wanted && playable(wanted, own, compiling);
     return wanted && !member ? [] : [{ k, member }];
   });
-  const holds = (k: number): boolean => {
+  const left = trainer.team.map((own, k) => {
     const change = changes.find((one) => one.k === k);
-    return change ? change.member !== null : isTaken(k);
-  };
-  return trainer.team.some((_, k) => holds(k)) ? changes : [];
+    return change ? change.member : own;
+  });
+  return left.some(Boolean) ? changes : [];
 }
 
 function changedShadows(
@@ -96,18 +96,16 @@ const addedLine = ({ deck, index }: Trainer, { k, member }: Change): string[] =>
     : [];
 
 function colosseumLines(compiling: Compiling): string[] {
-  const { raw, trainers, species } = compiling.data;
+  const { raw, species } = compiling.data;
   const nameIds = new Map(species.map(({ id, nameId }) => [id, nameId]));
   const rows = new Map<number, Uint8Array>();
   const write = (row: number, member: Member | null): void => {
     const base = raw.get(rowKey(0, row));
     if (base) rows.set(row, colosseumRow(base, member, nameIds.get(member?.species ?? 0)));
   };
-  // Trainers may share their rows, and each may have emptied others.
-  const isTaken = (row: number) => colosseumRowMember(rows.get(row) ?? raw.get(rowKey(0, row)), row) !== null;
   const added: string[] = [];
-  for (const trainer of trainers) {
-    for (const change of changesOf(trainer, compiling, (k) => isTaken(trainer.first + k))) {
+  for (const trainer of teamHolders(compiling.data)) {
+    for (const change of changesOf(trainer, compiling)) {
       write(trainer.first + change.k, change.member);
       added.push(...addedLine(trainer, change));
     }
@@ -132,7 +130,7 @@ function xdLines(compiling: Compiling): string[] {
   };
   for (const trainer of trainers) {
     const { deck, index, team } = trainer;
-    for (const change of changesOf(trainer, compiling, (k) => Boolean(team[k]))) {
+    for (const change of changesOf(trainer, compiling)) {
       const { k, member } = change;
       const own = team[k];
       const row = !member ? 0 : own && !own.shared ? own.row : newRow(deck);

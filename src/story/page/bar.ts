@@ -18,7 +18,7 @@ import {
   selectVersion,
   status,
 } from "./versions.ts";
-import { runNote } from "./words.ts";
+import { playedUnseen, runNote } from "./words.ts";
 
 const field = (id: string) => element<HTMLInputElement>(id);
 
@@ -37,6 +37,13 @@ const play = withShown(({ id }) => {
   loaded().active = field("story-play").checked ? id : null;
   changed();
 });
+
+/** The button goes with what it ends. */
+function playAsOnDisc(): void {
+  loaded().active = null;
+  changed();
+  field("story-version").focus();
+}
 
 const askToDelete = withShown(({ id, name }) =>
   askBeforeLosing({
@@ -81,7 +88,11 @@ export function bar() {
       <button type="button" id="story-import" title="Open a story edits file someone shared" ?disabled=${!state} @click=${() => importVersions(null)}>Import</button>
       <button type="button" id="story-export" title="Save this version as a file to share" ?disabled=${!version} @click=${withShown(({ id }) => exportVersion(id))}>Export</button>
     </div>
-    <p id="story-status" role="status" data-kind=${kind ?? nothing} ?hidden=${!text}>${text}</p>`;
+    <div class="se-status">
+      <p id="story-status" role="status" data-kind=${kind ?? nothing} ?hidden=${!text}>${text}</p>
+      ${state && playedUnseen(state, version) ? html`<button type="button" class="se-link" @click=${playAsOnDisc}>Play without edits</button>` : nothing}
+    </div>
+    ${state?.unreadFile ? html`<p class="note warning" id="story-unread">Your earlier versions couldn't be read. They are kept in ${state.unreadFile}.</p>` : nothing}`;
 }
 
 function showTeams(showing: typeof editor.showing): void {

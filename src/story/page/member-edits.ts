@@ -26,7 +26,7 @@ function put(slot: Slot, member: Member | null): boolean {
   const partner = linkedSlot(slot);
   const version = editable();
   if (!version) return false;
-  putMember(version, slot, member);
+  putMember(story(), version, slot, member);
   if (partner) mirror(story(), version, partner, member);
   changed();
   return true;
@@ -35,8 +35,9 @@ function put(slot: Slot, member: Member | null): boolean {
 export function changeMember(slot: Slot, change: (member: Member) => Partial<Member>): void {
   const member = memberNow(slot);
   if (member) put(slot, { ...copyOf(member), ...change(member) });
-  // Only a Shadow Pokémon shows in other cards than the open one.
-  if (slot.trainer.team[slot.k]?.shadow) redrawAll();
+  // Other cards than the open one show a Shadow Pokémon and a shared team.
+  const sides = [slot.trainer, catalogue().pairs.get(slot.trainer.key)?.partner];
+  if (slot.trainer.team[slot.k]?.shadow || sides.some((side) => side?.sharedWith.length)) redrawAll();
   else redraw("list", "detail");
 }
 
@@ -113,8 +114,7 @@ export function resetTrainer(trainer: Trainer): void {
   const partner = linkedSide(trainer);
   const version = current();
   if (!version) return;
-  resetTeam(version, trainer);
-  if (partner) delete version.trainers[partner.key];
+  resetTeam(story(), version, trainer, partner);
   editor.open = null;
   changed();
   redrawAll();

@@ -108,11 +108,10 @@ function drawPart(part: Part): void {
     const version = current();
     if (version) remember("editor", version.id);
     drawInto("story-bar", bar());
-    drawInto("story-teams", teamsNote());
     return;
   }
   if (part === "list") drawInto("story-side", side());
-  else drawInto("story-detail", state ? detail() : withoutStory());
+  else drawInto("story-detail", state ? [teamsNote(), detail()] : withoutStory());
   // The models come from the chosen game's disc, and an update may have chosen the other.
   if (state && visible && state.game === chosenGame()) fillPortraits(page, state.game);
 }
@@ -141,7 +140,7 @@ render(
     <div id="story-bar"></div>
     <div class="panes">
       <div id="story-side" class="pane narrow"></div>
-      <div class="pane"><div id="story-teams"></div><div id="story-detail" class="scrolls"></div></div>
+      <div class="pane"><div id="story-detail" class="scrolls"></div></div>
     </div>
   </div>`,
   page,

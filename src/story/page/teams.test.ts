@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { worldStory } from "../../../world/story/story-data.ts";
 import { noEdits } from "../edit-rules.ts";
-import { levelUpMoves, memberOf, mirror, putMember, teamsMatch } from "./teams.ts";
+import { addedShadows, levelUpMoves, memberOf, mirror, putMember, resetTeam, teamsMatch } from "./teams.ts";
 import { ordinal, sharedText } from "./words.ts";
 
 const data = (await worldStory("colosseum"))();
@@ -11,12 +11,22 @@ test("each side of a pair keeps its own Shadow mark, and a removal never empties
   const edits = noEdits();
   const to = { trainer: after, k: 0 };
   const member = { ...before.team[0]!, level: 70 };
-  putMember(edits, to, { ...after.team[0]!, addShadow: true });
+  putMember(data, edits, to, { ...after.team[0]!, addShadow: true });
   expect(teamsMatch(data, edits, before, after)).toBe(true);
   mirror(data, edits, to, member);
   expect(memberOf(data, edits, to)).toMatchObject({ level: 70, addShadow: true });
   for (const k of [2, 1, 0]) mirror(data, edits, { trainer: after, k }, null);
   expect(edits.trainers[after.key]!.filter(Boolean)).toMatchObject([{ level: 70 }]);
+});
+
+test("trainers who share a team have every change, and the disc's team back, together", () => {
+  const edits = noEdits();
+  const [a, b] = data.trainers.slice(-2).map((trainer) => ({ trainer, k: 0 }));
+  putMember(data, edits, a!, { ...a!.trainer.team[0]!, level: 77, addShadow: true });
+  expect(memberOf(data, edits, b!)?.level).toBe(77);
+  expect(addedShadows(data, edits)).toHaveLength(1);
+  resetTeam(data, edits, b!.trainer, null);
+  expect(edits).toEqual(noEdits());
 });
 
 test("a move learned twice counts at its last learning", () => {

@@ -1,5 +1,14 @@
 /** The trainers' teams under a version, and the changes that are made to them. `null` is the disc as it is. */
-import { copyOf, type Edits, memberAt, membersMatch, type Place, sameMember } from "../edit-rules.ts";
+import {
+  copyOf,
+  type Edits,
+  memberAt,
+  membersMatch,
+  type Place,
+  sameMember,
+  sharersOf,
+  teamHolders,
+} from "../edit-rules.ts";
 import { fourMoves } from "../later/competitive-moves.ts";
 import { type Member, type Species, type StoryView, TEAM, type Trainer } from "../story-data.ts";
 
@@ -30,7 +39,7 @@ export const trainerEdited = (data: StoryView, edits: Edits | null, trainer: Tra
   edits !== null && SLOTS.some((k) => slotEdited(data, edits, { trainer, k }));
 
 export const addedShadows = (data: StoryView, edits: Edits | null): { trainer: Trainer; member: Member }[] =>
-  data.trainers.flatMap((trainer) =>
+  teamHolders(data).flatMap((trainer) =>
     (edits?.trainers[trainer.key] ?? [])
       .map(memberAt)
       .flatMap((member) => (member?.addShadow ? { trainer, member } : [])),
@@ -56,9 +65,9 @@ function teamFor(edits: Edits, { key, team }: Trainer): Place[] {
 }
 
 /** A story's Shadow Pokémon is the same wherever it is met; `null` puts the disc's back. */
-export function putMember(edits: Edits, { trainer, k }: Slot, member: Member | null): void {
+export function putMember(data: StoryView, edits: Edits, { trainer, k }: Slot, member: Member | null): void {
   const id = trainer.team[k]?.shadow;
-  if (!id) teamFor(edits, trainer)[k] = member && copyOf(member);
+  if (!id) for (const one of sharersOf(data, trainer)) teamFor(edits, one)[k] = member && copyOf(member);
   else if (member) edits.shadows[id] = copyOf(member);
   else delete edits.shadows[id];
 }
@@ -67,12 +76,14 @@ export function putMember(edits: Edits, { trainer, k }: Slot, member: Member | n
 export function mirror(data: StoryView, edits: Edits, to: Slot, member: Member | null): void {
   if (!member && !hasOthers(data, edits, to)) return;
   const { addShadow, shadowMoves } = memberOf(data, edits, to) ?? {};
-  putMember(edits, to, member && { ...member, addShadow, shadowMoves });
+  putMember(data, edits, to, member && { ...member, addShadow, shadowMoves });
 }
 
-export function resetTeam(edits: Edits, { key, team }: Trainer): void {
-  delete edits.trainers[key];
-  for (const member of team) if (member?.shadow) delete edits.shadows[member.shadow];
+/** `partner` is the other side of a linked pair. */
+export function resetTeam(data: StoryView, edits: Edits, trainer: Trainer, partner: Trainer | null): void {
+  for (const one of [trainer, partner])
+    for (const { key } of one ? sharersOf(data, one) : []) delete edits.trainers[key];
+  for (const member of trainer.team) if (member?.shadow) delete edits.shadows[member.shadow];
 }
 
 /** The last four that it has learned; a move learned twice counts at its last learning. */

@@ -45,6 +45,14 @@ function setStatus(next: Status | null): void {
   redraw("bar");
 }
 
+function savedStatus(state: EditorState): Status {
+  const text = `Saved. ${baseStatus(state, current())}`;
+  const counts = !editor.currentId || editor.currentId === state.active;
+  return state.gameRuns && counts
+    ? { text: `${text} The game that runs now has it from its next start.` }
+    : { text, kind: "saved" };
+}
+
 export const refuse = (text: string): void => setStatus({ text, kind: "error" });
 
 function showOneOf(...wanted: (string | null)[]): void {
@@ -55,27 +63,39 @@ function showOneOf(...wanted: (string | null)[]): void {
     null;
 }
 
+/** The versions that the main process has as they are: a save names them by their ids alone. */
+let filed = new Set<string>();
+const allFiled = (): void => {
+  filed = new Set(loaded().versions.map(({ id }) => id));
+};
+
 const saving = saver<GameVersions | null>({
   delay: SAVE_DELAY,
   send() {
     const { game, active, versions } = loaded();
-    return teko.storyEditorSave({ game, active, versions });
+    return teko.storyEditorSave({
+      game,
+      active,
+      versions: versions.map((version) => (filed.has(version.id) ? version.id : version)),
+    });
   },
   saved(answer) {
     saveFailure = null;
     const { state } = editor;
     if (!state) return;
     if (answer?.game === state.game) {
-      Object.assign(state, answer);
-      if (editor.currentId) showOneOf(editor.currentId);
+      const versions = state.versions.map(
+        (version) => answer.versions.find(({ id }) => id === version.id) ?? version,
+      );
+      Object.assign(state, answer, { versions });
     }
+    allFiled();
     // A refusal that came after the change is still to be read.
-    setStatus(
-      told?.kind === "error" ? told : { text: `Saved. ${baseStatus(state, current())}`, kind: "saved" },
-    );
+    setStatus(told?.kind === "error" ? told : savedStatus(state));
     redraw("list");
   },
   failed(error) {
+    filed.clear();
     saveFailure = { text: `Couldn't save: ${errorText(error)}`, kind: "error" };
     setStatus(null);
   },
@@ -86,7 +106,10 @@ export const { flush } = saving;
 /** Every change ends with this. */
 export function changed(): void {
   const version = current();
-  if (version) version.updated = Date.now();
+  if (version) {
+    version.updated = Date.now();
+    filed.delete(version.id);
+  }
   edits++;
   saving.changed();
   setStatus({ text: "Saving…" });
@@ -98,6 +121,7 @@ function takeStory({ data, ...answer }: EditorState & { data: StoryView }, keepV
   const own = keepVersions && before ? { versions: before.versions, active: before.active } : {};
   const catalogue = prepare(data);
   editor.state = { ...answer, ...own, catalogue };
+  if (!keepVersions) allFiled();
   if (!sameDisc) Object.assign(editor, freshSights());
   editor.showing = recall("show") === "run" ? "run" : "disc";
   showOneOf(editor.currentId, recall("editor"));
@@ -202,8 +226,10 @@ export async function importVersions(paths: string[] | null): Promise<void> {
     if ("cancelled" in answer || answer.game !== editor.state?.game) return;
     const { state } = editor;
     const { versions, active, imported } = answer;
-    if (edits === before) Object.assign(state, { versions, active });
-    else {
+    if (edits === before) {
+      Object.assign(state, { versions, active });
+      allFiled();
+    } else {
       // The page's own are newer than the answer's, and a save of them meanwhile lacked the imported ones.
       state.versions.push(...versions.filter(({ id }) => imported.includes(id)));
       changed();

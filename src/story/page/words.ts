@@ -1,13 +1,20 @@
 /** The Story editor's sentences that are put together from what it shows. */
 import type { Member } from "../story-data.ts";
-import type { EditorState, ShownVersion } from "../versions/editor-state.ts";
+import type { EditorState, GameVersions, ShownVersion } from "../versions/editor-state.ts";
 import type { RoomEntry } from "./catalogue.ts";
 
 export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? "" : "s"}`;
 
-export function baseStatus({ takesEdits, active }: EditorState, version: ShownVersion | null): string {
+/** The version that the game gets while the page shows the disc as it is. */
+export const playedUnseen = ({ versions, active }: GameVersions, version: ShownVersion | null) =>
+  version ? undefined : versions.find(({ id }) => id === active);
+
+export function baseStatus(state: EditorState, version: ShownVersion | null): string {
+  const { takesEdits, active } = state;
   if (!takesEdits)
     return "This version of the game can't play story edits yet. Update the game (Play page) to play with them.";
+  const unseen = playedUnseen(state, version);
+  if (unseen) return `You play with "${unseen.name}".`;
   if (!version) {
     return "Change any trainer's Pokémon or any shop to start a version of your own. The game plays as the disc has it until then.";
   }

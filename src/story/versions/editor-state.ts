@@ -1,42 +1,69 @@
 /** The versions as the Story editor's page gets them and hands them back. */
+
+import { storyGame } from "../../port/running/running.ts";
 import { recordOf } from "../../rules/values.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { type Summary, summarize, type Version } from "../edit-rules.ts";
 import type { RunView } from "../runs/run-view.ts";
 import type { StoryView } from "../story-data.ts";
-import { normalizeVersion, storedVersion } from "./normalize.ts";
-import { type GameEntry, normalizeEntry, readEntry, writeEntry } from "./store.ts";
+import { normalizeVersion, type StoredVersion, storedVersion } from "./normalize.ts";
+import { type GameEntry, normalizeEntry, readEntry, unreadFile, writeEntry } from "./store.ts";
 
 /** One that was made on the page has no summary until it is saved. */
 export type ShownVersion = Version & { summary?: Summary };
-export type GameVersions = GameEntry<ShownVersion> & { game: GameId };
+export type GameVersions = GameEntry<ShownVersion> & {
+  game: GameId;
+  /** Where the versions are kept that couldn't be read. */
+  unreadFile: string | null;
+  /** The game that runs has the edits as they were at its start. */
+  gameRuns: boolean;
+};
+/** All of a game's versions in their order; those that haven't changed since the last answer by their ids alone. */
+export type SentVersions = GameEntry<ShownVersion | string> & { game: GameId };
 export type EditorState = GameVersions & { takesEdits: boolean; teams: RunView };
 
 const summarized = (data: StoryView, { active, versions }: GameEntry<Version>): GameVersions => ({
   game: data.game,
   active,
+  unreadFile: unreadFile(),
+  gameRuns: storyGame() === data.game,
   versions: versions.map((version) => ({ ...version, summary: summarize(data, version) })),
 });
 
-const validated = (data: StoryView, entry: unknown) =>
-  normalizeEntry(entry, (version) => normalizeVersion(version, data));
+/** The versions as the page has them too, by their ids. */
+const held = new Map<GameId, Map<string, StoredVersion>>();
+const hold = (game: GameId, versions: readonly StoredVersion[]) =>
+  held.set(game, new Map(versions.map((version) => [version.id, version])));
 
-export const shownVersions = (data: StoryView): GameVersions =>
-  summarized(data, validated(data, readEntry(data.game)));
+export function shownVersions(data: StoryView): GameVersions {
+  const entry = normalizeEntry(readEntry(data.game), (version) => normalizeVersion(version, data));
+  hold(data.game, entry.versions);
+  return summarized(data, entry);
+}
 
 /**
  * Files the versions under the game that the page shows, which needn't be the chosen one any more. `shown` is the
- * story it was given last; for another game only their shape is checked, and the answer is null.
+ * story it was given last; for another game only their shape is checked, and the answer is null. Else it has the
+ * versions that were sent whole.
  */
 export function saveVersions(input: unknown, shown: StoryView | null): GameVersions | null {
   const given = recordOf(input);
   const game = ids().find((id) => id === given.game);
   if (!game || !Array.isArray(given.versions)) throw new Error("These are no story edits.");
-  if (shown?.game !== game) {
-    writeEntry(game, normalizeEntry(given, storedVersion));
-    return null;
-  }
-  const entry = validated(shown, given);
+  const data = shown?.game === game ? shown : null;
+  const before = held.get(game);
+  const sent: Version[] = [];
+  const entry = normalizeEntry(given, (version): StoredVersion => {
+    if (typeof version === "string") {
+      const same = before?.get(version);
+      if (!same) throw new Error("These are no story edits.");
+      return { ...same };
+    }
+    if (!data) return storedVersion(version);
+    sent.push(normalizeVersion(version, data));
+    return sent.at(-1)!;
+  });
   writeEntry(game, entry);
-  return summarized(shown, entry);
+  hold(game, entry.versions);
+  return data && summarized(data, { active: entry.active, versions: sent });
 }

@@ -8,11 +8,15 @@ import {
   MAX_LEVEL,
   MAX_PRICE,
   MAX_SHOP_ITEMS,
+  memberAt,
   NAME_LENGTH,
   NEW_NAME,
   newId,
   type Place,
+  sameMember,
+  sharersOf,
   takesAddedShadow,
+  teamHolders,
   type Version,
   type VersionHead,
 } from "../edit-rules.ts";
@@ -26,6 +30,7 @@ import {
   NATURES,
   type StoryView,
   TEAM,
+  type Trainer,
 } from "../story-data.ts";
 
 const MOST = 0xffff;
@@ -170,22 +175,37 @@ function normalizeMember(
   return member;
 }
 
+/** Where a file gives those who share a team different ones, the later trainer's changes hold. */
+function mergedTeam(sharers: readonly Trainer[], teams: AnyRecord, against: Against): Place[] {
+  let merged: Place[] = [];
+  for (const { key, team } of sharers) {
+    const places = teams[key];
+    if (!isTeam(places)) continue;
+    const next = team.map((own, k): Place => {
+      if (own?.shadow) return { shadow: own.shadow };
+      const member = normalizeMember(places[k], own, against);
+      return merged.length && sameMember(member, own) ? (merged[k] ?? null) : member;
+    });
+    // Each of them may have emptied other places.
+    if (next.some(Boolean)) merged = next;
+  }
+  return merged;
+}
+
 /** In the disc's order, so that which added Shadow Pokémon stay never depends on the order of the keys. */
 function normalizeTeams(teams: AnyRecord, against: Against): Edits["trainers"] {
   const { data } = against;
   const kept: Edits["trainers"] = {};
   let room = addedShadowLimit(data);
-  for (const trainer of data.trainers) {
-    const places = teams[trainer.key];
-    if (!isTeam(places)) continue;
-    const team = trainer.team.map((own, k): Place => {
-      if (own?.shadow) return { shadow: own.shadow };
-      const member = normalizeMember(places[k], own, against);
-      if (!member?.addShadow || (takesAddedShadow(trainer, data) && room-- > 0)) return member;
+  for (const trainer of teamHolders(data)) {
+    const sharers = sharersOf(data, trainer);
+    const team = mergedTeam(sharers, teams, against).map((place): Place => {
+      const member = memberAt(place);
+      if (!member?.addShadow || (takesAddedShadow(trainer, data) && room-- > 0)) return place;
       const { addShadow: _mark, shadowMoves: _moves, ...plain } = member;
       return plain;
     });
-    if (team.some(Boolean)) kept[trainer.key] = team;
+    if (team.length) for (const { key } of sharers) kept[key] = team;
   }
   return kept;
 }

@@ -36,6 +36,8 @@ export function normalizeEntry<Kept extends VersionHead>(
   return { active: versions.find(({ id }) => id === entry.active)?.id ?? null, versions };
 }
 
+export const { unreadFile } = store;
+
 export const readEntry = (game: GameId): GameEntry<StoredVersion> =>
   normalizeEntry(store.read()?.[game], storedVersion);
 

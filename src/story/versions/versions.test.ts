@@ -35,6 +35,19 @@ test("versions are filed under the game that the page shows, whichever is chosen
     expect(() => saveVersions(junk, xd)).toThrow("These are no story edits.");
 });
 
+test("versions that haven't changed are saved by their ids, also once the file can't be read any more", () => {
+  const [a, b] = ["a", "b"].map((id) => ({ id, name: id, shops: { 0: [1] } }));
+  saveVersions(entry("colosseum", a!, b!), colosseum);
+  writeFileSync(file(), "{");
+  const change = { game: "colosseum", active: "b", versions: ["b", { ...a, shops: {} }] };
+  expect(saveVersions(change, colosseum)).toMatchObject({ active: "b", versions: [{ id: "a" }] });
+  expect(shownVersions(colosseum).versions).toMatchObject([
+    { id: "b", shops: { 0: [1] } },
+    { id: "a", shops: {} },
+  ]);
+  expect(() => saveVersions({ ...change, versions: ["c"] }, colosseum)).toThrow("These are no story edits.");
+});
+
 test("a game keeps fifty versions, each with an id of its own", () => {
   const saved = saveVersions({ ...entry("xd", ...Array(60).fill({ id: "b", name: " \u0007" })) }, xd)!;
   expect(new Set(saved.versions.map(({ id }) => id)).size).toBe(50);
@@ -43,8 +56,8 @@ test("a game keeps fifty versions, each with an id of its own", () => {
 
 test("a store that can't be read is set aside before the next save, also when it can be read again by then", () => {
   writeFileSync(file(), '{"xd": {"versions": [');
-  expect(shownVersions(xd).versions).toEqual([]);
-  saveVersions(entry("xd", { id: "a" }), xd);
+  expect(shownVersions(xd)).toMatchObject({ versions: [], unreadFile: file() });
+  expect(saveVersions(entry("xd", { id: "a" }), xd)?.unreadFile).toBe(join(folder, setAside()[0]!));
   expect(setAside().map((name) => readFileSync(join(folder, name), "utf8"))).toEqual([
     '{"xd": {"versions": [',
   ]);

@@ -6,13 +6,13 @@ import { putSave } from "../../world/saves/cards.ts";
 import { savedPokemon } from "../../world/saves/pokemon.ts";
 import { eventually } from "../../world/test-time.ts";
 import {
-  candidate,
   census,
   countedPlayer,
   settle,
   showAllArrivals,
   unfinished,
 } from "../../world/trading/counted-players.ts";
+import { TRADES } from "../../world/trading/kinds.ts";
 import { told, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
@@ -24,52 +24,6 @@ import { ids } from "../settings/games.ts";
 
 const server = withRoomServer();
 afterEach(() => server().trades.pool.trades.clear());
-
-/** Gets a trade ready, and gives what makes it. */
-type Trade = (own: TradingPlayer, other: TradingPlayer) => Promise<() => Promise<unknown>>;
-
-const sendShadow = (player: TradingPlayer) =>
-  player.desk.shadowtrade.offer(player.access("xd")!, candidate(player, "xd", true, 0));
-
-const online =
-  (calledOff: boolean): Trade =>
-  async (own, other) => {
-    const room = ({ desk }: TradingPlayer) => desk.online.view().room;
-    await own.desk.online.open("xd", null);
-    await other.desk.online.open("xd", room(own)!.code);
-    for (const one of [own, other]) one.desk.online.offer(candidate(one, "xd", false, 0));
-    await eventually(() => expect([own, other].map((one) => room(one)?.canReady)).toEqual([true, true]));
-    other.desk.online.ready();
-    await eventually(() => expect(room(own)?.peer?.ready).toBe(true));
-    other.onCommand = (name) => {
-      if (calledOff && name === "tradeTake") throw new Error("The disk is full.");
-    };
-    return async () => {
-      const before = own.desk.online.view().history[0]?.tradeId;
-      own.desk.online.ready();
-      await eventually(() => {
-        if (own.alive) expect(own.desk.online.view().history[0]?.tradeId).not.toBe(before);
-      });
-    };
-  };
-
-const TRADES: Record<string, Trade> = {
-  Shadowtrade: async (own, other) => {
-    await sendShadow(other);
-    return () => sendShadow(own);
-  },
-  "Shadowtrade, taken back": async (own) => async () => {
-    const { trades } = await sendShadow(own);
-    await own.desk.shadowtrade.cancel(trades[0]!.tradeId);
-  },
-  online: online(false),
-  "online, called off": online(true),
-  "between the player's games": async (own) => {
-    own.desk.local.open();
-    for (const game of ids()) own.desk.local.pick(game, candidate(own, game, false, 0));
-    return () => own.desk.local.trade();
-  },
-};
 
 function twoPlayers(): [TradingPlayer, TradingPlayer] {
   const players: [TradingPlayer, TradingPlayer] = [countedPlayer(0), countedPlayer(1)];
@@ -123,11 +77,11 @@ test.each(["Shadowtrade", "online", "between the player's games"])(
     const second = own.pokemon("xd", 2);
     own.slots.xd = 2;
     await own.syncAll();
-    await own.desk.settle("xd");
+    await own.desk.settle("xd", false);
     expect(unfinished(own)).toMatchObject([{ message: expect.stringContaining("began with XD's save 1") }]);
 
     own.slots.xd = 1;
-    await own.desk.settle("xd");
+    await own.desk.settle("xd", false);
     expect(unfinished(own)).toEqual([]);
     await settle(players, server());
     expect([census(players), own.pokemon("xd", 2)]).toEqual([before, second]);
@@ -187,14 +141,16 @@ test.each(
 test("a save that a trade can't settle with stays in its place, unless it is damaged", async () => {
   const [own, other] = twoPlayers();
   const make = await TRADES["between the player's games"]!(own, other);
-  own.onCommand = () => {
-    throw new Error("The disk is full.");
+  own.onCommand = (name) => {
+    if (name === "tradeGive") throw new Error("The disk is full.");
   };
   await expect(make()).rejects.toThrow("The disk is full.");
-  await expect(own.desk.settle("colosseum")).rejects.toThrow("A trade hasn't finished with this save yet.");
-  await own.desk.settle("xd");
+  await expect(own.desk.settle("colosseum", false)).rejects.toThrow(
+    "A trade hasn't finished with this save yet.",
+  );
+  await own.desk.settle("xd", false);
   writeFileSync(join(own.card("colosseum"), cardFileName("colosseum")), "damaged");
-  await own.desk.settle("colosseum");
+  await own.desk.settle("colosseum", false);
 }, 120_000);
 
 test.each([

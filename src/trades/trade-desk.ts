@@ -6,6 +6,7 @@ import type { SaveModel } from "../saves/model/save-model.ts";
 import type { TradeReceiver } from "../saves/pokemon/problems.ts";
 import type { GameId } from "../settings/games.ts";
 import { type Arrival, type ArrivalCard, Arrivals, whoIs } from "./arrivals/arrivals.ts";
+import { JournalWriter } from "./journal.ts";
 import { LocalTrades } from "./local/local-trades.ts";
 import { OnlineTrades } from "./online/online-trades.ts";
 import type { OpenSocket } from "./online/trade-session.ts";
@@ -41,9 +42,12 @@ export type TradeDesk = ReturnType<typeof openTradeDesk>;
 export function openTradeDesk(options: DeskOptions) {
   const { dataFolder, access, log, ask, receiverFor, saveNow, slotInUse, onChange, onSaveChanged } = options;
 
+  const writer = new JournalWriter();
+  const allSteps = () => [shadowtrade, online.steps, local.steps];
+
   const isClaimed = ({ game, identity }: Claim): boolean =>
-    [shadowtrade, online.steps, local]
-      .flatMap((kind) => kind.claims())
+    allSteps()
+      .flatMap((steps) => steps.claims())
       .some((claim) => claim.game === game && samePokemon(claim.identity, identity));
 
   /** One whose save was deleted goes on with the save that there is. */
@@ -52,17 +56,20 @@ export function openTradeDesk(options: DeskOptions) {
       ? `This trade began with ${shortGameName(game)}'s save ${slot}: it goes on once that save is played again.`
       : null;
 
-  /** Before another save takes this one's place. One that can't be read settles nothing, and may be restored. */
-  async function settle(game: GameId): Promise<void> {
+  /**
+   * Before another save is played in this one's place, or with `replaced` is written over it: what a trade took out of
+   * this one would be in it again. One that can't be read settles nothing, and may be restored.
+   */
+  async function settle(game: GameId, replaced: boolean): Promise<void> {
     const kinds = [
-      { doubts: () => shadowtrade.doubts(), sync: () => shadowtrade.sync(), reach: access.shadowtrade },
-      { doubts: () => online.steps.doubts(), sync: () => online.sync(), reach: access["online-trades"] },
-      { doubts: () => local.doubts(), sync: () => local.sync(), reach: access["local-trades"] },
+      { steps: shadowtrade, sync: () => shadowtrade.sync(), reach: access.shadowtrade },
+      { steps: online.steps, sync: () => online.sync(), reach: access["online-trades"] },
+      { steps: local.steps, sync: () => local.sync(), reach: access["local-trades"] },
     ];
     const unsettled = () =>
       kinds.filter(
-        ({ doubts, reach }) =>
-          doubts().some((save) => save.game === game && !elsewhere(save)) &&
+        ({ steps, reach }) =>
+          steps.parts.some((part) => part.game === game && (replaced || part.doubt) && !elsewhere(part)) &&
           attempt(() => reach(game)?.read()),
       );
     await Promise.allSettled(unsettled().map(({ sync }) => sync()));
@@ -83,19 +90,21 @@ export function openTradeDesk(options: DeskOptions) {
 
   const arrivals: Arrivals = new Arrivals({
     folder: join(dataFolder, "arrivals"),
+    writer,
     log,
     onChange: () => onChange("arrivals"),
     describe: options.describe,
     onDone: shown,
-    trainerOf: (game) => saveNow(game)?.trainerId ?? null,
+    elsewhere,
     onRestored: ({ game }) => onSaveChanged(game),
     isClaimed,
     isInDoubt: (game) =>
-      [shadowtrade, online.steps, local].some((kind) => kind.doubts().some((save) => save.game === game)),
+      allSteps().some(({ parts }) => parts.some((part) => part.doubt && part.game === game)),
   });
 
   const around = (kind: TradeKind) => ({
     folder: join(dataFolder, kind),
+    writer,
     onChange: () => onChange(kind),
     accessFor: access[kind],
     log,
@@ -118,5 +127,5 @@ export function openTradeDesk(options: DeskOptions) {
     launcher: options.launcher,
     unavailable: options.onlineUnavailable,
   });
-  return { shadowtrade, online, local, arrivals, isClaimed, settle };
+  return { shadowtrade, online, local, arrivals, isClaimed, settle, writer };
 }

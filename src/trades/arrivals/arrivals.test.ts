@@ -22,6 +22,7 @@ async function arriving(save: SaveContent, more: Partial<Arrival> = {}, env = {}
     data: toBase64(bytes),
     identity: identityOf("xd", bytes),
     place: inBox(0),
+    saveTrainer: TRAINERS.xd.id,
     tradeId: "1",
   };
   const arrival = (await player.desk.arrivals.add({ game: "xd", kind: "trade", ...given, ...more }))!;
@@ -78,7 +79,8 @@ test.each<Case>([
     "an XD Shadow Pokémon can't be put back by itself.",
   ],
   ["waits for room", fullSave("xd"), {}, [], 1, "(full: the party and PC boxes are full)."],
-  ["expires as a mere notice", {}, { at: MONTH_AGO }, [], 0, ""],
+  ["expires as a mere notice", { boxes: { 0: [KADABRA] } }, { at: MONTH_AGO }, [64], 0, ""],
+  ["is put back however old it is", {}, { at: MONTH_AGO }, [64], 0, "so the launcher put it back."],
 ])("an arrival %s", async (_name, save, more, inSave, left, said) => {
   const { player, species, waiting } = await arriving(save, more);
   await player.showArrivals();

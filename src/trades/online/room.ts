@@ -2,6 +2,7 @@ import { attempt } from "../../main/files/files.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { fromBase64 } from "../journal.ts";
+import { stageShown } from "../part.ts";
 import { summary } from "../summary.ts";
 import type { Offered, OnlineTradeEntry } from "./entry.ts";
 import type { PeerOffer, TradeRoomState } from "./room-state.ts";
@@ -70,7 +71,7 @@ export function roomView(room: Room, entries: readonly OnlineTradeEntry[]): Trad
       stage: trade.stage,
       deadline: trade.deadline,
       reason: trade.reason,
-      mine: entry?.stage ?? null,
+      mine: entry ? stageShown(entry) : null,
       message: entry?.message ?? null,
     },
     last,

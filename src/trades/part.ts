@@ -1,25 +1,30 @@
 import type { PokemonIdentity, PokemonPlace } from "../saves/pokemon/identity.ts";
 import type { SaveSlot } from "./surroundings.ts";
 
+/** What leaves a save; an XD Shadow Pokémon has its record with it. */
+export type Sent = { identity: PokemonIdentity; place: PokemonPlace; data: string; record?: string | null };
+
 /** A save's part in a trade, as every kind's journal keeps it. */
 export type Part = SaveSlot & {
   /** From before the save is asked for a change until what came of it is written down. */
   doubt: Doubt | null;
-};
+  /** What went into it. */
+  placed?: Placed | null;
+} & (Sent | { sent: Sent });
 
-/** `relatives`: how many of its Pokémon's the save had before. */
-export type Doubt = { relatives: number };
+/** The Pokémon that may have gone or come, and how many relatives of it the save had before. */
+export type Doubt = { identity?: PokemonIdentity; relatives: number };
 
-/** What leaves a save; an XD Shadow Pokémon has its record with it. */
-export type Sent = { identity: PokemonIdentity; place: PokemonPlace; data: string; record?: string | null };
-
-/** What went into a save, for its arrival. */
-export type Placed = SaveSlot & {
+/** An earlier launcher's may lack the save. */
+export type Placed = {
+  slot?: number;
+  saveTrainer?: number;
   identity: PokemonIdentity;
   place: PokemonPlace | null;
   data: string;
-  saveTrainer?: number;
 };
+
+export const sentFrom = (part: Part): Sent => ("sent" in part ? part.sent : part);
 
 /** An earlier launcher's journal says in other words what was in doubt, and not always beside how many relatives. */
 export function renewDoubt(part: Part & { relatives?: unknown }, asked: boolean): void {

@@ -10,20 +10,32 @@ import {
 } from "../saves/access/save-access.ts";
 import type { SaveContext } from "../saves/model/context.ts";
 import { findPokemon, holds } from "../saves/model/places.ts";
-import { identityOf } from "../saves/pokemon/identity.ts";
+import { identityOf, type PokemonPlace } from "../saves/pokemon/identity.ts";
 import type { GameId } from "../settings/games.ts";
 import { drop, type Journal, remember, toBase64 } from "./journal.ts";
-import type { Doubt, Part, Placed, Sent } from "./part.ts";
+import { type Doubt, type Part, type Sent, sentFrom } from "./part.ts";
 import { lookFor, relativesIn } from "./pokemon.ts";
-import { NO_SAVE, type Surroundings } from "./surroundings.ts";
+import { type Claim, NO_SAVE, type Surroundings } from "./surroundings.ts";
 
-type Entry = { tradeId: string; message?: string | null };
+type Entry = {
+  tradeId: string;
+  message?: string | null;
+  /** Why it was called off. */
+  reason?: string;
+} & (Part | { sides: Part[] });
+
+type Goods = {
+  bytes: Uint8Array;
+  /** The save's own, coming back. */
+  own: boolean;
+  give?(place: PokemonPlace | null): Promise<CommandResult>;
+};
 
 const TWIN =
   "Your save has an exact copy of the Pokémon that comes. Trade that one away or release it, and this one comes.";
 
 /** Still in its save, where a take doesn't find it: evolved, or left at the day care while the take waited. */
-function isOutOfReach(access: SaveAccess, { identity }: Sent, { relatives }: Doubt): boolean {
+function isOutOfReach(access: SaveAccess, { identity, relatives }: Required<Doubt>): boolean {
   const ctx = access.read()?.ctx;
   if (!ctx || findPokemon(ctx, identity)) return false;
   return holds(ctx, identity) || relativesIn(ctx, identity) > relatives;
@@ -38,7 +50,11 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
   protected abstract readonly journal: Journal<{ journal: E[]; history: Past[] }>;
   /** What its lines in the log begin with. */
   protected abstract readonly name: string;
+  protected abstract readonly sentence: (refusal: CommandFailed) => string;
   protected readonly asksToTake: "take" | "tradeTake" = "tradeTake";
+  /** How its journal says that a save's Pokémon has left, and that the other has come. */
+  protected abstract readonly taken: object;
+  protected abstract readonly given: object;
 
   constructor(options: O) {
     this.options = options;
@@ -52,14 +68,19 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     return this.journal.state.history;
   }
 
-  protected abstract partsOf(entry: E): Part[];
-
   /** The saves that unfinished trades are about. */
   get parts(): Part[] {
-    return this.entries.flatMap((entry) => this.partsOf(entry));
+    return this.entries.flatMap((entry): Part[] => ("sides" in entry ? entry.sides : [entry]));
   }
 
-  protected abstract sentence(refusal: CommandFailed): string;
+  /** What comes isn't in the save before it is asked to take it: one like it there may be traded away. */
+  claims(): Claim[] {
+    return this.parts.flatMap((part) =>
+      [sentFrom(part).identity, part.doubt?.identity, part.placed?.identity].flatMap((identity) =>
+        identity ? { game: part.game, identity } : [],
+      ),
+    );
+  }
 
   /** Why a save that can't be reached can't be, where the player is told. */
   protected unavailable(_game: GameId): string | null {
@@ -83,14 +104,15 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
 
   /**
    * Has a save let go of a Pokémon, which is followed meanwhile: a running game may play on for minutes before it does.
-   * Once it has, and after "unknown", the doubt stays until the caller writes down what came of it.
+   * Of the refusals only "unknown" leaves a doubt.
    */
-  protected async takeOut(part: Part, sent: Sent, access: SaveAccess): Promise<CommandResult> {
+  protected async takeOut(entry: E, part: Part, access: SaveAccess): Promise<CommandResult> {
     const save = access.read();
     if (!save) throw new Error(NO_SAVE);
+    const sent = sentFrom(part);
+    const { identity, place } = sent;
     const again = part.doubt !== null;
-    const doubt = { relatives: relativesIn(save.ctx, sent.identity) };
-    const isThere = () => attempt(() => lookFor(access, sent.identity, doubt).there);
+    const doubt = { identity, relatives: relativesIn(save.ctx, identity) };
     const keepUp = (ctx: SaveContext): boolean => {
       const { data, record } = sent;
       Object.assign(sent, this.copyNow(ctx, sent));
@@ -103,65 +125,69 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     let result: CommandResult;
     try {
       await this.journal.write();
-      result = await access[this.asksToTake](sent.identity, sent.place);
+      result = await access[this.asksToTake](identity, place);
     } catch (error) {
-      if (!isThere()) throw error;
+      if (!attempt(() => lookFor(access, identity, doubt).there)) throw error;
       result = failed("", asError(error).message);
     } finally {
       stop?.();
     }
     // The game may have got to the first command after all.
-    if (again && !result.ok && result.code === "missing" && !isOutOfReach(access, sent, doubt))
-      result = done({});
-    if (result.ok) await this.letGo(part, sent);
+    const before = again && !result.ok && result.code === "missing" && !isOutOfReach(access, doubt);
+    if (result.ok || before) await this.markTaken(entry, part);
     else if (result.code !== "unknown") part.doubt = null;
-    return result;
+    return before ? done({}) : result;
   }
 
   /** Whether a take in doubt was made, by the save. */
-  protected async wasTaken(part: Part, sent: Sent, access: SaveAccess): Promise<boolean> {
-    if (!part.doubt || lookFor(access, sent.identity, part.doubt).there) return false;
-    await this.letGo(part, sent);
+  protected async wasTaken(entry: E, part: Part, access: SaveAccess): Promise<boolean> {
+    if (!part.doubt || lookFor(access, sentFrom(part).identity, part.doubt).there) return false;
+    await this.markTaken(entry, part);
     return true;
   }
 
-  /** Before the take is written down: after a cut between the two, an arrival that stayed would put the Pokémon back. */
-  private async letGo({ game }: Part, { identity }: Sent): Promise<void> {
-    await this.options.arrivals.left(game, identity);
+  private async markTaken(entry: E, part: Part): Promise<void> {
+    // First: after a cut between the two, an arrival that stayed would put the Pokémon back.
+    await this.options.arrivals.left(part.game, sentFrom(part).identity);
+    Object.assign(part, this.taken, { doubt: null });
+    await this.wait(entry, null);
   }
 
   /**
-   * Puts a Pokémon into a save. Null when it can't go in now, and the trade says why; else the doubt stays until the
-   * caller writes down where it went. One found there counts as given only after a doubt, or when it is the save's own.
+   * Whether a Pokémon is in a save now; when it isn't, the trade says why. One found there counts as given only after
+   * a doubt, or when it is the save's own.
    */
   protected async putIn(
     entry: E,
     part: Part,
-    { bytes, own, give }: { bytes: Uint8Array; own: boolean; give(): Promise<CommandResult> },
     access: SaveAccess,
-  ): Promise<Placed | null> {
+    { bytes, own, give }: Goods,
+  ): Promise<boolean> {
     const { game } = part;
     const identity = identityOf(game, bytes);
     const { there, relatives, saveTrainer } = lookFor(access, identity, part.doubt);
     if (there && !part.doubt && !own) {
       await this.wait(entry, TWIN);
-      return null;
+      return false;
     }
-    part.doubt = { relatives };
+    part.doubt = { identity, relatives };
     await this.journal.write();
-    const result = there ? done({ already: true }) : await give();
+    const before = own ? sentFrom(part).place : null;
+    const result = there
+      ? done({ already: true })
+      : await (give ?? ((place) => access.tradeGive(bytes, place)))(before);
     if (result.ok) {
       const slot = this.options.slotInUse(game);
-      return { game, slot, identity, place: placeOfResult(result), data: toBase64(bytes), saveTrainer };
-    }
-    if (result.code !== "unknown") part.doubt = null;
-    await this.wait(entry, this.sentence(result));
-    return null;
+      const placed = { slot, saveTrainer, identity, place: placeOfResult(result), data: toBase64(bytes) };
+      Object.assign(part, this.given, { placed, doubt: null });
+    } else if (result.code !== "unknown") part.doubt = null;
+    await this.wait(entry, result.ok ? null : this.sentence(result));
+    return result.ok;
   }
 
   /** Writes the entry down as it is, with what holds it up. */
   protected async wait(entry: E, message: string | null): Promise<void> {
-    entry.message = message;
+    entry.message = message ?? entry.reason ?? null;
     await this.journal.write();
   }
 

@@ -1,7 +1,7 @@
 import { isRecord, listOf } from "../../rules/values.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
 import { holdsOnly, isIdentity, Journal, type JournalPlace } from "../journal.ts";
-import { type Part, type Placed, renewDoubt, type Sent } from "../part.ts";
+import { type Part, renewDoubt, type Sent } from "../part.ts";
 import type { LocalTradeStage } from "./view.ts";
 
 /** The journal of trades between the player's games. Bytes are Base64, each in its side's own layout. */
@@ -13,7 +13,6 @@ export type Side = Part &
     taken: boolean;
     /** The other's Pokémon, or its own while the trade is `returning`. */
     given: boolean;
-    placed: Placed | null;
     evolvesInto: number;
   };
 

@@ -1,11 +1,11 @@
 import { shortGameName } from "../../port/running/game-note.ts";
-import { type CommandDone, type CommandFailed, failed } from "../../saves/access/save-access.ts";
+import { type CommandDone, failed } from "../../saves/access/save-access.ts";
 import type { GameId } from "../../settings/games.ts";
 import { localTradeError } from "../command-errors.ts";
 import { fromBase64 } from "../journal.ts";
 import { homecoming } from "../pokemon.ts";
 import { speciesOf, summary } from "../summary.ts";
-import type { Claim, Surroundings } from "../surroundings.ts";
+import type { Surroundings } from "../surroundings.ts";
 import { TradeSteps } from "../trade-steps.ts";
 import { type LocalHistoryItem, type LocalTradeEntry, openJournal, otherGame, type Side } from "./entry.ts";
 import { asItIsNow, judge, twinProblem } from "./judge.ts";
@@ -25,29 +25,13 @@ const facing = ({ sides }: LocalTradeEntry, side: Side): Side => sides.find((one
 /** Both Pokémon leave their saves before either is given. */
 export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, LocalOptions> {
   protected readonly name = "Trades between your games";
+  protected readonly sentence = localTradeError;
+  protected readonly taken = { taken: true };
+  protected readonly given = { given: true };
   protected readonly journal = openJournal(this.options);
-
-  protected partsOf({ sides }: LocalTradeEntry): Side[] {
-    return sides;
-  }
-
-  protected sentence(refusal: CommandFailed): string {
-    return localTradeError(refusal);
-  }
 
   protected override unavailable(game: GameId): string {
     return this.options.unavailable(game);
-  }
-
-  /** A save that hasn't been asked to take the other's Pokémon in may have one like it, which may be traded away. */
-  claims(): Claim[] {
-    return this.entries.flatMap((entry) =>
-      entry.sides.flatMap((side) => {
-        const { game, identity, doubt, given } = side;
-        const own = { game, identity };
-        return doubt || given ? [own, { game, identity: facing(entry, side).identity }] : [own];
-      }),
-    );
   }
 
   /** Begins a trade, and takes it as far as it can go now. Gives the reason when nothing was traded. */
@@ -91,7 +75,7 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
   private async take(entry: LocalTradeEntry, side: Side): Promise<"taken" | "waits" | Refusal> {
     const access = await this.reach(entry, side);
     if (!access) return "waits";
-    if (await this.wasTaken(side, side, access)) return this.markTaken(entry, side);
+    if (await this.wasTaken(entry, side, access)) return "taken";
 
     // It may have waited for days, and been played with.
     const save = access.read();
@@ -99,18 +83,14 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
     if (!save || !now) return { refusal: localTradeError(failed("missing")) };
     const refusal = now.problem ?? twinProblem(save.ctx, facing(entry, side).identity);
     if (refusal) return { refusal };
-    const result = await this.takeOut(side, side, access);
-    if (result.ok) return this.markTaken(entry, side);
+    const result = await this.takeOut(entry, side, access);
+    if (result.ok) {
+      this.log(`${nicknameOf(side)} left your ${shortGameName(side.game)} save.`);
+      return "taken";
+    }
     if (!side.doubt) return { refusal: localTradeError(result) };
     await this.wait(entry, localTradeError(result));
     return "waits";
-  }
-
-  private async markTaken(entry: LocalTradeEntry, side: Side): Promise<"taken"> {
-    Object.assign(side, { taken: true, doubt: null });
-    await this.wait(entry, null);
-    this.log(`${nicknameOf(side)} left your ${shortGameName(side.game)} save.`);
-    return "taken";
   }
 
   private async swap(entry: LocalTradeEntry): Promise<void> {
@@ -136,7 +116,7 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
     }
     for (const { side, bytes, evolvesInto } of due) {
       side.evolvesInto = evolvesInto;
-      if (!bytes || !(await this.give(entry, side, bytes, false))) return;
+      if (!bytes || !(await this.give(entry, side, { bytes, own: false }))) return;
     }
   }
 
@@ -149,28 +129,26 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
   private async giveBack(entry: LocalTradeEntry): Promise<void> {
     for (const side of entry.sides.filter(({ taken, given }) => taken && !given)) {
       side.evolvesInto = 0;
-      if (!(await this.give(entry, side, homecoming(side.game, fromBase64(side.data)), true))) return;
+      const bytes = homecoming(side.game, fromBase64(side.data));
+      if (!(await this.give(entry, side, { bytes, own: true }))) return;
     }
   }
 
-  /** Whether the Pokémon is in the save now. */
-  private async give(entry: LocalTradeEntry, side: Side, bytes: Uint8Array, own: boolean): Promise<boolean> {
+  private async give(
+    entry: LocalTradeEntry,
+    side: Side,
+    goods: { bytes: Uint8Array; own: boolean },
+  ): Promise<boolean> {
     const access = await this.reach(entry, side);
-    if (!access) return false;
-    const give = () => access.tradeGive(bytes, own ? side.place : null);
-    const placed = await this.putIn(entry, side, { bytes, own, give }, access);
-    if (!placed) return false;
-    Object.assign(side, { given: true, doubt: null, placed });
-    await this.wait(entry, entry.reason ?? null);
-    return true;
+    return access !== null && this.putIn(entry, side, access, goods);
   }
 
   private async finish(entry: LocalTradeEntry): Promise<void> {
     const { tradeId, sides, reason = null } = entry;
     const returned = entry.stage === "returning";
-    for (const { game, slot, data, placed, evolvesInto } of returned ? [] : sides) {
+    for (const { game, data, placed, evolvesInto } of returned ? [] : sides) {
       const from = `your ${shortGameName(otherGame(game))} save`;
-      const arrival = { slot, ...placed!, game, kind: "local" as const, tradeId: `${tradeId}:${game}` };
+      const arrival = { ...placed!, game, kind: "local" as const, tradeId: `${tradeId}:${game}` };
       await this.options.arrivals.add({
         ...arrival,
         from,

@@ -1,7 +1,7 @@
 import { isRecord, recordOf } from "../../rules/values.ts";
 import { isGameId } from "../../settings/games.ts";
 import { holdsOnly, isIdentity, isReceived, Journal, type JournalPlace } from "../journal.ts";
-import { type Part, type Placed, renewStage, type Sent, stageShown } from "../part.ts";
+import { type Part, renewStage, type Sent, stageShown } from "../part.ts";
 import type { TradeSummary } from "../summary.ts";
 import type { WirePokemon } from "./room-state.ts";
 import type { OnlineTradeHistoryItem, OnlineTradeRow, OnlineTradeStage, TradeRole } from "./view.ts";
@@ -30,7 +30,6 @@ export type OnlineTradeEntry = Part & {
     returned?: true;
     reason?: string | null;
   };
-  placed?: Placed;
   evolvesInto?: number;
 };
 

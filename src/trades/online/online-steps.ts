@@ -1,9 +1,7 @@
 import { attempt } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
-import type { CommandDone, CommandFailed, SaveAccess } from "../../saves/access/save-access.ts";
-import { SIZE } from "../../saves/layouts.ts";
+import type { CommandDone, SaveAccess } from "../../saves/access/save-access.ts";
 import type { SaveContext } from "../../saves/model/context.ts";
-import { identityOf } from "../../saves/pokemon/identity.ts";
 import { convert } from "../../saves/pokemon/problems.ts";
 import { onlineTradeError } from "../command-errors.ts";
 import { tradeEvolution } from "../evolutions.ts";
@@ -11,7 +9,7 @@ import { CONFLICT, exchangeWith, NOT_FOUND, unlessForgotten, wasAnswered } from 
 import { fromBase64 } from "../journal.ts";
 import { homecoming } from "../pokemon.ts";
 import { speciesOf, summary } from "../summary.ts";
-import type { AskServer, Claim, Surroundings } from "../surroundings.ts";
+import type { AskServer, Surroundings } from "../surroundings.ts";
 import { TradeSteps } from "../trade-steps.ts";
 import { type OnlineTradeEntry, openJournal, rowOf } from "./entry.ts";
 import { type RoomTrade, roomTradeFrom } from "./room-state.ts";
@@ -37,37 +35,22 @@ const hasChanged = ({ offered, data }: OnlineTradeEntry["sent"]): boolean =>
  */
 export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistoryItem, Options> {
   protected readonly name = "Online Trades";
+  protected readonly sentence = onlineTradeError;
+  protected readonly taken = { stage: "taken" };
+  protected readonly given = { stage: "given" };
   protected readonly journal = openJournal(this.options);
-
-  protected partsOf(entry: OnlineTradeEntry): OnlineTradeEntry[] {
-    return [entry];
-  }
-
-  protected sentence(refusal: CommandFailed): string {
-    return onlineTradeError(refusal);
-  }
 
   protected override copyNow(ctx: SaveContext, sent: OnlineTradeEntry["sent"]) {
     const now = super.copyNow(ctx, sent);
     return now && { ...now, offered: sent.offered ?? sent.data };
   }
 
-  /** Until the other's Pokémon is being given, one like it in the save is another, which may be traded away. */
-  claims(): Claim[] {
-    return this.entries.flatMap(({ game, sent, received, stage, doubt }) => {
-      const came = fromBase64((doubt || stage === "given") && received ? received.data : "");
-      const other = received && came.length === SIZE[received.game] ? [identityOf(received.game, came)] : [];
-      return [sent.identity, ...other].map((identity) => ({ game, identity }));
-    });
-  }
-
   /** Writes a trade down and takes its Pokémon out. Gives why the trade is off. */
   async take(entry: OnlineTradeEntry, access: SaveAccess): Promise<CalledOff | null> {
     const { sent } = entry;
     await this.begin(entry);
-    const result = await this.takeOut(entry, sent, access);
+    const result = await this.takeOut(entry, entry, access);
     if (result.ok) {
-      await this.markTaken(entry);
       this.log(`${sent.summary.nickname} left the save for the trade.`);
       return hasChanged(sent) ? CHANGED : null;
     }
@@ -98,16 +81,10 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
 
   private async settleTake(entry: OnlineTradeEntry): Promise<void> {
     const access = await this.reach(entry, entry);
-    if (!access) return;
-    if (await this.wasTaken(entry, entry.sent, access)) return this.markTaken(entry);
+    if (!access || (await this.wasTaken(entry, entry, access))) return;
     await this.end(entry);
     // Else the room calls it off at its deadline.
     await this.post(entry, "abort", { reason: "not taken" }).catch(() => {});
-  }
-
-  private async markTaken(entry: OnlineTradeEntry): Promise<void> {
-    Object.assign(entry, { stage: "taken", doubt: null });
-    await this.wait(entry, null);
   }
 
   /** The room's word on the trade once it has been offered this side's Pokémon, or told that it is another by now. */
@@ -180,12 +157,8 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
       return this.wait(entry, asError(error).message);
     }
     const own = Boolean(received.returned);
-    const give = () => access.tradeGive(bytes, own ? sent.place : null);
-    const placed = await this.putIn(entry, entry, { bytes, own, give }, access);
-    if (!placed) return;
-    const evolvesInto = own ? 0 : tradeEvolution(game, bytes, fromBase64(sent.data));
-    Object.assign(entry, { stage: "given", doubt: null, placed, evolvesInto });
-    await this.wait(entry, null);
+    entry.evolvesInto = own ? 0 : tradeEvolution(game, bytes, fromBase64(sent.data));
+    if (!(await this.putIn(entry, entry, access, { bytes, own }))) return;
     this.log(
       own
         ? `${sent.summary.nickname} is back in the save (the trade was called off).`
@@ -203,7 +176,7 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
     const { tradeId, game, sent, received, from, returned, evolvesInto } = rowOf(entry);
     if (entry.placed && !returned) {
       const partner = speciesOf(fromBase64(entry.sent.data));
-      const arrival = { slot: entry.slot, ...entry.placed, game, kind: "trade" as const };
+      const arrival = { ...entry.placed, game, kind: "trade" as const };
       await arrivals.add({ ...arrival, from: from ?? "", evolvesInto, partner, tradeId });
     }
     const evolution = {

@@ -53,7 +53,6 @@ export type ShadowtradeEntry = Part & {
     traded: boolean;
   };
   received?: Received;
-  placedAt: PokemonPlace | null;
   message: string | null;
   /** Why it wasn't sent, while the trade is being called off. */
   recall?: string;
@@ -103,7 +102,7 @@ export const originOf = ({ from, crossed, returned }: Received) => ({
 });
 
 export function rowOf(entry: ShadowtradeEntry): ShadowtradeRow {
-  const { tradeId, game, pool, sent, received, placedAt, message, createdAt } = entry;
+  const { tradeId, game, pool, sent, received, placed, message, createdAt } = entry;
   return {
     tradeId,
     game,
@@ -111,7 +110,7 @@ export function rowOf(entry: ShadowtradeEntry): ShadowtradeRow {
     stage: stageShown(entry),
     sent: sent.summary,
     received: received ? { ...received.summary, ...originOf(received) } : null,
-    placedAt: placedAt ?? null,
+    placedAt: placed?.place ?? null,
     message: message ?? null,
     createdAt,
   };

@@ -1,21 +1,19 @@
 import { randomBytes } from "node:crypto";
 import { asError } from "../../main/tasks/task-error.ts";
-import type { CommandFailed, SaveAccess } from "../../saves/access/save-access.ts";
-import { SIZE } from "../../saves/layouts.ts";
+import type { SaveAccess } from "../../saves/access/save-access.ts";
 import { shadowsMet } from "../../saves/model/changes.ts";
 import type { SaveContext } from "../../saves/model/context.ts";
 import { findPokemon, placeOf } from "../../saves/model/places.ts";
 import { pokemonAt } from "../../saves/model/save-model.ts";
 import { mergeXdRecord, outgoing, shadowIdOf, xdRecord } from "../../saves/model/shadows.ts";
 import { acceptsAfterTaking, offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
-import { identityOf, type PokemonPlace } from "../../saves/pokemon/identity.ts";
+import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { shadowtradeError } from "../command-errors.ts";
-import { fromBase64 } from "../journal.ts";
 import type { Sent } from "../part.ts";
 import { copyProblem, identityOnly } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
 import { speciesOf } from "../summary.ts";
-import { type AskServer, type Claim, NO_SAVE, STILL_TRADING, type Surroundings } from "../surroundings.ts";
+import { type AskServer, NO_SAVE, STILL_TRADING, type Surroundings } from "../surroundings.ts";
 import { TradeSteps } from "../trade-steps.ts";
 import {
   asText,
@@ -58,6 +56,9 @@ function recordToGive(access: SaveAccess, { data, record }: ShadowBytes): Uint8A
  */
 export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistoryEntry, Options> {
   protected readonly name = "Shadowtrade";
+  protected readonly sentence = shadowtradeError;
+  protected readonly taken = { stage: "taken" };
+  protected readonly given = { stage: "given" };
   protected readonly journal = openJournal(this.options);
   protected override readonly asksToTake = "take";
   private readonly pool = new Pool(this.options, this.journal);
@@ -68,26 +69,8 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     return this.queue.busy;
   }
 
-  protected partsOf(entry: ShadowtradeEntry): ShadowtradeEntry[] {
-    return [entry];
-  }
-
-  protected sentence(refusal: CommandFailed): string {
-    return shadowtradeError(refusal);
-  }
-
   protected override copyNow(ctx: SaveContext, sent: Sent): ShadowText | null {
     return toSend(ctx, sent);
-  }
-
-  /** Until a match is being given, one like it in the save is another, which the player may want to trade away. */
-  claims(): Claim[] {
-    return this.entries.flatMap(({ game, sent, received, stage, doubt }) => {
-      const came = fromBase64((doubt || stage === "given") && received ? received.data : "");
-      const identities =
-        came.length === SIZE[game] ? [sent.identity, identityOf(game, came)] : [sent.identity];
-      return identities.map((identity) => ({ game, identity }));
-    });
   }
 
   view(): ShadowtradeView {
@@ -187,33 +170,24 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
         traded,
       },
       doubt: null,
-      placedAt: null,
       message: null,
     };
   }
 
   /** Fails unless the Pokémon has left the save. */
   private async take(entry: ShadowtradeEntry, access: SaveAccess): Promise<void> {
-    const result = await this.takeOut(entry, entry.sent, access);
-    if (result.ok) {
-      await this.markTaken(entry);
+    const result = await this.takeOut(entry, entry, access);
+    if (result.ok)
       return this.log(`${entry.sent.summary.nickname} left the save for the ${entry.pool} pool.`);
-    }
     if (entry.doubt) await this.wait(entry, TAKE_UNKNOWN);
     else await this.end(entry);
     throw new Error(entry.doubt ? TAKE_UNKNOWN : shadowtradeError(result));
   }
 
-  private async markTaken(entry: ShadowtradeEntry): Promise<void> {
-    Object.assign(entry, { stage: "taken", doubt: null });
-    await this.journal.write();
-  }
-
   /** A take that was cut short is settled by the save; one that the server never confirmed is called off. */
   private async settleUnsent(entry: ShadowtradeEntry): Promise<void> {
     const access = entry.stage === "taking" ? await this.reach(entry, entry) : null;
-    if (access && !(await this.wasTaken(entry, entry.sent, access))) return this.end(entry);
-    if (access) await this.markTaken(entry);
+    if (access && !(await this.wasTaken(entry, entry, access))) return this.end(entry);
     if (entry.stage === "taken") await this.pool.recall(entry);
   }
 
@@ -233,7 +207,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   }
 
   private async deliver(entry: ShadowtradeEntry): Promise<void> {
-    const { game, tradeId, sent } = entry;
+    const { game } = entry;
     // Its generation may have been turned on again.
     if (entry.received?.problem)
       entry.received = madeOwn(game, entry.received, generationsOf(this.options.receiverFor(game)));
@@ -246,23 +220,16 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     } catch (error) {
       return this.wait(entry, asError(error).message);
     }
-    const { own = false, returned = false, from, summary } = received;
-    const give = () =>
-      own
-        ? access.restore(bytes.data, sent.place)
-        : access.give(bytes.data, recordToGive(access, bytes), returned ? sent.place : null);
-    const placed = await this.putIn(entry, entry, { bytes: bytes.data, own: returned, give }, access);
-    if (!placed) return;
-    const placedAt = placed.place ?? entry.placedAt;
-    Object.assign(entry, { stage: "given", doubt: null, placedAt, message: null });
-    if (!returned) await this.options.arrivals.add({ ...placed, kind: "shadowtrade", from, tradeId });
-    await this.journal.write();
+    const { own, returned = false, from, summary } = received;
+    const give = (place: PokemonPlace | null) =>
+      own ? access.restore(bytes.data, place) : access.give(bytes.data, recordToGive(access, bytes), place);
+    if (!(await this.putIn(entry, entry, access, { bytes: bytes.data, own: returned, give }))) return;
     this.log(`${summary.nickname} from ${from || "another player"} is in the save.`);
     await this.finish(entry);
   }
 
   private async finish(entry: ShadowtradeEntry): Promise<void> {
-    const { tradeId, game, sent, placedAt } = entry;
+    const { tradeId, game, sent, placed } = entry;
     const received = entry.received!;
     try {
       await this.pool.acknowledge(entry);
@@ -270,7 +237,10 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       this.log(`couldn't tell the server yet (${asError(error).message}).`);
       return this.wait(entry, null);
     }
-    const summaries = { sent: sent.summary, received: received.summary };
-    await this.end(entry, { tradeId, game, ...summaries, ...originOf(received), placedAt, at: Date.now() });
+    const { from, returned, summary } = received;
+    if (placed && !returned)
+      await this.options.arrivals.add({ ...placed, game, kind: "shadowtrade", from, tradeId });
+    const past = { tradeId, game, sent: sent.summary, received: summary, placedAt: placed?.place ?? null };
+    await this.end(entry, { ...past, ...originOf(received), at: Date.now() });
   }
 }

@@ -10,6 +10,7 @@ import { JournalWriter } from "./journal.ts";
 import { LocalTrades } from "./local/local-trades.ts";
 import { OnlineTrades } from "./online/online-trades.ts";
 import type { OpenSocket } from "./online/trade-session.ts";
+import type { Part } from "./part.ts";
 import { samePokemon } from "./pokemon.ts";
 import { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
 import type { AccessFor, AskServer, Claim, SaveSlot } from "./surroundings.ts";
@@ -36,6 +37,8 @@ export type DeskOptions = {
   onSaveChanged(game: GameId): void;
 };
 
+type Kind = { steps: { parts: Part[]; claims(): Claim[] }; sync(): Promise<unknown>; reach: AccessFor };
+
 export type TradeDesk = ReturnType<typeof openTradeDesk>;
 
 /** The three kinds of trade and their arrivals, joined up. Nothing is read before it is asked for. */
@@ -43,11 +46,10 @@ export function openTradeDesk(options: DeskOptions) {
   const { dataFolder, access, log, ask, receiverFor, saveNow, slotInUse, onChange, onSaveChanged } = options;
 
   const writer = new JournalWriter();
-  const allSteps = () => [shadowtrade, online.steps, local.steps];
 
   const isClaimed = ({ game, identity }: Claim): boolean =>
-    allSteps()
-      .flatMap((steps) => steps.claims())
+    Object.values(kinds)
+      .flatMap(({ steps }) => steps.claims())
       .some((claim) => claim.game === game && samePokemon(claim.identity, identity));
 
   /** One whose save was deleted goes on with the save that there is. */
@@ -61,16 +63,11 @@ export function openTradeDesk(options: DeskOptions) {
    * this one would be in it again. One that can't be read settles nothing, and may be restored.
    */
   async function settle(game: GameId, replaced: boolean): Promise<void> {
-    const kinds = [
-      { steps: shadowtrade, sync: () => shadowtrade.sync(), reach: access.shadowtrade },
-      { steps: online.steps, sync: () => online.sync(), reach: access["online-trades"] },
-      { steps: local.steps, sync: () => local.sync(), reach: access["local-trades"] },
-    ];
+    const isDue = (part: Part) => part.game === game && (replaced || part.doubt) && !elsewhere(part);
     const unsettled = () =>
-      kinds.filter(
+      Object.values(kinds).filter(
         ({ steps, reach }) =>
-          steps.parts.some((part) => part.game === game && (replaced || part.doubt) && !elsewhere(part)) &&
-          attempt(() => reach(game)?.read()),
+          steps.parts.some(isDue) && attempt(() => (replaced ? saveNow(game) : reach(game)?.read())),
       );
     await Promise.allSettled(unsettled().map(({ sync }) => sync()));
     // An operation keeps the card that it began with.
@@ -99,7 +96,7 @@ export function openTradeDesk(options: DeskOptions) {
     onRestored: ({ game }) => onSaveChanged(game),
     isClaimed,
     isInDoubt: (game) =>
-      allSteps().some(({ parts }) => parts.some((part) => part.doubt && part.game === game)),
+      Object.values(kinds).some(({ steps }) => steps.parts.some((part) => part.doubt && part.game === game)),
   });
 
   const around = (kind: TradeKind) => ({
@@ -127,5 +124,10 @@ export function openTradeDesk(options: DeskOptions) {
     launcher: options.launcher,
     unavailable: options.onlineUnavailable,
   });
-  return { shadowtrade, online, local, arrivals, isClaimed, settle, writer };
+  const kinds: Record<TradeKind, Kind> = {
+    shadowtrade: { steps: shadowtrade, sync: () => shadowtrade.sync(), reach: access.shadowtrade },
+    "online-trades": { steps: online.steps, sync: () => online.sync(), reach: access["online-trades"] },
+    "local-trades": { steps: local.steps, sync: () => local.sync(), reach: access["local-trades"] },
+  };
+  return { shadowtrade, online, local, kinds, arrivals, isClaimed, settle, writer };
 }

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
@@ -131,6 +131,55 @@ test.each(
     await told(own, ...party.map(({ slot }) => `become party 0 ${slot} ${EVOLVED}`), "save");
     await eventually(() => expect(own.access("xd")?.read()?.model.party[1]?.species).toBe(EVOLVED));
     await own.syncAll();
+    await settle(players, server());
+    await showAllArrivals(players);
+    expect([players.flatMap(unfinished), census(players)]).toEqual([[], before]);
+  },
+  120_000,
+);
+
+type OlderPart = { doubt?: { relatives: number } | null; relatives?: number; [word: string]: unknown };
+
+/** What an earlier launcher wrote: the words for a doubt were each kind's own. */
+function asWrittenBefore(player: TradingPlayer): void {
+  for (const kind of ["shadowtrade", "online-trades", "local-trades"]) {
+    const file = join(player.journals, kind, "state.json");
+    if (!existsSync(file)) continue;
+    const state = JSON.parse(readFileSync(file, "utf8"));
+    for (const entry of state.journal) {
+      for (const part of (entry.sides ?? [entry]) as OlderPart[]) {
+        const { doubt } = part;
+        delete part.doubt;
+        if (doubt) part.relatives = doubt.relatives;
+        if (entry.sides) Object.assign(part, { taking: doubt && !part.taken, giving: doubt && part.taken });
+        else if (doubt && part.stage === "received") part.stage = "giving";
+      }
+    }
+    writeFileSync(file, JSON.stringify(state));
+  }
+}
+
+test.each(
+  ["Shadowtrade", "online", "between the player's games"].flatMap((kind) => [
+    [kind, "take"],
+    [kind, "give"],
+  ]),
+)(
+  "%s: a %s that an earlier launcher left in doubt is settled",
+  async (kind, change) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    await addRelatives(own, other);
+    const before = census(players);
+    const make = await TRADES[kind]!(own, other);
+    own.onCommand = (name, game) => {
+      if (game === "xd" && name.toLowerCase().endsWith(change)) own.cutAfter(1);
+    };
+    await make().catch(() => {});
+    own.onCommand = null;
+    asWrittenBefore(own);
+    own.restart();
+    expect(unfinished(own)).toHaveLength(1);
     await settle(players, server());
     await showAllArrivals(players);
     expect([players.flatMap(unfinished), census(players)]).toEqual([[], before]);

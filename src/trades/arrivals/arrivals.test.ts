@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
 import { installedGames } from "../../../world/port/installed-game.ts";
+import { putSave } from "../../../world/saves/cards.ts";
 import { fullSave } from "../../../world/saves/played.ts";
 import { type SavedPokemon, savedPokemon, TRAINERS } from "../../../world/saves/pokemon.ts";
 import type { SaveContent } from "../../../world/saves/saves.ts";
@@ -87,6 +88,13 @@ test.each<Case>([
   expect([species(), waiting()]).toEqual([inSave, left]);
   if (said) expect(player.log.join("\n")).toContain(said);
   else expect(player.log).toEqual([]);
+});
+
+test("an arrival waits for its own save, though another slot has a copy of that", async () => {
+  const { player, species, waiting } = await arriving({}, { slot: 2 });
+  putSave(player.card("xd", 2), "xd", { boxes: { 0: [KADABRA] } });
+  await player.showArrivals();
+  expect([species(), waiting()]).toEqual([[], 1]);
 });
 
 test("a game that can't show arrivals still evolves them, and one that can't save tries later", async () => {

@@ -18,7 +18,7 @@ export type OnlineTradeEntry = Part & {
   stage: OnlineTradeStage;
   createdAt: number;
   peerName: string | null;
-  /** `offered`: its bytes as the players agreed on them, when it has changed since. */
+  /** `offered`: its bytes as the players agreed on them. */
   sent: Offered & { offered?: string };
   /** The room has said that it holds this side's. */
   deposited?: true;

@@ -1,7 +1,6 @@
 import { attempt } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import type { CommandDone, SaveAccess } from "../../saves/access/save-access.ts";
-import type { SaveContext } from "../../saves/model/context.ts";
 import { convert } from "../../saves/pokemon/problems.ts";
 import { onlineTradeError } from "../command-errors.ts";
 import { tradeEvolution } from "../evolutions.ts";
@@ -39,11 +38,6 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
   protected readonly taken = { stage: "taken" };
   protected readonly given = { stage: "given" };
   protected readonly journal = openJournal(this.options);
-
-  protected override copyNow(ctx: SaveContext, sent: OnlineTradeEntry["sent"]) {
-    const now = super.copyNow(ctx, sent);
-    return now && { ...now, offered: sent.offered ?? sent.data };
-  }
 
   /** Writes a trade down and takes its Pokémon out. Gives why the trade is off. */
   async take(entry: OnlineTradeEntry, access: SaveAccess): Promise<CalledOff | null> {

@@ -293,7 +293,7 @@ export class OnlineTrades {
       stage: "taking",
       createdAt: Date.now(),
       peerName,
-      sent,
+      sent: { ...sent, offered: sent.data },
       doubt: null,
     };
     return this.steps.take(entry, access);

@@ -1,7 +1,7 @@
 import { attempt } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import type { CommandDone, SaveAccess } from "../../saves/access/save-access.ts";
-import { convert } from "../../saves/pokemon/problems.ts";
+import { convert, forReceiver } from "../../saves/pokemon/problems.ts";
 import { onlineTradeError } from "../command-errors.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { CONFLICT, exchangeWith, NOT_FOUND, unlessForgotten, wasAnswered } from "../exchange.ts";
@@ -136,7 +136,7 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
     const { game: from, data, returned } = received!;
     if (returned) return homecoming(game, fromBase64(data));
     const { bytes, problems } = convert(from, fromBase64(data), this.options.receiverFor(game));
-    if (!bytes) throw new Error(`Your game can't take it: ${problems[0]?.text}`);
+    if (!bytes) throw new Error(`Your game can't take it: ${problems.map(forReceiver)[0]}`);
     return bytes;
   }
 

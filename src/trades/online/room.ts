@@ -1,4 +1,5 @@
 import { attempt } from "../../main/files/files.ts";
+import { forReceiver } from "../../saves/pokemon/problems.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { fromBase64 } from "../journal.ts";
@@ -38,7 +39,7 @@ function peerOfferView({ game, mine, verdicts }: Room, offer: PeerOffer): PeerOf
     hash: offer.hash,
     summary: attempt(() => summary(offer.game, fromBase64(offer.data), game)),
     fromGame: offer.game,
-    problems,
+    problems: problems.map((problem) => ({ code: problem.code, text: forReceiver(problem) })),
     // Karrablast and Shelmet follow the offer that faces them.
     evolvesInto:
       made && !problems.length ? tradeEvolution(game, made, mine && fromBase64(mine.data)) : evolvesInto,

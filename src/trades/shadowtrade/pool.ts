@@ -6,7 +6,7 @@ import { type GameId, normalizeId } from "../../settings/games.ts";
 import { exchangeWith, NOT_FOUND, unlessForgotten, wasAnswered } from "../exchange.ts";
 import type { AskServer, Surroundings } from "../surroundings.ts";
 import type { ShadowtradeEntry, ShadowtradeJournal } from "./entry.ts";
-import { type Generations, generationsOf, ownComingBack, receivedFor } from "./received.ts";
+import { ownComingBack, receivedFor } from "./received.ts";
 
 type Options = Pick<Surroundings, "log" | "receiverFor" | "accessFor"> & { ask: AskServer };
 
@@ -125,13 +125,15 @@ export class Pool {
     entry.message = null;
     if (status === "waiting") entry.stage = "waiting";
     else if (status === "received" && isRecord(received)) {
-      entry.received = receivedFor(entry.game, received, this.takes(entry.game));
+      entry.received = receivedFor(entry.game, received, this.options.receiverFor(entry.game));
     } else if (status === "cancelled" && isRecord(returned)) entry.received = ownComingBack(entry);
     if (entry.received) entry.stage = "received";
   }
 
-  private takes(game: GameId): Generations {
-    return generationsOf(this.options.receiverFor(game));
+  /** The later generations whose Pokémon a game takes. */
+  private takes(game: GameId) {
+    const { laterPokemon, gen6Pokemon, gen7Pokemon } = this.options.receiverFor(game);
+    return { later: laterPokemon, gen6: gen6Pokemon, gen7: gen7Pokemon };
   }
 
   private post(action: string, fields: object): Promise<AnyRecord> {

@@ -25,7 +25,7 @@ import {
   type ShadowtradeEntry,
 } from "./entry.ts";
 import { Pool, UNCONFIRMED } from "./pool.ts";
-import { checkReceived, generationsOf, madeOwn } from "./received.ts";
+import { checkReceived, madeOwn } from "./received.ts";
 import type { ShadowBytes } from "./shadow-convert.ts";
 import type { ShadowtradeHistoryEntry, ShadowtradeView } from "./view.ts";
 
@@ -195,10 +195,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   private deliverable(received: Received, { game, mode, laterSpecies }: SaveAccess): ShadowBytes {
     if (received.problem) throw new Error(received.problem);
     const { returned, summary } = received;
-    const bytes = checkReceived(game, received, {
-      ...generationsOf(this.options.receiverFor(game)),
-      returned,
-    });
+    const bytes = checkReceived(game, received, this.options.receiverFor(game));
     if (mode === "live" && !laterSpecies && shadowtradeKind(game, speciesOf(bytes.data)) !== "base") {
       const does = returned ? "comes back" : "arrives";
       throw new Error(`Close the game and ${summary.nickname || "the Pokémon"} ${does} in your save.`);
@@ -210,7 +207,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     const { game } = entry;
     // Its generation may have been turned on again.
     if (entry.received?.problem)
-      entry.received = madeOwn(game, entry.received, generationsOf(this.options.receiverFor(game)));
+      entry.received = madeOwn(game, entry.received, this.options.receiverFor(game));
     const { received } = entry;
     const access = received && (await this.reach(entry, entry));
     if (!access) return;

@@ -33,7 +33,7 @@ export function joinUp(): void {
     endOldVersionRemoval,
     broadcastOnline,
     inBattle,
-    settleTrades: (game) => desk().settle(game),
+    settleTrades: (game, replaced) => desk().settle(game, replaced),
     onPresence: takePresenceLine,
   });
   usePlayAdditions({

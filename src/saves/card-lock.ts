@@ -28,9 +28,15 @@ export async function holdCard<T>(game: GameId, change: () => T | Promise<T>): P
   return turn;
 }
 
-/** For a change that puts another save in the place of the one that is played. */
+/** For a change by which another save is played. */
+export async function leaveSave<T>(game: GameId, change: () => T): Promise<T> {
+  await hooks.settleTrades(game, false);
+  return holdCard(game, change);
+}
+
+/** For a change that writes another save over the one that is played. */
 export async function replaceSave<T>(game: GameId, change: () => T): Promise<T> {
-  await hooks.settleTrades(game);
+  await hooks.settleTrades(game, true);
   return holdCard(game, change);
 }
 

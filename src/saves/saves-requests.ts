@@ -8,7 +8,7 @@ import type { Game, GameId } from "../settings/games.ts";
 import { backupsOf } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
 import { type Restored, restoreBackup } from "./backups/restore.ts";
-import { replaceSave } from "./card-lock.ts";
+import { leaveSave, replaceSave } from "./card-lock.ts";
 import { cardInUse, currentSaveDirectory, makeSaveBackup, playsSaveSlots } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
 import type { SlotChange, savesChannels } from "./saves-channels.ts";
@@ -35,7 +35,7 @@ async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Pro
     throw new Error("Update the game from the Play page to keep more than one save.");
   switch (action) {
     case "new": {
-      const slot = await replaceSave(game, () => newSlot(game));
+      const slot = await leaveSave(game, () => newSlot(game));
       log(
         `The next New Game in ${name} starts a new save (save ${slot}). Your other saves stay as they are.`,
       );
@@ -43,7 +43,7 @@ async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Pro
     }
     case "use": {
       const { slot } = listedSlot(game, wanted);
-      await replaceSave(game, () => useSlot(slot, game));
+      await leaveSave(game, () => useSlot(slot, game));
       log(`${name} plays save ${slot} from now on.`);
       return { slot };
     }
@@ -70,7 +70,7 @@ async function deleteOnceConfirmed(
   // The game may have been started while the question was open.
   refuseInUse(game, SLOTS_IN_USE);
   const { slot } = listedSlot(game, wanted);
-  const { backup } = await replaceSave(game, () => deleteSlot(slot, game));
+  const { backup } = await leaveSave(game, () => deleteSlot(slot, game));
   log(`Deleted ${name} save ${slot}.${backup ? ` Backed up to ${backup}.` : ""}`);
   return { backup };
 }

@@ -18,12 +18,13 @@ const ORDINARY = {
   unknown: "The game didn't say whether it traded. The launcher looks at your save and finishes the trade.",
 };
 
+/** Without a code the message is a failure's whole sentence. */
 const worded =
   (sentences: Readonly<Record<string, string>>) =>
-  ({ code, message }: CommandFailed): string =>
-    Object.hasOwn(sentences, code)
-      ? sentences[code]!
-      : `The game couldn't trade (${message ? `${code}: ${message}` : code}).`;
+  ({ code, message }: CommandFailed): string => {
+    if (Object.hasOwn(sentences, code)) return sentences[code]!;
+    return code ? `The game couldn't trade (${message ? `${code}: ${message}` : code}).` : message;
+  };
 
 export const shadowtradeError = worded({
   ...ALL,

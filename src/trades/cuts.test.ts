@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
@@ -6,13 +6,13 @@ import { putSave } from "../../world/saves/cards.ts";
 import { savedPokemon } from "../../world/saves/pokemon.ts";
 import { eventually } from "../../world/test-time.ts";
 import {
-  candidate,
   census,
   countedPlayer,
   settle,
   showAllArrivals,
   unfinished,
 } from "../../world/trading/counted-players.ts";
+import { TRADES } from "../../world/trading/kinds.ts";
 import { told, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
@@ -24,52 +24,6 @@ import { ids } from "../settings/games.ts";
 
 const server = withRoomServer();
 afterEach(() => server().trades.pool.trades.clear());
-
-/** Gets a trade ready, and gives what makes it. */
-type Trade = (own: TradingPlayer, other: TradingPlayer) => Promise<() => Promise<unknown>>;
-
-const sendShadow = (player: TradingPlayer) =>
-  player.desk.shadowtrade.offer(player.access("xd")!, candidate(player, "xd", true, 0));
-
-const online =
-  (calledOff: boolean): Trade =>
-  async (own, other) => {
-    const room = ({ desk }: TradingPlayer) => desk.online.view().room;
-    await own.desk.online.open("xd", null);
-    await other.desk.online.open("xd", room(own)!.code);
-    for (const one of [own, other]) one.desk.online.offer(candidate(one, "xd", false, 0));
-    await eventually(() => expect([own, other].map((one) => room(one)?.canReady)).toEqual([true, true]));
-    other.desk.online.ready();
-    await eventually(() => expect(room(own)?.peer?.ready).toBe(true));
-    other.onCommand = (name) => {
-      if (calledOff && name === "tradeTake") throw new Error("The disk is full.");
-    };
-    return async () => {
-      const before = own.desk.online.view().history[0]?.tradeId;
-      own.desk.online.ready();
-      await eventually(() => {
-        if (own.alive) expect(own.desk.online.view().history[0]?.tradeId).not.toBe(before);
-      });
-    };
-  };
-
-const TRADES: Record<string, Trade> = {
-  Shadowtrade: async (own, other) => {
-    await sendShadow(other);
-    return () => sendShadow(own);
-  },
-  "Shadowtrade, taken back": async (own) => async () => {
-    const { trades } = await sendShadow(own);
-    await own.desk.shadowtrade.cancel(trades[0]!.tradeId);
-  },
-  online: online(false),
-  "online, called off": online(true),
-  "between the player's games": async (own) => {
-    own.desk.local.open();
-    for (const game of ids()) own.desk.local.pick(game, candidate(own, game, false, 0));
-    return () => own.desk.local.trade();
-  },
-};
 
 function twoPlayers(): [TradingPlayer, TradingPlayer] {
   const players: [TradingPlayer, TradingPlayer] = [countedPlayer(0), countedPlayer(1)];
@@ -123,11 +77,11 @@ test.each(["Shadowtrade", "online", "between the player's games"])(
     const second = own.pokemon("xd", 2);
     own.slots.xd = 2;
     await own.syncAll();
-    await own.desk.settle("xd");
+    await own.desk.settle("xd", false);
     expect(unfinished(own)).toMatchObject([{ message: expect.stringContaining("began with XD's save 1") }]);
 
     own.slots.xd = 1;
-    await own.desk.settle("xd");
+    await own.desk.settle("xd", false);
     expect(unfinished(own)).toEqual([]);
     await settle(players, server());
     expect([census(players), own.pokemon("xd", 2)]).toEqual([before, second]);
@@ -184,17 +138,68 @@ test.each(
   120_000,
 );
 
+type OlderPart = { doubt?: { relatives: number } | null; relatives?: number; [word: string]: unknown };
+
+/** What an earlier launcher wrote: the words for a doubt were each kind's own. */
+function asWrittenBefore(player: TradingPlayer): void {
+  for (const kind of ["shadowtrade", "online-trades", "local-trades"]) {
+    const file = join(player.journals, kind, "state.json");
+    if (!existsSync(file)) continue;
+    const state = JSON.parse(readFileSync(file, "utf8"));
+    for (const entry of state.journal) {
+      for (const part of (entry.sides ?? [entry]) as OlderPart[]) {
+        const { doubt } = part;
+        delete part.doubt;
+        if (doubt) part.relatives = doubt.relatives;
+        if (entry.sides) Object.assign(part, { taking: doubt && !part.taken, giving: doubt && part.taken });
+        else if (doubt && part.stage === "received") part.stage = "giving";
+      }
+    }
+    writeFileSync(file, JSON.stringify(state));
+  }
+}
+
+test.each(
+  ["Shadowtrade", "online", "between the player's games"].flatMap((kind) => [
+    [kind, "take"],
+    [kind, "give"],
+  ]),
+)(
+  "%s: a %s that an earlier launcher left in doubt is settled",
+  async (kind, change) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    await addRelatives(own, other);
+    const before = census(players);
+    const make = await TRADES[kind]!(own, other);
+    own.onCommand = (name, game) => {
+      if (game === "xd" && name.toLowerCase().endsWith(change)) own.cutAfter(1);
+    };
+    await make().catch(() => {});
+    own.onCommand = null;
+    asWrittenBefore(own);
+    own.restart();
+    expect(unfinished(own)).toHaveLength(1);
+    await settle(players, server());
+    await showAllArrivals(players);
+    expect([players.flatMap(unfinished), census(players)]).toEqual([[], before]);
+  },
+  120_000,
+);
+
 test("a save that a trade can't settle with stays in its place, unless it is damaged", async () => {
   const [own, other] = twoPlayers();
   const make = await TRADES["between the player's games"]!(own, other);
-  own.onCommand = () => {
-    throw new Error("The disk is full.");
+  own.onCommand = (name) => {
+    if (name === "tradeGive") throw new Error("The disk is full.");
   };
   await expect(make()).rejects.toThrow("The disk is full.");
-  await expect(own.desk.settle("colosseum")).rejects.toThrow("A trade hasn't finished with this save yet.");
-  await own.desk.settle("xd");
+  await expect(own.desk.settle("colosseum", false)).rejects.toThrow(
+    "A trade hasn't finished with this save yet.",
+  );
+  await own.desk.settle("xd", false);
   writeFileSync(join(own.card("colosseum"), cardFileName("colosseum")), "damaged");
-  await own.desk.settle("colosseum");
+  await own.desk.settle("colosseum", false);
 }, 120_000);
 
 test.each([

@@ -8,20 +8,50 @@ import { Queue } from "./queue.ts";
 const STATE_VERSION = 1;
 const HISTORY = 30;
 
-type Options<State> = {
+/**
+ * Writes all of a launcher's journals in the order in which they changed. While one can't be written none of a later
+ * change is, and so no trade begins: what the disk still holds of the first would undo it at the next start.
+ */
+export class JournalWriter {
+  private readonly queue = new Queue();
+  private readonly due: { store(): Promise<void> }[] = [];
+
+  /** Without a journal, whatever couldn't be written before. */
+  write(journal?: { store(): Promise<void> }): Promise<void> {
+    if (journal && !this.due.includes(journal)) this.due.push(journal);
+    return this.queue.run(async () => {
+      while (journal ? this.due.includes(journal) : this.due.length) {
+        const first = this.due.shift()!;
+        await first.store().catch((error) => {
+          drop(this.due, first);
+          this.due.unshift(first);
+          throw error;
+        });
+      }
+    });
+  }
+}
+
+export type JournalPlace = {
   folder: string;
+  writer: JournalWriter;
+  /** After every change that was written down. */
+  onChange(): void;
+};
+
+type Options<State> = JournalPlace & {
   /** What the player calls it. */
   name: string;
   empty(): State;
   /** Whether a file of this version has the form of this journal. One that hasn't is set aside. */
   accepts(saved: AnyRecord): boolean;
-  onChange(): void;
+  /** Brings what an earlier launcher wrote up to date. */
+  renew?(state: State): void;
 };
 
 export class Journal<State extends object> {
   private readonly options: Options<State>;
   private readonly file: StoredRecord;
-  private readonly writes = new Queue();
   private held: State | null = null;
 
   constructor(options: Options<State>) {
@@ -36,14 +66,21 @@ export class Journal<State extends object> {
 
   /** Read on first use. While the file is locked this fails, and with it whatever wanted to trade. */
   get state(): State {
-    this.held ??= { ...this.options.empty(), ...this.file.read() };
+    if (!this.held) {
+      this.held = { ...this.options.empty(), ...this.file.read() };
+      this.options.renew?.(this.held);
+    }
     return this.held;
   }
 
   /** Nothing that relies on a change may happen before this has settled. */
   async write(): Promise<void> {
-    await this.writes.run(() => this.file.writePatiently({ version: STATE_VERSION, ...this.state }));
+    await this.options.writer.write(this);
     this.options.onChange();
+  }
+
+  async store(): Promise<void> {
+    await this.file.writePatiently({ version: STATE_VERSION, ...this.state });
   }
 
   /** What couldn't be written down hasn't begun, and mustn't be carried out by the next sync. */

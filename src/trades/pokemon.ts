@@ -1,4 +1,4 @@
-import type { CommandResult, SaveAccess } from "../saves/access/save-access.ts";
+import type { SaveAccess } from "../saves/access/save-access.ts";
 import type { SaveContext } from "../saves/model/context.ts";
 import { allPlaces, bytesAt, holds, isOccupied } from "../saves/model/places.ts";
 import { abilitySlotOf, writeAbilitySlot } from "../saves/pokemon/ability.ts";
@@ -31,18 +31,19 @@ export const relativesIn = (ctx: SaveContext, identity: PokemonIdentity): number
   alikeIn(ctx, identity).filter(({ species }) => species !== identity.species).length;
 
 /**
- * Whether a save has a Pokémon, which may have evolved while a take or give of it was in doubt. `before` is how many
- * relatives it had when that was asked: one more is the Pokémon itself. `relatives` is the count to write down.
+ * Whether a save has a Pokémon, which may have evolved while a take or give of it was in doubt: one relative more
+ * than then is the Pokémon itself. `relatives` is the count to write down.
  */
 export function lookFor(
   access: SaveAccess,
   identity: PokemonIdentity,
-  before = Number.POSITIVE_INFINITY,
+  doubt: { relatives: number } | null,
 ): { there: boolean; relatives: number; saveTrainer?: number } {
   const save = access.read();
   // `has` fails for a game's picture that can't be trusted, but would only read a card a second time.
   const asItWas = save && access.mode === "card" ? holds(save.ctx, identity) : access.has(identity);
   const now = save ? relativesIn(save.ctx, identity) : 0;
+  const before = doubt?.relatives ?? now;
   return {
     there: asItWas || now > before,
     relatives: Math.min(now, before),
@@ -78,26 +79,4 @@ export function homecoming(game: GameId, bytes: Uint8Array): Uint8Array {
   writeAbilitySlot(game, afresh, abilitySlotOf(game, bytes));
   writeVariant(game, afresh, variantOf(game, bytes));
   return afresh;
-}
-
-/**
- * A running game may play on for minutes before it takes a Pokémon. `note` gets every picture of its save
- * meanwhile, so that the journal has the Pokémon as it left.
- */
-export async function whileTaking(
-  access: SaveAccess,
-  take: () => Promise<CommandResult>,
-  note: (ctx: SaveContext) => Promise<void>,
-): Promise<CommandResult> {
-  // A journal that can't be written now fails the write that follows the take.
-  const seen = (ctx: SaveContext): void => void note(ctx).catch(() => {});
-  const stop = access.watch?.(seen);
-  // The journal's write may have taken a while.
-  const now = stop && access.read();
-  if (now) seen(now.ctx);
-  try {
-    return await take();
-  } finally {
-    stop?.();
-  }
 }

@@ -4,6 +4,7 @@ import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
 import type { TradeReceiver } from "../saves/pokemon/problems.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Arrivals } from "./arrivals/arrivals.ts";
+import type { JournalPlace } from "./journal.ts";
 
 export type AccessFor = (game: GameId) => SaveAccess | null;
 export type AskServer = (path: string, options: { body: unknown }) => Promise<RoomAnswer>;
@@ -15,12 +16,8 @@ export type Claim = { game: GameId; identity: PokemonIdentity };
 export type SaveSlot = { game: GameId; slot?: number };
 
 /** What every kind of trade is made with. */
-export type Surroundings = {
-  /** Its journal's. */
-  folder: string;
+export type Surroundings = JournalPlace & {
   log(text: string): void;
-  /** After every change of what its view shows. */
-  onChange(): void;
   accessFor: AccessFor;
   receiverFor(game: GameId): TradeReceiver;
   arrivals: Arrivals;

@@ -6,9 +6,11 @@ import type { SaveModel } from "../saves/model/save-model.ts";
 import type { TradeReceiver } from "../saves/pokemon/problems.ts";
 import type { GameId } from "../settings/games.ts";
 import { type Arrival, type ArrivalCard, Arrivals, whoIs } from "./arrivals/arrivals.ts";
+import { JournalWriter } from "./journal.ts";
 import { LocalTrades } from "./local/local-trades.ts";
 import { OnlineTrades } from "./online/online-trades.ts";
 import type { OpenSocket } from "./online/trade-session.ts";
+import type { Part } from "./part.ts";
 import { samePokemon } from "./pokemon.ts";
 import { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
 import type { AccessFor, AskServer, Claim, SaveSlot } from "./surroundings.ts";
@@ -35,15 +37,19 @@ export type DeskOptions = {
   onSaveChanged(game: GameId): void;
 };
 
+type Kind = { steps: { parts: Part[]; claims(): Claim[] }; sync(): Promise<unknown>; reach: AccessFor };
+
 export type TradeDesk = ReturnType<typeof openTradeDesk>;
 
 /** The three kinds of trade and their arrivals, joined up. Nothing is read before it is asked for. */
 export function openTradeDesk(options: DeskOptions) {
   const { dataFolder, access, log, ask, receiverFor, saveNow, slotInUse, onChange, onSaveChanged } = options;
 
+  const writer = new JournalWriter();
+
   const isClaimed = ({ game, identity }: Claim): boolean =>
-    [shadowtrade, online.steps, local]
-      .flatMap((kind) => kind.claims())
+    Object.values(kinds)
+      .flatMap(({ steps }) => steps.claims())
       .some((claim) => claim.game === game && samePokemon(claim.identity, identity));
 
   /** One whose save was deleted goes on with the save that there is. */
@@ -52,18 +58,16 @@ export function openTradeDesk(options: DeskOptions) {
       ? `This trade began with ${shortGameName(game)}'s save ${slot}: it goes on once that save is played again.`
       : null;
 
-  /** Before another save takes this one's place. One that can't be read settles nothing, and may be restored. */
-  async function settle(game: GameId): Promise<void> {
-    const kinds = [
-      { doubts: () => shadowtrade.doubts(), sync: () => shadowtrade.sync(), reach: access.shadowtrade },
-      { doubts: () => online.steps.doubts(), sync: () => online.sync(), reach: access["online-trades"] },
-      { doubts: () => local.doubts(), sync: () => local.sync(), reach: access["local-trades"] },
-    ];
+  /**
+   * Before another save is played in this one's place, or with `replaced` is written over it: what a trade took out of
+   * this one would be in it again. One that can't be read settles nothing, and may be restored.
+   */
+  async function settle(game: GameId, replaced: boolean): Promise<void> {
+    const isDue = (part: Part) => part.game === game && (replaced || part.doubt) && !elsewhere(part);
     const unsettled = () =>
-      kinds.filter(
-        ({ doubts, reach }) =>
-          doubts().some((save) => save.game === game && !elsewhere(save)) &&
-          attempt(() => reach(game)?.read()),
+      Object.values(kinds).filter(
+        ({ steps, reach }) =>
+          steps.parts.some(isDue) && attempt(() => (replaced ? saveNow(game) : reach(game)?.read())),
       );
     await Promise.allSettled(unsettled().map(({ sync }) => sync()));
     // An operation keeps the card that it began with.
@@ -83,19 +87,21 @@ export function openTradeDesk(options: DeskOptions) {
 
   const arrivals: Arrivals = new Arrivals({
     folder: join(dataFolder, "arrivals"),
+    writer,
     log,
     onChange: () => onChange("arrivals"),
     describe: options.describe,
     onDone: shown,
-    trainerOf: (game) => saveNow(game)?.trainerId ?? null,
+    elsewhere,
     onRestored: ({ game }) => onSaveChanged(game),
     isClaimed,
     isInDoubt: (game) =>
-      [shadowtrade, online.steps, local].some((kind) => kind.doubts().some((save) => save.game === game)),
+      Object.values(kinds).some(({ steps }) => steps.parts.some((part) => part.doubt && part.game === game)),
   });
 
   const around = (kind: TradeKind) => ({
     folder: join(dataFolder, kind),
+    writer,
     onChange: () => onChange(kind),
     accessFor: access[kind],
     log,
@@ -118,5 +124,10 @@ export function openTradeDesk(options: DeskOptions) {
     launcher: options.launcher,
     unavailable: options.onlineUnavailable,
   });
-  return { shadowtrade, online, local, arrivals, isClaimed, settle };
+  const kinds: Record<TradeKind, Kind> = {
+    shadowtrade: { steps: shadowtrade, sync: () => shadowtrade.sync(), reach: access.shadowtrade },
+    "online-trades": { steps: online.steps, sync: () => online.sync(), reach: access["online-trades"] },
+    "local-trades": { steps: local.steps, sync: () => local.sync(), reach: access["local-trades"] },
+  };
+  return { shadowtrade, online, local, kinds, arrivals, isClaimed, settle, writer };
 }

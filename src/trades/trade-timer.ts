@@ -35,25 +35,21 @@ export function syncLocalTrades(): Promise<void> {
   return localSync;
 }
 
-const KINDS: Record<TradeKind, { games(): GameId[]; sync(): Promise<void> }> = {
-  shadowtrade: { games: () => trades().entries.map(({ game }) => game), sync: syncTrades },
-  "online-trades": {
-    games: () => desk().online.steps.entries.map(({ game }) => game),
-    sync: syncOnlineTrades,
-  },
-  "local-trades": {
-    games: () => desk().local.entries.flatMap(({ sides }) => sides.map(({ game }) => game)),
-    sync: syncLocalTrades,
-  },
+const SYNC: Record<TradeKind, () => Promise<void>> = {
+  shadowtrade: syncTrades,
+  "online-trades": syncOnlineTrades,
+  "local-trades": syncLocalTrades,
 };
+
+const gamesOf = (kind: TradeKind): GameId[] => desk().kinds[kind].steps.parts.map(({ game }) => game);
 
 /** Whether a kind has an unfinished trade, of that game when one is named. */
 const waits = (kind: TradeKind, game?: GameId): boolean =>
-  Boolean(attempt(KINDS[kind].games)?.some((one) => !game || one === game));
+  Boolean(attempt(() => gamesOf(kind))?.some((one) => !game || one === game));
 
 /** A journal that can't be read is synced too, so that the log says why. */
 function syncIfDue(kind: TradeKind): void {
-  if (attempt(KINDS[kind].games)?.length !== 0) void KINDS[kind].sync();
+  if (attempt(() => gamesOf(kind))?.length !== 0) void SYNC[kind]();
 }
 
 /** At the start, and when a game has closed and its card can be changed again. */
@@ -69,6 +65,8 @@ export function tick(slow: boolean): void {
   if (slow) syncIfDue("online-trades");
   syncIfDue("local-trades");
   deliverArrivals();
+  // Of a trade that is off nothing else may ever write the end down.
+  desk().writer.write().catch(logAs("Trades"));
 }
 
 export function startShadowtrade(): void {
@@ -82,9 +80,7 @@ export function startShadowtrade(): void {
 const needsTheSave = (game: GameId): boolean =>
   Boolean(
     attempt(() =>
-      trades().entries.some(
-        (entry) => entry.game === game && ["taking", "received", "giving"].includes(entry.stage),
-      ),
+      trades().entries.some((entry) => entry.game === game && ["taking", "received"].includes(entry.stage)),
     ),
   );
 
@@ -98,7 +94,7 @@ export function watchSave(game: GameId): (live: LiveGame, change: LiveChange) =>
     const sync = (kind: TradeKind, again = false): void => {
       if (!again && synced.get(kind) === live.link.socket) return;
       synced.set(kind, live.link.socket);
-      void KINDS[kind].sync();
+      void SYNC[kind]();
     };
     if (needsTheSave(game)) sync("shadowtrade", whole);
     if (!head.safe) return;

@@ -12,6 +12,7 @@
  *   next-command unsaved  the next command can't be saved, and is undone
  *   next-command silent   the next command is carried out and saved, but the link ends before it is answered
  *   next-command held     the next command stays under way until "next-command" alone is told
+ *   next-command released its Pokémon was let go in a menu before; afterwards the player quits unsaved, and continues
  */
 #include <stdio.h>
 #include <stdlib.h>
@@ -54,7 +55,9 @@ static void carry_out(void) {
   static struct save before;
   before = save;
   const char *result = trade_command(command + 20);
-  bool changed = memcmp(&before, &save, sizeof save);
+  bool released = !strcmp(next_command, "released");
+  bool changed = !released && memcmp(&before, &save, sizeof save);
+  if (released) result = "no missing";
   if (changed && !strcmp(next_command, "unsaved")) save = before, result = "no save the card can't be written";
   else if (changed) save_store();
   if (!strcmp(next_command, "silent")) link_drop();
@@ -62,6 +65,7 @@ static void carry_out(void) {
   /* The picture goes first: whoever hears the result looks at the save. */
   send_picture(true);
   answer(result);
+  if (released) save_load(), whole_due = true;
 }
 
 static void start_once(void) {

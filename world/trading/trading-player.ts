@@ -153,6 +153,12 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       writesLeft = writes;
     },
     cut: (): void => run.cut(),
+    /** Keeps a journal from being written, until what this gives is called. */
+    breakJournal(folder: string): () => void {
+      const inTheWay = join(journals, folder, "state.json.tmp");
+      mkdirSync(inTheWay, { recursive: true });
+      return () => rmSync(inTheWay, { recursive: true, force: true });
+    },
     restart(): void {
       run.cut();
       run = start();

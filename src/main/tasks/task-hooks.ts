@@ -20,8 +20,11 @@ export type TaskHooks = {
   broadcastOnline(): void;
   /** A battle or a replay goes on, also while none of its games runs. */
   inBattle(): boolean;
-  /** Fails while a trade has still to find out from that game's save how a change went. */
-  settleTrades(game: GameId): Promise<void>;
+  /**
+   * Fails while a trade has still to find out from that game's save how a change went; when the save is to be
+   * `replaced` by another, while any trade with it is under way.
+   */
+  settleTrades(game: GameId, replaced: boolean): Promise<void>;
   /** Takes the game's complete presence lines, which are for Discord and not for the log. */
   onPresence(line: string): void;
 };

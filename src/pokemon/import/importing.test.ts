@@ -1,5 +1,5 @@
 import { readFileSync, truncateSync } from "node:fs";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { gbaSave } from "../../../world/handheld/gba.ts";
 import { gen4Save, gen5Save } from "../../../world/handheld/later-saves.ts";
 import { playerAt } from "../../../world/handheld/requests.ts";
@@ -13,6 +13,7 @@ import { cardCopies } from "../../saves/model/card.ts";
 import { modelOf } from "../../saves/model/read-model.ts";
 import { everyPokemon } from "../../saves/model/save-model.ts";
 import type { GameId } from "../../settings/games.ts";
+import { desk } from "../../trades/trades.ts";
 import { importRequests } from "./import-requests.ts";
 import { importClose, importOpen, importPokemon, importView } from "./importing.ts";
 
@@ -72,6 +73,18 @@ test.each(["colosseum", "xd"] as const)(
     expect(Buffer.compare(readFileSync(`${home}/my.sav`), black)).toBe(0);
   },
 );
+
+test("brings no second one of a Pokémon that a trade has", async () => {
+  const { open, save, saved } = player();
+  save("colosseum");
+  const { length } = everyPokemon(saved("colosseum")!);
+  const isClaimed = vi.spyOn(desk(), "isClaimed").mockReturnValue(true);
+  onTestFinished(() => isClaimed.mockRestore());
+  const { file } = await open(gbaSave("e", EMERALD));
+  expect(file?.party[0]).toMatchObject({ canImport: false, problems: [expect.stringContaining("trade")] });
+  expect((await importPokemon(party(0))).results).toMatchObject([{ ok: false }]);
+  expect(everyPokemon(saved("colosseum")!)).toHaveLength(length);
+});
 
 test("stops at a full save", async () => {
   const { open, save } = player();

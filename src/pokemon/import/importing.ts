@@ -28,7 +28,8 @@ import {
   saveNow,
   tradeReceiver,
 } from "../../trades/trade-access.ts";
-import { speciesData } from "./entry.ts";
+import { isInTrade } from "../../trades/trades.ts";
+import { type ImportEntry, speciesData } from "./entry.ts";
 import { type ImportFile, mapStored, readFile } from "./import-file.ts";
 import { type ImportJudgement, type ImportReceiver, judge } from "./judge.ts";
 import {
@@ -92,13 +93,21 @@ function laterSpeciesOf(species: number): LaterSpecies | null {
   return { name: gameName, types: [...types], stats: STAT_KEYS.map((key) => stats[key]) };
 }
 
+/** Of a Pokémon that a trade has, a fresh copy would pass for it when the trade is called off, and what it learned be lost. */
+function judgeNow(entry: ImportEntry, receiver: ImportReceiver): ImportJudgement {
+  const judged = judge(entry, receiver);
+  const { game } = receiver;
+  if (!judged.bytes || !isInTrade(game, identityOf(game, judged.bytes))) return judged;
+  return { ...judged, bytes: null, problems: ["Wait for its trade to finish first."] };
+}
+
 async function fileView({ name, read, game }: Open): Promise<FileView> {
   const receiver = importReceiver(game);
   const save = saveNow(game);
   const keys = new Set(save ? everyPokemon(save).map(({ key }) => key) : []);
   const laterSpecies: FileView["laterSpecies"] = {};
   const places = await mapStored(read, (entry, place) => {
-    const { bytes, pokemon, problems, needsSetting, notes } = judge(entry, receiver);
+    const { bytes, pokemon, problems, needsSetting, notes } = judgeNow(entry, receiver);
     const already = bytes !== null && keys.has(keyOf(identityOf(game, bytes)));
     const shown =
       pokemon && attempt(() => ({ ...summary(game, bytes ?? write(game, pokemon)), evolvesInto: 0 }));
@@ -192,7 +201,7 @@ async function judgedAt({ read, game }: Open, places: PokemonPlace[]): Promise<J
   for (const place of places) {
     const entry = (place.area === "box" ? read.boxes[place.box]?.pokemon : read.party)?.[place.slot];
     if (!entry) continue;
-    const { bytes, problems } = judge(entry, receiver);
+    const { bytes, problems } = judgeNow(entry, receiver);
     judged.push({ place, nickname: entry.pokemon?.nicknameText || "It", bytes, problems });
     await giveWay();
   }

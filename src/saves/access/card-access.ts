@@ -62,10 +62,10 @@ export function cardAccess({ game, saveDir, backup }: CardOptions): SaveAccess {
       return holds(newest.ctx, identity);
     },
     take: (identity, place) => change("before-shadowtrade", (ctx) => takeFrom(ctx, identity, place)),
-    give: (data, record) => change("before-shadowtrade", (ctx) => giveTo(ctx, data, record)),
-    restore: (data) => change("before-shadowtrade", (ctx) => putInto(ctx, data)),
+    give: (data, record, place) => change("before-shadowtrade", (ctx) => giveTo(ctx, data, record, place)),
+    restore: (data, place) => change("before-shadowtrade", (ctx) => putInto(ctx, data, place)),
     tradeTake: (identity, place) => change("before-trade", (ctx) => takeFrom(ctx, identity, place)),
-    tradeGive: (data) => change("before-trade", (ctx) => putInto(ctx, data)),
+    tradeGive: (data, place) => change("before-trade", (ctx) => putInto(ctx, data, place)),
     tradeGiveAll,
     // A trade evolution waits for the game's own scene.
     evolve: async () => failed("later"),

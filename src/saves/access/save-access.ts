@@ -60,7 +60,10 @@ export type ArriveOptions = {
   art?: readonly ({ width: number; height: number; rgba: Uint8Array } | null | undefined)[];
 };
 
-/** A save reached on its card while its game is closed, or through the running game. */
+/**
+ * A save reached on its card while its game is closed, or through the running game. A card puts a Pokémon in the place
+ * that is named when that is free; a running game chooses by itself.
+ */
 export type SaveAccess = {
   game: GameId;
   mode: "card" | "live";
@@ -71,11 +74,11 @@ export type SaveAccess = {
   /** Takes a Shadow Pokémon out for Shadowtrade. */
   take(identity: PokemonIdentity, place?: PokemonPlace | null): Promise<CommandResult>;
   /** Puts a received Shadow Pokémon in, on an entry of its own; XD's comes with its record. */
-  give(data: Uint8Array, record?: Uint8Array | null): Promise<CommandResult>;
+  give(data: Uint8Array, record?: Uint8Array | null, place?: PokemonPlace | null): Promise<CommandResult>;
   /** Puts the save's own Shadow Pokémon back. */
-  restore(data: Uint8Array): Promise<CommandResult>;
+  restore(data: Uint8Array, place?: PokemonPlace | null): Promise<CommandResult>;
   tradeTake(identity: PokemonIdentity, place?: PokemonPlace | null): Promise<CommandResult>;
-  tradeGive(data: Uint8Array): Promise<CommandResult>;
+  tradeGive(data: Uint8Array, place?: PokemonPlace | null): Promise<CommandResult>;
   /** A card takes many in one write. The results end with the first that finds it full. */
   tradeGiveAll?(pokemon: readonly Uint8Array[]): Promise<CommandResult[]>;
   evolve(identity: PokemonIdentity, place?: PokemonPlace | null, partner?: number): Promise<CommandResult>;

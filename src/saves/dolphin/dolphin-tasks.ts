@@ -12,6 +12,7 @@ import { currentSaveDirectory } from "../cards.ts";
 import { exportName } from "../files/card-files.ts";
 import { isRun } from "../stamps/run-stamp.ts";
 import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
+import { skippedWords } from "./skipped.ts";
 
 export type DolphinImport = ReturnType<typeof importGci> &
   Pick<ChosenSave, "file" | "skipped"> & { trainer: string; party: string[] };
@@ -42,12 +43,7 @@ function question({ file, converted, skipped }: ChosenSave, card: string): Param
   const detail = [basename(file)];
   if (trainer) detail.push(`Trainer: ${trainer}`);
   if (party.length) detail.push(`Party: ${party.join(", ")}`);
-  if (skipped.length) {
-    detail.push(
-      "",
-      `Skipping ${skipped.map(({ file: other, reason }) => `${other} (${reason})`).join(", ")}.`,
-    );
-  }
+  if (skipped.length) detail.push("", skippedWords("Skipping", skipped));
   detail.push("", `Destination: ${card}`);
   detail.push("", "Your current memory card will be backed up first. The original .gci file is kept.");
   if (damaged) {

@@ -19,6 +19,7 @@ import { isRefusal } from "../files/refusal.ts";
 import { replaceFiles } from "../files/replace-files.ts";
 import { extraBoxPokemon } from "../model/card.ts";
 import { type ConvertedGci, convertGci, gciSize, makeGci } from "./gci.ts";
+import type { Skipped } from "./skipped.ts";
 
 /** Brings saves from Dolphin's GCI files onto memory cards, and the other way. */
 
@@ -40,7 +41,6 @@ export function readGci(path: unknown, game: GameId = "colosseum"): ConvertedGci
   }
 }
 
-type Skipped = { file: string; reason: string };
 export type ChosenSave = { file: string; converted: ConvertedGci; skipped: Skipped[] };
 
 /** A folder stands for the GCI files in it: Dolphin keeps every game's saves in one. */

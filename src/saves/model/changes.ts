@@ -48,18 +48,24 @@ export function takeFrom(
   return done(placeOf(found));
 }
 
-/** The first free slot for a Pokémon, or the answer when none is needed or there is none. */
-function roomFor(ctx: SaveContext, data: Uint8Array): Slot | CommandResult {
+/** A box's slot that is free at the place, else the first free slot; or the answer when none is needed or there is none. */
+function roomFor(ctx: SaveContext, data: Uint8Array, place?: PokemonPlace | null): Slot | CommandResult {
   if (data.length !== SIZE[ctx.game] || !isOccupied({ buffer: data, at: 0 })) return failed("invalid");
   const identity = identityOf(ctx.game, data);
-  if (!holds(ctx, identity)) return allSlots(ctx).find((slot) => !isOccupied(slot)) ?? failed("full");
+  if (!holds(ctx, identity)) {
+    const free = allSlots(ctx).filter((slot) => !isOccupied(slot));
+    const before = free.find(
+      ({ area, box, slot }) => area === "box" && box === place?.box && slot === place.slot,
+    );
+    return (place?.area === "box" && before) || free[0] || failed("full");
+  }
   const found = findPokemon(ctx, identity);
   return done({ ...(found && placeOf(found)), already: true });
 }
 
 /** Puts a Pokémon in as it is. */
-export function putInto(ctx: SaveContext, data: Uint8Array): CommandResult {
-  const room = roomFor(ctx, data);
+export function putInto(ctx: SaveContext, data: Uint8Array, place?: PokemonPlace | null): CommandResult {
+  const room = roomFor(ctx, data, place);
   if ("ok" in room) return room;
   bytesAt(ctx, room).set(data);
   const id = shadowIdOf(ctx.game, data);
@@ -104,9 +110,14 @@ export const shadowsMet = ({ plain, sections }: SaveContext): number =>
   u8(plain, sections.hero + HERO.shadowsMet);
 
 /** Puts a received Shadow Pokémon in on an entry of its own, so the story's own with its id stays as it is. */
-export function giveTo(ctx: SaveContext, data: Uint8Array, sent?: Uint8Array | null): CommandResult {
+export function giveTo(
+  ctx: SaveContext,
+  data: Uint8Array,
+  sent?: Uint8Array | null,
+  place?: PokemonPlace | null,
+): CommandResult {
   const { game } = ctx;
-  const room = roomFor(ctx, data);
+  const room = roomFor(ctx, data, place);
   if ("ok" in room) return room;
   const storyId = shadowIdOf(game, data);
   if (!tradableIds(game).includes(storyId)) return failed("invalid");

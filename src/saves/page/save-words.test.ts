@@ -23,12 +23,17 @@ it("says what an export left behind", () => {
 });
 
 it("says what an import took and what it passed over", () => {
+  const others = Array.from({ length: 45 }, (_, at) => ({
+    file: `${at}.gci`,
+    reason: "not a Pokémon XD save",
+  }));
   const skipped = [
-    { file: "b.gci", reason: "another game" },
+    { file: "b.gci", reason: "another region's Pokémon XD save" },
+    ...others,
     { file: "c.gci", reason: "no progress" },
   ];
   expect(importedWords({ file: "a.gci", trainer: "Wes", skipped })).toBe(
-    "Imported Wes's save from a.gci. Start the game to play it. Skipped b.gci (another game), c.gci (no progress).",
+    "Imported Wes's save from a.gci. Start the game to play it. Skipped b.gci (another region's Pokémon XD save), c.gci (no progress). 45 other games' saves were left out.",
   );
   expect(importedWords({ file: "a.gci", trainer: "", skipped: [] })).toBe(
     "Imported the save from a.gci. Start the game to play it.",

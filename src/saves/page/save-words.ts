@@ -1,5 +1,6 @@
 import type { Cancelled } from "../../main/bridge.ts";
 import type { DolphinExport, DolphinImport } from "../dolphin/dolphin-tasks.ts";
+import { skippedWords } from "../dolphin/skipped.ts";
 import type { SaveSlot } from "../slots/slot-summary.ts";
 
 /** How saves and their backups read on the Saves tab. */
@@ -54,9 +55,7 @@ export function importedWords(
   if ("cancelled" in answer) return "Import cancelled.";
   const { trainer, file } = answer;
   const whose = trainer ? `${trainer}'s save` : "the save";
-  const skipped = answer.skipped.map((one) => `${one.file} (${one.reason})`);
-  const others = skipped.length ? ` Skipped ${skipped.join(", ")}.` : "";
-  return `Imported ${whose} from ${file}. Start the game to play it.${others}`;
+  return `Imported ${whose} from ${file}. Start the game to play it. ${skippedWords("Skipped", answer.skipped)}`.trim();
 }
 
 /** What of a save Dolphin's game can't hold. */

@@ -1,5 +1,6 @@
 import { FIRST_LATER_ITEM } from "../../generations/numbering.ts";
-import { EV_TOTAL, FAIRY_MOVES, IV_MAX, MOVE_LAST } from "../../rules/team-sets.ts";
+import { LAST_LEVEL } from "../../rules/experience.ts";
+import { EV_TOTAL, FAIRY_MOVES, IV_MAX, MOST_FRIENDSHIP, MOVE_LAST } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
 import { type PokemonFields, read, write } from "./record.ts";
 
@@ -23,14 +24,18 @@ type ProblemCode =
   | "later-item"
   | "item";
 
-/** Why a game can't take a Pokémon, in a sentence for the player who offers it. */
-export type TradeProblem = { code: ProblemCode; text: string };
+/** Why a game can't take a Pokémon, in a sentence for the player who offers it. The one who gets it may have a remedy. */
+export type TradeProblem = { code: ProblemCode; text: string; remedy?: string };
+
+/** The same for the player whose game it is. */
+export const forReceiver = ({ text, remedy }: { text: string; remedy?: string }): string =>
+  remedy ?? text.replace(/^The other player's/, "Your").replace("the other player's", "your");
 
 /** Each later generation's last species, move and item in Colosseum's numbering. */
 const ERAS = [
-  { era: "later", name: "Generation 4", species: 519, move: 470, item: 0x289 },
-  { era: "gen6", name: "Generation 5 and 6", species: 791, move: 624, item: 0x2eb },
-  { era: "gen7", name: "Generation 7", species: 887, move: 745, item: 0x30f },
+  { era: "later", name: "Generation 4", rules: "Diamond and Pearl", species: 519, move: 470, item: 0x289 },
+  { era: "gen6", name: "Generation 5 and 6", rules: "X and Y", species: 791, move: 624, item: 0x2eb },
+  { era: "gen7", name: "Generation 7", rules: "Sun and Moon", species: 887, move: 745, item: 0x30f },
 ] as const;
 
 const EGG = 412;
@@ -51,16 +56,42 @@ const SHARED_ITEMS = [
   [289, 346],
 ] as const;
 
-const notTurnedOn = (what: string): string => `The other player's game doesn't have ${what} turned on.`;
+/** A game has the later moves with the later Pokémon, and the later items with the battle rules. */
+const notTurnedOn = (what: string, setting = what) => ({
+  text: `The other player's game doesn't have ${what} turned on.`,
+  remedy: `Turn on ${setting} to take it.`,
+});
 
-const isDamaged = ({ invalid, attest, species, ivs, evs }: PokemonFields): boolean =>
-  invalid ||
-  attest.includes(0) ||
-  species === 0 ||
-  species === EGG ||
-  ivs.some((iv) => iv > IV_MAX) ||
-  evs.some((ev) => ev > STORED_EV_MAX) ||
-  evs.reduce((sum, ev) => sum + ev, 0) > EV_TOTAL;
+/** The last that a handheld Pokémon can be in. One that the games don't have is written as a Poké Ball. */
+const LAST_HANDHELD_BALL = 26;
+const MOST_EXP = 1_640_000;
+
+/** A game uses many of these numbers as places in its tables, and never checks them. */
+function isDamaged(pokemon: PokemonFields): boolean {
+  const { invalid, species, attest, moves, stats, evs } = pokemon;
+  const ranges: [values: number[], least: number, most: number][] = [
+    [[pokemon.level], 1, LAST_LEVEL],
+    [[pokemon.metLevel], 0, LAST_LEVEL],
+    [[pokemon.exp], 0, MOST_EXP],
+    [[pokemon.ball], 0, LAST_HANDHELD_BALL],
+    [[pokemon.otGender], 0, 2],
+    [[pokemon.friendship], 0, MOST_FRIENDSHIP],
+    [attest.slice(0, 1), 1, 15],
+    [attest.slice(1), 1, 8],
+    [moves.map(({ ppUps }) => ppUps), 0, 3],
+    [[pokemon.hp, ...stats], 0, 999],
+    [pokemon.ranks, 0, 4],
+    [pokemon.ivs, 0, IV_MAX],
+    [evs, 0, STORED_EV_MAX],
+  ];
+  return (
+    invalid ||
+    species === 0 ||
+    species === EGG ||
+    ranges.some(([values, least, most]) => values.some((value) => value < least || value > most)) ||
+    evs.reduce((sum, ev) => sum + ev, 0) > EV_TOTAL
+  );
+}
 
 function speciesProblem(species: number, takes: Takes): TradeProblem | null {
   if (species <= 251 || (species >= 277 && species <= EGG)) return null;
@@ -72,7 +103,7 @@ function speciesProblem(species: number, takes: Takes): TradeProblem | null {
     };
   }
   if (takes[`${later.era}Pokemon`]) return null;
-  return { code: "later-species", text: notTurnedOn(`${later.name} Pokémon`) };
+  return { code: "later-species", ...notTurnedOn(`${later.name} Pokémon`) };
 }
 
 function moveProblem(move: number, takes: Takes): TradeProblem | null {
@@ -82,7 +113,7 @@ function moveProblem(move: number, takes: Takes): TradeProblem | null {
   if (!later || FAIRY_MOVES.includes(move)) {
     return { code: "move", text: "This Pokémon knows a move the other player's game doesn't have." };
   }
-  return { code: "later-move", text: notTurnedOn(`${later.name} moves`) };
+  return { code: "later-move", ...notTurnedOn(`${later.name} moves`, `${later.name} Pokémon`) };
 }
 
 function itemProblem(item: number, takes: Takes): TradeProblem | null {
@@ -92,7 +123,8 @@ function itemProblem(item: number, takes: Takes): TradeProblem | null {
   if (!later) {
     return { code: "item", text: "This Pokémon holds an item the other player's game doesn't have." };
   }
-  return takes[`${later.era}Items`] ? null : { code: "later-item", text: notTurnedOn(`${later.name} items`) };
+  if (takes[`${later.era}Items`]) return null;
+  return { code: "later-item", ...notTurnedOn(`${later.name} items`, `${later.rules} battle rules`) };
 }
 
 /** What keeps a game from taking a Pokémon: the first problem of each code. */

@@ -52,6 +52,10 @@ test("Shadow moves, key items and the Shadow id stay behind", () => {
   });
 });
 
+test("a ball that the games don't have is written as a Poké Ball", () => {
+  for (const game of GAMES) expect(write(game, { ...plain, ball: 16 })[0x0f]).toBe(4);
+});
+
 test("what isn't a Pokémon is refused", () => {
   expect(() => read("xd", new Uint8Array(0x138))).toThrow("That isn't a Pokémon of this game.");
   expect(() => read("constructor", new Uint8Array(0xc4))).toThrow("That isn't a Pokémon of this game.");
@@ -67,6 +71,13 @@ test.each<[Partial<PokemonFields>, object, string[]]>([
     ["egg", "invalid", "shadow", "no-moves", "key-item"],
   ],
   [{ attest: [0, 3, 2, 2] }, {}, ["invalid"]],
+  ...[
+    { level: 0 },
+    { level: 101 },
+    { ball: 99 },
+    { stats: [9999, 9, 9, 9, 9, 9] },
+    { moves: [{ ...move(33), ppUps: 255 }] },
+  ].map((odd): [Partial<PokemonFields>, object, string[]] => [odd, {}, ["invalid"]]),
   [{ evs: [255, 255, 1, 0, 0, 0] }, {}, ["invalid"]],
   [{ species: 260, item: 60 }, {}, ["pack", "item"]],
   [{ species: 888, moves: [move(746)], item: 0x310 }, { gen7Moves: true }, ["pack", "move", "item"]],

@@ -8,6 +8,7 @@ import {
   speciesFromColosseum,
   speciesToColosseum,
 } from "../../generations/numbering.ts";
+import { LAST_BALL } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
 import { COLOSSEUM, layoutOf, MOVE_SLOTS, NAME_UNITS, PURIFIED_GAUGE, SIZE, XD } from "../layouts.ts";
 import { readName, textOfUnits, unitsOf, writeName } from "./names.ts";
@@ -74,6 +75,7 @@ export type PokemonFields = {
 const STATS = 6;
 const CONTESTS = 5;
 const RIBBONS = 12;
+const POKE_BALL = 4;
 const FIRST_SHADOW_MOVE = 355;
 const FIRST_LATER_MOVE = 358;
 const FIRST_KEY_ITEM = 500;
@@ -216,7 +218,7 @@ export function write(game: string, pokemon: PokemonFields): Uint8Array {
   bytes.set(pokemon.attest, at.attest);
   data.setUint16(at.metLocation, pokemon.metLocation);
   bytes[at.metLevel] = pokemon.metLevel;
-  bytes[at.ball] = pokemon.ball;
+  bytes[at.ball] = pokemon.ball > LAST_BALL ? POKE_BALL : pokemon.ball;
   bytes[at.otGender] = pokemon.otGender;
   data.setUint32(at.trainer, pokemon.otId);
   for (const name of ["otName", "nickname", "nicknameOrg"] as const) {
@@ -251,7 +253,6 @@ export function write(game: string, pokemon: PokemonFields): Uint8Array {
   return bytes;
 }
 
-const POKE_BALL = 4;
 const NO_GENDER = 2;
 
 /** An empty place, as the games write one. */

@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
 import { installedGames } from "../../../world/port/installed-game.ts";
+import { putSave } from "../../../world/saves/cards.ts";
 import { fullSave } from "../../../world/saves/played.ts";
 import { type SavedPokemon, savedPokemon, TRAINERS } from "../../../world/saves/pokemon.ts";
 import type { SaveContent } from "../../../world/saves/saves.ts";
@@ -22,6 +23,7 @@ async function arriving(save: SaveContent, more: Partial<Arrival> = {}, env = {}
     data: toBase64(bytes),
     identity: identityOf("xd", bytes),
     place: inBox(0),
+    saveTrainer: TRAINERS.xd.id,
     tradeId: "1",
   };
   const arrival = (await player.desk.arrivals.add({ game: "xd", kind: "trade", ...given, ...more }))!;
@@ -78,13 +80,21 @@ test.each<Case>([
     "an XD Shadow Pokémon can't be put back by itself.",
   ],
   ["waits for room", fullSave("xd"), {}, [], 1, "(full: the party and PC boxes are full)."],
-  ["expires as a mere notice", {}, { at: MONTH_AGO }, [], 0, ""],
+  ["expires as a mere notice", { boxes: { 0: [KADABRA] } }, { at: MONTH_AGO }, [64], 0, ""],
+  ["is put back however old it is", {}, { at: MONTH_AGO }, [64], 0, "so the launcher put it back."],
 ])("an arrival %s", async (_name, save, more, inSave, left, said) => {
   const { player, species, waiting } = await arriving(save, more);
   await player.showArrivals();
   expect([species(), waiting()]).toEqual([inSave, left]);
   if (said) expect(player.log.join("\n")).toContain(said);
   else expect(player.log).toEqual([]);
+});
+
+test("an arrival waits for its own save, though another slot has a copy of that", async () => {
+  const { player, species, waiting } = await arriving({}, { slot: 2 });
+  putSave(player.card("xd", 2), "xd", { boxes: { 0: [KADABRA] } });
+  await player.showArrivals();
+  expect([species(), waiting()]).toEqual([[], 1]);
 });
 
 test("a game that can't show arrivals still evolves them, and one that can't save tries later", async () => {

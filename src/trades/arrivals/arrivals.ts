@@ -19,7 +19,7 @@ import {
   sameIdentity,
 } from "../../saves/pokemon/identity.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
-import { drop, fromBase64, holdsOnly, isIdentity, Journal, toBase64 } from "../journal.ts";
+import { drop, fromBase64, holdsOnly, isIdentity, Journal, type JournalPlace, toBase64 } from "../journal.ts";
 import { alikeIn, samePokemon } from "../pokemon.ts";
 
 export type ArrivalKind = "trade" | "shadowtrade" | "local";
@@ -38,7 +38,8 @@ export type Arrival = {
   partner: number;
   tradeId?: string;
   at: number;
-  /** The trainer id of the save it went into. */
+  /** The save that it went into, and that one's trainer id; an earlier launcher's may lack the first. */
+  slot?: number;
   saveTrainer: number | null;
   /** How often it was put back. */
   restored: number;
@@ -47,18 +48,17 @@ export type Arrival = {
 type NewArrival = Pick<Arrival, "game" | "kind" | "from" | "data" | "identity" | "place"> & Partial<Arrival>;
 export type ArrivalCard = Required<Pick<ArriveOptions, "lines" | "art">>;
 
-type Options = {
-  folder: string;
+type Options = JournalPlace & {
   log(text: string): void;
-  onChange(): void;
   describe(arrival: Arrival): Promise<ArrivalCard>;
   onDone(arrival: Arrival, result: CommandDone): Promise<void>;
-  trainerOf(game: GameId): number | null;
   onRestored(arrival: Arrival): void;
   /** Whether an unfinished trade is about its Pokémon, which may then be missing for a good reason. */
   isClaimed(arrival: Arrival): boolean;
   /** Whether a trade has yet to find out if its last change of this game's save was made. */
   isInDoubt(game: GameId): boolean;
+  /** Why its save isn't the one that is played now. */
+  elsewhere(arrival: Arrival): string | null;
 };
 
 const SHOW_DAYS = 30;
@@ -100,12 +100,11 @@ export class Arrivals {
   constructor(options: Options) {
     this.options = options;
     this.journal = new Journal({
-      folder: options.folder,
+      ...options,
       name: "The arrivals' journal",
       empty: () => ({ waiting: [] as Arrival[] }),
       accepts: ({ waiting }) =>
         holdsOnly(waiting, ({ game, identity }) => isGameId(game) && isIdentity(identity)),
-      onChange: options.onChange,
     });
   }
 
@@ -116,22 +115,24 @@ export class Arrivals {
   /** Null when its trade has one waiting already. */
   async add(given: NewArrival): Promise<Arrival | null> {
     if (given.tradeId && this.isWaiting(given.tradeId)) return null;
-    const { saveTrainer = attempt(() => this.options.trainerOf(given.game)) } = given;
     const arrival: Arrival = {
       id: randomBytes(8).toString("hex"),
       at: Date.now(),
       evolvesInto: 0,
       partner: 0,
       restored: 0,
+      saveTrainer: null,
       ...given,
-      saveTrainer,
     };
     await this.journal.begin(this.waiting, arrival);
     return arrival;
   }
 
+  /** All that wait, or those of the save that is played of a game. */
   pending(game?: GameId): Arrival[] {
-    return this.waiting.filter((arrival) => !game || arrival.game === game);
+    return this.waiting.filter(
+      (arrival) => !game || (arrival.game === game && !this.options.elsewhere(arrival)),
+    );
   }
 
   isWaiting(tradeId: string): boolean {
@@ -177,19 +178,20 @@ export class Arrivals {
   }
 
   private async showAll(game: GameId, access: SaveAccess): Promise<void> {
-    const trainer = attempt(access.read)?.model.trainerId ?? null;
+    const save = attempt(access.read);
+    const trainer = save?.model.trainerId ?? null;
     for (const arrival of this.pending(game)) {
       if (!this.waiting.includes(arrival) || this.said.has(arrival.id)) continue;
-      const onlyNotice = !arrival.evolvesInto && !arrival.restored;
-      if (onlyNotice && Date.now() - arrival.at > SHOW_DAYS * DAY_MS) {
+      const { saveTrainer, evolvesInto, restored, at } = arrival;
+      const knownSave = saveTrainer !== null && trainer !== null;
+      if (knownSave && saveTrainer >>> 0 !== trainer >>> 0) continue;
+      const onlyNotice = !evolvesInto && !restored && Date.now() - at > SHOW_DAYS * DAY_MS;
+      if (onlyNotice && save && alikeIn(save.ctx, arrival.identity).length) {
         await this.remove(arrival);
         continue;
       }
-      const { saveTrainer } = arrival;
-      const knownSave = saveTrainer !== null && trainer !== null;
-      if (knownSave && saveTrainer >>> 0 !== trainer >>> 0) continue;
       // That trade would miss the species it looks for, believe it taken, and give the other save a copy.
-      if (arrival.evolvesInto && this.options.isInDoubt(game) && this.options.isClaimed(arrival)) continue;
+      if (evolvesInto && this.options.isInDoubt(game) && this.options.isClaimed(arrival)) continue;
 
       let result = await this.show(arrival, access);
       if (isMissing(result)) result = await this.recover(arrival, access, knownSave);

@@ -1,37 +1,20 @@
 import { isRecord, listOf } from "../../rules/values.ts";
-import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
-import { holdsOnly, isIdentity, Journal } from "../journal.ts";
+import { holdsOnly, isIdentity, Journal, type JournalPlace } from "../journal.ts";
+import { type Part, renewDoubt, type Sent } from "../part.ts";
 import type { LocalTradeStage } from "./view.ts";
 
 /** The journal of trades between the player's games. Bytes are Base64, each in its side's own layout. */
 
-export type Side = {
-  game: GameId;
-  /** The save that it began with. */
-  slot?: number;
-  trainer: string | null;
-  /** Of the Pokémon that this save sends. */
-  identity: PokemonIdentity;
-  place: PokemonPlace;
-  data: string;
-  /** With `giving`: the save was asked, and how that went isn't known. */
-  taking: boolean;
-  taken: boolean;
-  giving?: boolean;
-  /** While a take or give is in doubt: how many relatives its Pokémon had in the save before. */
-  relatives?: number;
-  /** The other's Pokémon, or its own while the trade is `returning`. */
-  given: boolean;
-  /** With the trainer id of the save it went into, for its arrival. */
-  placed: {
-    identity: PokemonIdentity;
-    place: PokemonPlace | null;
-    data: string;
-    saveTrainer?: number;
-  } | null;
-  evolvesInto: number;
-};
+/** With the Pokémon that this save sends. */
+export type Side = Part &
+  Sent & {
+    trainer: string | null;
+    taken: boolean;
+    /** The other's Pokémon, or its own while the trade is `returning`. */
+    given: boolean;
+    evolvesInto: number;
+  };
 
 export type LocalTradeEntry = {
   tradeId: string;
@@ -71,9 +54,9 @@ const twoSides = (sides: unknown, bytes: "data" | "sent"): boolean =>
   listOf(sides).filter((side) => isRecord(side) && isGameId(side.game) && typeof side[bytes] === "string")
     .length === 2;
 
-export const openJournal = (folder: string, onChange: () => void): LocalJournal =>
+export const openJournal = (place: JournalPlace): LocalJournal =>
   new Journal<State>({
-    folder,
+    ...place,
     name: "The journal of trades between your games",
     empty: () => ({ journal: [], history: [] }),
     accepts: ({ journal, history }) =>
@@ -81,5 +64,10 @@ export const openJournal = (folder: string, onChange: () => void): LocalJournal 
         journal,
         ({ sides }) => twoSides(sides, "data") && holdsOnly(sides, ({ identity }) => isIdentity(identity)),
       ) && holdsOnly(history, ({ sides }) => twoSides(sides, "sent")),
-    onChange,
+    renew({ journal }) {
+      const sides: (Side & { taking?: boolean; giving?: boolean })[] = journal.flatMap(
+        (entry) => entry.sides,
+      );
+      for (const side of sides) renewDoubt(side, Boolean(side.taking || side.giving));
+    },
   });

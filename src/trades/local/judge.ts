@@ -6,7 +6,7 @@ import { findPokemon, holds } from "../../saves/model/places.ts";
 import { pokemonAt, type SaveModel } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
-import { convert, type TradeReceiver } from "../../saves/pokemon/problems.ts";
+import { convert, forReceiver, type TradeReceiver } from "../../saves/pokemon/problems.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { toBase64 } from "../journal.ts";
 import { copyProblem } from "../pokemon.ts";
@@ -19,7 +19,7 @@ type Judgement = { problems: string[]; bytes: Uint8Array | null; evolvesInto: nu
 export function judge(receiver: TradeReceiver, bytes: Uint8Array, partner?: Uint8Array | null): Judgement {
   const made = attempt(() => convert(otherGame(receiver.game), bytes, receiver));
   return {
-    problems: made ? made.problems.map(({ text }) => text) : [DAMAGED],
+    problems: made ? made.problems.map(forReceiver) : [DAMAGED],
     bytes: made?.bytes ?? null,
     evolvesInto: made?.bytes ? tradeEvolution(receiver.game, made.bytes, partner) : 0,
   };

@@ -1,21 +1,13 @@
 import { shortGameName } from "../../port/running/game-note.ts";
-import {
-  type CommandDone,
-  done,
-  failed,
-  placeOfResult,
-  type SaveAccess,
-} from "../../saves/access/save-access.ts";
-import type { SaveContext } from "../../saves/model/context.ts";
-import { findPokemon, holds } from "../../saves/model/places.ts";
-import { identityOf } from "../../saves/pokemon/identity.ts";
+import { type CommandDone, failed } from "../../saves/access/save-access.ts";
 import type { GameId } from "../../settings/games.ts";
 import { localTradeError } from "../command-errors.ts";
-import { drop, fromBase64, remember, toBase64 } from "../journal.ts";
-import { homecoming, lookFor, relativesIn, whileTaking } from "../pokemon.ts";
+import { fromBase64 } from "../journal.ts";
+import { homecoming } from "../pokemon.ts";
 import { speciesOf, summary } from "../summary.ts";
 import type { Surroundings } from "../surroundings.ts";
-import { type LocalJournal, type LocalTradeEntry, otherGame, type Side } from "./entry.ts";
+import { TradeSteps } from "../trade-steps.ts";
+import { type LocalHistoryItem, type LocalTradeEntry, openJournal, otherGame, type Side } from "./entry.ts";
 import { asItIsNow, judge, twinProblem } from "./judge.ts";
 
 export type LocalOptions = Surroundings & {
@@ -30,23 +22,22 @@ const nicknameOf = ({ game, data }: Side): string => summary(game, fromBase64(da
 
 const facing = ({ sides }: LocalTradeEntry, side: Side): Side => sides.find((one) => one !== side)!;
 
-/** Still in its save, where a take doesn't find it: evolved, or left at the day care while the take waited. */
-function isOutOfReach(access: SaveAccess, { identity, relatives = 0 }: Side): boolean {
-  const ctx = access.read()?.ctx;
-  if (!ctx || findPokemon(ctx, identity)) return false;
-  return holds(ctx, identity) || relativesIn(ctx, identity) > relatives;
-}
+/** Both Pokémon leave their saves before either is given. */
+export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, LocalOptions> {
+  protected readonly name = "Trades between your games";
+  protected readonly sentence = localTradeError;
+  protected readonly taken = { taken: true };
+  protected readonly given = { given: true };
+  protected readonly journal = openJournal(this.options);
 
-/** Both Pokémon leave their saves before either is given, and every change is written down before and after. */
-export class LocalSteps {
-  private readonly options: LocalOptions;
-  private readonly journal: LocalJournal;
-  private readonly onFinished: (tradeId: string) => void;
+  protected override unavailable(game: GameId): string {
+    return this.options.unavailable(game);
+  }
 
-  constructor(options: LocalOptions, journal: LocalJournal, onFinished: (tradeId: string) => void) {
-    this.options = options;
-    this.journal = journal;
-    this.onFinished = onFinished;
+  /** Begins a trade, and takes it as far as it can go now. Gives the reason when nothing was traded. */
+  async start(entry: LocalTradeEntry): Promise<string | null> {
+    await this.begin(entry);
+    return this.step(entry);
   }
 
   /** As far as the trade can go now. Gives the reason when it was dropped before anything had changed. */
@@ -56,10 +47,9 @@ export class LocalSteps {
       const outcome = await this.take(entry, side);
       if (outcome === "waits") return null;
       if (outcome === "taken") continue;
-      side.taking = false;
+      side.doubt = null;
       if (!entry.sides.some(({ taken }) => taken)) {
-        drop(this.journal.state.journal, entry);
-        await this.journal.write();
+        await this.end(entry);
         return outcome.refusal;
       }
       await this.callOff(entry, `${outcome.refusal} Your other Pokémon goes back where it was.`);
@@ -83,45 +73,24 @@ export class LocalSteps {
   }
 
   private async take(entry: LocalTradeEntry, side: Side): Promise<"taken" | "waits" | Refusal> {
-    const { game, identity, place } = side;
     const access = await this.reach(entry, side);
     if (!access) return "waits";
-    const inDoubt = side.taking;
-    if (inDoubt && !lookFor(access, identity, side.relatives).there) return this.markTaken(entry, side);
+    if (await this.wasTaken(entry, side, access)) return "taken";
 
     // It may have waited for days, and been played with.
     const save = access.read();
-    const now = save && asItIsNow(save, side, this.options.receiverFor(otherGame(game)));
+    const now = save && asItIsNow(save, side, this.options.receiverFor(otherGame(side.game)));
     if (!save || !now) return { refusal: localTradeError(failed("missing")) };
     const refusal = now.problem ?? twinProblem(save.ctx, facing(entry, side).identity);
     if (refusal) return { refusal };
-    side.data = now.data;
-    side.relatives = relativesIn(save.ctx, identity);
-    side.taking = true;
-    await this.journal.write();
-    const keepUp = async (ctx: SaveContext): Promise<void> => {
-      const found = findPokemon(ctx, identity, place);
-      if (!found || toBase64(found.bytes) === side.data) return;
-      side.data = toBase64(found.bytes);
-      await this.journal.write();
-    };
-    const result = await whileTaking(access, () => access.tradeTake(identity, place), keepUp);
-    // The game may have got to the first command after all.
-    const tookItBefore = inDoubt && !result.ok && result.code === "missing" && !isOutOfReach(access, side);
-    if (result.ok || tookItBefore) return this.markTaken(entry, side);
-    if (result.code !== "unknown") return { refusal: localTradeError(result) };
+    const result = await this.takeOut(entry, side, access);
+    if (result.ok) {
+      this.log(`${nicknameOf(side)} left your ${shortGameName(side.game)} save.`);
+      return "taken";
+    }
+    if (!side.doubt) return { refusal: localTradeError(result) };
     await this.wait(entry, localTradeError(result));
     return "waits";
-  }
-
-  private async markTaken(entry: LocalTradeEntry, side: Side): Promise<"taken"> {
-    // First: after a cut between the two, an arrival that stayed would put the Pokémon back.
-    await this.options.arrivals.left(side.game, side.identity);
-    side.taken = true;
-    side.taking = false;
-    await this.wait(entry, null);
-    this.log(`${nicknameOf(side)} left your ${shortGameName(side.game)} save.`);
-    return "taken";
   }
 
   private async swap(entry: LocalTradeEntry): Promise<void> {
@@ -140,14 +109,14 @@ export class LocalSteps {
     if (unmade) {
       const why = `${shortGameName(unmade.side.game)} can't take it now: ${unmade.problems[0]}`;
       // Once a save may hold the other's Pokémon there is no way back.
-      if (entry.sides.some(({ given, giving }) => given || giving)) {
+      if (entry.sides.some(({ given, doubt }) => given || doubt)) {
         return this.wait(entry, `${why} It's kept safe, and arrives once that game can take it.`);
       }
       return this.callOff(entry, `${why} Both Pokémon go back where they were.`);
     }
     for (const { side, bytes, evolvesInto } of due) {
       side.evolvesInto = evolvesInto;
-      if (!bytes || !(await this.give(entry, side, bytes))) return;
+      if (!bytes || !(await this.give(entry, side, { bytes, own: false }))) return;
     }
   }
 
@@ -160,51 +129,34 @@ export class LocalSteps {
   private async giveBack(entry: LocalTradeEntry): Promise<void> {
     for (const side of entry.sides.filter(({ taken, given }) => taken && !given)) {
       side.evolvesInto = 0;
-      if (!(await this.give(entry, side, homecoming(side.game, fromBase64(side.data))))) return;
+      const bytes = homecoming(side.game, fromBase64(side.data));
+      if (!(await this.give(entry, side, { bytes, own: true }))) return;
     }
   }
 
-  /** Whether the Pokémon is in the save now. */
-  private async give(entry: LocalTradeEntry, side: Side, bytes: Uint8Array): Promise<boolean> {
+  private async give(
+    entry: LocalTradeEntry,
+    side: Side,
+    goods: { bytes: Uint8Array; own: boolean },
+  ): Promise<boolean> {
     const access = await this.reach(entry, side);
-    if (!access) return false;
-    const identity = identityOf(side.game, bytes);
-    const before = side.giving ? side.relatives : undefined;
-    const { there, relatives, saveTrainer } = lookFor(access, identity, before);
-    side.relatives = relatives;
-    side.giving = true;
-    await this.journal.write();
-    const result = there ? done({ already: true }) : await access.tradeGive(bytes);
-    side.giving = !result.ok && result.code === "unknown";
-    if (result.ok) {
-      side.given = true;
-      side.placed = { identity, place: placeOfResult(result), data: toBase64(bytes), saveTrainer };
-    }
-    await this.wait(entry, result.ok ? (entry.reason ?? null) : localTradeError(result));
-    return result.ok;
+    return access !== null && this.putIn(entry, side, access, goods);
   }
 
   private async finish(entry: LocalTradeEntry): Promise<void> {
     const { tradeId, sides, reason = null } = entry;
     const returned = entry.stage === "returning";
-    // An arrival would be put into the other save, which lacks it.
-    const elsewhere = !returned && sides.map(this.options.elsewhere).find(Boolean);
-    if (elsewhere) return this.wait(entry, elsewhere);
     for (const { game, data, placed, evolvesInto } of returned ? [] : sides) {
       const from = `your ${shortGameName(otherGame(game))} save`;
-      const partner = speciesOf(fromBase64(data));
+      const arrival = { ...placed!, game, kind: "local" as const, tradeId: `${tradeId}:${game}` };
       await this.options.arrivals.add({
-        game,
-        kind: "local",
+        ...arrival,
         from,
-        ...placed!,
         evolvesInto,
-        partner,
-        tradeId: `${tradeId}:${game}`,
+        partner: speciesOf(fromBase64(data)),
       });
     }
-    drop(this.journal.state.journal, entry);
-    remember(this.journal.state.history, {
+    await this.end(entry, {
       tradeId,
       at: Date.now(),
       returned,
@@ -218,27 +170,7 @@ export class LocalSteps {
         evolved: false,
       })),
     });
-    this.onFinished(tradeId);
-    await this.journal.write();
     const went = sides.map((side) => `${nicknameOf(side)} went to ${shortGameName(otherGame(side.game))}`);
     this.log(returned ? "called off, both Pokémon are back where they were." : `${went.join(", ")}.`);
-  }
-
-  /** Without an access the trade waits, and says why. */
-  private async reach(entry: LocalTradeEntry, side: Side): Promise<SaveAccess | null> {
-    const elsewhere = this.options.elsewhere(side);
-    const access = elsewhere ? null : this.options.accessFor(side.game);
-    if (!access) await this.wait(entry, elsewhere ?? this.options.unavailable(side.game));
-    return access;
-  }
-
-  /** Writes the entry down as it is, with what holds it up. */
-  private async wait(entry: LocalTradeEntry, message: string | null): Promise<void> {
-    entry.message = message;
-    await this.journal.write();
-  }
-
-  log(text: string): void {
-    this.options.log(`Trades between your games: ${text}`);
   }
 }

@@ -48,7 +48,7 @@ test("the window shows what each pick becomes, in the viewer's numbers, and then
   player.takes.xd = { gen6Pokemon: false };
   expect(view(player).canTrade).toBe(false);
   await expect(player.desk.local.trade()).rejects.toThrow(
-    "XD can't take it: The other player's game doesn't have",
+    "XD can't take it: Turn on Generation 5 and 6 Pokémon to take it.",
   );
   player.takes = {};
   const tradeId = await player.desk.local.trade();

@@ -12,8 +12,8 @@ import { localTradeError } from "../command-errors.ts";
 import { toBase64 } from "../journal.ts";
 import { identityOnly } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
-import { type Claim, type SaveSlot, STILL_TRADING, UNDER_WAY } from "../surroundings.ts";
-import { type LocalJournal, type LocalTradeEntry, openJournal, otherGame, type Side } from "./entry.ts";
+import { STILL_TRADING, UNDER_WAY } from "../surroundings.ts";
+import { type LocalTradeEntry, otherGame, type Side } from "./entry.ts";
 import { asItIsNow, twinProblem } from "./judge.ts";
 import { type LocalOptions, LocalSteps } from "./local-steps.ts";
 import { localView, type TradeWindow } from "./local-view.ts";
@@ -25,39 +25,25 @@ const freshWindow = (isOpen: boolean): TradeWindow => ({ isOpen, picks: {}, last
 export class LocalTrades {
   readonly steps: LocalSteps;
   private readonly options: LocalOptions;
-  private readonly journal: LocalJournal;
   private readonly queue = new Queue();
   private window = freshWindow(false);
 
   constructor(options: LocalOptions) {
     this.options = options;
-    this.journal = openJournal(options.folder, options.onChange);
-    this.steps = new LocalSteps(options, this.journal, (tradeId) => {
-      if (this.window.last === tradeId) this.window.picks = {};
-    });
+    this.steps = new LocalSteps(options);
   }
 
   get entries(): readonly LocalTradeEntry[] {
-    return this.journal.state.journal;
+    return this.steps.entries;
   }
 
   get isOpen(): boolean {
     return this.window.isOpen;
   }
 
-  /** The saves that were asked for a change whose outcome isn't known. */
-  doubts(): SaveSlot[] {
-    return this.entries.flatMap(({ sides }) => sides.filter(({ taking, giving }) => taking || giving));
-  }
-
-  /** Either Pokémon may be in either save. */
-  claims(): Claim[] {
-    const identities = this.entries.flatMap(({ sides }) => sides.map(({ identity }) => identity));
-    return ids().flatMap((game) => identities.map((identity) => ({ game, identity })));
-  }
-
   view(viewer: GameId): LocalTradesView {
-    return localView(viewer, { ...this.options, ...this.journal.state, window: this.window });
+    const { entries, history } = this.steps;
+    return localView(viewer, { ...this.options, entries, history, window: this.window });
   }
 
   open(): void {
@@ -107,8 +93,7 @@ export class LocalTrades {
         sides,
       };
       this.window.last = tradeId;
-      await this.journal.begin(this.journal.state.journal, entry);
-      const refusal = await this.steps.step(entry);
+      const refusal = await this.steps.start(entry);
       if (refusal) throw new Error(refusal);
       return tradeId;
     });
@@ -123,11 +108,15 @@ export class LocalTrades {
     });
   }
 
-  private job<T>(work: () => Promise<T>): Promise<T> {
-    return this.queue.run(work).catch((error) => {
+  private async job<T>(work: () => Promise<T>): Promise<T> {
+    try {
+      return await this.queue.run(work);
+    } catch (error) {
       this.steps.log(asError(error).message);
       throw error;
-    });
+    } finally {
+      if (this.steps.history.some(({ tradeId }) => tradeId === this.window.last)) this.window.picks = {};
+    }
   }
 
   private saveOf(game: GameId) {
@@ -159,7 +148,7 @@ export class LocalTrades {
     }
     if (now.problem) throw new Error(now.problem);
     if (this.options.isClaimed({ game, identity: pick.identity })) throw new Error(STILL_TRADING);
-    const untouched = { taken: false, taking: false, given: false, placed: null, evolvesInto: 0 };
+    const untouched = { doubt: null, taken: false, given: false, placed: null, evolvesInto: 0 };
     const slot = this.options.slotInUse(game);
     const side: Side = {
       game,

@@ -20,8 +20,8 @@ export type TradeWindow = {
 
 type Sources = LocalOptions & {
   window: TradeWindow;
-  journal: LocalTradeEntry[];
-  history: LocalHistoryItem[];
+  entries: readonly LocalTradeEntry[];
+  history: readonly LocalHistoryItem[];
 };
 
 const speciesFor = (viewer: GameId, game: GameId, species: number): number =>
@@ -70,7 +70,7 @@ function pickView(game: GameId, viewer: GameId, { window, receiverFor }: Sources
 }
 
 export function localView(viewer: GameId, sources: Sources): LocalTradesView {
-  const { window, journal } = sources;
+  const { window, entries } = sources;
   const saves = byGame((game) => saveView(game, viewer, sources));
   const picks = byGame((game) => pickView(game, viewer, sources));
 
@@ -100,7 +100,7 @@ export function localView(viewer: GameId, sources: Sources): LocalTradesView {
     given: side.given,
   });
 
-  const [entry] = journal;
+  const [entry] = entries;
   // What is damaged in the journal isn't shown, and must not keep the rest from being shown.
   const history = sources.history.flatMap(
     (item) => attempt(() => ({ ...item, sides: item.sides.map(sideView) })) ?? [],

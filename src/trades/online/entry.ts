@@ -1,29 +1,27 @@
 import { isRecord, recordOf } from "../../rules/values.ts";
-import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
-import { type GameId, isGameId } from "../../settings/games.ts";
-import { holdsOnly, isIdentity, isReceived, Journal } from "../journal.ts";
+import { isGameId } from "../../settings/games.ts";
+import { holdsOnly, isIdentity, isReceived, Journal, type JournalPlace } from "../journal.ts";
+import { type Part, renewStage, type Sent, stageShown } from "../part.ts";
 import type { TradeSummary } from "../summary.ts";
 import type { WirePokemon } from "./room-state.ts";
 import type { OnlineTradeHistoryItem, OnlineTradeRow, OnlineTradeStage, TradeRole } from "./view.ts";
 
 /** Online Trades' journal. It holds the player's keys to rooms. */
 
-export type Offered = { data: string; identity: PokemonIdentity; place: PokemonPlace; summary: TradeSummary };
+export type Offered = Sent & { summary: TradeSummary };
 
-export type OnlineTradeEntry = {
+export type OnlineTradeEntry = Part & {
   tradeId: string;
   code: string;
   key: string;
   role: TradeRole;
-  game: GameId;
-  /** The save that it began with. */
-  slot?: number;
   stage: OnlineTradeStage;
   createdAt: number;
   peerName: string | null;
-  sent: Offered;
-  /** While a take or give is in doubt: how many relatives its Pokémon had in the save before. */
-  relatives?: number;
+  /** `offered`: its bytes as the players agreed on them. */
+  sent: Offered & { offered?: string };
+  /** The room has said that it holds this side's. */
+  deposited?: true;
   message?: string | null;
   /** With `returned`, this side's own. No summary can be made of bytes that aren't a Pokémon. */
   received?: WirePokemon & {
@@ -32,16 +30,15 @@ export type OnlineTradeEntry = {
     returned?: true;
     reason?: string | null;
   };
-  placed?: { identity: PokemonIdentity; place: PokemonPlace | null; data: string };
   evolvesInto?: number;
 };
 
 type State = { journal: OnlineTradeEntry[]; history: OnlineTradeHistoryItem[] };
 export type OnlineJournal = Journal<State>;
 
-export const openJournal = (folder: string, onChange: () => void): OnlineJournal =>
+export const openJournal = (place: JournalPlace): OnlineJournal =>
   new Journal<State>({
-    folder,
+    ...place,
     name: "Online Trades' journal",
     empty: () => ({ journal: [], history: [] }),
     accepts: ({ journal, history }) =>
@@ -50,15 +47,17 @@ export const openJournal = (folder: string, onChange: () => void): OnlineJournal
         ({ game, sent, received }) =>
           isGameId(game) && isIdentity(recordOf(sent).identity) && isReceived(received),
       ) && holdsOnly(history, ({ sent }) => isRecord(sent)),
-    onChange,
+    renew({ journal }) {
+      for (const entry of journal) renewStage(entry);
+    },
   });
 
 export function rowOf(entry: OnlineTradeEntry): OnlineTradeRow {
-  const { tradeId, game, stage, message = null, sent, received, evolvesInto = 0, createdAt } = entry;
+  const { tradeId, game, message = null, sent, received, evolvesInto = 0, createdAt } = entry;
   return {
     tradeId,
     game,
-    stage,
+    stage: stageShown(entry),
     message,
     sent: sent.summary,
     received: received?.summary ?? null,

@@ -8,7 +8,7 @@ import { convert } from "../../saves/pokemon/problems.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { fromBase64, toBase64 } from "../journal.ts";
-import { copyProblem, identityOnly, relativesIn, takingAll } from "../pokemon.ts";
+import { copyProblem, identityOnly, takingAll } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
 import { summary } from "../summary.ts";
 import {
@@ -20,7 +20,7 @@ import {
   UNDER_WAY,
 } from "../surroundings.ts";
 import { type Offered, type OnlineTradeEntry, rowOf } from "./entry.ts";
-import { OnlineSteps } from "./online-steps.ts";
+import { type CalledOff, CHANGED, OnlineSteps } from "./online-steps.ts";
 import { type Judgement, offered, type Room, roomView } from "./room.ts";
 import type { PeerOffer, RoomTrade, TradeRoomState } from "./room-state.ts";
 import { type CloseReason, type OpenSocket, TradeSession } from "./trade-session.ts";
@@ -41,8 +41,6 @@ const CLOSED: Record<CloseReason, string> = {
   dropped: "The connection to the trade room was lost.",
   gone: "The trade room has closed.",
 };
-const CHANGED =
-  "Your Pokémon changed in the game since you offered it, so the trade was called off. Offer it again.";
 const FULL = { code: "full", text: "The other player's party and boxes are full." };
 
 /** It would count as given, and so be gone from its own save without coming into this one. */
@@ -252,18 +250,18 @@ export class OnlineTrades {
     const ofTrade = ({ tradeId }: { tradeId: string }): boolean => tradeId === trade.tradeId;
     const begun = this.steps.entries.some(ofTrade) || this.steps.history.some(ofTrade);
     if (!begun && trade.stage === "committed" && !trade.deposited) {
-      const refusal = await this.take(room, trade.tradeId);
-      if (refusal) {
-        room.session.abort(trade.tradeId, refusal === CHANGED ? "changed" : refusal);
-        this.notice = refusal;
+      const off = await this.take(room, trade.tradeId);
+      if (off) {
+        room.session.abort(trade.tradeId, off.reason);
+        this.notice = off.notice;
       }
     }
     const entry = this.steps.entries.find(ofTrade);
     if (entry) await this.steps.step(entry, trade);
   }
 
-  /** Only the very Pokémon that both players agreed on leaves the save. Gives why none did. */
-  private async take(room: Room, tradeId: string): Promise<string | null> {
+  /** Only the very Pokémon that both players agreed on leaves the save for good. Gives why none does. */
+  private async take(room: Room, tradeId: string): Promise<CalledOff | null> {
     const { game, session, server } = room;
     const { code, key, role } = session;
     const mine = offered(room);
@@ -275,13 +273,14 @@ export class OnlineTrades {
       return CHANGED;
     }
     // The rest of the party may have left since it was offered, and a card refuses nothing by itself.
-    const problem =
-      tradeProblem(save.model, pokemonAt(save.model, found)) ?? copyProblem(save.ctx, mine.identity);
-    if (problem) return problem;
     // The verdict is of the save as it was when the offer came.
     const coming = room.verdicts.get(server?.peer.offer?.hash ?? "")?.made;
-    if (coming && holds(save.ctx, identityOf(game, coming))) return TWIN_CAME;
-    if (this.options.isClaimed({ game, identity: mine.identity })) return STILL_TRADING;
+    const problem =
+      tradeProblem(save.model, pokemonAt(save.model, found)) ??
+      copyProblem(save.ctx, mine.identity) ??
+      (coming && holds(save.ctx, identityOf(game, coming)) ? TWIN_CAME : null) ??
+      (this.options.isClaimed({ game, identity: mine.identity }) ? STILL_TRADING : null);
+    if (problem) return { notice: problem, reason: problem };
     const { confirmed: _, ...sent } = mine;
     const peerName = server?.peer.name || null;
     const entry: OnlineTradeEntry = {
@@ -294,8 +293,8 @@ export class OnlineTrades {
       stage: "taking",
       createdAt: Date.now(),
       peerName,
-      sent,
-      relatives: relativesIn(save.ctx, mine.identity),
+      sent: { ...sent, offered: sent.data },
+      doubt: null,
     };
     return this.steps.take(entry, access);
   }

@@ -1,7 +1,9 @@
 import { attempt } from "../../main/files/files.ts";
+import { forReceiver } from "../../saves/pokemon/problems.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { fromBase64 } from "../journal.ts";
+import { stageShown } from "../part.ts";
 import { summary } from "../summary.ts";
 import type { Offered, OnlineTradeEntry } from "./entry.ts";
 import type { PeerOffer, TradeRoomState } from "./room-state.ts";
@@ -37,7 +39,7 @@ function peerOfferView({ game, mine, verdicts }: Room, offer: PeerOffer): PeerOf
     hash: offer.hash,
     summary: attempt(() => summary(offer.game, fromBase64(offer.data), game)),
     fromGame: offer.game,
-    problems,
+    problems: problems.map((problem) => ({ code: problem.code, text: forReceiver(problem) })),
     // Karrablast and Shelmet follow the offer that faces them.
     evolvesInto:
       made && !problems.length ? tradeEvolution(game, made, mine && fromBase64(mine.data)) : evolvesInto,
@@ -70,7 +72,7 @@ export function roomView(room: Room, entries: readonly OnlineTradeEntry[]): Trad
       stage: trade.stage,
       deadline: trade.deadline,
       reason: trade.reason,
-      mine: entry?.stage ?? null,
+      mine: entry ? stageShown(entry) : null,
       message: entry?.message ?? null,
     },
     last,

@@ -8,7 +8,7 @@ export type OnlineTradeAction = "view" | "open" | "offer" | "ready" | "unready" 
 export type OnlineTradeStage = "taking" | "taken" | "received" | "giving" | "given";
 export type TradeRole = "host" | "joiner";
 
-/** Why a save can't take an offer, in a sentence for the player who made it. */
+/** Why a save can't take an offer. */
 export type OfferProblem = { code: string; text: string };
 
 /** The room's last trade; `outcome` is "traded" when it went through. */

@@ -2,7 +2,16 @@ import { randomBytes } from "node:crypto";
 import { isRecord, recordOf, textOf } from "../../rules/values.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
-import { fromBase64, holdsOnly, isIdentity, isReceived, Journal, toBase64 } from "../journal.ts";
+import {
+  fromBase64,
+  holdsOnly,
+  isIdentity,
+  isReceived,
+  Journal,
+  type JournalPlace,
+  toBase64,
+} from "../journal.ts";
+import { type Part, renewStage, stageShown } from "../part.ts";
 import type { ShadowBytes } from "./shadow-convert.ts";
 import type {
   ShadowtradeHistoryEntry,
@@ -28,11 +37,8 @@ export type Received = ShadowText & {
   own?: boolean;
 };
 
-export type ShadowtradeEntry = {
+export type ShadowtradeEntry = Part & {
   tradeId: string;
-  game: GameId;
-  /** The save that it began with. */
-  slot?: number;
   pool: string;
   stage: ShadowtradeStage;
   createdAt: number;
@@ -47,9 +53,6 @@ export type ShadowtradeEntry = {
     traded: boolean;
   };
   received?: Received;
-  /** While a take or give is in doubt: how many relatives its Pokémon had in the save before. */
-  relatives?: number;
-  placedAt: PokemonPlace | null;
   message: string | null;
   /** Why it wasn't sent, while the trade is being called off. */
   recall?: string;
@@ -64,9 +67,9 @@ type State = {
 
 export type ShadowtradeJournal = Journal<State>;
 
-export const openJournal = (folder: string, onChange: () => void): ShadowtradeJournal =>
+export const openJournal = (place: JournalPlace): ShadowtradeJournal =>
   new Journal<State>({
-    folder,
+    ...place,
     name: "Shadowtrade's journal",
     empty: () => ({ key: randomBytes(32).toString("hex"), journal: [], history: [] }),
     accepts: ({ key, journal, history }) =>
@@ -77,7 +80,9 @@ export const openJournal = (folder: string, onChange: () => void): ShadowtradeJo
           isGameId(game) && isIdentity(recordOf(sent).identity) && isReceived(received),
       ) &&
       holdsOnly(history, ({ sent, received }) => isRecord(sent) && isRecord(received)),
-    onChange,
+    renew({ journal }) {
+      for (const entry of journal) renewStage(entry, "relatives" in entry);
+    },
   });
 
 export const asText = ({ data, record }: ShadowBytes): ShadowText => ({
@@ -97,15 +102,15 @@ export const originOf = ({ from, crossed, returned }: Received) => ({
 });
 
 export function rowOf(entry: ShadowtradeEntry): ShadowtradeRow {
-  const { tradeId, game, pool, stage, sent, received, placedAt, message, createdAt } = entry;
+  const { tradeId, game, pool, sent, received, placed, message, createdAt } = entry;
   return {
     tradeId,
     game,
     pool,
-    stage,
+    stage: stageShown(entry),
     sent: sent.summary,
     received: received ? { ...received.summary, ...originOf(received) } : null,
-    placedAt: placedAt ?? null,
+    placedAt: placed?.place ?? null,
     message: message ?? null,
     createdAt,
   };

@@ -4,11 +4,11 @@ import { type AnyRecord, isRecord, listOf, recordOf } from "../../rules/values.t
 import { shadowAccepts } from "../../saves/model/trade-rules.ts";
 import { type GameId, normalizeId } from "../../settings/games.ts";
 import { exchangeWith, NOT_FOUND, unlessForgotten, wasAnswered } from "../exchange.ts";
-import type { AccessFor, AskServer, Surroundings } from "../surroundings.ts";
+import type { AskServer, Surroundings } from "../surroundings.ts";
 import type { ShadowtradeEntry, ShadowtradeJournal } from "./entry.ts";
-import { type Generations, generationsOf, ownComingBack, receivedFor } from "./received.ts";
+import { ownComingBack, receivedFor } from "./received.ts";
 
-type Options = Pick<Surroundings, "log" | "receiverFor"> & { ask: AskServer };
+type Options = Pick<Surroundings, "log" | "receiverFor" | "accessFor"> & { ask: AskServer };
 
 export const UNCONFIRMED = "the server didn't confirm it";
 
@@ -92,7 +92,7 @@ export class Pool {
   }
 
   /** Tells the server what the waiting trades' saves can take now, and takes in its matches. */
-  async askAboutWaiting(accessFor: AccessFor): Promise<void> {
+  async askAboutWaiting(): Promise<void> {
     const { journal } = this.journal.state;
     const pools = [...new Set(journal.filter(({ stage }) => stage === "waiting").map(({ pool }) => pool))];
     if (!pools.length) return;
@@ -101,7 +101,7 @@ export class Pool {
       Object.fromEntries(pools.map((pool) => [pool, of(gameOfPool(pool))]));
     const { trades } = await this.post("status", {
       accepts: byPool((game) => {
-        const save = attempt(() => accessFor(game)?.read());
+        const save = attempt(() => this.options.accessFor(game)?.read());
         return save ? shadowAccepts(save.model, save.ctx) : undefined;
       }),
       later: byPool((game) => this.takes(game).later),
@@ -125,13 +125,15 @@ export class Pool {
     entry.message = null;
     if (status === "waiting") entry.stage = "waiting";
     else if (status === "received" && isRecord(received)) {
-      entry.received = receivedFor(entry.game, received, this.takes(entry.game));
+      entry.received = receivedFor(entry.game, received, this.options.receiverFor(entry.game));
     } else if (status === "cancelled" && isRecord(returned)) entry.received = ownComingBack(entry);
     if (entry.received) entry.stage = "received";
   }
 
-  private takes(game: GameId): Generations {
-    return generationsOf(this.options.receiverFor(game));
+  /** The later generations whose Pokémon a game takes. */
+  private takes(game: GameId) {
+    const { laterPokemon, gen6Pokemon, gen7Pokemon } = this.options.receiverFor(game);
+    return { later: laterPokemon, gen6: gen6Pokemon, gen7: gen7Pokemon };
   }
 
   private post(action: string, fields: object): Promise<AnyRecord> {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { type SavedPokemon, savedPokemon, xdShadowRecord } from "../../../world/saves/pokemon.ts";
 import { dataView, s32, u16, u32 } from "../../formats/bytes.ts";
+import { SIZE } from "../../saves/layouts.ts";
 import { readName } from "../../saves/pokemon/names.ts";
 import { read } from "../../saves/pokemon/record.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -50,7 +51,7 @@ test.each<[SavedPokemon, string]>([
   [{ shadow: { id: 1, state: "purified" } }, "The Pokémon received is damaged."],
   [{ shadow: { id: 73 } }, "isn't a Shadow Pokémon of the other game's story."],
   [{ species: 260 }, "The Pokémon received is from a Pokémon pack"],
-  [{ species: 420 }, "doesn't have Generation 4 Pokémon turned on."],
+  [{ species: 420 }, "Turn on Generation 4 Pokémon to take it."],
 ])("XD's %o can't be made Colosseum's", (given, sentence) => {
   expect(() => shadowFor("xd", shadow("xd", given), "colosseum", {})).toThrow(sentence);
 });
@@ -63,12 +64,27 @@ test.each<[GameId, SavedPokemon, string]>([
   ["xd", { shadow: { id: 1, state: "met" } }, "isn't a Shadow Pokémon."],
   ["xd", { shadow: { id: 73 } }, "isn't a Shadow Pokémon."],
   ["xd", { egg: true }, "isn't a Shadow Pokémon."],
+  ["xd", { moves: [0xfffe] }, "is damaged."],
+  ["colosseum", { item: 0xfffd }, "is damaged."],
+  ["colosseum", { hp: 5000 }, "is damaged."],
+  ["xd", { ball: 13 }, "is damaged."],
+  ["xd", { shadow: { id: 1, full: 30_000 } }, "is damaged."],
+  ["xd", { moves: [480] }, "Turn on Generation 4 Pokémon to take it."],
+  ["colosseum", { item: 0x224 }, "Turn on Diamond and Pearl battle rules to take it."],
 ])("%s refuses %o from its own pool", (game, given, sentence) => {
-  expect(() => checkReceived(game, asText(shadow(game, given)), { later: true })).toThrow(sentence);
+  expect(() => checkReceived(game, asText(shadow(game, given)), { laterPokemon: true })).toThrow(sentence);
+});
+
+test("what the games' own Shadow Pokémon have is taken", () => {
+  for (const game of ["colosseum", "xd"] as const) {
+    // Its Shadow moves alone, and an item that only its game has under that number.
+    const own = asText(shadow(game, { moves: [355, 357], item: 60, ball: 12, level: 100 }));
+    expect(checkReceived(game, own).data).toHaveLength(SIZE[game]);
+  }
 });
 
 test("a save's own comes home whatever its species, but not without its record", () => {
-  const own = asText(shadow("xd", { species: 260 }));
-  expect(checkReceived("xd", own, { returned: true }).data).toHaveLength(0xc4);
-  expect(() => checkReceived("xd", { ...own, record: null }, { returned: true })).toThrow("is damaged.");
+  const own = { ...asText(shadow("xd", { species: 260 })), returned: true };
+  expect(checkReceived("xd", own).data).toHaveLength(0xc4);
+  expect(() => checkReceived("xd", { ...own, record: null })).toThrow("is damaged.");
 });

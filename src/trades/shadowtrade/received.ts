@@ -1,59 +1,79 @@
+import { s32, u8 } from "../../formats/bytes.ts";
+import { FIRST_LATER_ITEM } from "../../generations/numbering.ts";
 import { asError } from "../../main/tasks/task-error.ts";
+import { LAST_BALL } from "../../rules/team-sets.ts";
 import { type AnyRecord, numberOf, recordOf, textOf } from "../../rules/values.ts";
-import { SIZE, XD } from "../../saves/layouts.ts";
+import { COLOSSEUM, SIZE, XD } from "../../saves/layouts.ts";
 import { tradableIds, XD_STATUS, xdStatus } from "../../saves/model/shadows.ts";
 import { shadowtradeKind } from "../../saves/model/trade-rules.ts";
-import type { TradeReceiver } from "../../saves/pokemon/problems.ts";
+import { forReceiver, problems, type TradeProblem } from "../../saves/pokemon/problems.ts";
 import { read } from "../../saves/pokemon/record.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
 import { nameFrom } from "../exchange.ts";
 import { speciesOf, summary } from "../summary.ts";
 import { asBytes, asText, type Received, type ShadowText, type ShadowtradeEntry } from "./entry.ts";
-import { RECEIVED_DAMAGED, type ShadowBytes, shadowFor } from "./shadow-convert.ts";
+import { RECEIVED_DAMAGED, type ShadowBytes, shadowFor, type Takes } from "./shadow-convert.ts";
 
 /** What comes from the pool, from the server's words to bytes that may go into a save. */
 
-/** Which later generations' Pokémon a game takes. */
-export type Generations = { later: boolean; gen6: boolean; gen7: boolean };
-
-export const generationsOf = (receiver: TradeReceiver): Generations => ({
-  later: receiver.laterPokemon,
-  gen6: receiver.gen6Pokemon,
-  gen7: receiver.gen7Pokemon,
-});
-
-const TURNED_OFF: Record<keyof Generations, string> = {
+const TURNED_OFF = {
   later: "The Pokémon received is a Generation 4 Pokémon: turn Generation 4 Pokémon back on to take it.",
   gen6: "The Pokémon received is a Generation 5 or 6 Pokémon: turn Generation 5 and 6 Pokémon back on to take it.",
   gen7: "The Pokémon received is a Generation 7 Pokémon: turn Generation 7 Pokémon back on to take it.",
 };
 
-/** Its bytes, or fails with why this game can't take it. One that is `returned` may be of any species. */
+/** The story's fullest heart gauge, and its last column of Hyper Mode's chances. */
+const [FULLEST_HEART, LAST_HYPER_COLUMN] = [20_000, 5];
+
+/** A stranger's Shadow Pokémon goes into the save as it came, and the game uses its numbers as places in its tables. */
+function whyUnfit(game: GameId, { data, record }: ShadowBytes, takes: Takes): string | null {
+  const pokemon = read(game, data);
+  const [gauge, column] = record
+    ? [s32(record, XD.record.heartGauge), u8(record, XD.record.revers)]
+    : [s32(data, COLOSSEUM.at.heartGauge), 0];
+  const found = problems(pokemon, takes);
+  const isDamaged = ({ code }: TradeProblem): boolean =>
+    code === "invalid" || code === "move" || (code === "item" && pokemon.item >= FIRST_LATER_ITEM);
+  if (
+    found.some(isDamaged) ||
+    pokemon.ball > LAST_BALL ||
+    gauge > FULLEST_HEART ||
+    column > LAST_HYPER_COLUMN
+  )
+    return RECEIVED_DAMAGED;
+  const off = found.find(({ code }) => code === "later-move" || code === "later-item");
+  return off ? forReceiver(off) : null;
+}
+
+/** Its bytes, or fails with why this game can't take it. One that is `returned` is the save's own, whatever it is. */
 export function checkReceived(
   game: GameId,
-  received: ShadowText,
-  takes: Partial<Generations> & { returned?: boolean } = {},
+  received: ShadowText & { returned?: boolean },
+  takes: Takes = {},
 ): ShadowBytes {
   const { data, record: sent } = asBytes(received);
+  const { returned } = received;
   const record = game === "xd" ? sent : null;
   if (data.length !== SIZE[game] || (game === "xd" && record?.length !== XD.record.size)) {
     throw new Error(RECEIVED_DAMAGED);
   }
-  if (!takes.returned) {
+  if (!returned) {
     const kind = shadowtradeKind(game, speciesOf(data));
     if (!kind) throw new Error("The Pokémon received isn't one this game has.");
-    if (kind !== "base" && !takes[kind]) throw new Error(TURNED_OFF[kind]);
+    if (kind !== "base" && !takes[`${kind}Pokemon`]) throw new Error(TURNED_OFF[kind]);
   }
   const { egg, shadowId, shadowNow } = read(game, data);
   const isShadow = record ? xdStatus(record) === XD_STATUS.snagged : shadowNow;
   if (egg || !isShadow || !tradableIds(game).includes(shadowId)) {
     throw new Error("The Pokémon received isn't a Shadow Pokémon.");
   }
+  const unfit = returned ? null : whyUnfit(game, { data, record }, takes);
+  if (unfit) throw new Error(unfit);
   return { data, record };
 }
 
 /** A match as the journal keeps it. */
-export function receivedFor(game: GameId, told: AnyRecord, takes: Generations): Received {
+export function receivedFor(game: GameId, told: AnyRecord, takes: Takes): Received {
   const { data, record } = recordOf(told.pokemon);
   const came: Received = {
     data: textOf(data),
@@ -72,16 +92,13 @@ export function receivedFor(game: GameId, told: AnyRecord, takes: Generations): 
 }
 
 /** One of the other game made this game's; when it can't be, as it came and with the reason. */
-export function madeOwn(game: GameId, received: Received, { later, gen6, gen7 }: Generations): Received {
+export function madeOwn(game: GameId, received: Received, takes: Takes): Received {
   const { problem: _, ...came } = received;
   const { crossed } = came;
+  const { laterPokemon, gen6Pokemon, gen7Pokemon } = takes;
   if (!crossed) return received;
   try {
-    const made = shadowFor(crossed, asBytes(came), game, {
-      laterPokemon: later,
-      gen6Pokemon: gen6,
-      gen7Pokemon: gen7,
-    });
+    const made = shadowFor(crossed, asBytes(came), game, { laterPokemon, gen6Pokemon, gen7Pokemon });
     const { species, level, shiny } = summary(game, made.data);
     const shown = { ...came.summary, species, level, shiny, shadowId: made.storyId };
     return { ...came, ...asText(made), summary: shown };

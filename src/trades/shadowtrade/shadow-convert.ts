@@ -5,7 +5,7 @@ import { IV_MAX, MOVE_LAST } from "../../rules/team-sets.ts";
 import { COLOSSEUM, SIZE, XD } from "../../saves/layouts.ts";
 import { STATUS_SHIFT, setShadowId, shadowIdOf, XD_STATUS, xdStatus } from "../../saves/model/shadows.ts";
 import { textOfUnits, writeName } from "../../saves/pokemon/names.ts";
-import { problems, type TradeReceiver } from "../../saves/pokemon/problems.ts";
+import { forReceiver, problems, type TradeReceiver } from "../../saves/pokemon/problems.ts";
 import { type PokemonFields, read, write } from "../../saves/pokemon/record.ts";
 import type { GameId } from "../../settings/games.ts";
 
@@ -19,7 +19,7 @@ export type ShadowBytes = { data: Uint8Array; record: Uint8Array | null };
 
 /** `closed` is how full its heart gauge is, 0 to 1. */
 type ShadowState = { closed: number; exp: number; friendship: number };
-type Takes = Partial<TradeReceiver>;
+export type Takes = Partial<TradeReceiver>;
 
 export const RECEIVED_DAMAGED = "The Pokémon received is damaged.";
 
@@ -78,7 +78,7 @@ function fitted(pokemon: PokemonFields, receiver: Takes): PokemonFields {
   };
   const found = problems(pokemon, takes);
   const refusal = found.find(({ code }) => UNMENDABLE.includes(code));
-  if (refusal) throw new Error(refusal.text.replace("This Pokémon", "The Pokémon received"));
+  if (refusal) throw new Error(forReceiver(refusal).replace("This Pokémon", "The Pokémon received"));
 
   const has = (...codes: string[]): boolean => found.some(({ code }) => codes.includes(code));
   const known = (id: number): boolean =>

@@ -1,0 +1,123 @@
+import { copyFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { eventually } from "../../world/test-time.ts";
+import {
+  candidate,
+  census,
+  countedPlayer,
+  settle,
+  showAllArrivals,
+  unfinished,
+} from "../../world/trading/counted-players.ts";
+import { TRADES } from "../../world/trading/kinds.ts";
+import { told, withRoomServer } from "../../world/trading/trade-tests.ts";
+import type { TradingPlayer } from "../../world/trading/trading-player.ts";
+import { cardFileName } from "../saves/files/card-files.ts";
+
+/** Orders of events in which a Pokémon could be lost, or end up in two places. */
+
+const server = withRoomServer();
+afterEach(() => server().trades.pool.trades.clear());
+
+function twoPlayers(): [TradingPlayer, TradingPlayer] {
+  const players: [TradingPlayer, TradingPlayer] = [countedPlayer(0), countedPlayer(1)];
+  for (const player of players) onTestFinished(player.remove);
+  return players;
+}
+
+async function ends(players: TradingPlayer[], before: number[]): Promise<void> {
+  await settle(players, server());
+  await showAllArrivals(players);
+  expect([players.flatMap(unfinished), census(players)]).toEqual([[], before]);
+}
+
+test("a trade that is off, while the disk is full, doesn't come back with the next start", async () => {
+  const players = twoPlayers();
+  const [own, other] = players;
+  const before = census(players);
+  await own.play("xd");
+  await told(own, "next-command unsaved");
+  let mend = () => {};
+  own.onCommand = () => {
+    mend = own.breakJournal("local-trades");
+  };
+  await expect((await TRADES["between the player's games"]!(own, other))()).rejects.toThrow();
+  own.onCommand = null;
+  mend();
+  await own.quit();
+  await (await TRADES.online!(own, other))();
+  await ends(players, before);
+}, 60_000);
+
+test("one that is traded on before it was shown doesn't come back, though its arrival couldn't be let go", async () => {
+  const players = twoPlayers();
+  const [own, other] = players;
+  const before = census(players);
+  await (await TRADES.online!(own, other))();
+  await eventually(() => expect(own.desk.arrivals.pending()).toHaveLength(1));
+  await TRADES.online!(own, other);
+  const mend = own.breakJournal("arrivals");
+  own.desk.online.ready();
+  await eventually(() => expect(own.log.join()).toContain("state.json"));
+  mend();
+  const end = server().fail(/ack$/, { status: 500, body: null });
+  for (let round = 0; round < 2; round++) for (const player of players) await player.syncAll();
+  own.restart();
+  end();
+  await ends(players, before);
+}, 60_000);
+
+test("a Shadow Pokémon that was let go while its take waited isn't sent", async () => {
+  const players = twoPlayers();
+  const [own] = players;
+  const before = census(players);
+  await own.play("xd");
+  await told(own, "next-command released");
+  await expect(own.desk.shadowtrade.offer(own.access("xd")!, candidate(own, "xd", true, 0))).rejects.toThrow(
+    "That Pokémon isn't in the save any more.",
+  );
+  await ends(players, before);
+}, 60_000);
+
+test.each([
+  ["called off", true],
+  ["made", false],
+])(
+  "an item that changed hands while the game was waited for is there once: trade %s",
+  async (_, calledOff) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    const before = census(players);
+    await own.play("xd");
+    const make = await TRADES[calledOff ? "online, called off" : "online"]!(own, other);
+    await told(own, "menu");
+    const { area, box, slot } = own.desk.online.view().room!.you!.offer!.place;
+    const making = make();
+    await eventually(() => expect(unfinished(own)).toHaveLength(1));
+    await told(own, `hold ${area} ${box} ${slot} 200`);
+    own.place.tell("field");
+    await making;
+    await ends(players, before);
+    const items = players.flatMap((one) => one.pokemon("xd").map(({ item }) => item));
+    expect(items.filter(Boolean)).toEqual([200]);
+  },
+  60_000,
+);
+
+test("a backup from before a trade can't be restored while it is under way", async () => {
+  const players = twoPlayers();
+  const [own, other] = players;
+  const before = census(players);
+  const card = join(own.card("xd"), cardFileName("xd"));
+  copyFileSync(card, `${card}.before`);
+  await own.desk.shadowtrade.offer(own.access("xd")!, candidate(own, "xd", true, 0));
+  await own.desk
+    .settle("xd", true)
+    .then(() => copyFileSync(`${card}.before`, card))
+    .catch(({ message }) => expect(message).toContain("A trade hasn't finished"));
+  await own.desk.settle("colosseum", true);
+  await own.desk.settle("xd", false);
+  await other.desk.shadowtrade.offer(other.access("xd")!, candidate(other, "xd", true, 0));
+  await ends(players, before);
+}, 60_000);

@@ -1,0 +1,46 @@
+import type { PokemonIdentity, PokemonPlace } from "../saves/pokemon/identity.ts";
+import type { SaveSlot } from "./surroundings.ts";
+
+/** What leaves a save; an XD Shadow Pokémon has its record with it. */
+export type Sent = { identity: PokemonIdentity; place: PokemonPlace; data: string; record?: string | null };
+
+/** A save's part in a trade, as every kind's journal keeps it. */
+export type Part = SaveSlot & {
+  /** From before the save is asked for a change until what came of it is written down. */
+  doubt: Doubt | null;
+  /** What went into it. */
+  placed?: Placed | null;
+} & (Sent | { sent: Sent });
+
+/** The Pokémon that may have gone or come, and how many relatives of it the save had before. */
+export type Doubt = { identity?: PokemonIdentity; relatives: number };
+
+/** An earlier launcher's may lack the save. */
+export type Placed = {
+  slot?: number;
+  saveTrainer?: number;
+  identity: PokemonIdentity;
+  place: PokemonPlace | null;
+  data: string;
+};
+
+export const sentFrom = (part: Part): Sent => ("sent" in part ? part.sent : part);
+
+/** An earlier launcher's journal says in other words what was in doubt, and not always beside how many relatives. */
+export function renewDoubt(part: Part & { relatives?: unknown }, asked: boolean): void {
+  if (part.doubt !== undefined) return;
+  const { relatives } = part;
+  const before = typeof relatives === "number" ? relatives : Number.MAX_SAFE_INTEGER;
+  part.doubt = asked ? { relatives: before } : null;
+}
+
+type Staged = Part & { stage: string; relatives?: unknown };
+
+/** The same for a trade with stages, of which "giving" was one. */
+export function renewStage(entry: Staged, asked = false): void {
+  renewDoubt(entry, asked || entry.stage === "taking" || entry.stage === "giving");
+  if (entry.stage === "giving") entry.stage = "received";
+}
+
+export const stageShown = <Stage extends string>({ stage, doubt }: { stage: Stage; doubt: Doubt | null }) =>
+  stage === "received" && doubt ? "giving" : stage;

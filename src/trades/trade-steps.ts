@@ -1,0 +1,209 @@
+import { attempt } from "../main/files/files.ts";
+import { asError } from "../main/tasks/task-error.ts";
+import {
+  type CommandFailed,
+  type CommandResult,
+  done,
+  failed,
+  placeOfResult,
+  type SaveAccess,
+} from "../saves/access/save-access.ts";
+import type { SaveContext } from "../saves/model/context.ts";
+import { findPokemon, holds } from "../saves/model/places.ts";
+import { identityOf, type PokemonPlace } from "../saves/pokemon/identity.ts";
+import type { GameId } from "../settings/games.ts";
+import { drop, type Journal, remember, toBase64 } from "./journal.ts";
+import { type Doubt, type Part, type Sent, sentFrom } from "./part.ts";
+import { lookFor, relativesIn } from "./pokemon.ts";
+import { type Claim, NO_SAVE, type Surroundings } from "./surroundings.ts";
+
+type Entry = {
+  tradeId: string;
+  message?: string | null;
+  /** Why it was called off. */
+  reason?: string;
+} & (Part | { sides: Part[] });
+
+type Goods = {
+  bytes: Uint8Array;
+  /** The save's own, coming back. */
+  own: boolean;
+  give?(place: PokemonPlace | null): Promise<CommandResult>;
+};
+
+const TWIN =
+  "Your save has an exact copy of the Pokémon that comes. Trade that one away or release it, and this one comes.";
+
+/** Still in its save, where a take doesn't find it: evolved, or left at the day care while the take waited. */
+function isOutOfReach(access: SaveAccess, { identity, relatives }: Required<Doubt>): boolean {
+  const ctx = access.read()?.ctx;
+  if (!ctx || findPokemon(ctx, identity)) return false;
+  return holds(ctx, identity) || relativesIn(ctx, identity) > relatives;
+}
+
+/**
+ * The road of every trade through its journal and the saves. What a save is asked for is written down before and
+ * after, so that a Pokémon is in one place whatever happens between; a kind adds whom it trades with, and in which order.
+ */
+export abstract class TradeSteps<E extends Entry, Past extends object, O extends Surroundings> {
+  protected readonly options: O;
+  protected abstract readonly journal: Journal<{ journal: E[]; history: Past[] }>;
+  /** What its lines in the log begin with. */
+  protected abstract readonly name: string;
+  protected abstract readonly sentence: (refusal: CommandFailed) => string;
+  protected readonly asksToTake: "take" | "tradeTake" = "tradeTake";
+  /** How its journal says that a save's Pokémon has left, and that the other has come. */
+  protected abstract readonly taken: object;
+  protected abstract readonly given: object;
+
+  constructor(options: O) {
+    this.options = options;
+  }
+
+  get entries(): readonly E[] {
+    return this.journal.state.journal;
+  }
+
+  get history(): readonly Past[] {
+    return this.journal.state.history;
+  }
+
+  /** The saves that unfinished trades are about. */
+  get parts(): Part[] {
+    return this.entries.flatMap((entry): Part[] => ("sides" in entry ? entry.sides : [entry]));
+  }
+
+  /** What comes isn't in the save before it is asked to take it: one like it there may be traded away. */
+  claims(): Claim[] {
+    return this.parts.flatMap((part) =>
+      [sentFrom(part).identity, part.doubt?.identity, part.placed?.identity].flatMap((identity) =>
+        identity ? { game: part.game, identity } : [],
+      ),
+    );
+  }
+
+  /** Why a save that can't be reached can't be, where the player is told. */
+  protected unavailable(_game: GameId): string | null {
+    return null;
+  }
+
+  /** What is sent, as it is in its save now. */
+  protected copyNow(ctx: SaveContext, { identity, place }: Sent): Partial<Sent> | null {
+    const found = findPokemon(ctx, identity, place);
+    return found && { data: toBase64(found.bytes) };
+  }
+
+  /** The save that a trade began with. While another is played or it can't be reached, the trade waits. */
+  protected async reach(entry: E, part: Part): Promise<SaveAccess | null> {
+    const elsewhere = this.options.elsewhere(part);
+    const access = elsewhere ? null : this.options.accessFor(part.game);
+    const why = elsewhere ?? this.unavailable(part.game);
+    if (!access && why) await this.wait(entry, why);
+    return access;
+  }
+
+  /**
+   * Has a save let go of a Pokémon, which is followed meanwhile: a running game may play on for minutes before it does.
+   * Of the refusals only "unknown" leaves a doubt.
+   */
+  protected async takeOut(entry: E, part: Part, access: SaveAccess): Promise<CommandResult> {
+    const save = access.read();
+    if (!save) throw new Error(NO_SAVE);
+    const sent = sentFrom(part);
+    const { identity, place } = sent;
+    const again = part.doubt !== null;
+    const doubt = { identity, relatives: relativesIn(save.ctx, identity) };
+    const keepUp = (ctx: SaveContext): boolean => {
+      const { data, record } = sent;
+      Object.assign(sent, this.copyNow(ctx, sent));
+      return sent.data !== data || sent.record !== record;
+    };
+    // A journal that can't be written now fails the write that follows the take.
+    const stop = access.watch?.((ctx) => keepUp(ctx) && void this.journal.write().catch(() => {}));
+    keepUp(save.ctx);
+    part.doubt = doubt;
+    let result: CommandResult;
+    try {
+      await this.journal.write();
+      result = await access[this.asksToTake](identity, place);
+    } catch (error) {
+      if (!attempt(() => lookFor(access, identity, doubt).there)) throw error;
+      result = failed("", asError(error).message);
+    } finally {
+      stop?.();
+    }
+    // The game may have got to the first command after all.
+    const before = again && !result.ok && result.code === "missing" && !isOutOfReach(access, doubt);
+    if (result.ok || before) await this.markTaken(entry, part);
+    else if (result.code !== "unknown") part.doubt = null;
+    return before ? done({}) : result;
+  }
+
+  /** Whether a take in doubt was made, by the save. */
+  protected async wasTaken(entry: E, part: Part, access: SaveAccess): Promise<boolean> {
+    if (!part.doubt || lookFor(access, sentFrom(part).identity, part.doubt).there) return false;
+    await this.markTaken(entry, part);
+    return true;
+  }
+
+  private async markTaken(entry: E, part: Part): Promise<void> {
+    // First: after a cut between the two, an arrival that stayed would put the Pokémon back.
+    await this.options.arrivals.left(part.game, sentFrom(part).identity);
+    Object.assign(part, this.taken, { doubt: null });
+    await this.wait(entry, null);
+  }
+
+  /**
+   * Whether a Pokémon is in a save now; when it isn't, the trade says why. One found there counts as given only after
+   * a doubt, or when it is the save's own.
+   */
+  protected async putIn(
+    entry: E,
+    part: Part,
+    access: SaveAccess,
+    { bytes, own, give }: Goods,
+  ): Promise<boolean> {
+    const { game } = part;
+    const identity = identityOf(game, bytes);
+    const { there, relatives, saveTrainer } = lookFor(access, identity, part.doubt);
+    if (there && !part.doubt && !own) {
+      await this.wait(entry, TWIN);
+      return false;
+    }
+    part.doubt = { identity, relatives };
+    await this.journal.write();
+    const before = own ? sentFrom(part).place : null;
+    const result = there
+      ? done({ already: true })
+      : await (give ?? ((place) => access.tradeGive(bytes, place)))(before);
+    if (result.ok) {
+      const slot = this.options.slotInUse(game);
+      const placed = { slot, saveTrainer, identity, place: placeOfResult(result), data: toBase64(bytes) };
+      Object.assign(part, this.given, { placed, doubt: null });
+    } else if (result.code !== "unknown") part.doubt = null;
+    await this.wait(entry, result.ok ? null : this.sentence(result));
+    return result.ok;
+  }
+
+  /** Writes the entry down as it is, with what holds it up. */
+  protected async wait(entry: E, message: string | null): Promise<void> {
+    entry.message = message ?? entry.reason ?? null;
+    await this.journal.write();
+  }
+
+  protected async begin(entry: E): Promise<void> {
+    await this.journal.begin(this.journal.state.journal, entry);
+  }
+
+  /** Drops an entry, which a trade that was made or called off leaves in the history. */
+  protected async end(entry: E, past?: Past): Promise<void> {
+    const { journal, history } = this.journal.state;
+    drop(journal, entry);
+    if (past) remember(history, past);
+    await this.journal.write();
+  }
+
+  log(text: string): void {
+    this.options.log(`${this.name}: ${text}`);
+  }
+}

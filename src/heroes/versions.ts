@@ -1,7 +1,7 @@
 /** Raise a builder's version whenever what it makes changes: every disc's files are then made again. */
-export const FIELD_VERSION = 3;
-export const SNAG_VERSION = 4;
-export const VEHICLES_VERSION = 1;
+export const FIELD_VERSION = 4;
+export const SNAG_VERSION = 5;
+export const VEHICLES_VERSION = 2;
 export const LOOK_VERSION = 4;
 export const STORY_COLORS_VERSION = 5;
-export const IMPORTED_VERSION = 7;
+export const IMPORTED_VERSION = 8;

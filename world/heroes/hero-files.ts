@@ -4,6 +4,7 @@ import { CAST } from "./cast.ts";
 import { anyLook, type Look } from "./people/look.ts";
 import { MOTIONS, snagThrow } from "./people/motions.ts";
 import { BATTLE_SLOTS, battleModel, FIELD_CLIPS, fieldModel } from "./people/person-files.ts";
+import type { RigOptions } from "./people/skeleton.ts";
 import type { CycleKind } from "./vehicles/cycles.ts";
 import { rideModel } from "./vehicles/ride-files.ts";
 
@@ -19,13 +20,13 @@ const BATTLE_ARCHIVES = {
 export type Traveller = keyof typeof BATTLE_ARCHIVES;
 
 /** One of the five whom both discs have. Only Wes can snag, and his hips are pinned. */
-export const heroBattle = (id: Traveller, game: GameId): Uint8Array =>
+export const heroBattle = (id: Traveller, game: GameId, rig: RigOptions = {}): Uint8Array =>
   id === "wes"
     ? battleModel(CAST.wes, game, {
         slots: { ...BATTLE_SLOTS, 6: ready, 7: snagThrow(48) },
-        rig: { hips: "pinned" },
+        rig: { hips: "pinned", ...rig },
       })
-    : battleModel(CAST[id], game);
+    : battleModel(CAST[id], game, { rig });
 
 const BENT = { legs: "targets" } as const;
 

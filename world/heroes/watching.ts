@@ -3,7 +3,7 @@ import { parseClip, parseModel } from "../../src/formats/models/hsd-model.ts";
 import type { ModelData, Triple } from "../../src/formats/models/model-data.ts";
 import { placeOf } from "../../src/turntable/matrices.ts";
 import { createRig } from "../../src/turntable/model-rig.ts";
-import { length, sub } from "../../src/turntable/vectors.ts";
+import { add, length, scaled, sub } from "../../src/turntable/vectors.ts";
 import { bonesOf, type RigOptions } from "./people/skeleton.ts";
 
 export const apart = (a: Triple, b: Triple): number => length(sub(a, b));
@@ -20,11 +20,14 @@ export type Watched = {
   place(joint: string | number, first?: number): Triple;
   /** The height of the lowest vertex. */
   lowest(): number;
+  /** Where its surface is on average. */
+  middle(): Triple;
   /** The most that any triangle's edge is longer than at rest. */
   stretch(): number;
 };
 
-export function watch(pkx: Uint8Array): Watched {
+/** `rigged` is the person's, where it has other joints than usual. */
+export function watch(pkx: Uint8Array, rigged: RigOptions = {}): Watched {
   const model = parseModel(pkx);
   const rig = createRig(model, (shape) => ({
     shape,
@@ -32,16 +35,18 @@ export function watch(pkx: Uint8Array): Watched {
       attributes: { position: { array: new Float32Array(shape.position.length), needsUpdate: false } },
     },
   }));
-  const edges = () =>
+  const corners = () =>
     rig.meshes.flatMap(({ shape: { index }, geometry }) => {
       const { array } = geometry.attributes.position;
-      const corner = (i: number): Triple => [
-        array[index[i]! * 3]!,
-        array[index[i]! * 3 + 1]!,
-        array[index[i]! * 3 + 2]!,
-      ];
-      return Array.from({ length: index.length / 3 }, (_, i) => apart(corner(i * 3), corner(i * 3 + 1)));
+      return Array.from(
+        index,
+        (vertex): Triple => [array[vertex * 3]!, array[vertex * 3 + 1]!, array[vertex * 3 + 2]!],
+      );
     });
+  const edges = () => {
+    const all = corners();
+    return Array.from({ length: all.length / 3 }, (_, i) => apart(all[i * 3]!, all[i * 3 + 1]!));
+  };
   rig.pose();
   const atRest = edges();
   const watched: Watched = {
@@ -51,7 +56,7 @@ export function watch(pkx: Uint8Array): Watched {
       return watched;
     },
     place: (joint, first = 0) =>
-      placeOf(rig.world[typeof joint === "number" ? joint : first + jointOf(joint)]!),
+      placeOf(rig.world[typeof joint === "number" ? joint : first + jointOf(joint, rigged)]!),
     lowest: () =>
       Math.min(
         ...rig.meshes.map(({ geometry }) =>
@@ -61,6 +66,10 @@ export function watch(pkx: Uint8Array): Watched {
           ),
         ),
       ),
+    middle: () => {
+      const all = corners();
+      return scaled(all.reduce(add), 1 / all.length);
+    },
     stretch: () => edges().reduce((most, edge, i) => Math.max(most, edge - atRest[i]!), 0),
   };
   return watched;

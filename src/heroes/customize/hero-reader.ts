@@ -1,17 +1,20 @@
 /** The heroes of one disc, with their motions. It keeps what it has read and worked out. */
 import { parseClip } from "../../formats/models/hsd-model.ts";
+import type { BakedClip } from "../../formats/models/model-data.ts";
 import type { GameId } from "../../settings/games.ts";
 import { discHeroIn, drawnModel, fieldHero, heroIn } from "../catalogue/catalogue.ts";
 import type { DiscHero, ImportedHero, ModelKind, ModelReference } from "../catalogue/hero-record.ts";
 import { fieldClip, MOTIONS, type Motion, modelFor, motionsOf } from "../catalogue/motions.ts";
 import { ROLES, type Role } from "../catalogue/roles.ts";
 import type { TextureIndex } from "../colours/hd-images.ts";
+import type { Clip } from "../dat/clip-writer.ts";
 import { bareDat } from "../dat/pkx.ts";
 import { clipFrames, prepare } from "../import/own-moves.ts";
 import { characterStore } from "../import/store.ts";
-import { asDrawn, withLimbsSet, withTargets } from "../pose/as-drawn.ts";
-import { matchJoints } from "../pose/match.ts";
-import { asBaked, retarget } from "../pose/retarget.ts";
+import { withLimbsSet, withTargets } from "../pose/as-drawn.ts";
+import { bodyOf } from "../pose/body.ts";
+import { carry } from "../pose/carry.ts";
+import { movedWith, pairBodies } from "../pose/pairing.ts";
 import type { HeroModel, HeroMotion } from "./answers.ts";
 import { idleOf, type ModelFile, modelFile, readModelFile, shownModel } from "./model-files.ts";
 import { paintedModel } from "./painted-model.ts";
@@ -29,6 +32,16 @@ function remembering<Key, Value>(work: (key: Key) => Value): (key: Key) => Value
   };
 }
 
+/** A moved clip as the turntable plays it. */
+const asBaked = ({ frames, values }: Clip, fps = 30): BakedClip => ({
+  frames,
+  fps,
+  values,
+  particleKeys: [],
+  materials: [],
+  alphas: [],
+});
+
 const ownClip = ({ pkx }: ModelFile, index = -1): HeroMotion =>
   index < 0 ? NO_CLIP : { clip: parseClip(pkx, index), from: null };
 
@@ -40,9 +53,9 @@ export function createReader(rom: string, game: GameId, userData: string) {
   );
   const fileOf = ({ label }: DiscHero, model: ModelReference) => filesOf(label)(model);
   const characterFile = remembering((id: string) => modelFile(characterStore(userData).readModel(id)));
-  const drawn = remembering(({ model }: ModelFile) => asDrawn(model));
-  const matches = remembering((source: ModelFile) =>
-    remembering((target: ModelFile) => matchJoints(drawn(source), drawn(target))),
+  const bodies = remembering(({ model }: ModelFile) => bodyOf(model));
+  const pairings = remembering((source: ModelFile) =>
+    remembering((hero: ModelFile) => pairBodies(bodies(source), bodies(hero))),
   );
 
   /** From the lenders' plain models: those are the ones whose clips the game lends. */
@@ -62,10 +75,11 @@ export function createReader(rom: string, game: GameId, userData: string) {
     const loan = loanFor(id, motion);
     if (!loan || loan.index < 0) return NO_CLIP;
     const { from, file, index } = loan;
-    const match = matches(file)(target);
-    const clip = withLimbsSet(file.model, parseClip(file.pkx, index), { pins: true });
-    const moved = retarget(drawn(file), clip, drawn(target), match);
-    const reaching = withTargets(target.model, moved, (joint) => match.map[joint]! >= 0);
+    const pairing = pairings(file)(target);
+    const isMoved = movedWith(pairing);
+    const clip = parseClip(file.pkx, index);
+    const moved = carry(pairing, withLimbsSet(file.model, clip));
+    const reaching = withTargets(target.model, moved, (joint) => isMoved[joint]!);
     return { clip: asBaked(reaching, clip.fps), from };
   }
 

@@ -9,11 +9,11 @@ import { jointOffsets, sceneSet } from "./scene.ts";
 export type RigEdits = { plain: number[]; unpinned: number[] };
 
 /** What must come off a rig whose joints clips will move directly. Pins on other joints, such as held things, stay. */
-export function rigEdits(dat: EditableDat, { map }: { map: ArrayLike<number> }): RigEdits {
+export function rigEdits(dat: EditableDat, moved: readonly boolean[]): RigEdits {
   const edits: RigEdits = { plain: [], unpinned: [] };
   for (const [joint, at] of jointOffsets(dat).entries()) {
     if (dat.u32(at + JOBJ.flags) & JOBJ_IK_MASK) edits.plain.push(joint);
-    else if (dat.pointer(at + JOBJ.constraints) && map[joint]! >= 0) edits.unpinned.push(joint);
+    else if (dat.pointer(at + JOBJ.constraints) && moved[joint]) edits.unpinned.push(joint);
   }
   return edits;
 }

@@ -29,10 +29,6 @@ export type CharacterInfo = {
 /** `roles` is there once the player has chosen them. */
 export type CharacterEntry = CharacterInfo & { id: string; label: string; created: string; roles?: Roles };
 
-/** The warning of a character whose legs can't be bent to a place, as XD's moves and the rides need. */
-export const ODD_LEGS =
-  "Its legs aren't each a chain of thigh, knee and ankle, so it can't play Pokémon XD's story or ride Wes's motorcycle. Rig them so (Mixamo does this for free), then import it again.";
-
 /** A character's model begins with its root and the joint that owns its meshes; its own skeleton follows. */
 export const OWNER_JOINT = 1;
 export const FIRST_JOINT = 2;

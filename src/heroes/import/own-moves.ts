@@ -12,8 +12,9 @@ import { ROLES } from "../catalogue/roles.ts";
 import { clipSlots, framesTo } from "../dat/clip-slots.ts";
 import type { Clip } from "../dat/clip-writer.ts";
 import { CHANNELS, ROTATION, TRANSLATION } from "../dat/layout.ts";
-import { limbs, type SkinnedModel, skeletonOf } from "../pose/body.ts";
+import { bodyOf } from "../pose/body.ts";
 import { builderSkeleton, type Jointed } from "../pose/poser.ts";
+import type { Rest, SkinnedModel } from "../pose/rest.ts";
 import { steadyTurns } from "../pose/steady.ts";
 
 const IN_PLACE = 1e-6;
@@ -24,7 +25,7 @@ export type OwnClip = Clip & { pace: number };
 
 /** The hips' way across the ground is taken out evenly; their bounce stays. */
 function withoutTravel(model: SkinnedModel, { frames, values }: Clip): Clip {
-  const { hips } = limbs(skeletonOf(model));
+  const { hips } = bodyOf(model);
   const skeleton = builderSkeleton(model);
   const placed = { frames, values: values.slice() };
   if (frames < 2) return placed;
@@ -108,13 +109,40 @@ export function movedJoints(model: Jointed, clips: Iterable<Clip>): Set<number> 
   return moved;
 }
 
-/** The moved joints that have no partner in the hero but carry one that has, such as collarbones. */
-export function unfolded({ joints }: Jointed, map: readonly number[], moved: Set<number>): Set<number> {
+/** Skin that is smaller than this share of the height, such as a finger's, can as well stand still. */
+const TRIFLE = 0.1;
+
+function sizeOfSkin({ vertices }: Pick<Rest, "vertices">, joint: number): number {
+  const places = vertices.flatMap((vertex) => (vertex.joint === joint ? [vertex.place] : []));
+  const across = ([0, 1, 2] as const).map((axis) => {
+    const [least, most] = places.reduce(
+      ([low, high], place) => [Math.min(low, place[axis]), Math.max(high, place[axis])] as const,
+      [Infinity, -Infinity] as const,
+    );
+    return most - least;
+  });
+  return Math.max(...across);
+}
+
+/**
+ * The moved joints that must go on moving though no part of the hero's moves them: those that carry one that is moved,
+ * such as collarbones, and those with more than a trifle of the mesh.
+ */
+export function unfolded(
+  rest: Pick<Rest, "parent" | "vertices" | "height">,
+  map: readonly number[],
+  moved: Set<number>,
+): Set<number> {
+  const { parent, height } = rest;
   const carrying = new Set<number>();
-  for (let joint = joints.length - 1; joint >= 0; joint--) {
-    if (map[joint]! >= 0 || carrying.has(joint)) carrying.add(joints[joint]!.parent);
+  for (let joint = parent.length - 1; joint >= 0; joint--) {
+    if (map[joint]! >= 0 || carrying.has(joint)) carrying.add(parent[joint]!);
   }
-  return new Set([...moved].filter((joint) => map[joint]! < 0 && carrying.has(joint)));
+  return new Set(
+    [...moved].filter(
+      (joint) => map[joint]! < 0 && (carrying.has(joint) || sizeOfSkin(rest, joint) > height * TRIFLE),
+    ),
+  );
 }
 
 export function holdAtRest({ frames, values }: Clip, rest: Float32Array, joints: Iterable<number>): void {

@@ -5,7 +5,6 @@ import { barriers } from "../../../world/page/page-checks.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
 import { parseClip, parseModel } from "../../formats/models/hsd-model.ts";
-import { ODD_LEGS } from "../import/character.ts";
 import { normalizeLooks } from "../looks/looks-record.ts";
 
 const windows = await pageWindows();
@@ -188,17 +187,9 @@ test("a character is imported, given its own walk, and removed even when it can'
 
 test("a story isn't offered to a character who can't play it", async () => {
   const statue = { ...MINE, id: "import:statue-000000", label: "Statue", joints: 0 };
-  const robot = { ...MINE, id: "import:robot-000000", label: "Robot", warnings: [ODD_LEGS] };
-  const { page } = await customize({
-    "hero-looks": () => ({ ...looksWith([statue, robot]), game: "xd", story: robot.id }),
-  });
+  const { page } = await customize({ "hero-looks": () => ({ ...looksWith([statue]), story: statue.id }) });
   await page.getByText("Each save plays as the hero it was made with").waitFor();
-  for (const [name, why] of [
-    ["Statue", "Statue has no skeleton, so it can't play the story."],
-    ["Robot", "Robot can't play the story in Pokémon XD"],
-  ] as const) {
-    await page.getByRole("tab", { name }).click();
-    await page.getByText(why).waitFor();
-    expect(await page.getByRole("button", { name: `Play the story as ${name}` }).count()).toBe(0);
-  }
+  await page.getByRole("tab", { name: "Statue" }).click();
+  await page.getByText("Statue has no skeleton, so it can't play the story.").waitFor();
+  expect(await page.getByRole("button", { name: "Play the story as Statue" }).count()).toBe(0);
 });

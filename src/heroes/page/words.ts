@@ -5,7 +5,7 @@ import type { Hero, ImportedHero } from "../catalogue/hero-record.ts";
 import { MOTION_GROUP, type Motion } from "../catalogue/motions.ts";
 import { ROLES } from "../catalogue/roles.ts";
 import type { HeroLooks, HeroMotion } from "../customize/answers.ts";
-import { type CharacterEntry, ODD_LEGS } from "../import/character.ts";
+import type { CharacterEntry } from "../import/character.ts";
 import { storyHero } from "../looks/looks-record.ts";
 
 /** A pace nearer to 1 isn't worth a word. */
@@ -59,14 +59,10 @@ export function onlineCasting({ id, label }: Hero, looks: HeroLooks): Casting {
   return { button: `Battle online as ${label}`, isCast: false, note };
 }
 
-/** Why this game's story can't be played as a character, where that is known beforehand. */
-export function storyObstacle({ id, label }: Hero, { imported, game }: HeroLooks): string | null {
+/** Why the story can't be played as a character, where that is known beforehand. */
+export function storyObstacle({ id, label }: Hero, { imported }: HeroLooks): string | null {
   const entry = imported.find((one) => one.id === id);
-  if (!entry) return null;
-  if (!entry.joints) return `${label} has no skeleton, so it can't play the story.`;
-  return game === "xd" && entry.warnings.includes(ODD_LEGS)
-    ? `${label} can't play the story in Pokémon XD: its legs aren't each a thigh, knee and ankle.`
-    : null;
+  return entry && !entry.joints ? `${label} has no skeleton, so it can't play the story.` : null;
 }
 
 function storyNote(looks: HeroLooks): string {

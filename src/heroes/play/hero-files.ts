@@ -6,7 +6,7 @@ import type { GameId } from "../../settings/games.ts";
 import { discHeroesFor, fieldHero } from "../catalogue/catalogue.ts";
 import { WES_BATTLE } from "../catalogue/hero-table.ts";
 import { archivesOf, battleFile, michaelFiles } from "../disc-models.ts";
-import { buildFieldModel, type FieldSources, fieldSources } from "../field/field-model.ts";
+import { fieldSources, withClipsOf } from "../field/field-model.ts";
 import { madeOnce } from "../made-once.ts";
 import { buildVehicles, type RideFailures, vehiclesOn } from "../rides/rides.ts";
 import {
@@ -33,12 +33,12 @@ type Recipe = {
 
 function xdRecipe(disc: Disc): Recipe {
   const { field, more, snagXd, throwXd } = michaelFiles(disc);
-  let sources: FieldSources | undefined;
+  let sources: ReturnType<typeof fieldSources> | undefined;
   return {
     inputs: [`${FIELD_VERSION}:${SNAG_VERSION}`, field, ...more, snagXd, throwXd],
     field(battle) {
       sources ??= fieldSources(field, more);
-      return buildFieldModel(colosseumPkx(battle), sources);
+      return withClipsOf(sources, colosseumPkx(battle));
     },
     snag: (battle, hero) => buildSnagModel(battle, snagXd, { throwXd, cameraScale: CAMERA_SCALE[hero] }),
   };

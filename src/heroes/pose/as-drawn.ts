@@ -3,8 +3,8 @@ import type { ModelJoint } from "../../formats/models/model-data.ts";
 import { boneEnd, EFFECTOR, followed, JOINT1, JOINT2, limbChild, PLACE } from "../../turntable/limb-solve.ts";
 import { restValues } from "../../turntable/skeleton.ts";
 import type { Clip } from "../dat/clip-writer.ts";
-import { CHANNELS, ROTATION, TRANSLATION } from "../dat/layout.ts";
-import { builderSkeleton, type Jointed, Poser, tripleAt, valuesFor } from "./poser.ts";
+import { CHANNELS } from "../dat/layout.ts";
+import { builderSkeleton, type Jointed, Poser, valuesFor } from "./poser.ts";
 
 /** The joints whose place a plain joint takes. */
 export const pinsOf = (joint: ModelJoint | undefined): number[] =>
@@ -13,10 +13,10 @@ export const pinsOf = (joint: ModelJoint | undefined): number[] =>
 const isBent = ({ constraint }: ModelJoint): boolean =>
   constraint?.limb === JOINT1 ? constraint.hint !== null : Boolean(constraint?.limb);
 
-/** A copy whose bent joints, and with `pins` its pinned ones, stand where the game draws them. */
-export function withLimbsSet<Kind extends Clip>(model: Jointed, clip: Kind, { pins = false } = {}): Kind {
+/** A copy whose bent and pinned joints stand where the game draws them. */
+export function withLimbsSet<Kind extends Clip>(model: Jointed, clip: Kind): Kind {
   const { joints } = model;
-  const set = [...joints.keys()].filter((j) => isBent(joints[j]!) || (pins && pinsOf(joints[j]).length));
+  const set = [...joints.keys()].filter((j) => isBent(joints[j]!) || pinsOf(joints[j]).length);
   const values = clip.values.slice();
   const skeleton = builderSkeleton(model);
   for (let frame = 0; set.length && frame < clip.frames; frame++) {
@@ -28,17 +28,6 @@ export function withLimbsSet<Kind extends Clip>(model: Jointed, clip: Kind, { pi
 }
 
 export const restClip = (model: Jointed): Clip => ({ frames: 1, values: restValues(model) });
-
-/** The model with the rest pose that the game shows. */
-export function asDrawn<Model extends Jointed>(model: Model): Model {
-  const { values } = withLimbsSet(model, restClip(model), { pins: true });
-  const joints = model.joints.map((joint, j) => ({
-    ...joint,
-    rotation: tripleAt(values, j * CHANNELS + ROTATION),
-    translation: tripleAt(values, j * CHANNELS + TRANSLATION),
-  }));
-  return { ...model, joints };
-}
 
 export type Targeted = Clip & {
   /** The joints that limbs reach for. */

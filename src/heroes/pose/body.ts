@@ -1,146 +1,243 @@
-/** A model at rest, seen as a person: where its joints and skin are, and which joints are its legs, spine and arms. */
-import type { ModelData, Shape, Triple } from "../../formats/models/model-data.ts";
-import { apply, type Matrix, multiply, placeOf } from "../../turntable/matrices.ts";
-import { restValues } from "../../turntable/skeleton.ts";
-import { add, scaled, sub, type Vector } from "../../turntable/vectors.ts";
-import { tripleAt, worlds } from "./poser.ts";
-import { ORIGIN } from "./turns.ts";
-
-export type SkinnedModel = Pick<ModelData, "joints" | "inverseBind" | "draw"> & {
-  shapes: Pick<Shape, "position" | "drawIndex">[];
-};
-
-/** With the joint that moves it most. */
-export type RestVertex = { place: Triple; joint: number };
-
-export type Body = {
-  parent: number[];
-  /** Each joint's rest matrix. */
-  world: Matrix[];
-  vertices: RestVertex[];
-  /** Where its lowest vertex is, and how far up from there its highest. */
-  ground: number;
-  height: number;
-  /** Each joint's rest place, on the model made one high and stood on the origin. */
-  at: Triple[];
-  /** In the same frame, the middle of the vertices that each joint moves most; null where it moves none. */
-  middle: (Triple | null)[];
-};
-
-function restVertices({ inverseBind, draw, shapes }: SkinnedModel, world: Matrix[]): RestVertex[] {
-  const entries = draw.map(({ parts }) => {
-    const matrix: Matrix = Array(16).fill(0);
-    for (const { joint, weight, inverse } of parts) {
-      const bind = inverse && inverseBind[joint];
-      const part = bind ? multiply(world[joint]!, bind) : world[joint]!;
-      for (let i = 0; i < 16; i++) matrix[i]! += part[i]! * weight;
-    }
-    const main = parts.find(({ weight }) => parts.every((other) => other.weight <= weight));
-    return main && { matrix, joint: main.joint };
-  });
-  const vertices: RestVertex[] = [];
-  for (const { position, drawIndex } of shapes) {
-    for (const [vertex, index] of drawIndex.entries()) {
-      const entry = entries[index];
-      if (entry)
-        vertices.push({ place: apply(entry.matrix, tripleAt(position, vertex * 3)), joint: entry.joint });
-    }
-  }
-  return vertices;
-}
-
-export function skeletonOf(model: SkinnedModel): Body {
-  const world = worlds(model, restValues(model));
-  const vertices = restVertices(model, world);
-  const low: Triple = [Infinity, Infinity, Infinity];
-  const high: Triple = [-Infinity, -Infinity, -Infinity];
-  const sums = model.joints.map(() => ({ sum: ORIGIN, count: 0 }));
-  for (const { place, joint } of vertices) {
-    for (let axis = 0; axis < 3; axis++) {
-      low[axis] = Math.min(low[axis]!, place[axis]!);
-      high[axis] = Math.max(high[axis]!, place[axis]!);
-    }
-    sums[joint]!.sum = add(sums[joint]!.sum, place);
-    sums[joint]!.count++;
-  }
-  const height = high[1] - low[1] || 1;
-  const centre: Vector = [(low[0] + high[0]) / 2, low[1], (low[2] + high[2]) / 2];
-  const framed = (place: Vector) => scaled(sub(place, centre), 1 / height);
-  return {
-    parent: model.joints.map(({ parent }) => parent),
-    world,
-    vertices,
-    ground: low[1],
-    height,
-    at: world.map((matrix) => framed(placeOf(matrix))),
-    middle: sums.map(({ sum, count }) => (count ? framed(scaled(sum, 1 / count)) : null)),
-  };
-}
+/** A model seen as a person. Whatever its joints are called, and however many there are, these are found by their places. */
+import type { Triple } from "../../formats/models/model-data.ts";
+import { applyVector } from "../../turntable/matrices.ts";
+import type { Vector } from "../../turntable/vectors.ts";
+import { subtree } from "./poser.ts";
+import { ancestry, distance, pathDown, type Rest, restOf, type SkinnedModel } from "./rest.ts";
+import { ORIGIN, rotationOf, transposed } from "./turns.ts";
 
 /** The side of negative x first. */
 export type Sides<Each> = [Each, Each];
 export const bothSides = <Each>(each: (side: 0 | 1) => Each): Sides<Each> => [each(0), each(1)];
 
-export type Limbs = {
-  /** Where the legs meet. */
-  hips: number;
-  /** The hips and all above them. */
-  root: number[];
-  /** From the hips' child down to the foot. */
-  legs: Sides<number[]>;
-  /** From below the spine down to the hand; empty where no hand was found. */
-  arms: Sides<number[]>;
-  /** From the hips' child up to the head. */
-  spine: number[];
-  /** The spine joint that carries the arms, or -1. */
-  chest: number;
+/** Thigh, knee and ankle, or shoulder, elbow and wrist. Here as everywhere, -1 is a joint that the body lacks. */
+export type Limb = {
+  upper: number;
+  lower: number;
+  end: number;
+  /** The way it bends, in the upper joint's frame: knees to the front, elbows to the back. */
+  side: Vector;
 };
 
-/** A joint, its parent and so on. */
-export function ancestry(parent: readonly number[], joint: number): number[] {
-  const found: number[] = [];
-  for (let at = joint; at >= 0; at = parent[at]!) found.push(at);
-  return found;
-}
-
-function pathDown({ parent }: Body, from: number, to: number): number[] {
-  const above = ancestry(parent, to);
-  return above.includes(from) ? above.slice(0, above.indexOf(from)).reverse() : [to];
-}
+type Parts = {
+  hips: number;
+  /** Where the back bends, and what the arms hang from. */
+  back: number;
+  chest: number;
+  /** The same two of a second spine, which some rigs have to carry the arms. */
+  controls: Sides<number>;
+  neck: number;
+  head: number;
+  legs: Sides<Limb>;
+  toes: Sides<number>;
+  arms: Sides<Limb>;
+  collarbones: Sides<number>;
+};
+export type Body = Rest & Parts;
 
 const NO_FEET =
   "This model doesn't stand on two feet: the game's moves are put on a character by its legs, and no leg with the mesh on it was found on each side of its body. Check that it stands upright, facing forward, and that each leg is weighted to its own bones (Mixamo rigs a model this way for free), then import it again.";
 
-export function limbs(body: Body): Limbs {
-  const { parent, middle } = body;
-  const skinned = [...middle.keys()].filter((joint) => middle[joint]);
-  const onSide = (side: number) => skinned.filter((joint) => middle[joint]![0] * (side ? 1 : -1) > 0);
-  /** The first of those furthest by that measure. */
-  const furthest = (joints: number[], measure: (place: Vector) => number): number | undefined =>
-    joints.reduce(
-      (best, joint) => (measure(middle[joint]!) > measure(middle[best!]!) ? joint : best),
-      joints[0],
-    );
+/** Joints nearer to each other than this share of the height have one place. */
+const ONE_PLACE = 1e-3;
+/** Ankles are below this share of the leg, and a foot reaches at least so far forward for the height of its ankle. */
+const ANKLES = 0.4;
+const FOOT_REACH = 0.8;
+/** Joints this near to the middle, in shares of the height, are of a spine. */
+const MIDDLE = 0.004;
+/** A collarbone is shorter than this share of the arm that follows. */
+const COLLARBONE = 0.5;
+/** A hand is at most so many times as long as its forearm. */
+const LONG_HAND = 1.2;
 
-  const [left, right] = bothSides((side) => furthest(onSide(side), ([, y]) => -y));
-  if (left === undefined || right === undefined) throw new Error(NO_FEET);
-  const aboveLeft = ancestry(parent, left);
-  const hips = ancestry(parent, right).find((joint) => aboveLeft.includes(joint)) ?? 0;
-  const legs = bothSides((side) => pathDown(body, hips, side ? right : left));
-  const noLeg = (joint: number) => !legs.some((leg) => leg.includes(joint));
+/** The first with the most; -1 of none. */
+function most(joints: readonly number[], measure: (joint: number) => number): number {
+  let [best, value] = [-1, -Infinity];
+  for (const joint of joints) {
+    const own = measure(joint);
+    if (own > value) [best, value] = [joint, own];
+  }
+  return best;
+}
 
-  const head = furthest(skinned.filter(noLeg), ([, y]) => y);
-  const spine = head === undefined ? [] : pathDown(body, hips, head);
-  const isTrunk = (joint: number) => joint === hips || spine.includes(joint);
-  let chest = -1;
-  const arms = bothSides((side) => {
-    const free = onSide(side).filter((joint) => noLeg(joint) && !isTrunk(joint));
-    const hand = furthest(free, ([x]) => Math.abs(x));
-    if (hand === undefined) return [];
-    const shoulder = ancestry(parent, hand).find(isTrunk);
-    if (shoulder === undefined) return [hand];
-    if (spine.indexOf(shoulder) > spine.indexOf(chest)) chest = shoulder;
-    return pathDown(body, shoulder, hand);
+/** One joint for each place of a chain: shoulders and hips are often two, of which the last turns the bone. */
+const placesOf = ({ place, height }: Rest, chain: readonly number[]): number[] =>
+  chain.filter(
+    (joint, i) =>
+      i === chain.length - 1 || distance(place[joint]!, place[chain[i + 1]!]!) > height * ONE_PLACE,
+  );
+
+/** How far along its chain each joint is. */
+function lengthsOf({ place }: Rest, chain: readonly number[]): number[] {
+  let along = 0;
+  return chain.map((joint, i) => {
+    if (i) along += distance(place[chain[i - 1]!]!, place[joint]!);
+    return along;
   });
-  return { hips, root: ancestry(parent, hips), legs, arms, spine, chest };
+}
+
+/** The place that splits a limb most evenly, and how unevenly that is. */
+function bendOf(lengths: readonly number[]): { bend: number; uneven: number } {
+  const whole = lengths.at(-1)!;
+  const uneven = (i: number) => Math.abs(2 * lengths[i]! - whole) / whole;
+  const bend = most([...lengths.keys()].slice(1, -1), (i) => -uneven(i));
+  return { bend, uneven: bend < 0 ? Infinity : uneven(bend) };
+}
+
+function limbOf({ world }: Rest, [upper, lower, end]: Triple, front: 1 | -1): Limb {
+  const side = upper < 0 ? ORIGIN : applyVector(transposed(rotationOf(world[upper]!)), [0, 0, front]);
+  return { upper, lower, end, side };
+}
+
+/** Thighs and shins may be any number of bones. */
+function legOf(rest: Rest, chain: readonly number[]): { limb: Limb; toes: number } {
+  const { place, ground, middle, model, vertices } = rest;
+  const over = (joint: number) => place[joint]![1] - ground;
+  const places = placesOf(rest, chain);
+  // The leg only begins where it goes down: a joint in the pelvis leads to the side.
+  const down = places.findIndex((joint, i) => {
+    const next = place[places[i + 1] ?? joint]!;
+    return Math.abs(next[0] - place[joint]![0]) <= Math.abs(next[1] - place[joint]![1]);
+  });
+  const leg = places.slice(down);
+  const ahead = (joint: number): number => {
+    const foot = new Set(subtree(model, joint).filter((below) => middle[below]));
+    const front = vertices.reduce(
+      (far, one) => (foot.has(one.joint) ? Math.max(far, one.place[2]) : far),
+      -Infinity,
+    );
+    return front - place[joint]![2];
+  };
+  const ankles = leg.slice(1).filter((joint) => over(joint) < over(leg[0]!) * ANKLES);
+  const ankle = ankles.find((joint) => ahead(joint) > over(joint) * FOOT_REACH) ?? ankles.at(-1) ?? -1;
+  const bones = ankle < 0 ? leg : leg.slice(0, leg.indexOf(ankle) + 1);
+  const { bend } = bendOf(lengthsOf(rest, bones));
+  return {
+    limb: limbOf(rest, [leg[0]!, bones[ankle < 0 ? 1 : bend] ?? -1, bend < 0 ? -1 : ankle], 1),
+    toes: ankle < 0 ? -1 : (leg[leg.indexOf(ankle) + 1] ?? -1),
+  };
+}
+
+/** `chain` may begin with a collarbone and end in fingers or in what the hand holds. */
+function armOf(rest: Rest, chain: readonly number[], hips: number, { upper: thigh }: Limb) {
+  const { place, middle } = rest;
+  const places = placesOf(rest, chain);
+  const out = (joint: number) => Math.abs(place[joint]![0] - place[hips]![0]);
+  const [first, second = first, last = first] = [places[0], places[1], places.at(-1)];
+  if (first === undefined) return { limb: limbOf(rest, [-1, -1, -1], -1), collarbone: -1 };
+  const all = lengthsOf(rest, places);
+  const after = all.at(-1)! - (all[1] ?? 0) + 2 * distance(place[last!]!, middle[last!] ?? place[last!]!);
+  const hasCollarbone =
+    places.length > 1 &&
+    out(first) < out(thigh) &&
+    distance(place[first]!, place[second!]!) < after * COLLARBONE;
+
+  const arm = hasCollarbone ? places.slice(1) : places;
+  const lengths = lengthsOf(rest, arm);
+  let wrist = -1;
+  let [elbow, best] = [1, Infinity];
+  for (let end = 2; end < arm.length; end++) {
+    const { bend, uneven } = bendOf(lengths.slice(0, end + 1));
+    const [forearm, hand] = [lengths[end]! - lengths[bend]!, lengths.at(-1)! - lengths[end]!];
+    if (uneven < best && hand < forearm * LONG_HAND) [wrist, elbow, best] = [end, bend, uneven];
+  }
+  return {
+    limb: limbOf(rest, [arm[0] ?? -1, arm[elbow] ?? -1, arm[wrist] ?? -1], -1),
+    collarbone: hasCollarbone ? first : -1,
+  };
+}
+
+/** The middle of a person. Not that of their width, which a weapon in one hand would move. */
+function centreOf(across: Iterable<number>): number {
+  const sorted = Float64Array.from(across).sort();
+  const half = sorted.length / 2;
+  return ((sorted[Math.floor(half)] ?? 0) + (sorted[Math.ceil(half) - 1] ?? 0)) / 2;
+}
+
+/** The joint with the lowest skin on each side; `across` is where each vertex is from side to side. */
+export function feetOf(middle: Rest["middle"], across: Iterable<number>): Sides<number> {
+  const centre = centreOf(across);
+  const skinned = [...middle.keys()].filter((joint) => middle[joint]);
+  return bothSides((side) =>
+    most(
+      skinned.filter((joint) => (middle[joint]![0] - centre) * (side ? 1 : -1) > 0),
+      (joint) => -middle[joint]![1],
+    ),
+  );
+}
+
+/** What hangs from the trunk on one side and is an arm: the joints down to the tip of its longest finger. */
+function armChain(rest: Rest, trunk: readonly number[], hanging: readonly number[]): number[] {
+  const { place, middle } = rest;
+  const all = hanging.map((joint) => {
+    const from = ancestry(rest, joint).find((one) => trunk.includes(one))!;
+    const chain = pathDown(rest, from, joint);
+    const length = lengthsOf(rest, chain).at(-1)! + distance(place[joint]!, middle[joint]!);
+    return { joint, chain, length, out: Math.abs(middle[joint]![0] - place[trunk[0]!]![0]) };
+  });
+  // Ears and locks of a big head may stand out further than arms that hang down.
+  const longest = Math.max(...all.map(({ length }) => length));
+  const [widest] = all.filter(({ length }) => length > longest / 2).sort((a, b) => b.out - a.out);
+  const [arm] = all.filter(({ chain }) => chain[0] === widest?.chain[0]).sort((a, b) => b.length - a.length);
+  return arm?.chain ?? [];
+}
+
+export function bodyOf(model: SkinnedModel): Body {
+  const rest = restOf(model);
+  const { place, middle, vertices, height } = rest;
+  const across = vertices.map((vertex) => vertex.place[0]);
+  const feet = feetOf(middle, across);
+  if (feet.includes(-1)) throw new Error(NO_FEET);
+  const above = ancestry(rest, feet[0]);
+  const hips = ancestry(rest, feet[1]).find((joint) => above.includes(joint)) ?? 0;
+  const legChains = bothSides((side) => pathDown(rest, hips, feet[side]));
+  const legs = bothSides((side) => legOf(rest, legChains[side]));
+
+  const onLegs = legChains.flat();
+  const free = [...middle.keys()].filter(
+    (joint) => middle[joint] && !ancestry(rest, joint).some((one) => onLegs.includes(one)),
+  );
+  const top = most(free, (joint) => middle[joint]![1]);
+  const spine = top < 0 || top === hips ? [] : pathDown(rest, hips, top);
+  const trunk = [hips, ...spine];
+  const beside = (joint: number) => most(spine, (one) => -distance(place[one]!, place[joint]!));
+
+  const centre = centreOf(across);
+  const arms = bothSides((side) => {
+    const hanging = free.filter(
+      (joint) => !trunk.includes(joint) && (middle[joint]![0] - centre) * (side ? 1 : -1) > 0,
+    );
+    const chain = armChain(rest, trunk, hanging);
+    // Some rigs have a second spine of controls, which the arms hang from.
+    const out = chain.findIndex((joint) => Math.abs(place[joint]![0] - place[hips]![0]) > height * MIDDLE);
+    const controls = chain.slice(0, Math.max(0, out));
+    const from = controls.length ? beside(controls.at(-1)!) : (rest.parent[chain[0] ?? -1] ?? -1);
+    return {
+      from,
+      controls,
+      ...armOf(rest, chain.slice(controls.length), hips, legs[side].limb),
+    };
+  });
+
+  const hung = Math.max(0, ...arms.map(({ from }) => spine.indexOf(from)));
+  const [neck = -1, head = -1] = spine.slice(hung + 1);
+  const [onNeck = 0, onHead = 0] = [neck, head].map(
+    (joint) => vertices.filter((one) => one.joint === joint).length,
+  );
+  // Without a neck, what follows the head is a hat.
+  const neckless = head < 0 || onNeck > onHead;
+  const [{ controls }] = arms;
+  return {
+    ...rest,
+    hips,
+    back: controls.length ? beside(controls[0]!) : (spine[0] ?? -1),
+    chest: spine[hung] ?? -1,
+    controls: [controls[0] ?? -1, controls.at(-1) ?? -1],
+    neck: neckless ? -1 : neck,
+    head: neckless ? neck : head,
+    legs: bothSides((side) => legs[side].limb),
+    toes: bothSides((side) => legs[side].toes),
+    arms: bothSides((side) => arms[side].limb),
+    collarbones: bothSides((side) => arms[side].collarbone),
+  };
 }

@@ -1,17 +1,16 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
 import { heroBattle } from "../../../world/heroes/hero-files.ts";
-import { apart, jointOf, onBothSides, type Stick, stickFigure } from "../../../world/heroes/watching.ts";
+import { apart, jointOf, onBothSides, stickFigure } from "../../../world/heroes/watching.ts";
 import { parseClip, parseModel } from "../../formats/models/hsd-model.ts";
 import type { Triple } from "../../formats/models/model-data.ts";
 import { applyVector, placeOf } from "../../turntable/matrices.ts";
 import { restValues } from "../../turntable/skeleton.ts";
-import { sub, unit } from "../../turntable/vectors.ts";
 import { withLimbsSet, withTargets } from "./as-drawn.ts";
-import { limbs, skeletonOf } from "./body.ts";
-import { matchJoints } from "./match.ts";
+import { bodyOf } from "./body.ts";
+import { carry } from "./carry.ts";
+import { pairBodies } from "./pairing.ts";
 import { builderSkeleton, worlds } from "./poser.ts";
-import { retarget } from "./retarget.ts";
 import { movedChannels, steadyTurns } from "./steady.ts";
 import { eulerOf, turnApart, turnBetween, turnOf } from "./turns.ts";
 
@@ -52,103 +51,29 @@ test.each<[Triple, Triple]>([
   expect(applyVector(turnBetween(from, to), from)).toEqual(near(to));
 });
 
-const LEGS = onBothSides("hips", [
-  ["thigh", 1, 9, 0],
-  ["knee", 1, 5, 0],
-  ["foot", 1, 1, 0],
-]);
-const TRUNK: Stick[] = [["root*", "", 0, 0, 0], ["hips", "root*", 0, 10, 0], ...LEGS];
-const source = stickFigure([
-  ...TRUNK,
-  ["coat", "hips", 1, 5, -1],
-  ["chest", "hips", 0, 14, 0],
-  ...onBothSides("chest", [
-    ["socket*", 2, 15, 0],
-    ["shoulder", 2, 15, 0],
-    ["elbow", 5, 15, 0],
-    ["hand", 8, 15, 0],
-  ]),
-  ["head", "chest", 0, 18, 0],
-]);
-/** Twice the size, with a longer spine, collarbones, a hat, a bag, and arms that slope down. */
-const target = stickFigure(
-  (
-    [
-      ...TRUNK,
-      ["waist", "hips", 0, 12, 0],
-      ["chest", "waist", 0, 15.5, 0],
-      ...onBothSides("chest", [
-        ["collar", 0.7, 15, 0],
-        ["shoulder", 2, 15, 0],
-        ["elbow", 4.5, 14, 0],
-        ["hand", 7, 13, 0],
-      ]),
-      ["bag", "chest", 1, 13, -1],
-      ["head", "chest", 0, 17, 0],
-      ["hat", "head", 0, 18, 0],
-    ] satisfies Stick[]
-  ).map(([name, parent, x, y, z]): Stick => [name, parent, x * 2, y * 2 - 0.2, z * 2]),
-);
-
-test("limbs are paired where they bend, and what is on no limb is left alone", () => {
-  const pairs = matchJoints(source, target).map.map((s, t) => [target.name(t), source.name(s)]);
-  expect(Object.fromEntries(pairs)).toMatchObject({
-    "root*": "root*",
-    hips: "hips",
-    Rknee: "Rknee",
-    Lfoot: "Lfoot",
-    waist: "chest",
-    chest: "chest",
-    head: "head",
-    hat: "head",
-    bag: null,
-    Lcollar: "Lsocket*",
-    Lshoulder: "Lshoulder",
-    Rhand: "Rhand",
+test("a model needs a leg on each side, but neither knees nor a head", () => {
+  expect(() => bodyOf(stickFigure([["hips", "", 0, 10, 0]]))).toThrow("This model doesn't stand on two feet");
+  const peg = bodyOf(stickFigure([["hips*", "", 0, 10, 0], ...onBothSides("hips*", [["leg", 1, 9, 0]])]));
+  expect(peg).toMatchObject({
+    chest: -1,
+    head: -1,
+    legs: [
+      { upper: 1, lower: -1 },
+      { upper: 2, lower: -1 },
+    ],
   });
 });
 
-test("narrow shoulders without collarbones turn as the source's shoulders", () => {
-  const narrow = stickFigure([
-    ...TRUNK,
-    ["chest", "hips", 0, 15, 0],
-    ...onBothSides("chest", [
-      ["shoulder", 1, 15, 0],
-      ["elbow", 4.5, 14, 0],
-      ["hand", 7, 13, 0],
-    ]),
-    ["head", "chest", 0, 18, 0],
-  ]);
-  expect(target.name(matchJoints(target, narrow).map[narrow.number("Lshoulder")]!)).toBe("Lshoulder");
-});
-
-test("bones point as the source's do, and the hips move as far for their size", () => {
-  const values = restValues(source);
-  values.set([0, -1, 0.4], source.number("Lshoulder") * 9 + 3);
-  values.set([1, 9, 0], source.number("hips") * 9 + 6);
-  const [his, mine] = [
-    worlds(source, values),
-    worlds(target, retarget(source, { frames: 1, values }, target).values),
-  ];
-  const bone = (figure: typeof source, pose: typeof his, from: string, to: string) =>
-    unit(sub(placeOf(pose[figure.number(to)]!), placeOf(pose[figure.number(from)]!)));
-  for (const side of "RL") {
-    expect(bone(target, mine, `${side}shoulder`, `${side}hand`)).toEqual(
-      near(bone(source, his, `${side}shoulder`, `${side}hand`)),
-    );
-  }
-  expect(placeOf(mine[target.number("hips")]!)).toEqual(near([2, 17.8, 0]));
-
-  values[source.number("Lshoulder") * 9 + 3] = Number.NaN;
-  expect(retarget(source, { frames: 1, values }, target).values.every(Number.isFinite)).toBe(true);
-});
-
-test("a model needs a leg on each side, but no head", () => {
-  expect(() => limbs(skeletonOf(stickFigure(TRUNK.slice(0, 2))))).toThrow(
-    "This model doesn't stand on two feet",
-  );
-  const legsAlone = stickFigure([["hips*", "", 0, 10, 0], ...onBothSides("hips*", [["foot", 1, 1, 0]])]);
-  expect(limbs(skeletonOf(legsAlone))).toMatchObject({ spine: [], arms: [[], []], chest: -1 });
+test("a clip carried to oneself is the same clip, but for what is damaged in it", () => {
+  const pkx = heroBattle("leaf", "colosseum");
+  const leaf = bodyOf(parseModel(pkx));
+  const clip = withLimbsSet(leaf.model, parseClip(pkx, 1));
+  const same = carry(pairBodies(leaf, leaf), clip);
+  const [before, after] = [clip, same].map(({ values }) => worlds(leaf.model, values, 30).map(placeOf));
+  for (const name of ["hips", "kneeL", "ankleR", "toesR", "head", "elbowL", "fingersR"])
+    expect(apart(after![jointOf(name)]!, before![jointOf(name)]!), name).toBeLessThan(0.1);
+  clip.values[jointOf("elbowL") * 9 + 3] = Number.NaN;
+  expect(carry(pairBodies(leaf, leaf), clip).values.every(Number.isFinite)).toBe(true);
 });
 
 test("turns are written as the angles nearest the frame before, and only what moves is keyed", () => {
@@ -167,7 +92,7 @@ test("what the game draws can be written into a clip, and targets put so that it
   const pkx = heroBattle("wes", "colosseum");
   const model = parseModel(pkx);
   const clip = parseClip(pkx, 1);
-  const set = withLimbsSet(model, clip, { pins: true });
+  const set = withLimbsSet(model, clip);
   const body = jointOf("tail") + 1;
   const size = model.joints.length * 9;
   const lost = {

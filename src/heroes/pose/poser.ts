@@ -10,9 +10,9 @@ import {
   type ReadMatrix,
 } from "../../turntable/matrices.ts";
 import { createSkeleton, type Skeleton } from "../../turntable/skeleton.ts";
-import { cross, length, sub, unit, type Vector } from "../../turntable/vectors.ts";
+import type { Vector } from "../../turntable/vectors.ts";
 import { CHANNELS, ROTATION, TRANSLATION } from "../dat/layout.ts";
-import { eulerOf, rotationOf, transposed, turnBetween } from "./turns.ts";
+import { eulerOf, rotationOf, transposed } from "./turns.ts";
 
 export type Jointed = { joints: readonly ModelJoint[] };
 
@@ -62,8 +62,6 @@ export function subtree({ joints }: Jointed, root: number): number[] {
   for (let joint = root + 1; (joints[joint]?.parent ?? -1) >= root; joint++) found.push(joint);
   return found;
 }
-
-const REACH_PASSES = 8;
 
 export class Poser {
   readonly #model: Jointed;
@@ -115,9 +113,19 @@ export class Poser {
     }
   }
 
+  /** Under its parent. */
+  ownTurn(joint: number): Matrix {
+    const parent = this.#parent(joint);
+    return parent ? multiply(transposed(rotationOf(parent)), this.turn(joint)) : this.turn(joint);
+  }
+
+  setOwnTurn(joint: number, turn: Matrix): void {
+    this.#write(joint, ROTATION, eulerOf(turn));
+  }
+
   setTurn(joint: number, turn: Matrix): void {
     const parent = this.#parent(joint);
-    this.#write(joint, ROTATION, eulerOf(parent ? multiply(transposed(rotationOf(parent)), turn) : turn));
+    this.setOwnTurn(joint, parent ? multiply(transposed(rotationOf(parent)), turn) : turn);
   }
 
   setPlace(joint: number, place: Vector): void {
@@ -128,16 +136,5 @@ export class Poser {
   /** Turns a joint on top of its present turn. */
   turnBy(joint: number, turn: Matrix): void {
     this.setTurn(joint, multiply(turn, this.turn(joint)));
-  }
-
-  /** Turns the joints one after the other, several times over, so that a point below them comes to a goal. */
-  reach(joints: readonly number[], point: () => Vector, goal: Vector): void {
-    for (let pass = 0; pass < REACH_PASSES; pass++) {
-      for (const joint of joints) {
-        const from = unit(sub(point(), this.place(joint)));
-        const to = unit(sub(goal, this.place(joint)));
-        if (length(cross(from, to)) >= 1e-6) this.turnBy(joint, turnBetween(from, to));
-      }
-    }
   }
 }

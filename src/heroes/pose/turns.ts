@@ -65,3 +65,11 @@ export function turnApart(a: ReadMatrix, b: ReadMatrix): number {
   for (let axis = 0; axis < 3; axis++) trace += dot(axisOf(a, axis), axisOf(b, axis));
   return Math.acos(Math.min(1, Math.max(-1, (trace - 1) / 2)));
 }
+
+/** A turn taken only so far. Half a turn has no one axis to tell; it is taken whole or not at all. */
+export function partOfTurn(turn: ReadMatrix, share: number): Matrix {
+  const axis: Vector = [turn[6]! - turn[9]!, turn[8]! - turn[2]!, turn[1]! - turn[4]!];
+  const angle = turnApart(turn, identity());
+  if (length(axis) < 1e-6) return share < 0.5 ? identity() : withAxes((i) => axisOf(turn, i));
+  return axisTurn(unit(axis), angle * share);
+}

@@ -6,16 +6,15 @@ import { editRig, rigEdits } from "../dat/field-dat.ts";
 import { ANIM_JOINT, CHANNELS, JOBJ, ROTATION, TRANSLATION } from "../dat/layout.ts";
 import { bareDat } from "../dat/pkx.ts";
 import { animNodes, clipRoots, firstJoint, jointOffsets, lastChildField } from "../dat/scene.ts";
-import type { Match } from "../pose/match.ts";
 import { tripleAt } from "../pose/poser.ts";
 import { unexpectedVehicle, type Vehicle } from "./vehicles.ts";
 
 const MISFIT = "A ride doesn't fit the hero's skeleton.";
 
 /** Seated even when no clip plays, with legs that no longer reach for the battle's foot targets. */
-export function seatedDat(heroPkx: Uint8Array, match: Match, rest: Float32Array): EditableDat {
+export function seatedDat(heroPkx: Uint8Array, moved: readonly boolean[], rest: Float32Array): EditableDat {
   const dat = readDat(bareDat(heroPkx));
-  editRig(dat, rigEdits(dat, match));
+  editRig(dat, rigEdits(dat, moved));
   for (const [joint, at] of jointOffsets(dat).entries()) {
     if (!joint) continue;
     dat.setF32(at + JOBJ.rotation, ...tripleAt(rest, joint * CHANNELS + ROTATION));

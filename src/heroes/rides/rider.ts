@@ -1,14 +1,12 @@
-/** A vehicle's rider as a person of their own, and their seat taken by a hero. */
+/** A vehicle's rider as a person of their own. */
 import type { ModelData, ModelJoint } from "../../formats/models/model-data.ts";
 import { invertAffine, type Matrix, multiply, placeOf } from "../../turntable/matrices.ts";
 import { restValues } from "../../turntable/skeleton.ts";
 import type { Clip } from "../dat/clip-writer.ts";
 import { CHANNELS } from "../dat/layout.ts";
-import { fieldClip } from "../field/field-clip.ts";
-import { type FieldRig, type Figure, placeGroups, rigFor } from "../field/field-rig.ts";
 import { withLimbsSet } from "../pose/as-drawn.ts";
-import { bothSides, type SkinnedModel } from "../pose/body.ts";
-import { localAt, Poser, under, worlds } from "../pose/poser.ts";
+import { localAt, under, worlds } from "../pose/poser.ts";
+import type { SkinnedModel } from "../pose/rest.ts";
 import { eulerOf, ORIGIN, rotationOf, UNSCALED } from "../pose/turns.ts";
 
 /**
@@ -52,7 +50,7 @@ export function riderModel(vehicle: ModelData, [seat, ...own]: readonly [number,
 
 /** One of the vehicle's clips as the game draws its rider, whose joints are `own`, on the rider's own model. */
 export function riderPose(vehicle: ModelData, own: readonly number[], clip: Clip): Clip {
-  const drawn = withLimbsSet(vehicle, clip, { pins: true }).values;
+  const drawn = withLimbsSet(vehicle, clip).values;
   const size = (own.length + 1) * CHANNELS;
   const values = new Float32Array(clip.frames * size);
   for (let frame = 0; frame < clip.frames; frame++) {
@@ -61,36 +59,4 @@ export function riderPose(vehicle: ModelData, own: readonly number[], clip: Clip
     values.set(drawn.subarray(first, first + own.length * CHANNELS), frame * size + CHANNELS);
   }
   return { frames: clip.frames, values };
-}
-
-type Arm = { shoulder: number; elbow: number; wrist: number; goal: number };
-export type RideRig = FieldRig & { arms: Arm[] };
-
-/** Nothing is scaled and no foot is put on the ground: seat, footrests and handlebars are where they are. */
-export function rideRig(rider: Figure, hero: Figure): RideRig {
-  const rig = rigFor(rider, hero);
-  const legs = bothSides((side) => ({ ...hero.legs[side], stands: rider.legs[side].stands, sole: [] }));
-  const arms = hero.limbs.arms.flatMap((chain): Arm[] => {
-    const [, shoulder, elbow, wrist] = placeGroups(hero.body, chain).map((group) => group.at(-1));
-    const goal = rig.match.map[wrist ?? -1] ?? -1;
-    return goal < 0 ? [] : [{ shoulder: shoulder!, elbow: elbow!, wrist: wrist!, goal }];
-  });
-  return { ...rig, legScale: 1, hero: { ...hero, centre: rider.centre, legs }, arms };
-}
-
-/** The rider's pose on the hero, with the hands where the rider has his. */
-export function heroPose(rig: RideRig, pose: Clip): Clip {
-  const moved = fieldClip(rig, pose);
-  const his = new Poser(rig.source.model, pose.values);
-  const mine = new Poser(rig.hero.model, moved.values);
-  for (let frame = 0; frame < moved.frames; frame++) {
-    his.goTo(frame);
-    mine.goTo(frame);
-    for (const { shoulder, elbow, wrist, goal } of rig.arms) {
-      const hand = mine.turn(wrist);
-      mine.reach([elbow, shoulder], () => mine.place(wrist), his.place(goal));
-      mine.setTurn(wrist, hand);
-    }
-  }
-  return moved;
 }

@@ -3,7 +3,7 @@ import { heroBattle, motorcycle, scooter } from "../../../world/heroes/hero-file
 import { apart, watch } from "../../../world/heroes/watching.ts";
 import { parseModel } from "../../formats/models/hsd-model.ts";
 import { asPkx } from "../dat/pkx.ts";
-import { halfway } from "../field/field-rig.ts";
+import { halfway } from "../pose/rest.ts";
 import { buildVehicle, buildVehicles } from "./rides.ts";
 import { VEHICLES } from "./vehicles.ts";
 

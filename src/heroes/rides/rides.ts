@@ -10,12 +10,14 @@ import { ANIM_JOINT } from "../dat/layout.ts";
 import { asPkx } from "../dat/pkx.ts";
 import { animNodes, clipRoots } from "../dat/scene.ts";
 import { entryOf, type ReadArchive } from "../disc-models.ts";
-import { figureOf } from "../field/field-rig.ts";
 import { restClip } from "../pose/as-drawn.ts";
+import { bodyOf } from "../pose/body.ts";
+import { carry } from "../pose/carry.ts";
+import { movedWith, pairBodies } from "../pose/pairing.ts";
 import { subtree } from "../pose/poser.ts";
 import { movedChannels, steadyTurns } from "../pose/steady.ts";
 import { rideDat, seatedDat } from "./ride-dat.ts";
-import { heroPose, rideRig, riderModel, riderPose } from "./rider.ts";
+import { riderModel, riderPose } from "./rider.ts";
 import { unexpectedVehicle, VEHICLES, type Vehicle, vehicleFile } from "./vehicles.ts";
 
 /** A bare vehicle model with the hero of a battle model file, in Colosseum's layout, on it. */
@@ -28,9 +30,9 @@ export function buildVehicle(file: Uint8Array, heroPkx: Uint8Array, spec: Vehicl
   // Or the hero's joints would come before some of the vehicle's and change their numbers.
   if (subtree(vehicle, seat).length !== vehicle.joints.length - seat) unexpectedVehicle(spec);
 
-  const rig = rideRig(figureOf(riderModel(vehicle, [seat, ...rider])), figureOf(hero));
+  const pairing = pairBodies(bodyOf(riderModel(vehicle, [seat, ...rider])), bodyOf(hero));
   const ridden = (clip: Clip, rest: Float32Array): Clip => {
-    const moved = heroPose(rig, riderPose(vehicle, rider, clip));
+    const moved = carry(pairing, riderPose(vehicle, rider, clip), { seated: true });
     steadyTurns(moved, rest);
     return moved;
   };
@@ -50,10 +52,10 @@ export function buildVehicle(file: Uint8Array, heroPkx: Uint8Array, spec: Vehicl
     spec,
     seat,
     rider,
-    hero: seatedDat(heroPkx, rig.match, seated),
+    hero: seatedDat(heroPkx, movedWith(pairing), seated),
     clips,
     keyed: movedChannels(clips, seated),
-    tolerances: tolerancesFor(rig.hero.body.height),
+    tolerances: tolerancesFor(pairing.hero.height),
   });
 }
 

@@ -1,85 +1,81 @@
-/** The ball in a hero's hand: where it is held, the arm that brings it into the close-up, and its own joint. */
-import { followed, PLACE } from "../../turntable/limb-solve.ts";
-import {
-  apply,
-  applyVector,
-  axisOf,
-  copyMatrix,
-  invertAffine,
-  type Matrix,
-  placeOf,
-  setPlace,
-} from "../../turntable/matrices.ts";
+/** The ball in a hero's hand: the arm that brings it where the source's is, and its own joint. */
+import { axisOf, copyMatrix, type Matrix, multiply, placeOf, setPlace } from "../../turntable/matrices.ts";
 import { restValues } from "../../turntable/skeleton.ts";
-import { addScaled, length, sub, type Vector } from "../../turntable/vectors.ts";
+import { add, length, scaled, sub, type Vector } from "../../turntable/vectors.ts";
 import type { Clip } from "../dat/clip-writer.ts";
 import { CHANNELS } from "../dat/layout.ts";
-import type { Figure } from "../field/field-rig.ts";
-import type { Body } from "../pose/body.ts";
-import { distance } from "../pose/match.ts";
+import { bendLimb } from "../pose/bend.ts";
+import type { Pairing } from "../pose/pairing.ts";
 import { builderSkeleton, type Jointed, Poser, under } from "../pose/poser.ts";
+import { distance } from "../pose/rest.ts";
 import { steadyTurns } from "../pose/steady.ts";
-import { eulerOf, ORIGIN, rotationOf, UNSCALED } from "../pose/turns.ts";
+import { eulerOf, ORIGIN, partOfTurn, rotationOf, transposed, UNSCALED } from "../pose/turns.ts";
 
 /** Where the ball is held in a pose of the hero. */
 export type HoldPoint = (pose: readonly Matrix[]) => Vector;
 
-/** Every hero rests with an arm along +X, so the joint furthest that way is that hand's fingers. */
-export const fingersOf = ({ world }: Body): number =>
-  world.reduce((best, matrix, joint) => (placeOf(matrix)[0] > placeOf(world[best]!)[0] ? joint : best), 0);
-
-/** As far from the hero's wrist as the source's palm is from his. At a joint, the ball would lie inside the hand. */
-export function palmPoint(source: Figure, ball: number, hero: Body, wrist: number): HoldPoint {
-  const [palm = -1] = followed(source.model.joints[ball], PLACE);
-  const hisWrist = source.body.world[source.body.parent[palm] ?? -1];
-  const myWrist = hero.world[wrist];
-  if (!hisWrist || !myWrist) throw new Error("Michael's Snag Machine motions aren't as expected.");
-  const offset = applyVector(
-    invertAffine(myWrist),
-    sub(placeOf(source.body.world[palm]!), placeOf(hisWrist)),
-  );
-  return (pose) => apply(pose[wrist]!, offset);
-}
-
 type Reach = {
-  /** Collarbone, shoulder, elbow and so on. */
-  arm: readonly number[];
+  side: 0 | 1;
   held: HoldPoint;
-  goal(frame: number): Vector;
-  /** How much of the way to the goal. */
+  /** The source's clip as drawn, and his ball in it. */
+  drawn: Clip;
+  ball: number;
+  /** What the ball's place is multiplied by. */
+  goalScale: number;
+  /** How far the arm is turned to where it holds the ball there, on a frame. */
   weight(frame: number): number;
+  /** The one frame whose reach counts for all others: following a ball that is swung past a shoulder, elbows snap. */
+  moment?: number;
 };
 
-/** A copy with the elbow and the shoulder turned so that the held point goes toward a goal. */
-export function withHandAt(model: Jointed, clip: Clip, { arm, held, goal, weight }: Reach): Clip {
+/** A copy in which the arm brings the held point to the source's ball. */
+export function withHandAt({ source, hero }: Pairing, clip: Clip, reach: Reach): Clip {
+  const { side, held, drawn, ball, goalScale, weight, moment } = reach;
+  const [arm, from] = [hero.arms[side], source.arms[side]];
+  const joints = [arm.upper, arm.lower, arm.end];
   const values = clip.values.slice();
-  const poser = new Poser(model, values);
-  const point = () => held(poser.world);
+  const mine = new Poser(hero.model, values);
+  const trial = new Poser(hero.model, clip.values.slice());
+  const his = new Poser(source.model, drawn.values);
+
+  /** What each joint is turned by under its parent. */
+  function reachOn(frame: number): Matrix[] {
+    his.goTo(frame);
+    trial.goTo(frame);
+    const free = joints.map((joint) => trial.ownTurn(joint));
+    const away = sub(scaled(his.place(ball), goalScale), held(trial.world));
+    bendLimb(trial, arm, add(trial.place(arm.end), away), { his, from });
+    return joints.map((joint, i) => multiply(trial.ownTurn(joint), transposed(free[i]!)));
+  }
+  const once = moment === undefined ? null : reachOn(moment);
   for (let frame = 0; frame < clip.frames; frame++) {
-    if (!(weight(frame) > 0)) continue;
-    poser.goTo(frame);
-    poser.reach([arm[2]!, arm[1]!], point, addScaled(point(), sub(goal(frame), point()), weight(frame)));
+    const share = weight(frame);
+    if (!(share > 0)) continue;
+    const turns = once ?? reachOn(frame);
+    mine.goTo(frame);
+    for (const [i, joint] of joints.entries())
+      mine.setOwnTurn(joint, multiply(partOfTurn(turns[i]!, share), mine.ownTurn(joint)));
   }
   return { frames: clip.frames, values };
+}
+
+/** The first frame on which the source's ball has left his hand. */
+export function releaseOf(path: readonly Matrix[]): number {
+  const release = path.findIndex((ball) => distance(placeOf(ball), placeOf(path[0]!)) > 1e-3);
+  if (release < 0) throw new Error("Michael's Poké Ball throw isn't as expected.");
+  return release;
 }
 
 type Ball = {
   held: HoldPoint;
   /** The source's ball on each frame, by its own keys. */
   path: readonly Matrix[];
-  /** It leaves the hand when the source's does. */
-  flies: boolean;
+  /** From this frame on it flies as the source's. */
+  release: number;
 };
 
-function releaseOf(path: readonly Matrix[]): number {
-  const release = path.findIndex((ball) => distance(placeOf(ball), placeOf(path[0]!)) > 1e-3);
-  if (release < 0) throw new Error("Michael's Poké Ball throw isn't as expected.");
-  return release;
-}
-
 /** The clip with one more joint, the root's last child: the ball spins and grows as the source's, unlike a hand. */
-export function withBallJoint(hero: Jointed, clip: Clip, { held, path, flies }: Ball): Clip {
-  const release = flies ? releaseOf(path) : Infinity;
+export function withBallJoint(hero: Jointed, clip: Clip, { held, path, release }: Ball): Clip {
   const own = hero.joints.length * CHANNELS;
   const widened = { frames: clip.frames, values: new Float32Array(clip.frames * (own + CHANNELS)) };
   const skeleton = builderSkeleton(hero);

@@ -2,21 +2,20 @@
 import { parseClip, parseModel } from "../../formats/models/hsd-model.ts";
 import type { ModelData } from "../../formats/models/model-data.ts";
 import { colosseumPkx } from "../../formats/models/xd-model.ts";
-import { placeOf } from "../../turntable/matrices.ts";
 import { restValues } from "../../turntable/skeleton.ts";
-import { scaled } from "../../turntable/vectors.ts";
 import { clipTiming } from "../dat/clip-slots.ts";
 import type { Keyed, TimedClip } from "../dat/clip-writer.ts";
 import { readDat } from "../dat/editable-dat.ts";
 import { ROTATION, TRANSLATION } from "../dat/layout.ts";
 import { bareDat, slotClip, slotJoints, xdLayout, xdSlot } from "../dat/pkx.ts";
-import { fieldClip } from "../field/field-clip.ts";
-import { type FieldRig, type Figure, figureOf, rigFor } from "../field/field-rig.ts";
-import { pinsOf, withLimbsSet, withTargets } from "../pose/as-drawn.ts";
-import { ancestry } from "../pose/body.ts";
-import { builderSkeleton, worlds } from "../pose/poser.ts";
+import { withLimbsSet, withTargets } from "../pose/as-drawn.ts";
+import { type Body, bodyOf } from "../pose/body.ts";
+import { carry } from "../pose/carry.ts";
+import { movedWith, type Pairing, pairBodies } from "../pose/pairing.ts";
+import { anchored, anchorOf } from "../pose/partners.ts";
+import { worlds } from "../pose/poser.ts";
 import { keyGroup, steadyTurns } from "../pose/steady.ts";
-import { type HoldPoint, palmPoint, withBallJoint, withHandAt } from "./ball.ts";
+import { type HoldPoint, releaseOf, withBallJoint, withHandAt } from "./ball.ts";
 import { fitToKeys } from "./fit-to-keys.ts";
 
 const LEAST_SLOTS = 8;
@@ -40,11 +39,11 @@ export function trainerOf(xd: Uint8Array): Trainer {
   return { xd, pkx, model };
 }
 
-export type Source = Trainer & { rig: FieldRig };
+export type Source = Trainer & { pairing: Pairing };
 
-export function sourceFor(xd: Uint8Array, hero: Figure): Source {
+export function sourceFor(xd: Uint8Array, hero: Body): Source {
   const trainer = trainerOf(xd);
-  return { ...trainer, rig: rigFor(figureOf(trainer.model), hero) };
+  return { ...trainer, pairing: pairBodies(bodyOf(trainer.model), hero) };
 }
 
 export type SnagMotion = {
@@ -52,60 +51,60 @@ export type SnagMotion = {
   slot: number;
   /** The hero's slot whose face it shows. */
   face: number;
-  /** Which of a slot's joints carries the ball, and the hero's joint for it. */
+  /** Which of a slot's joints carries the ball. */
   ballEntry: number;
-  ball: number;
   /** The ball leaves the hand. */
   thrown: boolean;
-  /** What the source's ball's place is multiplied by, and how far the hand goes there on a frame. */
   goalScale: number;
-  weight(frame: number): number;
+  /** How far the hand goes to where the source has the ball, on a frame; `release` is when it flies. */
+  weight(frame: number, release: number): number;
   /** What it may key. A snag clip adds to it. */
   keyed: Keyed;
 };
 
-export function snagClip(motion: SnagMotion, { sourcePins }: { sourcePins: boolean }): TimedClip {
-  const { source, thrown, keyed } = motion;
-  const { hero, match } = source.rig;
-  const slot = xdSlot(source.xd, motion.slot);
+export function snagClip({
+  source,
+  slot: number,
+  ballEntry,
+  thrown,
+  goalScale,
+  weight,
+  keyed,
+}: SnagMotion): TimedClip {
+  const { pairing, model } = source;
+  const { hero } = pairing;
+  const slot = xdSlot(source.xd, number);
   const index = slotClip(slot);
-  const hisBall = slotJoints(slot)[motion.ballEntry]!;
-  if (index === null || !hero.model.joints[motion.ball] || !source.model.joints[hisBall]) missing();
+  const ball = slotJoints(slot)[ballEntry]!;
+  if (index === null || !model.joints[ball]) missing();
 
   const raw = parseClip(source.pkx, index);
-  const drawn = withLimbsSet(source.model, raw, { pins: sourcePins });
-  let moved = fieldClip(source.rig, drawn);
+  const drawn = withLimbsSet(model, raw);
+  const path = Array.from({ length: raw.frames }, (_, frame) => worlds(model, raw.values, frame)[ball]!);
+  const release = thrown ? releaseOf(path) : Infinity;
+  const hand = anchorOf(pairing, ball);
+  if (!hand) throw new Error("Michael's Snag Machine motions aren't as expected.");
+  const held: HoldPoint = (pose) => anchored(pose, hand);
 
-  const [reach = motion.ball] = pinsOf(hero.model.joints[motion.ball]);
-  const held: HoldPoint = thrown
-    ? (pose) => placeOf(pose[reach]!)
-    : palmPoint(source.rig.source, hisBall, hero.body, hero.body.parent[reach]!);
-  const above = ancestry(hero.body.parent, reach);
-  const arm = hero.limbs.arms.find(
-    (chain) => chain.length >= 4 && (chain.includes(reach) || above.includes(chain[3]!)),
-  );
-  if (arm) {
-    const his = builderSkeleton(source.model);
-    const goal = (frame: number) =>
-      scaled(placeOf(his.pose(drawn.values, frame)[hisBall]!), motion.goalScale);
-    moved = withHandAt(hero.model, moved, { arm, held, goal, weight: motion.weight });
+  let moved = carry(pairing, drawn);
+  const side = hero.arms.findIndex(({ end }) => end === hand.part);
+  if (side === 0 || side === 1) {
+    const moment = thrown ? release - 1 : undefined;
+    const reach = { side, held, drawn, ball, goalScale, moment } as const;
+    moved = withHandAt(pairing, moved, { ...reach, weight: (frame) => weight(frame, release) });
   }
 
-  const targeted = withTargets(hero.model, moved, (joint) => match.map[joint]! >= 0);
+  const isMoved = movedWith(pairing);
+  const targeted = withTargets(hero.model, moved, (joint) => isMoved[joint]!);
   // After a throw the model returns to its idle, where a channel that only the throw keys would stay put.
   if (!thrown) {
-    for (const joint of [...targeted.feet, ...targeted.pins, match.hips])
-      keyGroup(keyed[joint]!, TRANSLATION);
-    keyGroup(keyed[match.hips]!, ROTATION);
+    for (const joint of [...targeted.feet, ...targeted.pins, hero.hips]) keyGroup(keyed[joint]!, TRANSLATION);
+    keyGroup(keyed[hero.hips]!, ROTATION);
   }
   const fitted = fitToKeys(hero.model, targeted, keyed, targeted.pinned);
   steadyTurns(fitted, restValues(hero.model));
-  const path = Array.from(
-    { length: raw.frames },
-    (_, frame) => worlds(source.model, raw.values, frame)[hisBall]!,
-  );
   return {
-    ...withBallJoint(hero.model, fitted, { held, path, flies: thrown }),
+    ...withBallJoint(hero.model, fitted, { held, path, release }),
     ...clipTiming(readDat(bareDat(source.pkx)), index),
   };
 }

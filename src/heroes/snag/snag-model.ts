@@ -21,9 +21,9 @@ import {
   xdOf,
   xdSlot,
 } from "../dat/pkx.ts";
-import { ease } from "../field/field-clip.ts";
-import { figureOf } from "../field/field-rig.ts";
-import { fingersOf } from "./ball.ts";
+import { bodyOf } from "../pose/body.ts";
+import { ease } from "../pose/carry.ts";
+import { partnerOf } from "../pose/partners.ts";
 import { type SnagMotion, snagClip, sourceFor, type Trainer, trainerOf } from "./snag-clips.ts";
 import { withBall, withClips } from "./snag-dat.ts";
 
@@ -56,6 +56,9 @@ type CloseUp = { in: number; out: readonly [number, number] };
 const MICHAEL_CLOSE_UP: CloseUp = { in: 40, out: [80, 100] };
 const WES_CLOSE_UP: CloseUp = { in: 6, out: [48, 60] };
 
+/** For so many frames before and after a throw's release the hand comes to where Michael's lets go. */
+const LETTING_GO = 8;
+
 const SCALE_MAGIC = "CHCS";
 const TRAILER = 16;
 
@@ -72,7 +75,7 @@ function slotFor(hero: Trainer, { source, slot, ballEntry }: SnagMotion, clip: n
   const his = slotJoints(made);
   const own = xdSlot(hero.xd, slot);
   const joints = slotJoints(slotClip(own) === null ? xdSlot(hero.xd, SLOT.throw) : own).map((joint, entry) =>
-    joint < 0 && his[entry]! >= 0 ? source.rig.match.map.lastIndexOf(his[entry]!) : joint,
+    joint < 0 && his[entry]! >= 0 ? partnerOf(source.pairing, his[entry]!) : joint,
   );
   setSlotJoints(made, joints.with(ballEntry, hero.model.joints.length));
   made.fill(0, SLOT_MOTIONS, SLOT_MOTIONS + MOST_MOTIONS * 8);
@@ -88,28 +91,24 @@ type Options = {
   throwXd?: Uint8Array;
   cameraScale?: number;
   closeUp?: CloseUp;
-  /** The source's pinned joints are set as drawn before its clips are moved. */
-  sourcePins?: boolean;
 };
 
 /** Both files, and the one that is made, are in XD's layout. */
 export function buildSnagModel(
   heroXd: Uint8Array,
   michaelXd: Uint8Array,
-  { throwXd, cameraScale = 1, closeUp = MICHAEL_CLOSE_UP, sourcePins = false }: Options = {},
+  { throwXd, cameraScale = 1, closeUp = MICHAEL_CLOSE_UP }: Options = {},
 ): Uint8Array<ArrayBuffer> {
   const hero = trainerOf(heroXd);
   if (!(cameraScale > 0.5 && cameraScale < 2.5)) throw new Error("A hero's height isn't as expected.");
-  const figure = figureOf(hero.model);
+  const body = bodyOf(hero.model);
   const thrownBall = slotJoints(xdSlot(heroXd, SLOT.throw))[THROWN_BALL]!;
   const dat = withBall(bareDat(hero.pkx), thrownBall);
   const ownKeys = () => keyedChannels(dat, hero.model.joints.length);
 
-  const shared = { source: sourceFor(michaelXd, figure), keyed: ownKeys(), goalScale: cameraScale };
+  const shared = { source: sourceFor(michaelXd, body), keyed: ownKeys(), goalScale: cameraScale };
   const snag = (slot: number, face: number, weight: SnagMotion["weight"]): SnagMotion => {
-    const own = xdSlot(heroXd, slot);
-    const ball = slotClip(own) === null ? fingersOf(figure.body) : slotJoints(own)[BALL]!;
-    return { ...shared, slot, face, weight, ball, ballEntry: BALL, thrown: false };
+    return { ...shared, slot, face, weight, ballEntry: BALL, thrown: false };
   };
   const [leaves, left] = closeUp.out;
   const motions = [
@@ -118,24 +117,23 @@ export function buildSnagModel(
   ];
   if (throwXd) {
     motions.push({
-      source: sourceFor(throwXd, figure),
+      source: sourceFor(throwXd, body),
       keyed: ownKeys(),
       goalScale: 1,
       slot: SLOT.throw,
       face: SLOT.throw,
-      weight: () => 1,
-      ball: thrownBall,
+      weight: (frame, release) => ease(1 - (Math.abs(frame + 0.5 - release) - 0.5) / LETTING_GO),
       ballEntry: THROWN_BALL,
       thrown: true,
     });
   }
 
   const clips = motions.map((motion) => ({
-    clip: snagClip(motion, { sourcePins }),
+    clip: snagClip(motion),
     keyed: motion.keyed,
     face: slotClip(xdSlot(heroXd, motion.face)) ?? 0,
   }));
-  const made = withXdModel(heroXd, withClips(dat, clips, tolerancesFor(figure.body.height)));
+  const made = withXdModel(heroXd, withClips(dat, clips, tolerancesFor(body.height)));
   for (const [i, motion] of motions.entries()) {
     xdSlot(made, motion.slot).set(slotFor(hero, motion, hero.model.animations.length + i));
   }
@@ -151,7 +149,6 @@ export function buildColosseumSnagModel(
   const xd = buildSnagModel(xdOf(heroPkx), xdOf(wesPkx), {
     cameraScale,
     closeUp: WES_CLOSE_UP,
-    sourcePins: true,
   });
   const { modelAt, size } = xdLayout(xd);
   const made = withColosseumModel(heroPkx, xd.subarray(modelAt, modelAt + size));

@@ -11,8 +11,10 @@ export type RigOptions = {
   legs?: "plain" | "solved" | "targets";
   /** "floor": the hips joint lies between the feet, as in battle models. "pinned": and follows another joint. */
   hips?: "waist" | "floor" | "pinned";
-  /** Joints for a thrown ball and a held one, pinned to the palms. */
-  balls?: boolean;
+  /** Without them the arms hang from the chest itself. */
+  collarbones?: boolean;
+  /** Joints for a thrown ball and a held one, pinned to the palms; "wrist": the held one to its wrist. */
+  balls?: boolean | "wrist";
   /** Filled up to this many with joints that do nothing. */
   joints?: number;
 };
@@ -34,7 +36,13 @@ export const boneTurn = (along: Vector3, hinge: Vector3): Quaternion =>
   new Quaternion().setFromRotationMatrix(new Matrix4().makeBasis(along, hinge.clone().cross(along), hinge));
 
 /** In the order of the joints' numbers. */
-export function bonesOf({ legs = "plain", hips = "waist", balls = false, joints = 0 }: RigOptions): Bone[] {
+export function bonesOf({
+  legs = "plain",
+  hips = "waist",
+  collarbones = true,
+  balls = false,
+  joints = 0,
+}: RigOptions): Bone[] {
   const bone = (name: string, parent: string, place: Place, more: Partial<Bone> = {}): Bone => ({
     name,
     parent,
@@ -77,8 +85,8 @@ export function bonesOf({ legs = "plain", hips = "waist", balls = false, joints 
     bone("waist", "hips", [0, AT.waist, 0]),
     bone("chest", "waist", [0, AT.chest, 0]),
     ...SIDES.flatMap(({ side, x }) => [
-      bone(`collar${side}`, "chest", [x * OUT.collar, y, 0]),
-      bone(`shoulder${side}`, `collar${side}`, [x * OUT.shoulder, y, 0]),
+      ...(collarbones ? [bone(`collar${side}`, "chest", [x * OUT.collar, y, 0])] : []),
+      bone(`shoulder${side}`, collarbones ? `collar${side}` : "chest", [x * OUT.shoulder, y, 0]),
       bone(`elbow${side}`, `shoulder${side}`, [x * OUT.elbow, y, 0]),
       bone(`wrist${side}`, `elbow${side}`, [x * OUT.wrist, y, 0]),
       bone(`fingers${side}`, `wrist${side}`, [x * OUT.fingers, y, 0]),
@@ -91,7 +99,8 @@ export function bonesOf({ legs = "plain", hips = "waist", balls = false, joints 
   for (const { side, x } of SIDES) {
     if (legs !== "plain") bones.push(bone(`target${side}`, "root", [x * OUT.leg, AT.ankle, 0]));
     if (legs === "targets") bones.push(bone(`pole${side}`, "root", [x * OUT.leg, AT.thigh, 2]));
-    if (balls) bones.push(bone(`ball${side}`, "root", [0, 0, 0], { follows: `palm${side}` }));
+    const hand = balls === "wrist" && side === "L" ? "wristL" : `palm${side}`;
+    if (balls) bones.push(bone(`ball${side}`, "root", [0, 0, 0], { follows: hand }));
   }
   if (hips === "pinned") bones.push(bone("hipsPin", "root", [0, 0, 0]));
   while (bones.length < joints) bones.push(bone(`spare${bones.length}`, "root", [0, 0, 0]));

@@ -8,7 +8,6 @@ import { glbFile, type Small, smallGlb, TRIANGLE } from "../../../../world/heroe
 import { parseClip, parseModel } from "../../../formats/models/hsd-model.ts";
 import { png } from "../../../formats/textures/png.ts";
 import { createRig } from "../../../turntable/model-rig.ts";
-import { ODD_LEGS } from "../character.ts";
 import { sampler } from "../gltf/channels.ts";
 import { checkStands, convert } from "./convert.ts";
 import { quantize } from "./envelopes.ts";
@@ -148,13 +147,6 @@ test.each<[Small | Uint8Array, string]>([
   expect(() => checkStands(convert(file instanceof Uint8Array ? file : smallGlb(file)))).toThrow(sentence);
 });
 
-test("a character whose feet hang from no legs is kept with a warning", async () => {
-  const foot = (x: number) => ({ mesh: 0, translation: [x, 0, 0] });
-  const json = { nodes: [{ children: [1, 2] }, foot(-2), foot(1)], skins: [{ joints: [0, 1, 2] }] };
-  expect(checkStands(converted({ json })).info.warnings).toEqual([ODD_LEGS]);
-  expect(checkStands(convert(await characterGlb({ animations: [] }))).info.warnings).toEqual([]);
-});
-
 test("a damaged file is converted or refused in a sentence", async () => {
   const bytes = smallGlb({ ...TURNING, image: png(2, 2, new Uint8Array(16).fill(200)) });
   await standsDamage({ bytes, read: convert, runs: 1500 }, /^That (model|\.glb|isn't) /);
@@ -240,7 +232,7 @@ test.each([png, jpeg])(
     expect(info.materials).toEqual([
       { name: "material 0", width: 64, height: 32, format: "CMPR", alphaMode: "OPAQUE" },
     ]);
-    const wanted = painted(64, 32, (x, y) => paint(x * 2, y * 2).with(1, 100));
+    const wanted = painted(64, 32, (x, y) => paint(x * 2, y * 2).with(1, 146));
     const { rgba } = parseModel(pkx).textures[0]!;
     expect(Math.max(...Array.from(rgba, (value, i) => Math.abs(value - wanted[i]!)))).toBeLessThan(15);
   },

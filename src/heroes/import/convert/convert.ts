@@ -1,11 +1,9 @@
 /** Makes a model of the game's from a rigged .glb, keeping its skeleton, weights, materials and animations. */
 import { parseModel } from "../../../formats/models/hsd-model.ts";
-import { attempt } from "../../../main/files/files.ts";
-import { listOf } from "../../../rules/values.ts";
+import { listOf, recordOf } from "../../../rules/values.ts";
 import { asPkx } from "../../dat/pkx.ts";
-import { figureOf } from "../../field/field-rig.ts";
-import { limbs, skeletonOf } from "../../pose/body.ts";
-import { type CharacterInfo, ODD_LEGS } from "../character.ts";
+import { bodyOf } from "../../pose/body.ts";
+import type { CharacterInfo } from "../character.ts";
 import { damaged, readGlb } from "../gltf/glb.ts";
 import { sceneNodes } from "../gltf/scene.ts";
 import { readAnimations } from "./animations.ts";
@@ -14,6 +12,7 @@ import { readMaterials } from "./materials.ts";
 import { type Mesh, type Model, readMesh, type Skinning } from "./mesh.ts";
 import { writeCharacter } from "./scene-writer.ts";
 import { jointPlaces, readJoints } from "./skeleton.ts";
+import { mendedStance, type Stance } from "./stance.ts";
 
 const VERSION = 1;
 const UNITS_PER_METRE = 10;
@@ -57,11 +56,18 @@ export function convert(
   if (!listOf(file.json.meshes).length) throw new Error("That model has no meshes.");
   if (listOf(file.json.skins).length > 1)
     warn("That model has more than one skin; each joint keeps the first one's rest pose.");
-  const scene = sceneNodes(file.json);
-  const model: Model = { file, scene, skeleton: readJoints(file.json, scene), warn };
+  function read(stance: Stance) {
+    const scene = sceneNodes(file.json, stance);
+    const model: Model = { file, scene, skeleton: readJoints(file.json, scene, stance.hung), warn };
+    return { model, mesh: readMesh(model, { weights, still }) };
+  }
+  // VRM 0 has everybody face away.
+  const stance: Stance = { turned: "VRM" in recordOf(file.json.extensions), hung: new Map() };
+  const asFound = read(stance);
+  const mended = mendedStance(asFound.model.skeleton, asFound.mesh, stance);
+  const { model, mesh } = mended ? read(mended) : asFound;
   const { joints } = model.skeleton;
 
-  const mesh = readMesh(model, { weights, still });
   const { scale, height } = scaleToGame(mesh, warn);
   const rest = jointPlaces(joints, ({ world }) => world, scale);
   const materials = readMaterials(model, [...mesh.triangles.keys()]);
@@ -91,13 +97,8 @@ export function convert(
   return { pkx, info };
 }
 
-/**
- * Refuses a character that the game's moves can't be put on, and adds a warning to one that can take only some of
- * them. One without joints only stands still.
- */
-export function checkStands({ pkx, info }: Conversion): Conversion {
-  const model = info.joints ? parseModel(pkx) : null;
-  if (!model || attempt(() => figureOf(model))) return { pkx, info };
-  limbs(skeletonOf(model));
-  return { pkx, info: { ...info, warnings: [...info.warnings, ODD_LEGS] } };
+/** Refuses a character that the game's moves can't be put on. One without joints only stands still. */
+export function checkStands(conversion: Conversion): Conversion {
+  if (conversion.info.joints) bodyOf(parseModel(conversion.pkx));
+  return conversion;
 }

@@ -57,10 +57,22 @@ function pictureOf(file: Glb, image: Described["image"], warn: Model["warn"]): P
   return { width: 1, height: 1, rgba: Uint8Array.of(255, 255, 255, 255) };
 }
 
+const toLight = (value: number): number =>
+  value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
+const fromLight = (light: number): number =>
+  light <= 0.0031308 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055;
+
+/** What each byte of a channel becomes. A colour factor counts in light, which the bytes of a picture don't; alpha does. */
+const tint = (factor: number, channel: number): Uint8Array =>
+  Uint8Array.from({ length: 256 }, (_, byte) =>
+    Math.round(channel < 3 ? 255 * fromLight(toLight(byte / 255) * factor) : byte * factor),
+  );
+
 function encoded({ surface, factor, cutoff }: Described, picture: Picture): GameMaterial {
   const opaque = surface.alphaMode === "OPAQUE";
   const { width, height, rgba } = fitted(picture, opaque ? MAX_TEXTURE : MAX_ALPHA_TEXTURE);
-  const tinted = { width, height, rgba: rgba.map((value, at) => Math.round(value * factor[at & 3]!)) };
+  const tints = factor.map(tint);
+  const tinted = { width, height, rgba: rgba.map((value, at) => tints[at & 3]![value]!) };
   if (surface.alphaMode === "MASK") {
     for (let at = 3; at < rgba.length; at += 4) tinted.rgba[at] = tinted.rgba[at]! >= cutoff * 255 ? 255 : 0;
   }

@@ -1,4 +1,5 @@
 /** All of a model's meshes as one, in its rest pose and its file's own units. */
+import type { Triple } from "../../../formats/models/model-data.ts";
 import { type AnyRecord, listOf, recordOf } from "../../../rules/values.ts";
 import {
   apply,
@@ -10,6 +11,7 @@ import {
 } from "../../../turntable/matrices.ts";
 import { addScaled, cross, dot, scaled, unit, type Vector } from "../../../turntable/vectors.ts";
 import { tripleAt } from "../../pose/poser.ts";
+import { ORIGIN } from "../../pose/turns.ts";
 import { accessor } from "../gltf/accessors.ts";
 import { damaged, entry, type Glb, tooMany } from "../gltf/glb.ts";
 import { isPointsOrLines, type Primitive, readPrimitive, sizeOf } from "../gltf/primitives.ts";
@@ -30,6 +32,8 @@ export type Mesh = {
   /** Each vertex's place in `envelopes`. */
   envelopeOf: Uint32Array;
   envelopes: readonly Envelope[];
+  /** For each joint the middle of the vertices it moves, by its weight in them; null where it moves none. */
+  middle: (Triple | null)[];
   /** Three vertices a triangle, by material index, in the order of each material's first triangle. */
   triangles: Map<number, number[]>;
 };
@@ -42,8 +46,8 @@ export type Skinning = {
   still: ReadonlySet<number>;
 };
 
-/** A joint of a skin: what it does to a vertex at rest, and the joint that its vertices follow in the game. */
-type Bone = { matrix: Matrix; follows: number };
+/** A joint of a skin, and what it does to a vertex at rest. */
+type Bone = { matrix: Matrix; joint: number };
 
 /** Counted before any of it is read. */
 function drawnPrimitives({ file, scene, warn }: Model) {
@@ -87,7 +91,7 @@ function movedNormal(m: ReadMatrix, normal: Vector): Vector {
   return unit(side ? scaled(moved, side) : normal);
 }
 
-/** Writes the blend of a vertex's joints into `matrix`, and answers whom it follows. */
+/** Writes the blend of a vertex's joints into `matrix`, and answers what moves it. */
 function blend({ influences }: Primitive, vertex: number, bones: readonly Bone[], matrix: Matrix): Part[] {
   const parts: Part[] = [];
   let total = 0;
@@ -95,7 +99,7 @@ function blend({ influences }: Primitive, vertex: number, bones: readonly Bone[]
   const take = (index: number, weight: number): void => {
     const bone = bones[index] ?? damaged("a vertex's joint is missing");
     for (let i = 0; i < 16; i++) matrix[i]! += bone.matrix[i]! * weight;
-    addPart(parts, bone.follows, weight);
+    addPart(parts, bone.joint, weight);
     total += weight;
   };
   for (const { joints, weights } of influences) {
@@ -108,14 +112,8 @@ function blend({ influences }: Primitive, vertex: number, bones: readonly Bone[]
 }
 
 /** Gives each node's bones; one without a skin has only the joint that it rides. */
-function bonesOfNodes(
-  { file, scene, skeleton }: Model,
-  still: Skinning["still"],
-): (node: SceneNode) => Bone[] {
-  const folded: number[] = [];
-  for (const [joint, { parent }] of skeleton.joints.entries())
-    folded.push(still.has(joint) ? (folded[parent] ?? -1) : joint);
-  const follows = (node: SceneNode) => folded[skeleton.jointOf.get(node)!] ?? -1;
+function bonesOfNodes({ file, scene, skeleton }: Model): (node: SceneNode) => Bone[] {
+  const jointOf = (node: SceneNode) => skeleton.jointOf.get(node) ?? -1;
 
   function readSkin(skin: AnyRecord): Bone[] {
     const nodes = skinNodes(skin, scene);
@@ -124,23 +122,36 @@ function bonesOfNodes(
     if (binds && binds.length < nodes.length * 16) damaged("its data ends early");
     return nodes.map((node, i) => ({
       matrix: binds ? multiply(node.world, binds.subarray(i * 16)) : node.world,
-      follows: follows(node),
+      joint: jointOf(node),
     }));
   }
 
   const skins = new Map<unknown, Bone[]>();
   return (node) => {
     const { skin } = node.record;
-    if (skin === undefined) return [{ matrix: node.world, follows: follows(node) }];
+    if (skin === undefined) return [{ matrix: node.world, joint: jointOf(node) }];
     if (!skins.has(skin)) skins.set(skin, readSkin(entry(file.json.skins, skin, "a skin")));
     return skins.get(skin)!;
   };
 }
 
+/** The parts by the joint that each follows in the game. */
+function foldedParts(parts: Part[], folded: readonly number[]): Part[] {
+  const kept: Part[] = [];
+  for (const { joint, weight } of parts) addPart(kept, folded[joint] ?? -1, weight);
+  return kept;
+}
+
 export function readMesh(model: Model, { weights, still }: Skinning): Mesh {
   const { drawn, vertices } = drawnPrimitives(model);
+  const { joints } = model.skeleton;
   const envelopes = new Envelopes(weights);
+  const folded: number[] = [];
+  for (const [joint, { parent }] of joints.entries())
+    folded.push(still.has(joint) ? (folded[parent] ?? -1) : joint);
+  const moved = joints.map(() => ({ sum: ORIGIN, weight: 0 }));
   const mesh: Mesh = {
+    middle: [],
     positions: new Float64Array(vertices * 3),
     normals: new Float32Array(vertices * 3),
     uvs: new Float32Array(vertices * 2),
@@ -148,7 +159,7 @@ export function readMesh(model: Model, { weights, still }: Skinning): Mesh {
     envelopes: envelopes.list,
     triangles: new Map(),
   };
-  const bonesOf = bonesOfNodes(model, still);
+  const bonesOf = bonesOfNodes(model);
   const matrix = identity();
   let first = 0;
   for (const { node, primitive } of drawn) {
@@ -159,8 +170,14 @@ export function readMesh(model: Model, { weights, still }: Skinning): Mesh {
     const count = piece.positions.length / 3;
     for (let vertex = 0; vertex < count; vertex++) {
       const at = first + vertex;
-      mesh.envelopeOf[at] = envelopes.numberOf(blend(piece, vertex, bones, matrix));
-      mesh.positions.set(apply(matrix, tripleAt(piece.positions, vertex * 3)), at * 3);
+      const parts = blend(piece, vertex, bones, matrix);
+      const place = apply(matrix, tripleAt(piece.positions, vertex * 3));
+      for (const { joint, weight } of parts) {
+        const own = moved[joint];
+        if (own) [own.sum, own.weight] = [addScaled(own.sum, place, weight), own.weight + weight];
+      }
+      mesh.envelopeOf[at] = envelopes.numberOf(foldedParts(parts, folded));
+      mesh.positions.set(place, at * 3);
       mesh.normals.set(movedNormal(matrix, tripleAt(piece.normals, vertex * 3)), at * 3);
     }
     if (piece.uvs) mesh.uvs.set(piece.uvs.subarray(0, count * 2), first * 2);
@@ -172,5 +189,6 @@ export function readMesh(model: Model, { weights, still }: Skinning): Mesh {
     if (corners.length) mesh.triangles.set(piece.material, corners);
     first += count;
   }
+  mesh.middle = moved.map(({ sum, weight }) => (weight ? scaled(sum, 1 / weight) : null));
   return mesh;
 }

@@ -33,17 +33,33 @@ export type Skeleton = {
 export const skinNodes = (skin: unknown, scene: Scene): SceneNode[] =>
   listOf(recordOf(skin).joints).map((index) => scene.get(index) ?? damaged("a joint isn't in its scene"));
 
-export function readJoints({ skins }: AnyRecord, scene: Scene): Skeleton {
+/** What hangs elsewhere than in the file: a node's index, and that of the one that carries it. */
+export type Hung = ReadonlyMap<number, number>;
+
+export function readJoints({ skins }: AnyRecord, scene: Scene, hung: Hung = new Map()): Skeleton {
   const listed = new Set(listOf(skins).flatMap((skin) => skinNodes(skin, scene)));
   if (listed.size > MAX_JOINTS)
     tooMany(listed.size, "joints", MAX_JOINTS, "Export only the bones that move its mesh");
+  const above = (node: SceneNode) => scene.get(hung.get(node.index)) ?? node.parent;
+  const below = new Map<SceneNode | undefined, SceneNode[]>();
+  for (const node of scene.values()) {
+    const beside = below.get(above(node));
+    if (beside) beside.push(node);
+    else below.set(above(node), [node]);
+  }
   const joints: Joint[] = [];
   const jointOf = new Map<SceneNode | undefined, number>();
-  for (const node of scene.values()) {
-    const parent = jointOf.get(node.parent) ?? -1;
+  const waiting: SceneNode[] = [];
+  const wait = (nodes: SceneNode[] = []) => {
+    for (const node of nodes.toReversed()) waiting.push(node);
+  };
+  wait(below.get(undefined));
+  for (let node = waiting.pop(); node; node = waiting.pop()) {
+    const parent = jointOf.get(above(node)) ?? -1;
     jointOf.set(node, listed.has(node) ? joints.length : parent);
     if (listed.has(node))
       joints.push({ node, parent, name: textOf(node.record.name) || `joint ${node.index}` });
+    wait(below.get(node));
   }
   return { joints, jointOf };
 }

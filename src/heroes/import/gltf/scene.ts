@@ -79,11 +79,18 @@ function rootsOf({ scenes, scene = 0, nodes }: AnyRecord): readonly unknown[] {
   return [...listOf(nodes).keys()].filter((index) => !children.has(index));
 }
 
+/** Above all others in a scene that is turned to face the other way. */
+function halfTurn(): SceneNode {
+  const turn = [-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -1, 0, 0, 0, 0, 1];
+  return { index: -1, record: {}, parent: undefined, local: turn, world: turn, pose: poseOf(turn) };
+}
+
 /** A node that is met again keeps its first parent. */
-export function sceneNodes(json: AnyRecord): Scene {
-  const scene = new Map<unknown, SceneNode>();
+export function sceneNodes(json: AnyRecord, { turned = false } = {}): Scene {
+  const top = turned ? halfTurn() : undefined;
+  const scene = new Map<unknown, SceneNode>(top && [[top.index, top]]);
   const waiting: { index: unknown; parent?: SceneNode }[] = rootsOf(json)
-    .map((index) => ({ index }))
+    .map((index) => ({ index, parent: top }))
     .reverse();
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     const { index, parent } = next;

@@ -12,6 +12,7 @@ import { apart, jointOf, type Watched, watch } from "../../../../world/heroes/wa
 import { colosseumPkx } from "../../../formats/models/xd-model.ts";
 import { clipSlots } from "../../dat/clip-slots.ts";
 import { asPkx, colosseumSlot, slotJoints } from "../../dat/pkx.ts";
+import { bodyOf } from "../../pose/body.ts";
 import { FIRST_JOINT } from "../character.ts";
 import { convert } from "../convert/convert.ts";
 import { unfolded } from "../own-moves.ts";
@@ -83,9 +84,9 @@ test("in XD she has Michael's clips and snag motions under Wes's header, and the
   expectSound(hers, hers.model.animations.keys());
 }, 60_000);
 
-test("a collarbone that her own moves turn stays a joint; her fingers don't", () => {
-  const { joints } = watch(pkx).model;
-  const [collar, fingers] = [her("collarR"), her("fingersR")];
-  const map = joints.map((_, joint) => (joint === collar || joint === fingers ? -1 : joint));
-  expect([...unfolded({ joints }, map, new Set([collar, fingers, her("chest")]))]).toEqual([collar]);
+test("what her own moves turn stays a joint where it carries the arm or much of the mesh; her fingers don't", () => {
+  const body = bodyOf(watch(pkx).model);
+  const [collar, fingers, knee] = [her("collarR"), her("fingersR"), her("kneeR")];
+  const map = body.parent.map((_, joint) => ([collar, fingers, knee].includes(joint) ? -1 : joint));
+  expect([...unfolded(body, map, new Set([collar, fingers, knee, her("chest")]))]).toEqual([collar, knee]);
 });

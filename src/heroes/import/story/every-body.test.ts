@@ -1,0 +1,154 @@
+/** People who are rigged and built in every way, in the files that a story loads. */
+import { expect, test } from "vitest";
+import { CAST } from "../../../../world/heroes/cast.ts";
+import {
+  heroBattle,
+  MICHAEL_FIELDS,
+  michaelBattle,
+  michaelSnag,
+  motorcycle,
+  scooter,
+} from "../../../../world/heroes/hero-files.ts";
+import { type StickOptions, stickPersonGlb } from "../../../../world/heroes/own/stick-person.ts";
+import { MOTIONS } from "../../../../world/heroes/people/motions.ts";
+import { fieldModel } from "../../../../world/heroes/people/person-files.ts";
+import type { RigOptions } from "../../../../world/heroes/people/skeleton.ts";
+import { apart, jointOf, type Watched, watch } from "../../../../world/heroes/watching.ts";
+import { colosseumPkx } from "../../../formats/models/xd-model.ts";
+import { dot, sub, unit, type Vector } from "../../../turntable/vectors.ts";
+import { asPkx } from "../../dat/pkx.ts";
+import { buildVehicle } from "../../rides/rides.ts";
+import { VEHICLES } from "../../rides/vehicles.ts";
+import { FIRST_JOINT } from "../character.ts";
+import { checkStands, convert } from "../convert/convert.ts";
+import { colosseumFiles, xdFiles } from "./game-files.ts";
+
+type Joints = (name: string) => number;
+
+/** Of a stick person and of the games' heroes, and by how many degrees it may point elsewhere. */
+const BONES = [
+  ["arm", "forearm", "shoulder", "elbow", 3],
+  ["forearm", "hand", "elbow", "wrist", 3],
+  ["thigh", "shin", "thigh", "knee", 15],
+  ["shin", "foot", "knee", "ankle", 15],
+  ["neck", "head", "neck", "head", 3],
+] as const;
+
+const degrees = (a: Vector, b: Vector) => (Math.acos(Math.min(1, dot(unit(a), unit(b)))) * 180) / Math.PI;
+
+function expectMovesAs(
+  his: Watched,
+  hisJoint: Joints,
+  hers: Watched,
+  joint: Joints,
+  clips: readonly number[],
+) {
+  const along = (body: Watched, from: number, to: number) => sub(body.place(to), body.place(from));
+  /** How far a foot is tilted from its rest. */
+  const tilt = (body: Watched, clip: number, frame: number, ankle: number, toes: number) =>
+    degrees(along(body.at(-1), ankle, toes), along(body.at(clip, frame), ankle, toes));
+  for (const clip of clips) {
+    for (const frame of [0, 5, his.model.animations[clip]! >> 1]) {
+      for (const side of ["R", "L"]) {
+        const where = `clip ${clip}, frame ${frame}, ${side}`;
+        const [ankle, toes] = [hisJoint(`ankle${side}`), hisJoint(`toes${side}`)];
+        const tilted = tilt(hers, clip, frame, joint(`foot${side}`), joint(`toes${side}`));
+        expect(Math.abs(tilted - tilt(his, clip, frame, ankle, toes)), `foot in ${where}`).toBeLessThan(3);
+        for (const [from, to, hisFrom, hisTo, most] of BONES) {
+          const of = (name: string) => (name === "neck" || name === "head" ? name : name + side);
+          const bone = along(hers, joint(of(from)), joint(of(to)));
+          const hisBone = along(his, hisJoint(of(hisFrom)), hisJoint(of(hisTo)));
+          expect(degrees(bone, hisBone), `${from} in ${where}`).toBeLessThan(most);
+        }
+      }
+      const off = Math.abs(hers.lowest() - his.lowest());
+      // At a run the last push is from the toes, and hers are short.
+      const most = his.model.animations[clip] === MOTIONS.run.frames ? 0.5 : 0.05;
+      expect(off, `soles in clip ${clip}, frame ${frame}`).toBeLessThan(most);
+    }
+  }
+}
+
+/** The rider's ankles and wrists are where the seat's own rider has his. */
+function expectSits(vehicle: Uint8Array, made: Uint8Array, joint: Joints, rider: number): void {
+  const [before, after] = [watch(asPkx(vehicle)).at(0, 12), watch(asPkx(made)).at(0, 12)];
+  const first = before.model.joints.length;
+  for (const side of ["R", "L"]) {
+    for (const [hers, his] of [
+      ["foot", "ankle"],
+      ["hand", "wrist"],
+    ])
+      expect(
+        apart(after.place(first + joint(hers + side)), before.place(his + side, rider)),
+        hers,
+      ).toBeLessThan(0.5);
+  }
+}
+
+const michael = {
+  field: MICHAEL_FIELDS[0]![1](),
+  more: [],
+  snagXd: michaelSnag(),
+  throwXd: michaelBattle(),
+};
+
+test.each<[string, StickOptions, RigOptions?]>([
+  ["with the arms out", {}],
+  ["with limbs in halves, and fingers", { halves: true, fingers: true }],
+  ["whose feet hang from the root", { looseFeet: true }],
+  ["with a big head", { bigHead: true }],
+  ["whose arms hang down", { armsDown: true }],
+  ["with fingers but no collarbones", { collarbones: false, fingers: true }],
+  ["whose arms hang from a spine of controls", { controls: true }],
+  ["who faces away", { turned: true }],
+  [
+    "with all of that at once, as a hero without collarbones moves",
+    { halves: true, looseFeet: true, bigHead: true, armsDown: true, fingers: true, turned: true },
+    { collarbones: false },
+  ],
+])(
+  "a person %s moves as the games' heroes do",
+  async (_, options, rig = {}) => {
+    const glb = await stickPersonGlb(options);
+    const { pkx, info } = convert(glb);
+    const joint: Joints = (name) => FIRST_JOINT + info.jointNames.indexOf(name);
+    const hisJoint: Joints = (name) => jointOf(name, rig);
+    const wes = { field: fieldModel(CAST.wes, "colosseum", { rig }), battle: heroBattle("wes", "colosseum") };
+
+    const colosseum = colosseumFiles({ pkx, glb, roles: null }, wes);
+    expectMovesAs(watch(asPkx(wes.field)), hisJoint, watch(asPkx(colosseum.field)), joint, [1, 2, 3]);
+    expectMovesAs(watch(wes.battle), jointOf, watch(colosseum.battle), joint, [0, 1]);
+    const bike = motorcycle(115);
+    expectSits(bike, buildVehicle(bike, colosseum.battle, VEHICLES.colosseum[2]!), joint, 115);
+
+    const xd = xdFiles({ pkx, glb, roles: null }, michael, heroBattle("wes", "xd"));
+    expectMovesAs(watch(asPkx(michael.field)), jointOf, watch(asPkx(xd.field)), joint, [3, 5, 8]);
+    const ride = scooter("scooter", 2, 77);
+    expectSits(ride, buildVehicle(ride, colosseumPkx(xd.battle), VEHICLES.xd[0]!), joint, 2);
+  },
+  60_000,
+);
+
+test("legs whose feet hang from the root take part in the person's own walk", async () => {
+  const glb = await stickPersonGlb({ looseFeet: true });
+  const { pkx } = convert(glb);
+  const { field } = xdFiles(
+    { pkx, glb, roles: { idle: null, walk: 0, run: null } },
+    michael,
+    heroBattle("wes", "xd"),
+  );
+  const [own, story] = [watch(pkx), watch(asPkx(field))];
+  // A foot is highest at a quarter of the way.
+  expect(apart(own.at(0, 8).middle(), own.at(-1).middle())).toBeGreaterThan(0.2);
+  expect(apart(story.at(5, 8).middle(), own.at(0, 8).middle())).toBeLessThan(0.05);
+});
+
+test("a person of blocks walks on straight legs, and swings straight arms", async () => {
+  const glb = await stickPersonGlb({ blocks: true, armsDown: true });
+  const { pkx } = checkStands(convert(glb));
+  const { field } = xdFiles({ pkx, glb, roles: null }, michael, heroBattle("wes", "xd"));
+  const blocks = watch(asPkx(field));
+  for (const frame of [0, 8, 16, 24]) {
+    expect(Math.abs(blocks.at(5, frame).lowest())).toBeLessThan(0.6);
+  }
+});

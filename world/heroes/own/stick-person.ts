@@ -1,0 +1,236 @@
+/** People of a player's own as other programs rig them: boxes on bones, in whatever way a rig can differ from ours. */
+import { Document, type Node, NodeIO } from "@gltf-transform/core";
+import { Euler, Matrix4, Quaternion, Vector3 } from "three";
+import type { Place } from "../surfaces.ts";
+
+export type StickOptions = {
+  /** Thighs, shins and arms are two bones each. */
+  halves?: boolean;
+  /** Each leg and each arm is one bone. */
+  blocks?: boolean;
+  /** The feet hang from the root, and only its own animations keep them at the legs. */
+  looseFeet?: boolean;
+  bigHead?: boolean;
+  armsDown?: boolean;
+  fingers?: boolean;
+  collarbones?: boolean;
+  /** The arms hang from a second spine, which moves no mesh. */
+  controls?: boolean;
+  /** Faces -Z. */
+  turned?: boolean;
+};
+
+type Bone = { name: string; parent: string; from: Vector3; to: Vector3; width: number };
+
+const SIDES = [
+  ["R", -1],
+  ["L", 1],
+] as const;
+
+function bonesOf({
+  halves,
+  blocks,
+  bigHead,
+  armsDown,
+  fingers,
+  collarbones = true,
+  controls,
+}: StickOptions): Bone[] {
+  const bones: Bone[] = [
+    { name: "root", parent: "", from: new Vector3(), to: new Vector3(0, 0.1, 0), width: 0 },
+  ];
+  function chain(parent: string, ...joints: [name: string, place: Place, width?: number][]): void {
+    for (const [i, [name, place, width = 0.08]] of joints.slice(0, -1).entries()) {
+      const [from, to] = [new Vector3(...place), new Vector3(...joints[i + 1]![1])];
+      const above = i ? bones.at(-1)!.name : parent;
+      if (halves && /^(thigh|shin|arm|forearm)/.test(name)) {
+        const middle = from.clone().lerp(to, 0.5);
+        bones.push({ name, parent: above, from, to: middle, width });
+        bones.push({ name: `${name}.001`, parent: name, from: middle, to, width });
+      } else bones.push({ name, parent: above, from, to, width });
+    }
+  }
+  chain(
+    "root",
+    ["hips", [0, 0.95, 0], 0.2],
+    ["waist", [0, 1.1, 0], 0.2],
+    ["chest", [0, 1.25, 0], 0.2],
+    ["neck", [0, 1.45, 0]],
+    ["head", [0, 1.53, 0], bigHead ? 0.7 : 0.2],
+    ["", [0, bigHead ? 2.3 : 1.75, 0]],
+  );
+  if (controls)
+    chain("hips", ["control-waist", [0, 1.1, 0], 0], ["control-chest", [0, 1.25, 0], 0], ["", [0, 1.4, 0]]);
+  for (const [side, x] of SIDES) {
+    const leg: [string, Place, number?][] = [
+      [`thigh${side}`, [x * 0.09, 0.92, 0], 0.1],
+      [`shin${side}`, [x * 0.09, 0.5, 0.01]],
+      [`foot${side}`, [x * 0.09, 0.09, -0.02], 0.06],
+      [`toes${side}`, [x * 0.09, 0.03, 0.11], 0.06],
+      ["", [x * 0.09, 0.03, 0.2]],
+    ];
+    chain("hips", ...(blocks ? [leg[0]!, leg.at(-1)!] : leg));
+    const out = (by: number): Place =>
+      armsDown ? [x * (0.17 + by * 0.1), 1.42 - by, 0] : [x * (0.17 + by), 1.42, 0];
+    const arm: [string, Place, number?][] = [
+      [`arm${side}`, out(0)],
+      [`forearm${side}`, out(0.27)],
+      [`hand${side}`, out(0.53), 0.05],
+      ...(fingers
+        ? ([
+            [`finger${side}`, out(0.62), 0.03],
+            [`fingertip${side}`, out(0.66), 0.03],
+          ] satisfies [string, Place, number][])
+        : []),
+      ["", out(0.72)],
+    ];
+    chain(
+      controls ? "control-chest" : "chest",
+      ...(collarbones ? [[`collar${side}`, [x * 0.03, 1.4, 0]] as [string, Place]] : []),
+      ...(blocks ? [arm[0]!, arm.at(-1)!] : arm),
+    );
+  }
+  return bones;
+}
+
+/** Each bone lies along its joint's Y axis. */
+function restOf({ from, to }: Bone): Matrix4 {
+  const turn = new Quaternion().setFromUnitVectors(new Vector3(0, 1, 0), to.clone().sub(from).normalize());
+  return new Matrix4().makeRotationFromQuaternion(turn).setPosition(from);
+}
+
+const FRAMES = 30;
+
+/** A march on the spot: how far a joint is turned about X, in radians. */
+function marching(name: string, frame: number): number {
+  const swing = Math.sin((frame / FRAMES) * 2 * Math.PI) * (name.endsWith("R") ? 1 : -1);
+  if (/^thigh.$/.test(name)) return -0.6 * Math.max(0, swing);
+  if (/^shin.$/.test(name)) return 1.1 * Math.max(0, swing);
+  return /^foot/.test(name) ? -0.5 * Math.max(0, swing) : 0;
+}
+
+function posed(bones: readonly Bone[], frame: number | null): Map<string, Matrix4> {
+  const rest = new Map(bones.map((bone) => [bone.name, restOf(bone)]));
+  const world = new Map<string, Matrix4>();
+  for (const { name, parent } of bones) {
+    const carried = rest.get(name)!.clone();
+    const above = world.get(parent);
+    if (above) carried.premultiply(rest.get(parent)!.clone().invert()).premultiply(above);
+    const place = new Vector3().setFromMatrixPosition(carried);
+    const turn = new Matrix4().makeRotationFromEuler(new Euler(frame === null ? 0 : marching(name, frame)));
+    world.set(name, carried.setPosition(0, 0, 0).premultiply(turn).setPosition(place));
+  }
+  return world;
+}
+
+const CORNERS = [0, 1, 2, 3, 4, 5, 6, 7].map((i) => [i & 1, (i >> 1) & 1, i >> 2] as const);
+const FACES = [
+  0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4, 2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5,
+];
+
+/** One animation, "March". */
+export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> {
+  const bones = bonesOf(options);
+  const parentOf = ({ name, parent }: Bone) =>
+    options.looseFeet && name.startsWith("foot") ? "root" : parent;
+  const document = new Document();
+  const buffer = document.createBuffer();
+  const accessor = (
+    type: "SCALAR" | "VEC3" | "VEC4" | "MAT4",
+    array: Float32Array<ArrayBuffer> | Uint16Array<ArrayBuffer>,
+  ) => document.createAccessor().setType(type).setArray(array).setBuffer(buffer);
+  const floats = (type: "SCALAR" | "VEC3" | "VEC4" | "MAT4", values: number[]) =>
+    accessor(type, Float32Array.from(values));
+
+  const localOf = (bone: Bone, world: Map<string, Matrix4>) => {
+    const local = (world.get(parentOf(bone))?.clone().invert() ?? new Matrix4()).multiply(
+      world.get(bone.name)!,
+    );
+    return {
+      translation: new Vector3().setFromMatrixPosition(local).toArray(),
+      rotation: new Quaternion().setFromRotationMatrix(local).toArray(),
+    };
+  };
+  const rest = posed(bones, null);
+  const armature = document.createNode("Armature").setRotation(options.turned ? [0, 1, 0, 0] : [0, 0, 0, 1]);
+  const skin = document.createSkin();
+  const nodes = new Map<string, Node>();
+  for (const bone of bones) {
+    const { translation, rotation } = localOf(bone, rest);
+    nodes.set(bone.name, document.createNode(bone.name).setTranslation(translation).setRotation(rotation));
+    skin.addJoint(nodes.get(bone.name)!);
+  }
+  for (const bone of bones) (nodes.get(parentOf(bone)) ?? armature).addChild(nodes.get(bone.name)!);
+  skin.setInverseBindMatrices(
+    floats(
+      "MAT4",
+      bones.flatMap((bone) => rest.get(bone.name)!.clone().invert().toArray()),
+    ),
+  );
+
+  const boxed = [...bones.entries()].filter(([, { width }]) => width);
+  const corners = boxed.flatMap(([joint, { from, to, width }]) =>
+    CORNERS.map(([x, along, z]) => {
+      const side = to.clone().sub(from).normalize();
+      const across = Math.abs(side.x) > 0.5 ? new Vector3(0, 1, 0) : new Vector3(1, 0, 0);
+      const place = from
+        .clone()
+        .lerp(to, along)
+        .addScaledVector(across, (x - 0.5) * width)
+        .addScaledVector(side.cross(across).normalize(), (z - 0.5) * width);
+      return { joint, place };
+    }),
+  );
+  const primitive = document
+    .createPrimitive()
+    .setIndices(
+      accessor(
+        "SCALAR",
+        Uint16Array.from(boxed.flatMap((_, box) => FACES.map((corner) => box * 8 + corner))),
+      ),
+    )
+    .setAttribute(
+      "POSITION",
+      floats(
+        "VEC3",
+        corners.flatMap(({ place }) => place.toArray()),
+      ),
+    )
+    .setAttribute(
+      "JOINTS_0",
+      accessor("VEC4", Uint16Array.from(corners.flatMap(({ joint }) => [joint, 0, 0, 0]))),
+    )
+    .setAttribute(
+      "WEIGHTS_0",
+      floats(
+        "VEC4",
+        corners.flatMap(() => [1, 0, 0, 0]),
+      ),
+    );
+  armature.addChild(
+    document.createNode("Stick").setMesh(document.createMesh().addPrimitive(primitive)).setSkin(skin),
+  );
+  document.getRoot().setDefaultScene(document.createScene().addChild(armature));
+  const march = document.createAnimation("March");
+  const poses = Array.from({ length: FRAMES + 1 }, (_, frame) => posed(bones, frame));
+  const times = floats(
+    "SCALAR",
+    [...poses.keys()].map((frame) => frame / 30),
+  );
+  for (const bone of bones) {
+    const locals = poses.map((world) => localOf(bone, world));
+    for (const path of ["translation", "rotation"] as const) {
+      const values = floats(
+        path === "rotation" ? "VEC4" : "VEC3",
+        locals.flatMap((local) => local[path]),
+      );
+      const sampler = document.createAnimationSampler().setInput(times).setOutput(values);
+      const channel = document
+        .createAnimationChannel()
+        .setTargetNode(nodes.get(bone.name)!)
+        .setTargetPath(path);
+      march.addSampler(sampler).addChannel(channel.setSampler(sampler));
+    }
+  }
+  return new NodeIO().writeBinary(document);
+}

@@ -137,11 +137,10 @@ export async function launch(
   refuseWhenQuitting();
   const since = Date.now();
   log(`▶ ${label}`);
-  const startedAt = Date.now();
   try {
     const child = start(command, args, options, isGame);
     const detail = label.includes("build tools") ? "Downloading and preparing tools…" : "Starting…";
-    slots.active = { label, child, detail, percent: null, startedAt, game: isGame };
+    slots.active = { label, child, detail, percent: null, startedAt: since, game: isGame };
     pushActivity();
 
     const record = createOutputRecord(isGame);
@@ -180,7 +179,7 @@ export async function launch(
       log("Soft reset (B+X+START): starting the game again.");
       return { ok: true, softReset: true };
     }
-    if (isGame && wasStopped(startedAt)) {
+    if (isGame && wasStopped(since)) {
       log("Stopped the game.");
       return { ok: true };
     }

@@ -116,7 +116,7 @@ def download(archive, file, progress):
             problem = f"the server answered HTTP {error.code}"
         except (urllib.error.URLError, http.client.HTTPException, ConnectionError, TimeoutError) as error:
             problem = str(getattr(error, "reason", error)) or "the connection broke"
-            advice = "Check your internet connection and try again"
+            advice = "Check your internet connection"
         if attempt == TRIES:
             raise Refused(f"{advice}: the HD textures couldn't be downloaded ({problem}).")
         say(f"The texture download starts again: {problem}.")

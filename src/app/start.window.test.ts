@@ -75,6 +75,12 @@ test("opens on the game asked for though nothing can be saved", async () => {
   expect(await lines()).toContainEqual(expect.stringMatching(/^Could not save preferences: /));
 });
 
+test.runIf(process.platform === "linux")("opens where nothing can be kept, and says so", async () => {
+  // The kernel's own folder takes no files, whoever asks.
+  const { page } = await start({ data: "/sys" });
+  await page.getByText("The launcher can't save anything in its data folder (/sys).").waitFor();
+});
+
 test("ends at once when Steam stops its AppImage", async () => {
   const { process: child } = await start({ env: { APPIMAGE: "/launcher.AppImage", SteamAppId: "1" } });
   child.kill("SIGTERM");

@@ -98,10 +98,9 @@ test("without the internet the player is told to look at it, and no log is asked
   ).toMatchObject({
     noReport: true,
     message:
-      "Check your internet connection and try again: the launcher couldn't reach github.com (Could not resolve host: github.com).",
+      "Check your internet connection: the launcher couldn't reach github.com (Could not resolve host: github.com).",
   });
-  const textures =
-    "Check your internet connection and try again: the HD textures couldn't be downloaded (timed out).";
+  const textures = "Check your internet connection: the HD textures couldn't be downloaded (timed out).";
   expect(told(`error: ${textures}`)).toMatchObject({ noReport: true, message: textures });
 });
 

@@ -18,4 +18,4 @@ export const fetchWithin =
 
 /** For a server that isn't reached at all, which is nearly always for the player to put right. */
 export const unreachable = (host: string, why: string): TaskError =>
-  refused(`Check your internet connection and try again: the launcher couldn't reach ${host} (${why}).`);
+  refused(`Check your internet connection: the launcher couldn't reach ${host} (${why}).`);

@@ -83,7 +83,7 @@ test("a server that can't be reached is for the player to put right", async () =
   await expect(download).rejects.toMatchObject({
     noReport: true,
     message: expect.stringMatching(
-      /^Check your internet connection and try again: the launcher couldn't reach 127\.0\.0\.1:\d+ \(.*ECONNREFUSED/,
+      /^Check your internet connection: the launcher couldn't reach 127\.0\.0\.1:\d+ \(.*ECONNREFUSED/,
     ),
   });
   expect(waits).toHaveLength(2);

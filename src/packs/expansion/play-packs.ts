@@ -8,6 +8,7 @@ import {
 } from "../../generations/numbering.ts";
 import { confirmed } from "../../main/dialogs.ts";
 import { attempt } from "../../main/files/files.ts";
+import { writeTrouble } from "../../main/files/write-trouble.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
@@ -129,7 +130,7 @@ async function write(file: string, chunks: readonly Chunk[], root: string): Prom
   try {
     await writeChunks(file, chunks);
   } catch (error) {
-    const { message, noReport } = asError(error);
+    const { message, noReport } = writeTrouble(error, file);
     throw stopsPlay(
       noReport
         ? message

@@ -6,6 +6,19 @@ import type { GameId } from "../../settings/games.ts";
 const launcher = playPage();
 const { show, asked, text, button } = launcher;
 
+it("a finished game waits for its disc's drive, and plays once that is back", async () => {
+  const romError = "Your Pokémon Colosseum disc file isn't at /media/a.iso any more.";
+  const page = await show({ romReady: false, romError }, { answers: { "choose-rom": () => ({}) } });
+  expect(await text("headline-line")).toBe(romError);
+  expect(await text("status-text")).toBe("Choose your disc to play");
+  await page.click("#play-button");
+  await expect.poll(asked).toContain("choose-rom");
+  await expect.poll(launcher.buttonWords).toBe("Choose disc image");
+  launcher.change({ romReady: true, romError: "" });
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await expect.poll(launcher.buttonWords).toBe("Play");
+});
+
 describe("the two games", () => {
   const chooses = (parts: Parameters<typeof stateRecord>[0]) => (id: unknown) => {
     launcher.record = stateRecord({ ...parts, chosen: id as GameId });

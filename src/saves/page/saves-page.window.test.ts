@@ -96,6 +96,19 @@ describe("save slots", () => {
     expect(await open.page.isVisible("#backup-saves")).toBe(true);
   });
 
+  it("are read again when the game has saved, and when the player comes back to them", async () => {
+    const savedBy = (trainer: string) => {
+      record = { ...record, saveSlots: [{ ...saveSlots[0]!, trainer }] };
+    };
+    savedBy("Michael");
+    await open.push("pokemon-changed", "colosseum");
+    await expect.poll(() => rows().first().innerText()).toContain("Michael");
+    await open.page.click("#nav-play");
+    savedBy("Seth");
+    await open.page.click("#nav-saves");
+    await expect.poll(() => rows().first().innerText()).toContain("Seth");
+  });
+
   it("say why a save wasn't deleted", async () => {
     answers["save-slot"] = () => {
       throw new Error("Close the game first: it chooses its saves itself while it runs.");
@@ -128,6 +141,17 @@ describe("backups", () => {
     await tell({ backups: [] });
     await expect.poll(() => list().isDisabled()).toBe(true);
     expect(await open.page.isDisabled("#restore-saves")).toBe(true);
+  });
+
+  it("say that one was made, and choose it", async () => {
+    await list().selectOption("b1");
+    answers["backup-saves"] = () => {
+      record = { ...record, backups: [backup("b3", "manual"), ...backups] };
+      return { id: "b3", directory: "/backups/b3", count: 2 };
+    };
+    await open.page.click("#backup-saves");
+    await expect.poll(() => text("message-text")).toBe("Your saves are backed up.");
+    expect(await list().inputValue()).toBe("b3");
   });
 
   it("say why none was made", async () => {

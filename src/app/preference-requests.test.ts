@@ -53,6 +53,8 @@ test("while a task runs, the game and the settings stay; the guide's choices may
       "Finish the current task before changing settings.",
     );
     await ask("save-guide-settings", { battleRules: "6" });
+    await ask("save-settings", { ...config.settings, autoUpdate: !config.settings.autoUpdate });
+    await expect(ask("save-settings", { ...config.settings, expAll: true })).rejects.toThrow("Finish");
   });
   expect(config.settings).toMatchObject({ textSpeed: "fast" });
   expect(JSON.parse(readFileSync(configFile(), "utf8")).settings).toEqual(config.settings);

@@ -13,12 +13,7 @@ import { addToSteam } from "./steam/add-to-steam.ts";
 import { markSteamOffered, steamStatus } from "./steam/steam-status.ts";
 import { updateChannels } from "./updates/code-host.ts";
 import { openReleasesPage } from "./updates/manual-mode.ts";
-import {
-  checkAppUpdate,
-  downloadAppUpdate,
-  installAppUpdate,
-  updateAutomatically,
-} from "./updates/updater.ts";
+import { checkAppUpdate, downloadAppUpdate, installAppUpdate } from "./updates/updater.ts";
 
 /** Steam, Discord, the GameCube adapter, What's new and the launcher's own updates. */
 export const integrationRequests = {
@@ -44,6 +39,5 @@ export const integrationRequests = {
   "check-app-update": () => checkAppUpdate(),
   "download-app-update": () => downloadAppUpdate(),
   "install-app-update": () => installAppUpdate(),
-  "update-automatically": () => updateAutomatically(),
   "open-releases-page": () => openReleasesPage(),
 } satisfies Answers<typeof integrationsChannels>;

@@ -24,7 +24,6 @@ export const integrationsChannels = {
   "check-app-update": request<[], AppUpdate>(),
   "download-app-update": request<[], AppUpdate>(),
   "install-app-update": request<[], void>(),
-  "update-automatically": request<[], void>(),
   "open-releases-page": request<[], LinkAnswer>(),
 };
 

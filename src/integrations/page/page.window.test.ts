@@ -126,13 +126,14 @@ describe("an update", () => {
   test("that fails says why, and keeps the tick for automatic updates", async () => {
     const record = outdated();
     const fails = () => Promise.reject(new Error("The drive is full."));
-    const page = await open({ record, answers: { "update-port": fails, "update-automatically": () => {} } });
+    const page = await open({ record, answers: { "update-port": fails, "save-settings": () => record } });
     await press("Details");
     await page.getByLabel("Update automatically from now on").check();
     await shown.push("app-update", record.appUpdate);
     await press("Update now");
     await page.locator("#update-modal").getByText("The drive is full.").waitFor();
-    expect(count("update-automatically")).toBe(1);
+    const saved = shown.requests.find(({ channel }) => channel === "save-settings");
+    expect(saved?.args[0]).toMatchObject({ autoUpdate: true });
     expect(await barriers(page)).toEqual([]);
   });
 

@@ -6,7 +6,7 @@ import { readRecord } from "../../main/files/files.ts";
 import { shippedFile } from "../../main/folders.ts";
 import { isPackaged, moveToApplications } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
-import { changeConfig, config, portableRoot } from "../../main/preferences.ts";
+import { config, portableRoot } from "../../main/preferences.ts";
 import { mainWindow } from "../../main/window/window.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { channelLabel } from "../../settings/update-channel.ts";
@@ -47,7 +47,7 @@ async function offerApplicationsFolder(): Promise<void> {
   const moves = await confirmed(sender, {
     type: "question",
     message: "Move Quarn Launcher to the Applications folder?",
-    detail: "Only there can it update itself. It opens again by itself.",
+    detail: "From here it can't update itself. It opens again once it has moved.",
     button: "Move",
     expected: true,
   });
@@ -98,13 +98,6 @@ export async function downloadAppUpdate(): Promise<AppUpdate> {
 export function installAppUpdate(): void {
   if (!mode.install) throw new Error(NOT_ITSELF);
   mode.install();
-}
-
-/** No task depends on this setting, so it is kept while one runs too. */
-export function updateAutomatically(): void {
-  const before = config.settings;
-  changeConfig({ settings: { ...before, autoUpdate: true } });
-  followSettings(before);
 }
 
 /** Has the updater follow the settings that were just saved. */

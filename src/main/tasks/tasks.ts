@@ -49,10 +49,10 @@ export async function exclusive<T>(
     clearReportOffer();
     offerOpengl();
   }
+  const mayRest = stayAwake();
   const startedAt = Date.now();
   slots.operation = { label, detail: "Starting…", percent: null, startedAt };
   pushActivity();
-  const mayRest = stayAwake();
   try {
     await hooks.endOldVersionRemoval();
     return await callback();

@@ -18,6 +18,7 @@ export type FoundSave = {
 };
 
 const MOST_OFFERED = 20;
+
 export function searchFolders(
   platform: string = process.platform,
   env = process.env,

@@ -35,9 +35,10 @@ function offerSteamFix(): void {
 // shortcut of its own, and choosing its disc chooses a game too.
 let bannerGame: GameId | null = null;
 onDraw("play", ({ currentGame: { id }, binaryReady }) => {
-  const game = binaryReady ? id : null;
+  // One that is only built again stays.
+  const game = binaryReady || id === bannerGame ? id : null;
   if (game === bannerGame) return;
-  const read = refreshSteamBanner(binaryReady);
+  const read = refreshSteamBanner(game !== null);
   if (!bannerGame) void read.then(offerSteamFix);
   bannerGame = game;
 });

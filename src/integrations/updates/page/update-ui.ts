@@ -1,10 +1,11 @@
 import { teko } from "../../../page/bridge.ts";
 import { element, onClick } from "../../../page/dom.ts";
-import { sync } from "../../../page/draw.ts";
 import { showActivityLog } from "../../../page/log-drawer.ts";
 import { setMessage, showError } from "../../../page/message-bar.ts";
 import { showPage } from "../../../page/navigation.ts";
 import { current } from "../../../page/record.ts";
+import { fill } from "../../../page/settings/settings-controls.ts";
+import { saveSettings } from "../../../page/settings/settings-save.ts";
 import { runWizardAction } from "../../../play/page/setup-actions.ts";
 import { followLink } from "../../page/follow-link.ts";
 import type { ModalAction } from "../update-modal-view.ts";
@@ -27,8 +28,8 @@ export { openUpdateModal };
 
 async function keepUpdatingAutomatically(): Promise<void> {
   if (!updateModal.view?.auto || !autoBox.checked || current()?.config.settings.autoUpdate) return;
-  await teko.updateAutomatically();
-  await sync();
+  fill("autoUpdate", true);
+  await saveSettings();
 }
 
 const closingThen = (then: () => unknown) => () => {

@@ -239,12 +239,12 @@ export const HIDDEN_POWER_TYPES = words(
   "Fighting Flying Poison Ground Rock Bug Ghost Steel Fire Water Grass Electric Psychic Ice Dragon Dark",
 );
 
-export function hiddenPower(ivs: readonly number[]): { type: string; power: number } {
+export function hiddenPower(ivs: readonly number[], battleRules = 3): { type: string; power: number } {
   const sumOfBit = (bit: number): number =>
     SPEED_FOURTH.reduce<number>((sum, stat, place) => sum + ((((ivs[stat] ?? 0) >> bit) & 1) << place), 0);
   return {
     type: HIDDEN_POWER_TYPES[Math.floor((sumOfBit(0) * 15) / 63)]!,
-    power: Math.floor((sumOfBit(1) * 40) / 63) + 30,
+    power: battleRules >= 6 ? 60 : Math.floor((sumOfBit(1) * 40) / 63) + 30,
   };
 }
 

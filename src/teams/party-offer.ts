@@ -1,6 +1,14 @@
 /** What a party of one generation can be built from. */
-import { FIRST_FORM } from "../generations/numbering.ts";
-import { GENDER, generationNeeded, HIDDEN_ABILITY, type TeamSet } from "../rules/team-sets.ts";
+import type { MoveCategory } from "../generations/data-types.ts";
+import { COLOSSEUM_RULES, FIRST_FORM } from "../generations/numbering.ts";
+import {
+  category,
+  GENDER,
+  generationNeeded,
+  HIDDEN_ABILITY,
+  HIDDEN_POWER,
+  type TeamSet,
+} from "../rules/team-sets.ts";
 import {
   type BattleMove,
   type BuilderData,
@@ -12,14 +20,29 @@ import {
 } from "./battle-data/shapes.ts";
 import type { NameBook } from "./team-text.ts";
 
+/** `formName` is Showdown's for a form: "Raichu-Alola" for Alolan Raichu. */
+export type Pickable = ListedPokemon & { formName?: string };
+
 export type PartyOffer = Offer & {
   generation: number;
-  pickable: readonly ListedPokemon[];
-  /** Where the battle rules decide a move's category, and not its type. */
-  categories: ByNumber<BattleMove["category"]> | null;
+  pickable: readonly Pickable[];
+  /** What it battles under at the least. */
+  battleRules: number;
+  categoryOf(move: BattleMove): MoveCategory;
   /** From a move to how the species learns it. */
   learnset(species: number): Map<number, string>;
 };
+
+/**
+ * Under the third generation's rules the type decides, which only Hidden Power changes. From the fourth on each move
+ * has its own: the one in `ruled`, or else the one that it names.
+ */
+export const categoriesUnder =
+  (battleRules: number, ruled: ByNumber<MoveCategory> = {}) =>
+  ({ id, type, category: own }: BattleMove): MoveCategory => {
+    if (battleRules > COLOSSEUM_RULES) return ruled[id] ?? own;
+    return id === HIDDEN_POWER ? category(type) : own;
+  };
 
 /** From the sixth generation on, moves have their types already. */
 const HAS_FAIRY = 6;
@@ -35,9 +58,11 @@ export function partyOffer(
   { generation, battleRules }: { generation: number; battleRules: number },
 ): PartyOffer {
   const later = data.generations[generation];
+  const rules = Math.max(generation, battleRules);
   const { moves, items, species } = later ?? data;
-  const withAbilities = (entry: ListedPokemon): ListedPokemon => ({
+  const pickable = (entry: ListedPokemon): Pickable => ({
     ...entry,
+    formName: entry.national >= FIRST_FORM ? later?.species[entry.id]?.name : undefined,
     abilities: later?.species[entry.id]?.abilities.map(({ name }) => name) ?? entry.abilities,
   });
   return {
@@ -45,8 +70,9 @@ export function partyOffer(
     items,
     species,
     moves: data.fairy && generation < HAS_FAIRY ? withFairy(moves, data.fairy) : moves,
-    pickable: discPokemon.length ? [...discPokemon, ...(later?.dex ?? [])].map(withAbilities) : [],
-    categories: later ? {} : (data.categories[battleRules] ?? null),
+    pickable: discPokemon.length ? [...discPokemon, ...(later?.dex ?? [])].map(pickable) : [],
+    battleRules: rules,
+    categoryOf: categoriesUnder(rules, later ? {} : data.categories[rules]),
     learnset: (id) => new Map([...(species[id]?.learnset ?? []), ...(data.fairy?.learnsets[id] ?? [])]),
   };
 }

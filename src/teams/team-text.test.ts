@@ -38,14 +38,14 @@ test.each<[string, Partial<TeamSet>]>([
   ["Raichu-Alola", { species: 26 }],
   ["Nidoran-F", { species: 29 }],
   ["Pikachu\n- hidden power fire", { moves: [237], ivs: [31, 30, 31, 30, 31, 30] }],
-  ["Pikachu\n- Hidden Power [Fire]\nIVs: 0 Atk / 99 Def", { moves: [237], ivs: [31, 0, 31, 31, 31, 31] }],
+  ["Pikachu\n- Hidden Power [Dragon]\nIVs: 0 Atk / 99 Def", { moves: [237], ivs: [31, 0, 31, 31, 31, 31] }],
   ["Pikachu\nEVs: 300 HP / 252 Atk / 252 Def / 252 SpA", { evs: [0, 252, 252, 6, 0, 0] }],
 ])("%j is read", (text, set) => {
   expect(read(text)).toEqual({ sets: [{ ...defaultSet(25), ...set }], problems: [] });
 });
 
 test("what can't be used is told", () => {
-  const odd = "Pikachu @ Life Orb\nAbility: Levitate\nOdd Nature\n- Roost";
+  const odd = "Pikachu @ Life Orb\nAbility: Levitate\nOdd Nature\n- Roost\n- Hidden Power Ice\nIVs: 0 Atk";
   const text = [
     "Turtwig",
     "Snivy",
@@ -68,6 +68,7 @@ test("what can't be used is told", () => {
     "Pikachu can't have Levitate in this game.",
     "Pikachu: no nature called Odd.",
     "Pikachu: no move called Roost.",
+    "Pikachu: with its IVs Hidden Power is Dragon, not Ice.",
     "Mew: no held item called Hat.",
     "Abra: a party has six Pokémon at most.",
   ]);

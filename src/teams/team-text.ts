@@ -1,5 +1,6 @@
 /** Teams as Pokémon Showdown's text, in and out. */
 import { generationOf as cameIn, numberOf } from "../generations/numbering.ts";
+import { searchKey } from "../rules/search-key.ts";
 import {
   cleanEvs,
   cleanNickname,
@@ -43,28 +44,20 @@ const RESPELLED = new Map([
   ["nidoranm", "Nidoran-M"],
 ]);
 
-const keyOf = (name: string): string =>
-  name
-    .normalize("NFC")
-    .toLowerCase()
-    .replaceAll("♀", "f")
-    .replaceAll("♂", "m")
-    .replace(/[^a-z0-9]/g, "");
-
-const showdownName = (name: string): string => RESPELLED.get(keyOf(name)) ?? name;
+const showdownName = (name: string): string => RESPELLED.get(searchKey(name)) ?? name;
 
 const keysOf = new WeakMap<object, string[]>();
 
 function named<Entry extends { name: string }>(list: readonly Entry[], name: string): Entry | undefined {
-  const key = keyOf(name);
+  const key = searchKey(name);
   return list.find((entry) => {
-    if (!keysOf.has(entry)) keysOf.set(entry, [entry.name, showdownName(entry.name)].map(keyOf));
+    if (!keysOf.has(entry)) keysOf.set(entry, [entry.name, showdownName(entry.name)].map(searchKey));
     return keysOf.get(entry)?.includes(key);
   });
 }
 
 const indexIn = (names: readonly string[], name: string): number =>
-  names.findIndex((one) => keyOf(one) === keyOf(name));
+  names.findIndex((one) => searchKey(one) === searchKey(name));
 
 function blocksOf(text: string): string[][] {
   const blocks: string[][] = [[]];
@@ -163,7 +156,7 @@ function readLine(reading: Reading, line: string): void {
   if (line.startsWith("-")) readMove(reading, line.slice(1).trim());
   else if (nature && indexIn(NATURES, nature) >= 0) reading.set.nature = indexIn(NATURES, nature);
   else if (nature) reading.problems.push(`${reading.name}: no nature called ${nature}.`);
-  else if (label) readField(reading, keyOf(label), value.trim());
+  else if (label) readField(reading, searchKey(label), value.trim());
 }
 
 /** Never fails: what can't be used is skipped, and told where the player would miss it. */
@@ -181,12 +174,16 @@ export function parseShowdown(
     else if (sets.length === PARTY_SIZE) problems.push(`${name}: a party has six Pokémon at most.`);
     else {
       const set = defaultSet(species.id);
-      set.nickname = keyOf(nickname) === keyOf(species.name) ? "" : cleanNickname(nickname.normalize("NFC"));
+      set.nickname =
+        searchKey(nickname) === searchKey(species.name) ? "" : cleanNickname(nickname.normalize("NFC"));
       set.gender = genders(dex.gender(species.id)).find((one) => one === gender) ?? "";
       const reading: Reading = { set, name: species.name, dex, problems };
       if (item) readItem(reading, item, generation);
       for (const line of lines) readLine(reading, line);
       if (reading.hiddenType && !reading.gaveIvs) set.ivs = hiddenPowerIvs(reading.hiddenType) ?? set.ivs;
+      const { type } = hiddenPower(set.ivs);
+      if (reading.hiddenType && reading.hiddenType !== type)
+        problems.push(`${species.name}: with its IVs Hidden Power is ${type}, not ${reading.hiddenType}.`);
       sets.push(set);
     }
   }

@@ -2,7 +2,8 @@ import { join } from "node:path";
 import { build } from "esbuild";
 import type { Page } from "playwright-core";
 import type { openPokemonEditor, setGameRunning } from "../../src/pokemon/editor/page/pokemon-editor.ts";
-import type { BuiltParty, openTeamBuilder } from "../../src/teams/page/team-builder.ts";
+import type { Party } from "../../src/settings/online-setup.ts";
+import type { openTeamBuilder } from "../../src/teams/page/team-builder.ts";
 
 /** Opens the team builder and the save editor in a real launcher, as the pages do that lead to them. */
 
@@ -12,7 +13,7 @@ declare global {
     openPokemonEditor: typeof openPokemonEditor;
     setGameRunning: typeof setGameRunning;
     /** What they have handed back, the latest last. */
-    kept: (BuiltParty | "removed")[];
+    kept: (Party | "removed")[];
   };
 }
 
@@ -33,11 +34,12 @@ export async function lendDialogs(page: Page): Promise<void> {
 
 export const openBuilder = (
   page: Page,
-  ...[party, options]: Parameters<typeof openTeamBuilder>
+  party: Party | null,
+  options: Partial<Parameters<typeof openTeamBuilder>[1]> = {},
 ): Promise<void> =>
   page.evaluate(`dialogs.openTeamBuilder(${JSON.stringify(party)}, {
     ...${JSON.stringify(options)},
-    done: (party) => dialogs.kept.push(party),
+    keep: (party) => dialogs.kept.push(party),
     remove: () => dialogs.kept.push("removed"),
   })`);
 

@@ -1,37 +1,22 @@
 /** The page's small controls. Each is written to only where it differs, so a drawing never closes an open list. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import { repeat } from "lit-html/directives/repeat.js";
-
-export type Option<Value> = readonly [value: Value, text: string, disabled?: boolean];
+import { type Choice, choice as select, withField } from "../../page/parts/choice.ts";
 
 type Control<Value> = { label: string; title?: string; disabled?: boolean; onChange(value: Value): void };
-type Choice<Value> = Control<Value> & { options: readonly Option<Value>[]; value: Value; spoken?: string };
 
-export const withInput =
-  (handle: (input: HTMLInputElement) => void) =>
-  ({ currentTarget }: Event): void => {
-    if (currentTarget instanceof HTMLInputElement) handle(currentTarget);
-  };
+export const withInput = (handle: (input: HTMLInputElement) => void) =>
+  withField((field) => field instanceof HTMLInputElement && handle(field));
 
-export function choice<Value>(given: Choice<Value>): TemplateResult {
-  const { label, spoken = label, title, options, value, disabled = false, onChange } = given;
-  function changed({ currentTarget }: Event): void {
-    const chosen = currentTarget instanceof HTMLSelectElement && options[currentTarget.selectedIndex];
-    if (chosen) onChange(chosen[0]);
-  }
-  return html`<label class="online-choice" title=${title ?? nothing}>
-    <span>${label}</span>
-    <select aria-label=${spoken} ?disabled=${disabled} @change=${changed}>
-      ${repeat(
-        options,
-        ([own]) => own,
-        ([own, text, off = false]) =>
-          html`<option value=${String(own)} ?disabled=${off} .selected=${live(own === value)}>${text}</option>`,
-      )}
-    </select>
+/** `spoken` names it where its label alone wouldn't. */
+export const choice = <Value>({
+  title,
+  spoken,
+  ...list
+}: Choice<Value> & { title?: string; spoken?: string }): TemplateResult =>
+  html`<label class="online-choice" title=${title ?? nothing}>
+    <span>${list.label}</span>${select({ ...list, label: spoken ?? list.label })}
   </label>`;
-}
 
 type Tick = Control<boolean> & { checked: boolean; note?: string };
 

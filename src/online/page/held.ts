@@ -42,6 +42,7 @@ const saving = saver({
   send: async () => held.state && teko.onlineSave(held.state.setup),
   saved: (state) => state && takeState(state),
   failed: showFailure,
+  delay: 200,
 });
 
 /** An outcome is shown as it comes, not with every state: it would cover a later refusal. */

@@ -86,7 +86,8 @@ test("a card never written is no save, and a damaged one says so", () => {
   const data = readFileSync(file);
   writeFileSync(file, data.fill(0, 0x6000));
   expect([readStoryParty(card, "xd"), readStoryParty(card, "colosseum")]).toEqual([null, null]);
-  writeFileSync(file, data.fill(1, 0x6000, 0x6100));
+  // Also where the damage has taken the counts by which the game finds its newest copy.
+  writeFileSync(file, data.fill(1, 0x7000, 0x7100));
   expect(() => readStoryParty(card, "xd")).toThrow("neither of its two copies can be read. Restore a backup");
 });
 
@@ -101,6 +102,9 @@ test("readiness follows the game, the choice and the save", () => {
   expect(onlineReadiness()).toBe(
     "Your Story party needs at least 3 Pokémon that can battle. Shadow Pokémon stay home until they're purified.",
   );
+  place.save(card, "colosseum", { party: [{ species: 1 }, { species: 4 }, { species: 7 }] });
+  setUp(GAME, {});
+  expect(onlineReadiness()).toBe("Choose your Story party, or build a party of six.");
 });
 
 test.each([

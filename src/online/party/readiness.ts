@@ -17,5 +17,8 @@ export function onlineReadiness(): string | null {
   if (!gameCan().online)
     return "This version of the game has no online battles yet. Update it from the Play page.";
   if (config.online.selected === STORY) return storyBlocked(SMALLEST_ROOM);
-  return selectedParty(config.online) ? null : "Build a party of six to battle with.";
+  if (selectedParty(config.online)) return null;
+  return storyBlocked(SMALLEST_ROOM)
+    ? "Build a party of six to battle with."
+    : "Choose your Story party, or build a party of six.";
 }

@@ -1,11 +1,11 @@
 import { html, render } from "lit-html";
-import { showDialog } from "../dialogs.ts";
 import { madeDialog } from "./made-dialog.ts";
 
 type Question = { id: string; question: string; sentence: string; yes?: string; onYes(): unknown };
 
-/** The question before something of the player's is deleted. Enter alone cancels. */
+/** The question before something of the player's is deleted, over whatever is open. Enter alone cancels. */
 export function askBeforeLosing({ id, question, sentence, yes = "Delete", onYes }: Question): void {
+  const dialog = madeDialog(id);
   render(
     html`<header><h2 id="${id}-title">${question}</h2></header>
       <div class="dialog-body"><p class="muted">${sentence}</p></div>
@@ -13,7 +13,7 @@ export function askBeforeLosing({ id, question, sentence, yes = "Delete", onYes 
         <button type="button" data-close-modal autofocus>Cancel</button>
         <button type="button" class="danger" data-close-modal @click=${() => onYes()}>${yes}</button>
       </footer>`,
-    madeDialog(id),
+    dialog,
   );
-  showDialog(id);
+  dialog.showModal();
 }

@@ -1,5 +1,6 @@
 /** A text field that opens a list of choices under it: for keyboard, mouse and controller. One list is open at a time. */
 import { html, nothing, render, type TemplateResult } from "lit-html";
+import { searchKey } from "../../rules/search-key.ts";
 
 /** A group's heading, or a choice. `name` lets a search that spells it out whole start on it. */
 export type ListRow =
@@ -35,13 +36,6 @@ const PLACE = { gap: 4, margin: 10, side: 8, enough: 240, least: 150, most: 360 
 
 let open: OpenList | null = null;
 let list: HTMLElement | null = null;
-
-/** "Double-Edge" is found by "double e", Flabébé by "flabebe". */
-export const searchKey = (text: string): string =>
-  text
-    .normalize("NFD")
-    .toLowerCase()
-    .replace(/[^a-z0-9]/g, "");
 
 const controllerDrives = (): boolean => document.body.classList.contains("gamepad-active");
 

@@ -1,10 +1,12 @@
 /** The Pokédex list as the page holds it: one list, every entry under its key. */
 import { FIRST_FORM } from "../../generations/numbering.ts";
+import { searchKey } from "../../rules/search-key.ts";
 import { type DiscEntry, evolutionKey, type PackEntry, type PokedexList } from "../entries.ts";
 
 export type Entry = Omit<DiscEntry, "id" | "evolutions"> &
   Partial<Pick<PackEntry, "pack" | "formOf" | "formLook" | "formName">> & {
     key: string;
+    searchName: string;
     evolutions: string[];
   };
 
@@ -24,6 +26,7 @@ export function combine({ species, packs }: Pick<PokedexList, "species" | "packs
   const keyed = (entry: DiscEntry | PackEntry): Entry => ({
     ...entry,
     key: "key" in entry ? entry.key : String(entry.national),
+    searchName: searchKey(entry.name),
     evolutions: entry.evolutions.map(evolutionKey),
   });
   const onDisc = new Set(species.map(({ national }) => national));
@@ -57,10 +60,10 @@ export const offeredFilters = (entries: readonly Entry[]): Filter[] =>
   FILTERS.filter(({ matches, onlyWithAny }) => !onlyWithAny || entries.some(matches));
 
 export function searchFor(typed: string): (entry: Entry) => boolean {
-  const search = typed.trim().toLowerCase();
-  const digits = search.replace(/^#/, "");
-  return ({ name, national }) =>
-    name.toLowerCase().includes(search) || threeDigits(national).includes(digits);
+  const search = searchKey(typed);
+  const digits = typed.trim().replace(/^#/, "");
+  return ({ searchName, national }) =>
+    (search !== "" && searchName.includes(search)) || threeDigits(national).includes(digits);
 }
 
 export function summary(listed: readonly Entry[]): string {

@@ -56,8 +56,7 @@ export type CatalogueSpecies = Omit<ListedPokemon, "abilities"> &
 export type Catalogue = {
   /** Whose learnsets it has. */
   generation: number;
-  /** A move's category is its own, not its type's. */
-  ownCategories: boolean;
+  battleRules: number;
   species: CatalogueSpecies[];
   moves: BattleMove[];
   items: HeldItem[];
@@ -148,7 +147,7 @@ export async function editorCatalogue(game: GameId): Promise<Catalogue> {
   const { gen7Moves, gen6Moves, laterMoves, hiddenAbilities } = receiver;
   return {
     generation: gen7Moves ? 7 : gen6Moves || hiddenAbilities ? 6 : laterMoves ? 4 : COLOSSEUM_RULES,
-    ownCategories: rules > COLOSSEUM_RULES,
+    battleRules: rules,
     species: [...disc, ...later].flatMap(withFacts),
     moves: movesUnder(battle, built, fairy?.moves ?? []),
     items: (battle.generations[rules] ?? battle).items,

@@ -144,8 +144,8 @@ function writtenSlots(data: Uint8Array) {
     .sort((a, b) => b.count - a.count);
 }
 
-/** Whether the game ever saved into this file. */
-export const hasProgress = (data: Uint8Array): boolean => writtenSlots(data).length > 0;
+/** Whether the game ever saved into this file. Damage may have taken the slots' counts too. */
+export const hasProgress = (data: Uint8Array): boolean => data.subarray(SLOT_START).some(Boolean);
 
 /** The packs that the game could load, newest first, each deciphered only when it is asked for. */
 export function* loadablePacks(data: Uint8Array): Generator<NewestPack, void> {

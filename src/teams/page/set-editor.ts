@@ -1,10 +1,12 @@
 /** The team builder's view of one Pokémon. */
+
 import { html, nothing, type TemplateResult } from "lit-html";
+import { choice } from "../../page/parts/choice.ts";
 import { LEVELS } from "../../rules/formats.ts";
 import type { TeamSet } from "../../rules/team-sets.ts";
 import type { PartyOffer } from "../party-offer.ts";
 import { type Builder, moveSet, openPicker, removeSet } from "./builder.ts";
-import { choice, type Editing, labelled, setHead } from "./set/editing.ts";
+import { type Editing, labelled, setHead } from "./set/editing.ts";
 import { friendshipField, genderField, itemAndAbility, nicknameField, shinyField } from "./set/set-fields.ts";
 import { hiddenPowerNote, movesSection, unlearnedMoves } from "./set/set-moves.ts";
 import { statsSection } from "./set/set-stats.ts";

@@ -1,14 +1,17 @@
 /** The list of a generation's Pokémon. Of its hundreds of rows only those in sight are drawn, so typing never waits. */
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { withField } from "../../page/parts/choice.ts";
 import { searchField } from "../../page/parts/search-field.ts";
 import { sprite } from "../../page/parts/sprite-tile.ts";
 import { typePills } from "../../page/parts/type-pill.ts";
 import { STATS } from "../../rules/team-sets.ts";
 import type { ListedPokemon } from "../battle-data/shapes.ts";
+import type { Pickable } from "../party-offer.ts";
 import { type Builder, focusSlot, type Picker, pickSpecies, SEARCH_LABEL, showSet } from "./builder.ts";
-import { numberText, withField } from "./set/editing.ts";
+import { numberText } from "./set/editing.ts";
 import { findSpecies } from "./species-search.ts";
 
 const ROW_REM = 2.75;
@@ -68,11 +71,7 @@ function speciesRow(builder: Builder, picker: Picker, pokemon: ListedPokemon, pl
   </button>`;
 }
 
-export function speciesPicker(
-  builder: Builder,
-  picker: Picker,
-  all: readonly ListedPokemon[],
-): TemplateResult {
+export function speciesPicker(builder: Builder, picker: Picker, all: readonly Pickable[]): TemplateResult {
   const { found } = findSpecies(all, picker.search);
 
   function onSearch(search: string): void {

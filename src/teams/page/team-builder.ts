@@ -1,24 +1,29 @@
-/** The dialog in which one party is built. Closing it, in whatever way, keeps the party. */
+/**
+ * The dialog in which one party is built. Every change is handed over at once, so that none is lost however the
+ * launcher ends.
+ */
+
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { live } from "lit-html/directives/live.js";
+import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
+import { withField } from "../../page/parts/choice.ts";
 import { closeList } from "../../page/parts/list-field.ts";
 import { closeButton, drawingOnce, madeDialog } from "../../page/parts/made-dialog.ts";
-import { pageWaiting } from "../../page/parts/page-states.ts";
+import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
 import { GENERATIONS, generationOf, type TeamSet } from "../../rules/team-sets.ts";
 import { PARTY_SIZE } from "../../saves/layouts.ts";
 import { NAME_LENGTH, type Party } from "../../settings/online-setup.ts";
+import type { BuilderData } from "../battle-data/shapes.ts";
 import { generationProblem, nameBook, partyOffer } from "../party-offer.ts";
-import { type Builder, focusSlot, pickerFor, SEARCH_LABEL } from "./builder.ts";
-import { focusOn, withField } from "./set/editing.ts";
+import { formatShowdown, type NameBook, parseShowdown } from "../team-text.ts";
+import { type Builder, focusSlot, pickerFor, SEARCH_LABEL, showSet } from "./builder.ts";
+import { focusOn } from "./set/editing.ts";
 import { setEditor } from "./set-editor.ts";
 import { measureAgain, speciesPicker } from "./species-picker.ts";
 import { teamColumn } from "./team-column.ts";
 import { discPokemon, loadFailure, loadTeamData, teamData } from "./team-data.ts";
-import { openText } from "./text-dialog.ts";
-
-/** A new party has no id yet. */
-export type BuiltParty = Omit<Party, "id"> & { id: string | null };
+import { openExport, openImport, type ReadTeam } from "./text-dialog.ts";
 
 type Options = {
   /** A new party's name, generation and first sets. */
@@ -28,16 +33,22 @@ type Options = {
   /** The room's. */
   level?: number;
   battleRules?: number;
-  /** Called once, on closing, unless the party is empty. */
-  done?(party: BuiltParty): void;
-  remove?(): void;
+  /** Takes the party as it is after a change, and a new one on closing. It is never empty. */
+  keep(party: Party): void;
+  remove(id: string): void;
 };
 
 type Session = Builder & {
-  id: string | null;
+  id: string;
   name: string;
   generation: number;
   options: Options;
+  /** The party as it was opened; null for a new one. */
+  opened: Party | null;
+  /** Whether the player has it among their parties. */
+  kept: boolean;
+  /** The party as it was handed over last. */
+  handedOver: string;
   loading: boolean;
   /** Why the generation stayed as it was; gone with the next change. */
   refusal: string | null;
@@ -48,27 +59,54 @@ const GENERATION_HELP =
 
 let session: Session | null = null;
 
-const dialog = (): HTMLDialogElement => madeDialog("team-builder", keep);
+const dialog = (): HTMLDialogElement => madeDialog("team-builder", end);
 
-function keep(): void {
+const contentOf = ({ name, generation, sets }: Session): string => JSON.stringify([name, generation, sets]);
+
+/** One that is emptied stays as it was opened. */
+function handOver(party: Session): void {
+  const { id, name, generation, sets, options, opened, kept } = party;
+  const content = contentOf(party);
+  if (content === party.handedOver) return;
+  party.handedOver = content;
+  party.kept = sets.length > 0 || opened !== null;
+  const members = sets.map(({ species }) => species);
+  if (sets.length) options.keep({ id, name, generation, sets: structuredClone(sets), members });
+  else if (opened) options.keep(opened);
+  else if (kept) options.remove(id);
+}
+
+function end(): void {
   const ended = session;
   session = null;
   closeList();
-  if (!ended?.sets.length) return;
-  const { id, name, generation, sets, options } = ended;
-  options.done?.({ id, name, generation, sets, members: sets.map(({ species }) => species) });
+  if (!ended) return;
+  // A copy is kept also when nothing of it was changed.
+  if (!ended.kept && ended.sets.length) ended.handedOver = "";
+  handOver(ended);
 }
 
-function deleteParty({ options }: Session): void {
-  session = null;
-  dialog().close();
-  options.remove?.();
+function askToDelete({ id, name, sets, options }: Session): void {
+  askBeforeLosing({
+    id: "team-delete",
+    question: `Delete ${name || "this party"}?`,
+    sentence: `${sets.length === 1 ? "Its Pokémon's set is" : `The sets of its ${sets.length} Pokémon are`} gone then.`,
+    onYes() {
+      session = null;
+      dialog().close();
+      options.remove(id);
+    },
+  });
 }
+
+const rulesOf = ({ options }: Session, generation: number) => ({
+  generation,
+  battleRules: options.battleRules ?? 3,
+});
 
 function takeOffer(party: Session): void {
   const data = teamData();
-  const rules = { generation: party.generation, battleRules: party.options.battleRules ?? 3 };
-  party.offer = data && partyOffer(data, discPokemon(), rules);
+  party.offer = data && partyOffer(data, discPokemon(), rulesOf(party, party.generation));
 }
 
 function setGeneration(party: Session, to: number): void {
@@ -77,9 +115,29 @@ function setGeneration(party: Session, to: number): void {
     party.generation = to;
     if (party.picker) party.picker.active = 0;
     takeOffer(party);
+    handOver(party);
     closeList();
   }
   draw();
+}
+
+const bookFor = (data: BuilderData, party: Session, generation: number): NameBook =>
+  nameBook(data, partyOffer(data, discPokemon(), rulesOf(party, generation)));
+
+/** Read as the lowest generation, from the party's own on, that loses the least of it. */
+function readText(data: BuilderData, party: Session, text: string): ReadTeam {
+  const { generation: own } = party;
+  const readings = [own, ...GENERATIONS.filter((one) => one > own && data.generations[one])].map(
+    (generation) => ({ generation, ...parseShowdown(text, bookFor(data, party, generation), generation) }),
+  );
+  const [best] = readings.sort((a, b) => a.problems.length - b.problems.length);
+  const { generation, sets, problems } = best!;
+  function bringIn(): void {
+    Object.assign(party, { generation, sets });
+    takeOffer(party);
+    showSet(party, 0);
+  }
+  return { sets, problems, bringIn };
 }
 
 function generationField(party: Session): TemplateResult {
@@ -98,10 +156,10 @@ function generationField(party: Session): TemplateResult {
   </select>`;
 }
 
-function noteOf({ generation, loading }: Session): string {
+function noteOf({ generation, offer }: Session): string {
   const data = teamData();
-  if (loading) return "";
-  if (loadFailure() || !data) return loadFailure();
+  if (!offer || !data) return "";
+  if (loadFailure()) return loadFailure();
   if (!data.gameTakesSets)
     return "Your game is from before sets: it battles with these Pokémon's level-up moves until you update it from the Play page.";
   if (generation < 4 || data.generations[generation]?.dex.length) return "";
@@ -113,16 +171,16 @@ function mainArea(party: Session) {
   const { offer, picker, sets, current } = party;
   const set = sets[current];
   if (party.loading) return pageWaiting("Reading the Pokédex from your disc…");
-  if (!offer) return nothing;
+  if (!offer) return pageFailed(loadFailure(), () => readData(party));
   if (picker) return speciesPicker(party, picker, offer.pickable);
   return set ? keyed(set, setEditor(party, offer, set)) : nothing;
 }
 
 function head(party: Session): TemplateResult {
-  const { offer, sets } = party;
+  const { offer, sets, generation, level } = party;
   const data = teamData();
-  const text = (mode: "import" | "export") => () =>
-    data && offer && openText(mode, party, nameBook(data, offer));
+  const bringText = () => data && openImport(party, (text) => readText(data, party, text));
+  const takeText = () => data && openExport(formatShowdown(sets, bookFor(data, party, generation), level));
   return html`<header>
     <div>
       <h2 id="team-builder-title" class="kicker">TEAM BUILDER</h2>
@@ -136,25 +194,26 @@ function head(party: Session): TemplateResult {
         .value=${live(party.name)}
         @input=${withField(({ value }) => {
           party.name = value;
+          handOver(party);
         })}
       />
     </div>
     <div class="actions">
       ${generationField(party)}
-      <button type="button" ?disabled=${!offer} @click=${text("import")}>Import</button>
-      <button type="button" ?disabled=${!offer || !sets.length} @click=${text("export")}>Export</button>
+      <button type="button" ?disabled=${!offer} @click=${bringText}>Import</button>
+      <button type="button" ?disabled=${!offer || !sets.length} @click=${takeText}>Export</button>
       ${closeButton()}
     </div>
   </header>`;
 }
 
 function foot(party: Session): TemplateResult {
-  const { sets, refusal, id } = party;
+  const { sets, refusal, kept } = party;
   const missing = PARTY_SIZE - sets.length;
   const note = noteOf(party);
   return html`<p class="note warning" role="alert" ?hidden=${!note}>${note}</p>
     <footer>
-      <button type="button" class="danger" ?hidden=${id === null} @click=${() => deleteParty(party)}>Delete party</button>
+      <button type="button" class="danger" ?hidden=${!kept} @click=${() => askToDelete(party)}>Delete party</button>
       <p role="status" class=${refusal ? "refused" : missing ? "" : "ready"}>
         ${refusal ?? (missing ? `${missing} more to battle with this party` : "Ready to battle")}
       </p>
@@ -172,14 +231,26 @@ const draw = drawingOnce(() => {
   );
 });
 
+async function readData(party: Session): Promise<void> {
+  party.loading = true;
+  draw();
+  await loadTeamData();
+  if (session !== party) return;
+  party.loading = false;
+  takeOffer(party);
+  draw();
+  if (party.picker) focusOn(party.root, SEARCH_LABEL);
+  else focusSlot(party, party.current);
+}
+
 /** Opens it on a party, or on a new one for null. Resolves once the disc's data is read and drawn. */
-export async function openTeamBuilder(opened: Party | null, options: Options = {}): Promise<void> {
+export async function openTeamBuilder(opened: Party | null, options: Options): Promise<void> {
   const root = dialog();
-  if (!root.open) keep();
+  if (!root.open) end();
   closeList();
   const sets = structuredClone([...(options.from ?? opened?.sets ?? [])]);
   const party: Session = {
-    id: opened?.id ?? null,
+    id: opened?.id ?? `party-${Date.now().toString(36)}`,
     name: opened?.name ?? options.name ?? "",
     generation: generationOf(opened?.generation ?? options.generation),
     sets,
@@ -190,24 +261,23 @@ export async function openTeamBuilder(opened: Party | null, options: Options = {
     loading: true,
     refusal: null,
     options,
+    opened,
+    kept: opened !== null,
+    handedOver: "",
     root,
     redraw() {
       party.refusal = null;
+      handOver(party);
       draw();
     },
   };
+  party.handedOver = contentOf(party);
   session = party;
   draw();
   if (!root.open) root.showModal();
   focusSlot(party, 0);
 
-  await loadTeamData();
-  if (session !== party) return;
-  party.loading = false;
-  takeOffer(party);
-  draw();
-  if (party.picker) focusOn(root, SEARCH_LABEL);
-  else focusSlot(party, party.current);
+  await readData(party);
 }
 
 window.addEventListener("resize", () => session && measureAgain(session));

@@ -32,8 +32,9 @@ const button = (name: string) =>
 const status = () => page.locator("#team-builder footer p").innerText();
 const slots = () => page.locator(".team-slot strong").allInnerTexts();
 const focused = () => page.evaluate(() => document.activeElement?.ariaLabel);
+/** What was handed over last. */
 const expectKept = (party: unknown) =>
-  expect.poll(() => page.evaluate(() => dialogs.kept.splice(0))).toMatchObject([party]);
+  expect.poll(() => page.evaluate(() => [dialogs.kept.at(-1)])).toMatchObject([party]);
 
 const party = (generation: number, ...sets: TeamSet[]) => ({
   id: "mine",
@@ -63,6 +64,8 @@ describe.each(["colosseum", "xd"] as const)("with %s chosen", (game) => {
       "false",
       "5 more to battle with this party",
     ]);
+    // At once, for the launcher may end before the dialog does.
+    await expectKept({ name: "Party 1", members: [151], sets: [{ nature: 10 }] });
     await button("Add Pokémon").click();
     await enter("#0387");
     await page.keyboard.press("Escape");
@@ -74,7 +77,7 @@ describe.each(["colosseum", "xd"] as const)("with %s chosen", (game) => {
       item: expect.toSatisfy(Boolean),
     };
     await expectKept({
-      id: null,
+      id: expect.stringMatching(/^party-/),
       name: "Party 1",
       generation: 4,
       members: [151, 413],
@@ -88,6 +91,10 @@ describe.each(["colosseum", "xd"] as const)("with %s chosen", (game) => {
       await importTeam(page, "<img src=x>");
       await page.getByText("<img src=x>: not a Pokémon this game has.").waitFor();
       expect(await barriers(page, "#team-text")).toEqual([]);
+      await page.keyboard.press("Escape");
+      expect(await slots()).toEqual(["Bulbasaur"]);
+      await importTeam(page, "Ivysaur\n- Tickle Fight");
+      await button("Cancel").click();
       await page.keyboard.press("Escape");
       expect(await slots()).toEqual(["Bulbasaur"]);
 
@@ -128,6 +135,10 @@ describe.each(["colosseum", "xd"] as const)("with %s chosen", (game) => {
       await page.getByText("It couldn't be copied.").waitFor();
       await page.keyboard.press("Escape");
       await button("Delete party").click();
+      await button("Cancel").click();
+      await expectKept({ members: { length: 6 } });
+      await button("Delete party").click();
+      await button("Delete").click();
       await expectKept("removed");
     });
 

@@ -3,6 +3,7 @@ import type { TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { errorText } from "../../page/errors.ts";
 import { type Sprite, sprite } from "../../page/parts/sprite-tile.ts";
+import { current } from "../../page/record.ts";
 import { validSpecies } from "../../rules/team-sets.ts";
 import { type BuilderData, type ListedPokemon, laterOffers, type Named } from "../battle-data/shapes.ts";
 
@@ -10,6 +11,8 @@ let disc: readonly ListedPokemon[] | null = null;
 let battle: BuilderData | null = null;
 let failure = "";
 let loading: Promise<void> | null = null;
+/** What the data was read under. */
+let readUnder = "";
 
 let species = new Map<number, ListedPokemon>();
 let moves = new Map<number, Named>();
@@ -40,8 +43,17 @@ async function readMissing(): Promise<void> {
   if (failed) loading = null;
 }
 
+/** The rules in the settings, the discs and the built game all have a say in what there is. */
+function circumstances(): string {
+  const record = current();
+  return JSON.stringify([record?.pokedexKey, record?.binaryReady, record?.game.installedVersion]);
+}
+
 /** Never fails: what couldn't be read is asked for again the next time. */
 export function loadTeamData(): Promise<void> {
+  const now = circumstances();
+  if (now !== readUnder) [disc, battle, loading] = [null, null, null];
+  readUnder = now;
   loading ??= readMissing();
   return loading;
 }

@@ -1,17 +1,19 @@
 /** A party as Pokémon Showdown's text, to bring in or take out. */
 import { html, nothing, render } from "lit-html";
+import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
 import { closeList } from "../../page/parts/list-field.ts";
 import { closeButton, madeDialog } from "../../page/parts/made-dialog.ts";
-import { formatShowdown, type NameBook, parseShowdown } from "../team-text.ts";
-import { type Builder, showSet } from "./builder.ts";
+import type { TeamSet } from "../../rules/team-sets.ts";
+import type { Builder } from "./builder.ts";
 
-const WORDS = {
-  import: [
-    "Import a team",
-    "Paste a team from Pokémon Showdown or another team builder. It takes this party's place.",
-  ],
-  export: ["Export this team", "Copy it into Pokémon Showdown or keep it to share."],
-} as const;
+export type ReadTeam = {
+  sets: TeamSet[];
+  problems: string[];
+  /** Puts them in the party's place. */
+  bringIn(): void;
+};
+
+type Texts = { title: string; lead: string; button: string; onPress(): void };
 
 async function copyFrom(box: HTMLTextAreaElement): Promise<boolean> {
   try {
@@ -23,33 +25,9 @@ async function copyFrom(box: HTMLTextAreaElement): Promise<boolean> {
   }
 }
 
-export function openText(mode: keyof typeof WORDS, builder: Builder, dex: NameBook): void {
+function openText(box: HTMLTextAreaElement, { title, lead, button, onPress }: Texts) {
   closeList();
   const dialog = madeDialog("team-text");
-  const [title, lead] = WORDS[mode];
-  const box = Object.assign(document.createElement("textarea"), {
-    ariaLabel: "Team text",
-    rows: 14,
-    spellcheck: false,
-    readOnly: mode === "export",
-    value: mode === "export" ? formatShowdown(builder.sets, dex, builder.level) : "",
-  });
-
-  async function copy(): Promise<void> {
-    draw((await copyFrom(box)) ? "Copied." : "It couldn't be copied. Select the text and copy it yourself.");
-  }
-
-  function importText(): void {
-    const { sets, problems } = parseShowdown(box.value, dex, builder.offer?.generation);
-    draw(
-      sets.length ? `Brought in ${sets.length} Pokémon.` : "No Pokémon in that text could be brought in.",
-      problems,
-    );
-    if (!sets.length) return;
-    builder.sets = sets;
-    showSet(builder, 0);
-    if (!problems.length) dialog.close();
-  }
 
   function draw(result: string, problems: readonly string[] = []): void {
     const list = html`<ul class="note warning" tabindex="0" aria-label="Problems">
@@ -68,9 +46,7 @@ export function openText(mode: keyof typeof WORDS, builder: Builder, dex: NameBo
         <footer>
           <p role="status">${result}</p>
           <button type="button" data-close-modal>Close</button>
-          <button type="button" class="primary" @click=${mode === "export" ? copy : importText}>
-            ${mode === "export" ? "Copy" : "Import"}
-          </button>
+          <button type="button" class="primary" @click=${onPress}>${button}</button>
         </footer>`,
       dialog,
     );
@@ -81,4 +57,60 @@ export function openText(mode: keyof typeof WORDS, builder: Builder, dex: NameBo
   box.focus();
   box.select();
   box.scrollTop = 0;
+  return { dialog, draw };
+}
+
+const textBox = (value: string, readOnly: boolean): HTMLTextAreaElement =>
+  Object.assign(document.createElement("textarea"), {
+    ariaLabel: "Team text",
+    rows: 14,
+    spellcheck: false,
+    readOnly,
+    value,
+  });
+
+export function openExport(text: string): void {
+  const box = textBox(text, true);
+  const { draw } = openText(box, {
+    title: "Export this team",
+    lead: "Copy it into Pokémon Showdown or keep it to share.",
+    button: "Copy",
+    async onPress() {
+      draw(
+        (await copyFrom(box)) ? "Copied." : "It couldn't be copied. Select the text and copy it yourself.",
+      );
+    },
+  });
+}
+
+export function openImport(builder: Builder, read: (text: string) => ReadTeam): void {
+  const box = textBox("", false);
+
+  function importText(): void {
+    const { sets, problems, bringIn } = read(box.value);
+    const take = (): void => {
+      draw(`Brought in ${sets.length} Pokémon.`, problems);
+      bringIn();
+      if (!problems.length) dialog.close();
+    };
+    if (!sets.length) draw("No Pokémon in that text could be brought in.", problems);
+    else if (!problems.length || !builder.sets.length) take();
+    else {
+      draw("", problems);
+      askBeforeLosing({
+        id: "team-replace",
+        question: "Replace this party?",
+        sentence: `Not all of that text could be read: ${sets.length} Pokémon would take the place of the ${builder.sets.length} in this party.`,
+        yes: "Replace",
+        onYes: take,
+      });
+    }
+  }
+
+  const { dialog, draw } = openText(box, {
+    title: "Import a team",
+    lead: "Paste a team from Pokémon Showdown or another team builder. It takes this party's place.",
+    button: "Import",
+    onPress: importText,
+  });
 }

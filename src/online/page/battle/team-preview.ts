@@ -1,6 +1,7 @@
 /** Team preview: the player picks who battles, in order, before a deadline that holds on every page. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
+import { closeTeamBuilder } from "../../../teams/page/close-builder.ts";
 import { speciesName, speciesSprite } from "../../../teams/page/team-data.ts";
 import type { Preview } from "../../battle/battle-record.ts";
 import type { BattleView } from "../../online-state.ts";
@@ -16,6 +17,8 @@ type Picking = Preview & { own: number[]; other: Preview["players"][number] };
 let picks: number[] = [];
 /** Sent once only: a refusal draws the page, which would send them again. */
 let sentAtDeadline = false;
+/** The deadline of the preview shown last. */
+let begun = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 function pickingOf(battle: BattleView | null): Picking | null {
@@ -38,6 +41,9 @@ export function followPreview(battle: BattleView | null): void {
     return;
   }
   const { own, picked, size, deadline } = picking;
+  // The choice would run out unseen behind it.
+  if (deadline !== begun) closeTeamBuilder();
+  begun = deadline;
   picks = (picked ?? picks).filter((slot) => own[slot]);
   if (picked || sentAtDeadline) return;
   if (secondsLeft(deadline) > 0) {

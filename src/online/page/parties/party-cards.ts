@@ -134,6 +134,5 @@ export function partiesPane(state: OnlineState): TemplateResult {
         (party) => builtCard(state, party),
       )}
     </div>
-    ${parties.length ? nothing : html`<p class="online-empty">Build a party of six to battle with.</p>`}
   </section>`;
 }

@@ -8,15 +8,13 @@ import {
   type TeamSet,
 } from "../../../rules/team-sets.ts";
 import { PARTY_SIZE, type Party } from "../../../settings/online-setup.ts";
-import type { BuiltParty } from "../../../teams/page/team-builder.ts";
 import { loadTeamData, speciesName, teamData } from "../../../teams/page/team-data.ts";
 import type { StoryState } from "../../party/story-state.ts";
 import { changeSetup, held, showFailure } from "../held.ts";
 
 type Copy = { from: TeamSet[]; name: string; generation: number };
 
-function keepParty(built: BuiltParty): void {
-  const party = { ...built, id: built.id ?? `party-${Date.now().toString(36)}` };
+function keepParty(party: Party): void {
   changeSetup(({ parties, selected }) => ({
     parties: parties.some(({ id }) => id === party.id)
       ? parties.map((other) => (other.id === party.id ? party : other))
@@ -34,8 +32,9 @@ export function editParty(party: Party | null, copy?: Copy): void {
     ...copy,
     level,
     battleRules,
-    done: keepParty,
-    remove: () => changeSetup((setup) => ({ parties: setup.parties.filter(({ id }) => id !== party?.id) })),
+    keep: keepParty,
+    remove: (gone: string) =>
+      changeSetup(({ parties: all }) => ({ parties: all.filter(({ id }) => id !== gone) })),
   };
   import("../../../teams/page/team-builder.ts")
     .then(({ openTeamBuilder }) => openTeamBuilder(party, options))

@@ -53,14 +53,15 @@ const KEYS: Partial<Record<string, keyof Moves>> = {
   ArrowRight: "on",
 };
 
-function marks(turns: number, faints: readonly Faint[], players: Players): TemplateResult {
+const ownerOf = (players: Players, side: number): string => players?.[side] || "a trainer";
+
+function marks(turns: number, faints: readonly Faint[]): TemplateResult {
   const ticks = Array.from({ length: turns > MOST_TICKS ? 0 : turns - 1 }, (_, before) => before + 1);
   return html`${ticks.map((turn) => html`<i class="tick" .style=${placeAt(turn, turns)}></i>`)}
   ${faints.map(
     ({ turn, side }) =>
       html`<i
         class="faint side-${side}"
-        title="Turn ${turn}: ${players?.[side] || "a trainer"}'s Pokémon fainted"
         .style=${placeAt(turn, turns)}
       ></i>`,
   )}`;
@@ -78,7 +79,9 @@ function timeline(replay: PlayingReplay, moves: Moves, players: Players): Templa
     use(Math.max(1, Math.min(turns, Math.ceil(share * turns))), line, share);
   };
   function label(turn: number, line: HTMLElement, share: number): void {
-    line.dataset.pointed = `Turn ${turn}`;
+    const fainted = faints.filter((faint) => faint.turn === turn).map(({ side }) => ownerOf(players, side));
+    const whose = [...new Set(fainted)].map((name) => `${name}'s Pokémon fainted`);
+    line.dataset.pointed = [`Turn ${turn}`, ...whose].join(" · ");
     line.style.setProperty("--pointer", String(share));
   }
   function onKey(event: KeyboardEvent): void {
@@ -102,7 +105,7 @@ function timeline(replay: PlayingReplay, moves: Moves, players: Players): Templa
   >
     <i class="fill ahead" .style=${placeAt(replay.seekTo > replay.turn ? replay.seekTo : shown, turns)}></i>
     <i class="fill" .style=${placeAt(shown, turns)}></i>
-    ${guard([replay.file, replay.index, turns, faints.length], () => marks(turns, faints, players))}
+    ${guard([replay.file, replay.index, turns, faints.length], () => marks(turns, faints))}
   </div>`;
 }
 

@@ -1,5 +1,7 @@
 /** A competitive format's summary, and the player's changes to it. */
+
 import { html, nothing, type TemplateResult } from "lit-html";
+import type { Option } from "../../../page/parts/choice.ts";
 import {
   changes,
   FORMATS,
@@ -10,7 +12,7 @@ import {
 } from "../../../rules/formats.ts";
 import { describe, rulesText } from "../../../rules/rooms/room-words.ts";
 import { cleanCustom } from "../../../settings/online-setup.ts";
-import { checkBox, choice, type Option, pressButton } from "../controls.ts";
+import { checkBox, choice, pressButton } from "../controls.ts";
 import { changeSetup, redraw } from "../held.ts";
 
 type Setting = keyof FormatSettings;

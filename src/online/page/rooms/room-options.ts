@@ -1,6 +1,8 @@
 /** The room that the player makes: its options, each saved as it changes, and why it can't be made. */
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
+import type { Option } from "../../../page/parts/choice.ts";
 import {
   BATTLE_TIMES,
   BEST_OF,
@@ -13,7 +15,7 @@ import { describe } from "../../../rules/rooms/room-words.ts";
 import { PARTY_SIZE, roomRules } from "../../../settings/online-setup.ts";
 import { teamData } from "../../../teams/page/team-data.ts";
 import type { OnlineState } from "../../online-state.ts";
-import { choice, type Option, pressButton, sectionHead, switchRow } from "../controls.ts";
+import { choice, pressButton, sectionHead, switchRow } from "../controls.ts";
 import { changeSetup, enterRoom, isBusy, redraw } from "../held.ts";
 import { partyCount, partyProblems, withBattleRules } from "../parties/chosen-party.ts";
 import { changeRule, closeChanges, formatSummary, LEVEL_OPTIONS } from "./format-changes.ts";
@@ -147,8 +149,8 @@ export function optionsPane(state: OnlineState): TemplateResult {
   const blocked = blockedLine(state, rules);
   const off = creating || isBusy(state) || blocked !== null;
   return html`<section id="online-options" aria-label="Your room">
-    ${sectionHead("Your room", pressButton({ label: "Create room", style: "primary", off, onPress: () => void createRoom() }))}
-    <p id="online-blocked" class="note warning" ?hidden=${!blocked}>${blocked}</p>
+    ${sectionHead("Your room", pressButton({ label: "Create room", style: "primary", off, title: blocked ?? undefined, onPress: () => void createRoom() }))}
+    <p id="online-blocked" class="note warning" ?hidden=${!blocked || blocked === state.ready}>${blocked}</p>
     <div class="rows">
       <div class="option-grid">
         ${formatChoice(state)} ${rulesChoice(state)} ${gamesChoice(state)} ${casual ? casualChoices(state) : nothing}

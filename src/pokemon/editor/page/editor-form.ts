@@ -1,12 +1,14 @@
 /** The editor's fields: a set's, and what only a Pokémon of a save has. */
+
 import { html, nothing, type TemplateResult } from "lit-html";
-import { listField, searchKey } from "../../../page/parts/list-field.ts";
+import { choice } from "../../../page/parts/choice.ts";
+import { listField } from "../../../page/parts/list-field.ts";
 import { typePills } from "../../../page/parts/type-pill.ts";
 import { LAST_LEVEL } from "../../../rules/experience.ts";
+import { searchKey } from "../../../rules/search-key.ts";
 import { genders } from "../../../rules/team-sets.ts";
 import { type EditValues, SHADOW_KEEPS } from "../../../saves/editor/edit-values.ts";
 import {
-  choice,
   type Editing,
   focusOn,
   labelled,
@@ -24,6 +26,7 @@ import {
 } from "../../../teams/page/set/set-fields.ts";
 import { hiddenPowerNote, movesSection, unlearnedMoves } from "../../../teams/page/set/set-moves.ts";
 import { statsSection } from "../../../teams/page/set/set-stats.ts";
+import { categoriesUnder } from "../../../teams/party-offer.ts";
 import type { CatalogueSpecies } from "../catalogue.ts";
 import type { EditOpened } from "../editor-requests.ts";
 
@@ -131,7 +134,7 @@ export function editorForm(form: Form): TemplateResult {
     listed: species,
     facts: species,
     learnset: new Map(species?.learnset),
-    offer: { ...catalog, categories: catalog.ownCategories ? {} : null },
+    offer: { ...catalog, categoryOf: categoriesUnder(catalog.battleRules) },
     moveName: () => undefined,
     itemName: (item) => [...catalog.items, ...catalog.otherItems].find(({ id }) => id === item)?.name,
     locked: shadow ? SHADOW_KEEPS : [],

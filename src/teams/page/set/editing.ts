@@ -2,6 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { FIRST_FORM } from "../../../generations/numbering.ts";
+import { withField } from "../../../page/parts/choice.ts";
 import { type Sprite, sprite } from "../../../page/parts/sprite-tile.ts";
 import { typePills } from "../../../page/parts/type-pill.ts";
 import { formOfRow } from "../../../rules/form-rows.ts";
@@ -20,7 +21,7 @@ export type Editing = {
   listed: Pictured | undefined;
   facts: SpeciesFacts | undefined;
   learnset: ReadonlyMap<number, string>;
-  offer: Pick<PartyOffer, "generation" | "moves" | "items" | "categories">;
+  offer: Pick<PartyOffer, "generation" | "moves" | "items" | "battleRules" | "categoryOf">;
   /** For what it has that the offer hasn't. */
   moveName(id: number): string | undefined;
   itemName(id: number): string | undefined;
@@ -75,37 +76,6 @@ export const labelled = (label: string, control: unknown, doc?: string): Templat
   html`<div class="set-field">
     <label><span>${label}</span>${control}</label>${doc === undefined ? nothing : html`<small>${doc}</small>`}
   </div>`;
-
-/** A handler that is given the field itself. */
-export const withField =
-  (handle: (field: HTMLInputElement | HTMLSelectElement) => void) =>
-  ({ currentTarget }: Event): void => {
-    if (currentTarget instanceof HTMLInputElement || currentTarget instanceof HTMLSelectElement)
-      handle(currentTarget);
-  };
-
-type Choice<Value> = {
-  label: string;
-  options: readonly (readonly [value: Value, text: string])[];
-  value: Value;
-  disabled?: boolean;
-  onChange(value: Value): void;
-};
-
-/** Shows the first option for a value that it doesn't have; with one option there is nothing to choose. */
-export function choice<Value>({ label, options, value, disabled, onChange }: Choice<Value>): TemplateResult {
-  const chosen = Math.max(
-    0,
-    options.findIndex(([own]) => own === value),
-  );
-  const pick = withField((field) => {
-    const option = options[Number(field.value)];
-    if (option) onChange(option[0]);
-  });
-  return html`<select aria-label=${label} ?disabled=${disabled || options.length < 2} @change=${pick}>
-    ${options.map(([, text], index) => html`<option value=${index} .selected=${live(index === chosen)}>${text}</option>`)}
-  </select>`;
-}
 
 export const keptTo = (text: string, least: number, most: number): number =>
   Math.max(least, Math.min(most, Math.round(Number(text)) || 0));

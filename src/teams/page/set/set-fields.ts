@@ -1,7 +1,10 @@
 /** Who a set is, and what it holds and can do. */
+
 import { html, noChange, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import { type ListRow, listField, searchKey } from "../../../page/parts/list-field.ts";
+import { choice, withField } from "../../../page/parts/choice.ts";
+import { type ListRow, listField } from "../../../page/parts/list-field.ts";
+import { searchKey } from "../../../rules/search-key.ts";
 import {
   cleanNickname,
   GENDER,
@@ -9,7 +12,7 @@ import {
   MOST_FRIENDSHIP,
   NICKNAME_LENGTH,
 } from "../../../rules/team-sets.ts";
-import { change, choice, type Editing, focusOn, labelled, numberField, withField } from "./editing.ts";
+import { change, type Editing, focusOn, labelled, numberField } from "./editing.ts";
 
 const GENDER_NAMES = { M: "Male ♂", F: "Female ♀" } as const;
 const NO_ITEM: ListRow = { value: 0, cells: ["No item", "It holds nothing."] };

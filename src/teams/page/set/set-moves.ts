@@ -1,9 +1,10 @@
 /** A set's four move fields, and the list they open. */
 import { html, nothing, type TemplateResult } from "lit-html";
-import { type ListRow, listField, searchKey } from "../../../page/parts/list-field.ts";
+import { type ListRow, listField } from "../../../page/parts/list-field.ts";
 import { type GripHooks, gripRow } from "../../../page/parts/move-grip.ts";
 import { typePill } from "../../../page/parts/type-pill.ts";
-import { category, HIDDEN_POWER, hiddenPower, reorderMoves } from "../../../rules/team-sets.ts";
+import { searchKey } from "../../../rules/search-key.ts";
+import { HIDDEN_POWER, hiddenPower, reorderMoves } from "../../../rules/team-sets.ts";
 import { MOVE_SLOTS } from "../../../saves/layouts.ts";
 import { type BattleMove, byName } from "../../battle-data/shapes.ts";
 import { change, type Editing, focusOn } from "./editing.ts";
@@ -18,10 +19,8 @@ const withMove = (moves: readonly number[], slot: number, move: number): number[
 
 /** A move as this set has it under these rules. */
 function asPlayed({ set, offer }: Editing, move: BattleMove): BattleMove {
-  const ruled = offer.categories?.[move.id];
-  if (move.id !== HIDDEN_POWER) return ruled ? { ...move, category: ruled } : move;
-  const { type, power } = hiddenPower(set.ivs);
-  return { ...move, type, power, category: offer.categories ? (ruled ?? move.category) : category(type) };
+  const own = move.id === HIDDEN_POWER ? { ...move, ...hiddenPower(set.ivs, offer.battleRules) } : move;
+  return { ...own, category: offer.categoryOf(own) };
 }
 
 const powerText = ({ power }: BattleMove) => (power > 1 ? power : NONE);
@@ -107,8 +106,8 @@ function moveRow(editing: Editing, slot: number): TemplateResult {
 export const unlearnedMoves = (editing: Editing): string[] =>
   editing.set.moves.filter((move) => !editing.learnset.has(move)).map((move) => nameOfMove(editing, move));
 
-export function hiddenPowerNote({ set }: Editing): string {
-  const { type, power } = hiddenPower(set.ivs);
+export function hiddenPowerNote({ set, offer }: Editing): string {
+  const { type, power } = hiddenPower(set.ivs, offer.battleRules);
   return set.moves.includes(HIDDEN_POWER) ? `Hidden Power is ${type}, ${power} power, from its IVs.` : "";
 }
 

@@ -1,7 +1,10 @@
 /** A set's nature, EVs and IVs, and the stats that come of them. */
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import { listField, searchKey } from "../../../page/parts/list-field.ts";
+import { withField } from "../../../page/parts/choice.ts";
+import { listField } from "../../../page/parts/list-field.ts";
+import { searchKey } from "../../../rules/search-key.ts";
 import {
   defaultSet,
   EV_MAX,
@@ -15,7 +18,7 @@ import {
   STAT_NAMES,
   stats,
 } from "../../../rules/team-sets.ts";
-import { change, type Editing, focusOn, keptTo, labelled, numberField, withField } from "./editing.ts";
+import { change, type Editing, focusOn, keptTo, labelled, numberField } from "./editing.ts";
 
 /** So many EVs make one point at level 100. */
 const EV_STEP = 4;

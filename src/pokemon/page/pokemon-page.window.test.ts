@@ -130,7 +130,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await page.locator("#message").waitFor();
   await atRest(page);
   for (const name of ["Copy", "Leave room"]) expect(await isInSight(button(name))).toBe(true);
-  for (const one of ["#message-close", "#console-close"]) await page.locator(one).click();
+  await page.locator("#message-close").click();
   await press("Copy", "Leave room");
   await page.getByLabel("Trade code").fill("nonsense");
   await press("Join");

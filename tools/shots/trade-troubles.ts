@@ -73,7 +73,7 @@ export async function scene(folder: string): Promise<void> {
   await press("Leave room");
   await read(/came back \(the trade/);
   await page.setViewportSize({ width: 900, height: 600 });
-  await page.locator("#trade-start .recent").scrollIntoViewIfNeeded();
+  await page.locator("#recent-online").scrollIntoViewIfNeeded();
   await take(page, "pokemon-returned");
   await launcher.close();
   await world.close();

@@ -54,6 +54,7 @@ export function detail(view: PokemonPageView): TemplateResult {
     <div class="detail-part">
       <button
         type="button"
+        class="primary"
         title=${problem ?? "Edit this Pokémon in your save file"}
         ?disabled=${problem !== null}
         @click=${() => editIfPossible(pokemon)}

@@ -103,13 +103,20 @@ export const battleNames = {
 function keepBattleNames(data: BuilderData): void {
   const later = laterOffers(data);
   for (const item of data.otherItems) battleNames.items.set(item.id, item);
-  // Of two with one number the last stays: the oldest move or item, but the newest species before the disc's.
+  // Of two with one number the last stays, which is the oldest.
   for (const { moves, items } of [data, ...later].reverse()) {
     for (const move of moves) battleNames.moves.set(move.id, move);
     for (const item of items) battleNames.items.set(item.id, item);
   }
-  for (const { species } of [...later, data]) {
-    for (const [id, facts] of Object.entries(species)) if (facts) battleNames.species.set(Number(id), facts);
+  // The disc's records lack the abilities that later generations gave its Pokémon: those come after its own.
+  battleNames.species.clear();
+  for (const { species } of [data, ...later.toReversed()]) {
+    for (const [id, facts] of Object.entries(species)) {
+      if (!facts) continue;
+      const known = battleNames.species.get(Number(id)) ?? { ...facts, abilities: [] };
+      const abilities = [...known.abilities, ...facts.abilities];
+      battleNames.species.set(Number(id), { ...known, abilities });
+    }
   }
 }
 

@@ -14,16 +14,16 @@ import type { PokemonPageView } from "../model/view.ts";
 import { detail } from "./detail.ts";
 import { drawWith, held, redraw, refresh, setStatus, showFailure } from "./held.ts";
 import { forgetBattleNames, forgetDex, gameLabel, isReadingDex, tradeNames } from "./names.ts";
-import { setWaitsForGame, shadowtradePanel, shadowtradeWaits } from "./shadowtrade-panel.ts";
+import { setWaitsForGame, shadowtradeDoor, shadowtradeWaits } from "./shadowtrade-panel.ts";
 import { drawSendDialog } from "./shadowtrade-send.ts";
 import { storage } from "./storage.ts";
 import { drawEveryStat } from "./trade/every-stat.ts";
 import { localWindow } from "./trade/local-window.ts";
-import { forgetPair } from "./trade/online-overlay.ts";
 import { onlineWindow } from "./trade/online-window.ts";
 import { ball } from "./trade/scene.ts";
 import { localShown } from "./trade/session.ts";
-import { startCard } from "./trade/start-card.ts";
+import { recentOnline, tradeDoors } from "./trade/start-card.ts";
+import { keepOnline } from "./trade/traded-pair.ts";
 
 const ignore = (): void => {};
 
@@ -53,9 +53,9 @@ const NO_SAVE = html`<div class="page-state empty">
 
 /** A Pokémon that is away comes first, where it and its Cancel are seen without scrolling. */
 function sideCards(view: PokemonPageView): TemplateResult {
-  const panel = shadowtradePanel(view);
-  const [above, below] = shadowtradeWaits(view) ? [panel, nothing] : [nothing, panel];
-  return html`${above} ${startCard(view.game)} ${below} ${ecardPanel}`;
+  const shadowtrade = shadowtradeDoor(view);
+  const [above, below] = shadowtradeWaits(view) ? [shadowtrade, nothing] : [nothing, shadowtrade];
+  return html`${above} ${tradeDoors(view.game)} ${below} ${recentOnline(view.game)} ${ecardPanel}`;
 }
 
 const body = (view: PokemonPageView) =>
@@ -89,7 +89,6 @@ function overview(): TemplateResult {
 function openTrade(): TemplateResult | null {
   const { online } = held;
   if (online?.room) return onlineWindow(online, online.room);
-  forgetPair();
   const local = localShown();
   return local && localWindow(local);
 }
@@ -114,7 +113,7 @@ async function readLocalTrades(): Promise<void> {
 
 async function readTrades(): Promise<void> {
   await tradeNames();
-  held.online = await teko.onlineTrade("view");
+  keepOnline(await teko.onlineTrade("view"));
   await readLocalTrades();
 }
 
@@ -151,7 +150,7 @@ teko.onShadowtrade((trades) => {
   redraw();
 });
 teko.onOnlineTrades((view) => {
-  held.online = view;
+  keepOnline(view);
   follow("online", [view.journal.map(({ tradeId, stage }) => [tradeId, stage]), view.history[0]?.tradeId]);
 });
 teko.onLocalTrades((view) => {

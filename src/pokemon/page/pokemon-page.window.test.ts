@@ -64,6 +64,12 @@ const isInSight = (control: Locator) =>
     return one.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });
 
+const SIZES = [
+  [900, 600],
+  [1024, 700],
+  [1280, 720],
+  [1366, 768],
+] as const;
 const SECOND_BOX = ["Boxes", "Next box"];
 const PARTY_SHADOW = { colosseum: /Entei/, xd: /Magmar/ };
 
@@ -149,7 +155,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await says("#trade-overlay", /It evolves into Golem the next time you play.*Sparky went to JUNIPER/);
   expect(await unreachedControls(page, "#trade-window")).toEqual([]);
   await press("Trade again", "Leave room");
-  await says("#trade-start", "Sparky for Graveler from JUNIPER, evolves when you next play");
+  await says("#recent-online", "Sparky for Graveler from JUNIPER, evolves when you next play");
   expect(saved().map(({ nickname }) => nickname)).not.toContain("Sparky");
 });
 
@@ -207,6 +213,12 @@ test.each(ids())("a Pokémon that came to %s changes its form, and is not given 
   putSave(world.cards[otherGame(game)], otherGame(game), { party });
   await press(`Trade with your ${other} save`);
   await page.locator("#trade-window").waitFor();
+  const below = () =>
+    page.locator("#trade-picker .scrolls").evaluate((party) => party.scrollHeight - party.clientHeight);
+  for (const [width, height] of SIZES) {
+    await page.setViewportSize({ width, height });
+    await expect.poll(below).toBe(0);
+  }
   await press(...SECOND_BOX, /Gyarados/, /Deoxys/, "Trade Gyarados for Deoxys");
   await says("#trade-overlay", `Gyarados is in your ${other} save ${other} shows it the next time you play.`);
   await press("Close");

@@ -8,6 +8,7 @@ import type {
   ShadowtradeSummary,
 } from "../../trades/shadowtrade/view.ts";
 import type { PokemonPageView } from "../model/view.ts";
+import { door } from "./door.ts";
 import { redraw, refresh, setStatus, showFailure } from "./held.ts";
 import { gameLabel, picture } from "./names.ts";
 
@@ -88,14 +89,19 @@ export const recentTrades = (title: string, rows: TemplateResult[]): unknown =>
 export const shadowtradeWaits = ({ game, trades: { trades } }: PokemonPageView): boolean =>
   trades.some((trade) => trade.game === game && (waitsForGame || trade.stage === "waiting" || trade.message));
 
-export function shadowtradePanel({ game, trades: view }: PokemonPageView): TemplateResult {
+export function shadowtradeDoor({ game, trades: view }: PokemonPageView): TemplateResult {
   const trades = view.trades.filter((trade) => trade.game === game);
-  const history = view.history.filter((item) => item.game === game).slice(0, RECENT);
-  return html`<section id="shadowtrade" class="sheet side-card" aria-labelledby="shadowtrade-title">
-    <h2 id="shadowtrade-title">Shadowtrade</h2>
-    ${trades.length ? html`<ul class="trade-rows">${trades.map(tradeRow)}</ul>` : nothing}
-    <p class="fine-print">Trade a Shadow Pokémon with another player, sight unseen, in Pokémon Colosseum or Pokémon XD. Yours leaves your save; another player's Shadow Pokémon comes back, still to be purified. One from the other game arrives as one of your story's Shadow Pokémon, its heart gauge just as open. Only ones your save can take come to you.</p>
-    ${trades.length ? nothing : html`<p class="fine-print none-yet">No trades on their way.</p>`}
-    ${recentTrades("Recent trades", history.map(historyRow))}
-  </section>`;
+  const recent = view.history.filter((item) => item.game === game).slice(0, RECENT);
+  return door({
+    id: "shadowtrade",
+    title: "Shadowtrade",
+    explanation:
+      "Trade a Shadow Pokémon with another player, sight unseen, in Pokémon Colosseum or Pokémon XD. Yours leaves your save; another player's Shadow Pokémon comes back, still to be purified. One from the other game arrives as one of your story's Shadow Pokémon, its heart gauge just as open. Only ones your save can take come to you.",
+    content: html`${
+      trades.length
+        ? html`<ul class="trade-rows">${trades.map(tradeRow)}</ul>`
+        : html`<p class="fine-print none-yet">No trades on their way.</p>`
+    }
+      ${recentTrades("Recent trades", recent.map(historyRow))}`,
+  });
 }

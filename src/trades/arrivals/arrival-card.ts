@@ -53,8 +53,10 @@ function namesFor(game: GameId, dex: Dex): CardNames {
   return {
     species(number) {
       const entry = dex.get(number);
-      const facts = offers.map(({ species }) => species[speciesToColosseum(game, number)]).find(Boolean);
-      return entry && { ...entry, gender: facts?.gender, abilities: facts?.abilities };
+      const facts = offers.flatMap(({ species }) => species[speciesToColosseum(game, number)] ?? []);
+      // The disc's record lacks the abilities that later generations gave its Pokémon.
+      const abilities = facts.flatMap((known) => known.abilities);
+      return entry && { ...entry, gender: facts[0]?.gender, abilities };
     },
     move: (number) => offers.flatMap(({ moves }) => moves).find(({ id }) => id === number),
     item: (number) => items.find(({ id }) => id === number)?.name,

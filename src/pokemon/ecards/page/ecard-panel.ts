@@ -2,11 +2,14 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
 import { errorText } from "../../../page/errors.ts";
 import { current, gameHas } from "../../../page/record.ts";
+import { explainedTitle } from "../../page/door.ts";
 import type { EcardListing, TrainerListing } from "../card-folder.ts";
 import type { EcardState } from "../ecard-requests.ts";
 
 /** The e-Reader cards, in the side column of the Pokémon page. */
 
+const EXPLANATION =
+  "Colosseum-e card battles from the Japanese release, behind Phenac Stadium's left door, with dumps of your own e-Reader cards (.raw). Each scan takes the card with the easiest level left to win, a lost or skipped fight coming back after the others. To play a particular fight next, pick it here.";
 const NO_CARDS: EcardState = { folder: "", cards: [], next: "", running: false };
 
 let state = NO_CARDS;
@@ -88,8 +91,7 @@ function draw(): void {
   const ofKind = (wanted: EcardListing["kind"]) => cards.filter(({ kind }) => kind === wanted);
   const status = failure || statusLine(state);
   render(
-    html`<h2 id="ecards-title">e-Reader cards</h2>
-      <p class="fine-print">Colosseum-e card battles from the Japanese release, behind Phenac Stadium's left door, with dumps of your own e-Reader cards (.raw). Each scan takes the card with the easiest level left to win, a lost or skipped fight coming back after the others. To play a particular fight next, pick it here.</p>
+    html`${explainedTitle({ id: "ecards", title: "e-Reader cards", explanation: EXPLANATION })}
       <div class="actions">
         <button type="button" class="small" @click=${() => ask(teko.ecardImport())}>Import cards…</button>
         <button type="button" class="small" @click=${() => ask(teko.ecardChooseFolder())}>Use a folder…</button>

@@ -138,7 +138,7 @@ function picker(now: Shown): TemplateResult {
     </div>
     ${everyPokemon(file).some(({ needsSetting }) => needsSetting) ? LATER_OFF : nothing}
     <div id="import-grid" class="scrolls">${shelfGrid(shelf, slots, (place) => tile(now, place))}</div>
-    ${slots.some(Boolean) ? nothing : html`<p class="fine-print">${shelf.area === "party" ? "No Pokémon in this party." : "This box is empty."}</p>`}
+    ${slots.some(Boolean) ? nothing : html`<p class="muted">${shelf.area === "party" ? "No Pokémon in this party." : "This box is empty."}</p>`}
   </section>`;
 }
 

@@ -38,6 +38,7 @@ const switchTo = (game: GameId) => () => {
 };
 
 async function pick(game: GameId, place: PokemonPlace): Promise<void> {
+  session.localSide = game;
   await askLocal("pick", { game, place });
   const view = held.local;
   if (!view?.picks[game]) return;
@@ -65,11 +66,10 @@ function savePicker(view: LocalTradesView, side: GameId): TemplateResult {
   });
 }
 
-function vacancy(view: LocalTradesView, game: GameId): Vacancy {
+function vacancy(view: LocalTradesView, game: GameId, shown: boolean): Vacancy {
   const { ready, notice } = view.saves[game];
   const label = gameLabel(game);
   if (!ready) return { waiting: true, line: `Your ${label} save can't trade now`, sentence: notice ?? "" };
-  const shown = session.localSide === game;
   return {
     line: `Pick from your ${label} save`,
     sentence: `Its party and boxes are on the left${shown ? "" : " once you switch to it"}. It goes to your ${gameLabel(opposite(view, game))} save.`,
@@ -79,7 +79,7 @@ function vacancy(view: LocalTradesView, game: GameId): Vacancy {
   };
 }
 
-function saveCard(view: LocalTradesView, game: GameId, scale: number): TemplateResult {
+function saveCard(view: LocalTradesView, game: GameId, scale: number, shown: boolean): TemplateResult {
   const { ready, source, trainer } = view.saves[game];
   const picked = view.picks[game];
   const into = picked?.evolvesInto;
@@ -97,7 +97,7 @@ function saveCard(view: LocalTradesView, game: GameId, scale: number): TemplateR
     problems: picked?.problems.map((problem) => `${there} can't take it: ${problem}`) ?? [],
     scale,
     pill: into ? evolvePill(into, `Evolves into ${evolutionName(into)} in ${there}`) : null,
-    vacancy: vacancy(view, game),
+    vacancy: vacancy(view, game, shown),
   });
 }
 
@@ -130,6 +130,7 @@ async function trade(): Promise<void> {
 
 function putBack(game: GameId): void {
   clearRefusal();
+  session.localSide = game;
   void askLocal("pick", { game, place: null });
 }
 
@@ -140,7 +141,6 @@ function close(): void {
 
 export function localWindow(view: LocalTradesView): TemplateResult {
   const side = sideShown(view);
-  session.localSide = side;
   const games = bothGames(view);
   const picked = games.flatMap((game) => view.picks[game]?.summary ?? []);
   const scale = offerScale(picked);
@@ -152,7 +152,7 @@ export function localWindow(view: LocalTradesView): TemplateResult {
     offers: picked.length,
     underWay,
     picker: savePicker(view, side),
-    cards: games.map((game) => saveCard(view, game, scale)),
+    cards: games.map((game) => saveCard(view, game, scale, game === side)),
     overlay: localOverlay(view),
     foot: localFoot(view),
     leave: {

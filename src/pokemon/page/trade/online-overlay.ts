@@ -6,38 +6,22 @@ import type {
   OnlineTradesView,
   TradeRoomView,
 } from "../../../trades/online/view.ts";
-import type { TradeSummary } from "../../../trades/summary.ts";
 import { evolutionName, framedPicture, shownName } from "../names.ts";
 import { didNotHappen, isCalledOff, type RoomTrade, tradeProgress } from "./online-words.ts";
 import { arrived, ended, type Overlay, steps, swapping } from "./scene.ts";
 import { session } from "./session.ts";
+import { tradedPair } from "./traded-pair.ts";
 
 type Scene = { view: OnlineTradesView; room: TradeRoomView; live: boolean };
-type Pair = { tradeId: string; mine?: TradeSummary; theirs?: TradeSummary; evolvesInto?: number };
 
 const STEP: Record<OnlineTradeStage, number> = { taking: 0, taken: 1, received: 2, giving: 2, given: 3 };
 
-/** The room forgets the offers before the overlay is done with them. */
-let pair: Pair | null = null;
-
-export function forgetPair(): void {
-  pair = null;
-}
-
-function running({ view, room: { you, peer }, live }: Scene, trade: RoomTrade): Overlay {
-  const { tradeId } = trade;
-  const entry = view.journal.find((row) => row.tradeId === tradeId);
-  const known = !tradeId || pair?.tradeId === tradeId ? pair : null;
-  pair = {
-    tradeId,
-    mine: you?.offer?.summary ?? entry?.sent ?? known?.mine,
-    theirs: peer?.offer?.summary ?? entry?.received ?? known?.theirs,
-    evolvesInto: peer?.offer?.evolvesInto || entry?.evolvesInto || known?.evolvesInto,
-  };
-  const names = ["Sending yours", "Receiving theirs", "Saving", ...(pair.evolvesInto ? ["Evolving"] : [])];
+function running({ room: { peer }, live }: Scene, trade: RoomTrade): Overlay {
+  const { mine, theirs, evolvesInto } = tradedPair() ?? {};
+  const names = ["Sending yours", "Receiving theirs", "Saving", ...(evolvesInto ? ["Evolving"] : [])];
   const off = isCalledOff(trade);
   return swapping({
-    pokemon: [pair.mine, pair.theirs],
+    pokemon: [mine, theirs],
     heading: off ? "Calling the trade off…" : `Trading with ${peer?.name || "the other player"}…`,
     track: off ? null : steps(names, STEP[trade.mine ?? "taking"]),
     sentence: tradeProgress(trade, live),
@@ -47,6 +31,7 @@ function running({ view, room: { you, peer }, live }: Scene, trade: RoomTrade): 
 function complete({ view, room, live }: Scene, tradeId: string): Overlay {
   const entry = view.journal.find((row) => row.tradeId === tradeId);
   const item = view.history.find((row) => row.tradeId === tradeId);
+  const pair = tradedPair();
   const came = entry?.received ?? item?.received ?? pair?.theirs;
   const went = entry?.sent ?? item?.sent ?? pair?.mine;
   const into = item?.evolvedInto || entry?.evolvesInto || 0;
@@ -70,6 +55,7 @@ function complete({ view, room, live }: Scene, tradeId: string): Overlay {
 
 function calledOff({ view }: Scene, last: LastRoomTrade): Overlay {
   const { tradeId } = last;
+  const pair = tradedPair();
   const kept =
     view.history.find((row) => row.tradeId === tradeId)?.sent ?? (pair?.tradeId === tradeId && pair.mine);
   const told = html`${kept ? html`<div class="trade-arrived">${framedPicture(kept, 112)}</div>` : nothing}

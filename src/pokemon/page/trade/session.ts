@@ -4,6 +4,7 @@ import { errorText } from "../../../page/errors.ts";
 import type { GameId } from "../../../settings/games.ts";
 import type { LocalTradesView } from "../../../trades/local/view.ts";
 import { held, redraw, type Shelf, setStatus, showFailure } from "../held.ts";
+import { keepOnline } from "./traded-pair.ts";
 
 type Session = {
   shelf: Shelf;
@@ -55,9 +56,7 @@ async function ask(kind: "online" | "local", request: () => Promise<unknown>, op
 }
 
 export function askOnline(...request: Parameters<typeof teko.onlineTrade>): Promise<void> {
-  const keep = async () => {
-    held.online = await teko.onlineTrade(...request);
-  };
+  const keep = async () => keepOnline(await teko.onlineTrade(...request));
   return ask("online", keep, request[0] === "open");
 }
 

@@ -2,6 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { GameId } from "../../../settings/games.ts";
 import type { OnlineTradeHistoryItem, OnlineTradeRow } from "../../../trades/online/view.ts";
+import { door } from "../door.ts";
 import { held } from "../held.ts";
 import { evolutionName, gameLabel, picture, shownName } from "../names.ts";
 import { recentTrades } from "../shadowtrade-panel.ts";
@@ -21,18 +22,6 @@ function join(event: SubmitEvent): void {
 function openLocal(): void {
   showSave(null);
   void askLocal("open");
-}
-
-function localStart(game: GameId): TemplateResult {
-  const view = held.local;
-  const other = gameLabel(game === "xd" ? "colosseum" : "xd");
-  const blocked = view && blockedSave(view);
-  return html`<p class="or-rule">or, on this computer</p>
-    <button type="button" ?disabled=${!view || blocked} @click=${openLocal}>Trade with your ${other} save</button>
-    <p class="fine-print">${
-      blocked?.notice ??
-      `Swap a Pokémon between your ${gameLabel(game)} and ${other} saves, no one else needed. Trade evolutions happen in the game it goes to.`
-    }</p>`;
 }
 
 function onItsWay({ sent, received, returned, from, message, stage }: OnlineTradeRow): TemplateResult {
@@ -59,21 +48,43 @@ function done(item: OnlineTradeHistoryItem): TemplateResult {
   </li>`;
 }
 
-export function startCard(game: GameId): TemplateResult {
-  const { notice, journal = [], history = [] } = held.online ?? {};
+function friendDoor(game: GameId): TemplateResult {
+  const { notice, journal = [] } = held.online ?? {};
   const waiting = journal.filter((row) => row.game === game);
-  const recent = history.filter((item) => item.game === game).slice(0, RECENT);
-  return html`<section id="trade-start" class="sheet side-card" aria-labelledby="trade-start-title">
-    <div><span class="kicker">ONLINE TRADE</span><h2 id="trade-start-title">Trade with a friend</h2></div>
-    ${notice ? html`<p class="note warning" role="status">${notice}</p>` : nothing}
-    ${waiting.length ? html`<ul class="trade-rows">${waiting.map(onItsWay)}</ul>` : nothing}
-    <p class="fine-print">Make a trade code and share it, or join theirs. You both pick a Pokémon, see every stat of the other's, and ready up. Colosseum and XD trade with each other, and trade evolutions happen when the Pokémon arrives.</p>
-    <button type="button" class="primary" @click=${() => askOnline("open")}>Make a trade code</button>
-    <form @submit=${join}>
-      <input name="code" maxlength="9" placeholder="ABC-DEF" aria-label="Trade code" autocomplete="off" spellcheck="false" />
-      <button type="submit">Join</button>
-    </form>
-    ${localStart(game)}
-    ${recentTrades("Recent online trades", recent.map(done))}
-  </section>`;
+  const hasNoSave = !held.view?.model;
+  return door({
+    id: "trade-start",
+    title: "Trade with a friend",
+    explanation:
+      "Make a trade code and share it, or join theirs. You both pick a Pokémon, see every stat of the other's, and ready up. Colosseum and XD trade with each other, and trade evolutions happen when the Pokémon arrives.",
+    content: html`${notice ? html`<p class="note warning" role="status">${notice}</p>` : nothing}
+      ${waiting.length ? html`<ul class="trade-rows">${waiting.map(onItsWay)}</ul>` : nothing}
+      <button type="button" ?disabled=${hasNoSave} @click=${() => askOnline("open")}>Make a trade code</button>
+      <form @submit=${join}>
+        <input name="code" maxlength="9" placeholder="ABC-DEF" aria-label="Trade code" autocomplete="off" spellcheck="false" ?disabled=${hasNoSave} />
+        <button type="submit" ?disabled=${hasNoSave}>Join</button>
+      </form>
+      ${hasNoSave ? html`<p class="fine-print">There's no ${gameLabel(game)} save yet: play and save once, and you can trade.</p>` : nothing}`,
+  });
+}
+
+function ownGamesDoor(game: GameId): TemplateResult {
+  const view = held.local;
+  const other = gameLabel(game === "xd" ? "colosseum" : "xd");
+  const blocked = view && blockedSave(view);
+  return door({
+    id: "trade-own",
+    title: "Between your games",
+    explanation: `Swap a Pokémon between your ${gameLabel(game)} and ${other} saves, no one else needed. Trade evolutions happen in the game it goes to.`,
+    content: html`<button type="button" ?disabled=${!view || blocked} @click=${openLocal}>Trade with your ${other} save</button>
+      ${blocked?.notice ? html`<p class="fine-print">${blocked.notice}</p>` : nothing}`,
+  });
+}
+
+export const tradeDoors = (game: GameId): TemplateResult => html`${friendDoor(game)} ${ownGamesDoor(game)}`;
+
+export function recentOnline(game: GameId): unknown {
+  const recent = held.online?.history.filter((item) => item.game === game).slice(0, RECENT) ?? [];
+  if (!recent.length) return nothing;
+  return html`<section id="recent-online" class="sheet side-card">${recentTrades("Recent online trades", recent.map(done))}</section>`;
 }

@@ -1,0 +1,25 @@
+import { expect, test, vi } from "vitest";
+import type { TradeSummary } from "../../../trades/summary.ts";
+import { tradeNames } from "../names.ts";
+import { abilityOf } from "./facts.ts";
+
+const teko = vi.hoisted(() => ({ battleData: vi.fn() }));
+vi.mock("../../../page/bridge.ts", () => ({ teko }));
+
+test("an ability that only later generations gave a Pokémon of the disc is named, and never its first in its place", async () => {
+  const MACHAMP = 68;
+  const offer = (...names: string[]) => ({
+    moves: [],
+    items: [],
+    species: { [MACHAMP]: { abilities: names.map((name, slot) => ({ slot, name })) } },
+  });
+  teko.battleData.mockResolvedValue({
+    ...offer("Guts"),
+    otherItems: [],
+    generations: { 4: offer("Guts", "No Guard"), 6: offer("Guts", "No Guard", "Steadfast") },
+  });
+  await tradeNames();
+  const named = (abilitySlot: number) =>
+    abilityOf({ dataSpecies: MACHAMP, abilitySlot } as TradeSummary)?.name;
+  expect([0, 1, 2, 3].map(named)).toEqual(["Guts", "No Guard", "Steadfast", "Guts"]);
+});

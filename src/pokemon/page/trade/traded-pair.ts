@@ -1,0 +1,28 @@
+/** The two Pokémon of a trade room's trade: the room forgets the offers before its window is done with them. */
+import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/view.ts";
+import type { TradeSummary } from "../../../trades/summary.ts";
+import { held } from "../held.ts";
+import type { RoomTrade } from "./online-words.ts";
+
+type Pair = { tradeId: string; mine?: TradeSummary; theirs?: TradeSummary; evolvesInto?: number };
+
+let pair: Pair | null = null;
+
+export const tradedPair = (): Pair | null => pair;
+
+function pairOf({ journal }: OnlineTradesView, { you, peer }: TradeRoomView, { tradeId }: RoomTrade): Pair {
+  const entry = journal.find((row) => row.tradeId === tradeId);
+  const known = !tradeId || pair?.tradeId === tradeId ? pair : null;
+  return {
+    tradeId,
+    mine: you?.offer?.summary ?? entry?.sent ?? known?.mine,
+    theirs: peer?.offer?.summary ?? entry?.received ?? known?.theirs,
+    evolvesInto: peer?.offer?.evolvesInto || entry?.evolvesInto || known?.evolvesInto,
+  };
+}
+
+export function keepOnline(view: OnlineTradesView): void {
+  held.online = view;
+  if (!view.room) pair = null;
+  else if (view.room.trade) pair = pairOf(view, view.room, view.room.trade);
+}

@@ -5,6 +5,7 @@ import { teko } from "../../page/bridge.ts";
 import { element, find } from "../../page/dom.ts";
 import { onDraw, onGameChange } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
+import { closeList } from "../../page/parts/list-field.ts";
 import { needsDisc, pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
 import { searchField } from "../../page/parts/search-field.ts";
 import { current as record } from "../../page/record.ts";
@@ -171,6 +172,7 @@ export function show(): void {
 
 export function hide(): void {
   visible = false;
+  closeList();
   void flush();
 }
 

@@ -65,6 +65,24 @@ test("a change made during a load stays, and a controller steps a number", async
   await tile.getByText("Lv 78").waitFor();
 });
 
+test("trainers who share a team show each other's changes, and the disc as it is says what is played instead", async () => {
+  const { page, editor, level } = await openEditor();
+  await page.locator("#story-search").fill("Calus");
+  await editor.getByRole("button", { name: /^Calus/ }).click();
+  const tileOf = (name: string) =>
+    editor.getByRole("article", { name, exact: true }).locator(".se-tile").first();
+  await tileOf("Calus").click();
+  await level.fill("77");
+  await level.press("Enter");
+  await tileOf("Joro").getByText("Lv 77").waitFor();
+
+  await page.locator("#story-version").selectOption("");
+  await page.locator("#story-status").getByText('You play with "My edits".').waitFor();
+  await tileOf("Joro").getByText("Lv 30").waitFor();
+  await editor.getByRole("button", { name: "Play without edits" }).click();
+  await page.locator("#story-status").getByText("The game plays as the disc has it").waitFor();
+});
+
 test("in the smallest window a message covers none of the controls above the lists", async () => {
   const { page } = await openEditor();
   await page.setViewportSize({ width: 900, height: 600 });

@@ -37,6 +37,10 @@ const isChecked = ({ target }: Event): boolean => target instanceof HTMLInputEle
 const moveOff = (id: number): boolean => catalogue().moves.get(id)?.available === false;
 const whatIsOff = (member: Member): string =>
   speciesOf(member)?.available === false ? (member.pack ? "pack" : "generation") : "";
+/** An old game lacks what the settings have turned on. */
+const gameIsOld = (): boolean => !story().later.shadows.ok;
+const offText = (name: string, what: string): string =>
+  `${name} (${gameIsOld() ? "needs a game update" : `its ${what} off`})`;
 const goOnTo = (...labels: string[]): void => focusOn(element("story-detail"), ...labels);
 const fixedText = ({ shadowId }: Shown) => story().shadows[shadowId]?.fixed;
 
@@ -58,7 +62,7 @@ function basics(shown: Shown) {
       "Pokémon",
       listField({
         label: "Pokémon",
-        text: off ? `${nameOf(member)} (its ${off} off)` : nameOf(member),
+        text: off ? offText(nameOf(member), off) : nameOf(member),
         value: off ? undefined : member.species,
         rows: options().species,
         disabled: Boolean(fixedText(shown)),
@@ -104,11 +108,18 @@ function shadowSwitch({ trainer, member, shadowId, set }: Shown) {
 function leftOutNotes(shown: Shown) {
   const { member } = shown;
   const [off, needs] = [whatIsOff(member), itemNeedsWhere(catalogue().items.get(member.item))];
+  const [pokemon, moves] = gameIsOld()
+    ? [
+        `This version of the game can't play ${nameOf(member)} yet, so the disc's Pokémon battles in its place. Update the game (Play page) to play with it.`,
+        "This version of the game leaves out the moves that need an update. Update the game (Play page) to play with them.",
+      ]
+    : [
+        `${nameOf(member)}'s ${off} is off under Settings → Later generations, so the disc's Pokémon battles in its place until you turn it on.`,
+        `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`,
+      ];
   return notes([
-    off &&
-      `${nameOf(member)}'s ${off} is off under Settings → Later generations, so the disc's Pokémon battles in its place until you turn it on.`,
-    member.moves.some(moveOff) &&
-      `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`,
+    off && pokemon,
+    member.moves.some(moveOff) && moves,
     needs &&
       `${itemName(member.item)} is held in battle with ${needs}. Until then this Pokémon holds no item; the version keeps it.`,
     fixedText(shown),
@@ -119,7 +130,7 @@ function moveFields({ member, set }: Shown, field: "moves" | "shadowMoves", rows
   const kind = field === "moves" ? "Move" : "Shadow move";
   const textOf = (id: number): string => {
     const name = catalogue().moves.get(id)?.name || `#${id}`;
-    return moveOff(id) ? `${name} (its generation off)` : name;
+    return moveOff(id) ? offText(name, "generation") : name;
   };
   return html`<div class="se-moves">${member[field]?.map((id, i) =>
     listField({

@@ -26,8 +26,10 @@ import { editedBadge, movesText, runChange, segments, shadowBadge, spriteOf } fr
 import { memberOf, type Slot, teamsMatch, trainerEdited } from "./teams.ts";
 import { levelsText, ordinal, placeText, sharedText } from "./words.ts";
 
-const OFF_TITLE =
-  "Its generation or pack is off under Settings → Later generations: the disc's Pokémon battles in its place";
+const offTitle = (): string =>
+  story().later.shadows.ok
+    ? "Its generation or pack is off under Settings → Later generations: the disc's Pokémon battles in its place"
+    : "The game needs an update to play with it: the disc's Pokémon battles in its place";
 
 export const shadowIdsOf = (trainers: readonly Trainer[]): number[] => [
   ...new Set(
@@ -76,7 +78,7 @@ function tile(card: string, slot: Slot, member: Member, isOpen: boolean) {
   }
   const mark = editMark(own, member);
   const off = speciesOf(member)?.available === false;
-  return html`<button type="button" class="se-tile" aria-expanded=${isOpen} title=${off ? OFF_TITLE : nothing}
+  return html`<button type="button" class="se-tile" aria-expanded=${isOpen} title=${off ? offTitle() : nothing}
     ?data-shadow=${isShadow} ?data-edited=${mark !== ""} ?data-off=${off}
     @click=${() => openMember(isOpen ? null : { card, trainer: slot.trainer.key, k: slot.k })}>${tileWords(member, mark)}</button>`;
 }

@@ -1,10 +1,12 @@
 /** What a version of story edits is, and the rules that the page and the main process both hold it to. */
 import type { GameId } from "../settings/games.ts";
+import { fourMoves } from "./later/competitive-moves.ts";
 import {
   DECK,
   type DiscMember,
   type Member,
   type Prices,
+  type Species,
   STORY_GROUP,
   type StoryView,
   type Trainer,
@@ -106,6 +108,18 @@ export const firstShadowMoves = ({ moves }: StoryView): number[] => [
   0,
   0,
 ];
+
+/** The last four that it has learned; a move learned twice counts at its last learning. */
+export function levelUpMoves(
+  species: Species | undefined,
+  level: number,
+  usable: (move: number) => boolean = () => true,
+): number[] {
+  const learned = (species?.learnset ?? [])
+    .filter(([at, move]) => at <= level && usable(move))
+    .map(([, move]) => move);
+  return fourMoves(learned.filter((move, i) => learned.lastIndexOf(move) === i).slice(-4));
+}
 
 export const itemPrice = (edits: Edits | null, id: number, own: Prices | undefined): Prices =>
   edits?.prices[id] ?? { price: own?.price ?? 0, coupons: own?.coupons ?? 0 };

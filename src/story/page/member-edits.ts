@@ -1,5 +1,5 @@
 /** What the controls of a member and of a card do. A refused change makes no version and changes nothing. */
-import { addedShadowLimit, copyOf, firstShadowMoves, takesAddedShadow } from "../edit-rules.ts";
+import { addedShadowLimit, copyOf, firstShadowMoves, levelUpMoves, takesAddedShadow } from "../edit-rules.ts";
 import { pick } from "../later/competitive-moves.ts";
 import type { AbilityChoice, Member, Trainer } from "../story-data.ts";
 import type { AnySpecies } from "./catalogue.ts";
@@ -8,7 +8,6 @@ import { catalogue, current, editor, linkedSide, linkedSlot, nameOf, speciesOf, 
 import {
   addedShadows,
   hasOthers,
-  levelUpMoves,
   memberOf,
   mirror,
   newMember,

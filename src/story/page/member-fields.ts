@@ -4,7 +4,7 @@ import { live } from "lit-html/directives/live.js";
 import { element } from "../../page/dom.ts";
 import { type ListField, listField } from "../../page/parts/list-field.ts";
 import { focusOn } from "../../teams/page/set/editing.ts";
-import { addedShadowLimit, MAX_LEVEL, takesAddedShadow } from "../edit-rules.ts";
+import { addedShadowLimit, levelUpMoves, MAX_LEVEL, takesAddedShadow } from "../edit-rules.ts";
 import { type AbilityChoice, EV_MAX, GENDERS, HIDDEN_ABILITY, IV_MAX, type Member } from "../story-data.ts";
 import { catalogue, current, itemName, nameOf, speciesOf, story } from "./editor.ts";
 import {
@@ -19,7 +19,7 @@ import {
 } from "./member-edits.ts";
 import { itemNeedsWhere, NO_ITEM, NO_MOVE, option, options, select } from "./options.ts";
 import { numberField, spriteOf } from "./pieces.ts";
-import { addedShadows, levelUpMoves, memberOf, type Slot, slotEdited } from "./teams.ts";
+import { addedShadows, memberOf, type Slot, slotEdited } from "./teams.ts";
 
 const STAT_SHORT = ["HP", "Atk", "Def", "SpA", "SpD", "Spe"];
 

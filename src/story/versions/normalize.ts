@@ -2,6 +2,7 @@
 import { type AnyRecord, isRecord, listOf, numberOf, recordOf, textOf } from "../../rules/values.ts";
 import {
   addedShadowLimit,
+  cutName,
   type Edits,
   firstShadowMoves,
   itemPrice,
@@ -9,7 +10,6 @@ import {
   MAX_PRICE,
   MAX_SHOP_ITEMS,
   memberAt,
-  NAME_LENGTH,
   NEW_NAME,
   newId,
   type Place,
@@ -43,9 +43,12 @@ function whole<Fallback>(value: unknown, low: number, high: number, fallback: Fa
   return Number.isInteger(number) && number >= low && number <= high ? number : fallback;
 }
 
+/** Control characters, and the marks that turn the direction of the text around them. */
+const NOT_IN_NAMES = /[\p{Cc}\p{Bidi_Control}]/gu;
+
 export function versionName(value: unknown, fallback = NEW_NAME): string {
-  const plain = [...textOf(value)].filter((letter) => letter >= " ").join("");
-  return plain.trim().slice(0, NAME_LENGTH).trim() || fallback;
+  const plain = textOf(value).replace(NOT_IN_NAMES, "");
+  return cutName(plain.trim()).trim() || fallback;
 }
 
 /** A version as the store holds it: its edits have their shape, but no disc has seen them. */

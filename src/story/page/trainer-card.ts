@@ -20,7 +20,7 @@ import {
   story,
 } from "./editor.ts";
 import { goToCard } from "./go-to.ts";
-import { addMember, resetTrainer } from "./member-edits.ts";
+import { addMember, askToReset } from "./member-edits.ts";
 import { memberFields } from "./member-fields.ts";
 import { editedBadge, movesText, runChange, segments, shadowBadge, spriteOf } from "./pieces.ts";
 import { memberOf, type Slot, teamsMatch, trainerEdited } from "./teams.ts";
@@ -153,7 +153,7 @@ export function trainerCard(entry: CardEntry) {
     press: () => showBattle(key, stage, i > 0),
   }));
   const shadowName = (id: number | undefined) => `Shadow ${nameOf(shownShadow(id ?? 0))}`;
-  const reset = html`<button type="button" class="small" title="Put back the disc's team for this battle" @click=${() => resetTrainer(trainer)}>Reset</button>`;
+  const reset = html`<button type="button" class="small" title="Put back the disc's team" @click=${() => askToReset(trainer)}>Reset</button>`;
   return html`<article class="se-card" data-card=${key} aria-label=${name} ?data-edited=${edited}>
     <div class="se-head">
       ${portraitHtml(story().game, trainer.model)}

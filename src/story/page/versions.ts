@@ -46,11 +46,10 @@ function setStatus(next: Status | null): void {
 }
 
 function savedStatus(state: EditorState): Status {
-  const text = `Saved. ${baseStatus(state, current())}`;
-  const counts = !editor.currentId || editor.currentId === state.active;
-  return state.gameRuns && counts
-    ? { text: `${text} The game that runs now has it from its next start.` }
-    : { text, kind: "saved" };
+  const isPlayed = !editor.currentId || editor.currentId === state.active;
+  return state.gameRuns && isPlayed
+    ? { text: "Saved. The game that runs now has it from its next start." }
+    : { text: `Saved. ${baseStatus(state, current())}`, kind: "saved" };
 }
 
 export const refuse = (text: string): void => setStatus({ text, kind: "error" });

@@ -15,6 +15,8 @@ type Options<Answer> = {
 };
 
 export type Saver = {
+  /** Grows with every change. */
+  changes(): number;
   /** The record has changed. */
   changed(): void;
   /** Sends what waits, or what failed before; true once all is saved. */
@@ -58,6 +60,7 @@ export function saver<Answer>({ send, saved, failed, delay }: Options<Answer>): 
   addEventListener("visibilitychange", sendWaiting);
 
   return {
+    changes: () => newest.change,
     changed() {
       newest.change++;
       clearTimeout(timer);

@@ -1,10 +1,12 @@
 /** What a version of story edits is, and the rules that the page and the main process both hold it to. */
 import type { GameId } from "../settings/games.ts";
+import { fourMoves } from "./later/competitive-moves.ts";
 import {
   DECK,
   type DiscMember,
   type Member,
   type Prices,
+  type Species,
   STORY_GROUP,
   type StoryView,
   type Trainer,
@@ -46,11 +48,17 @@ export const newId = (): string =>
     .toString(36)
     .padStart(4, "0")}`;
 
+const letters = new Intl.Segmenter();
+
+/** Cuts between the letters that a reader sees, never within an emoji. */
+export const cutName = (name: string, most = NAME_LENGTH): string =>
+  name.slice(0, letters.segment(name).containing(most)?.index);
+
 /** A name that none of `taken` is; the base gives way to the ending and the number. */
 export function uniqueName(base: string, taken: readonly string[], ending = ""): string {
   for (let count = 1; ; count++) {
     const end = count > 1 ? `${ending} (${count})` : ending;
-    const name = base.slice(0, NAME_LENGTH - end.length).trimEnd() + end;
+    const name = cutName(base, NAME_LENGTH - end.length).trimEnd() + end;
     if (!taken.includes(name)) return name;
   }
 }
@@ -106,6 +114,18 @@ export const firstShadowMoves = ({ moves }: StoryView): number[] => [
   0,
   0,
 ];
+
+/** The last four that it has learned; a move learned twice counts at its last learning. */
+export function levelUpMoves(
+  species: Species | undefined,
+  level: number,
+  usable: (move: number) => boolean = () => true,
+): number[] {
+  const learned = (species?.learnset ?? [])
+    .filter(([at, move]) => at <= level && usable(move))
+    .map(([, move]) => move);
+  return fourMoves(learned.filter((move, i) => learned.lastIndexOf(move) === i).slice(-4));
+}
 
 export const itemPrice = (edits: Edits | null, id: number, own: Prices | undefined): Prices =>
   edits?.prices[id] ?? { price: own?.price ?? 0, coupons: own?.coupons ?? 0 };

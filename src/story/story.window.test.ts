@@ -57,7 +57,7 @@ test.each(GAMES)("%s: edits are made, shared and played", async (game) => {
     )
     .toBeGreaterThan(0);
   await card.locator(".se-tile").first().click();
-  await field("Pokémon").selectOption({ label: "Pikachu" });
+  await type("Pokémon", "pikachu");
   await type("Level", "150");
   expect(await field("Level").inputValue()).toBe("100");
   await button("Use level-up moves").click();
@@ -68,7 +68,7 @@ test.each(GAMES)("%s: edits are made, shared and played", async (game) => {
 
   await button(/^Shops \d/).click();
   await button(/^Pyrite Town Poké Mart/).click();
-  await editor.getByLabel(/^Item to add/).selectOption("1");
+  await type("Item to add to Pyrite Town Poké Mart", "master");
   await button("Add to the shop").click();
   // The word that it is saved would take the place of the refusal.
   await says("1 shop changed");
@@ -185,7 +185,7 @@ test("a pair changes together, no edit is dropped while saving fails, and the li
   await page.locator("#nav-play").click();
   await page.locator("#nav-story").click();
   await first.click();
-  await field("Pokémon").selectOption({ label: "Lucario" });
+  await type("Pokémon", "Lucario");
 
   // An update chooses the other game by itself while this page stays.
   await page.evaluate(() => teko.selectGame("xd"));

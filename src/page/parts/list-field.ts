@@ -11,6 +11,8 @@ export type ListField = {
   label: string;
   /** The name of what is chosen. */
   text: string;
+  /** What is chosen: the list opens on it, and picking it changes nothing. */
+  value?: number;
   placeholder?: string;
   id?: string;
   disabled?: boolean;
@@ -87,7 +89,7 @@ function pick(index: number, byKey: boolean): void {
   if (!open || value === undefined) return;
   const { field, options } = open;
   closeList();
-  options.onPick(value);
+  if (value !== options.value) options.onPick(value);
   field.value = field.defaultValue;
   field.blur();
   if (byKey && !controllerDrives()) options.onNext?.();
@@ -157,7 +159,9 @@ function openList(field: HTMLInputElement, options: ListField, text: string): vo
   field.setAttribute("aria-expanded", "true");
   field.setAttribute("aria-controls", LIST_ID);
   place();
-  highlight(search ? choices.findIndex(({ name }) => name && searchKey(name) === search) : 0, true);
+  const isFirst = ({ name, value }: (typeof choices)[number]) =>
+    search ? name && searchKey(name) === search : value === options.value;
+  highlight(choices.findIndex(isFirst), true);
 }
 
 /** True when the key was the list's. */

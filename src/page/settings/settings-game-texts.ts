@@ -23,7 +23,7 @@ const XD_NOTES: Partial<Record<SettingKey, string>> = {
   randomizerShadow:
     "Every Shadow Pokémon you can snag. Each is a different species, and keeps its trainer and its level. Lugia and the Shadow Togepi you're given stay as they are.",
   randomizerTrainers:
-    "Everything else trainers send out, in the story, on Mt. Battle and in the Quarn Colosseum. Quick Battle and the battle CDs stay as they are.",
+    "Everything else trainers send out, in the story and on Mt. Battle. Quick Battle and the battle CDs stay as they are.",
   randomizerGifts:
     "The Pokémon traded to you in the story, and Mt. Battle's Chikorita, Cyndaquil and Totodile. Poké Spot Pokémon stay as they are.",
 };

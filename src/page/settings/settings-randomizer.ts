@@ -60,6 +60,10 @@ const GENERATIONS: readonly Generations[] = [
 ];
 const counts = ({ pokemon, capability }: Generations): boolean => isOn(pokemon) && !gameLacks(capability);
 
+/** What a run changes, and the generations that every game has. */
+const PARTS = ["randomizerStarters", "randomizerShadow", "randomizerTrainers", "randomizerGifts"] as const;
+const OWN_GENERATIONS = ["randomizerGen1", "randomizerGen2", "randomizerGen3"] as const;
+
 const choosesStarters = (): boolean =>
   gameHas(current(), "randomizer") && isOn("randomizer") && isOn("randomizerStarters");
 
@@ -90,4 +94,7 @@ export function renderRandomizer(): void {
     setVisible(note, generations.boxes.some(isOn) && !counts(generations));
     setText(note, isOn(generations.pokemon) ? generations.lacking : generations.off);
   }
+  setVisible(element("randomizer-no-part"), !PARTS.some(isOn));
+  const someCounts = GENERATIONS.some((generations) => generations.boxes.some(isOn) && counts(generations));
+  setVisible(element("randomizer-no-generation"), !OWN_GENERATIONS.some(isOn) && !someCounts);
 }

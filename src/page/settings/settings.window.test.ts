@@ -196,6 +196,9 @@ it("locks what the randomizer decides or can't use yet, and says why", async () 
   expect(await page.isEnabled("#randomizerGen4")).toBe(true);
   expect(await page.isVisible("#randomizer-gen4-note")).toBe(false);
   await page.click("#randomizerStarters");
+  expect(await page.isVisible("#randomizer-no-part")).toBe(false);
+  await page.click("#randomizerShadow");
+  expect(await page.isVisible("#randomizer-no-part")).toBe(true);
   await tab("gameplay");
   expect(await page.isEnabled("#chooseStarters")).toBe(true);
 });

@@ -2,7 +2,7 @@ import fc from "fast-check";
 import { describe, expect, test } from "vitest";
 import { everythingEdited, worldStory } from "../../../world/story/story-data.ts";
 import { colosseumRowMember, xdRowMember } from "../disc/rows.ts";
-import { copyOf, memberAt, summarize } from "../edit-rules.ts";
+import { copyOf, levelUpMoves, memberAt, summarize } from "../edit-rules.ts";
 import type { LaterItem, LaterSpecies, Member, StoryData } from "../story-data.ts";
 import { normalizeVersion } from "../versions/normalize.ts";
 import { compileEdits } from "./compile.ts";
@@ -53,6 +53,7 @@ describe.each(["colosseum", "xd"] as const)("%s", (game) => {
   const data = stories[game]();
   const plain = data.trainers[0]!;
   const own = plain.team.map((member) => member && copyOf(member));
+  const rowMember = (line?: string) => (game === "xd" ? xdRowMember : colosseumRowMember)(bytesOf(line), 0);
 
   test("a version that holds every trainer unchanged is no edit, also with values that no edit could give", () => {
     const odd = { ...data, trainers: structuredClone(data.trainers) };
@@ -84,7 +85,7 @@ describe.each(["colosseum", "xd"] as const)("%s", (game) => {
         : [`row 0 ${row}`, `row 0 ${row + 1}`, `row 0 ${row + 2}`, "addshadow 0 10 2 40 0 0 0 0"],
     );
     const added = bytesOf(lines.at(-2));
-    expect((game === "xd" ? xdRowMember : colosseumRowMember)(added, 0)).toMatchObject(PIKACHU);
+    expect(rowMember(lines.at(-2))).toMatchObject(PIKACHU);
     if (game === "xd") expect([...added.subarray(0x1e)]).toEqual([3 * 8 + 2 + 1, 0]);
     else expect([added[0x0d], added.readUInt32BE(0x14)]).toEqual([4, 1025]);
   });
@@ -100,9 +101,12 @@ describe.each(["colosseum", "xd"] as const)("%s", (game) => {
     const lacking = { ...PIKACHU, moves: [400, 85, 0, 0], item: 600, ability: 2, addShadow: true };
     const some = play(off, { trainers: { [plain.key]: six({ ...PIKACHU, species: 500 }, lacking) } });
     expect(some.skipped).toEqual({ pokemon: 1, moves: 1, items: 1, shadows: 1, hidden: 1 });
-    expect(
-      some.lines.map((line) => (game === "xd" ? xdRowMember : colosseumRowMember)(bytesOf(line), 0)),
-    ).toMatchObject([{ moves: [0, 85, 0, 0], item: 0, ability: 0 }]);
+    expect(some.lines.map(rowMember)).toMatchObject([{ moves: [0, 85, 0, 0], item: 0, ability: 0 }]);
+    const disarmed = play(off, {
+      trainers: { [plain.key]: six({ ...PIKACHU, moves: [0, 400, 0, 0] }, own[1]) },
+    });
+    const pikachu = data.species.find(({ id }) => id === 25);
+    expect(rowMember(disarmed.lines[0])?.moves).toEqual(levelUpMoves(pikachu, 40));
     expect(
       play(off, { trainers: { [plain.key]: six(null, null, { ...PIKACHU, species: 500 }) } }),
     ).toMatchObject({ lines: [], skipped: { pokemon: 1 } });

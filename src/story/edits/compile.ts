@@ -3,7 +3,15 @@
  * what differs from the disc goes in.
  */
 import { colosseumRow, xdRow } from "../disc/rows.ts";
-import { itemPrice, memberAt, sameList, sameMember, teamHolders, type Version } from "../edit-rules.ts";
+import {
+  itemPrice,
+  levelUpMoves,
+  memberAt,
+  sameList,
+  sameMember,
+  teamHolders,
+  type Version,
+} from "../edit-rules.ts";
 import { idsOf } from "../later/ids.ts";
 import {
   DECK,
@@ -39,10 +47,16 @@ function playable(member: Member, own: Member | null, { data, skipped }: Compili
     skipped[kind]++;
     return 0;
   };
+  let moves = member.moves.map((move, i) => kept("moves", move, own?.moves[i]));
+  // Without any it could only struggle.
+  if (member.moves.some(Boolean) && !moves.some(Boolean)) {
+    const species = [...data.species, ...data.later.species].find(({ id }) => id === member.species);
+    moves = levelUpMoves(species, member.level, (move) => available.moves.has(move));
+  }
   const played: Member = {
     ...member,
     item: kept("items", member.item, own?.item),
-    moves: member.moves.map((move, i) => kept("moves", move, own?.moves[i])),
+    moves,
     shadowMoves: member.shadowMoves?.map((move, i) => kept("moves", move, own?.shadowMoves?.[i])),
   };
   if (played.addShadow && !shadows.ok) {

@@ -33,9 +33,9 @@ function tellSkipped(skipped: Skipped, later: Later): void {
   }
   const list = LEFT_OUT.filter(([kind]) => skipped[kind]).map(([kind, words]) => `${skipped[kind]} ${words}`);
   if (!list.length) return;
-  const help = skipped.shadows
-    ? "update the game to play with them"
-    : "turn their generations or packs on under Settings → Later generations to play with them";
+  const help = later.shadows.ok
+    ? "turn their generations or packs on under Settings → Later generations to play with them"
+    : "update the game to play with them";
   log(`Story editor: left out ${list.join(", ")}: ${help}.`);
 }
 

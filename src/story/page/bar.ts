@@ -3,7 +3,7 @@ import { html, noChange, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { element, find } from "../../page/dom.ts";
 import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
-import { NAME_LENGTH } from "../edit-rules.ts";
+import { cutName, NAME_LENGTH } from "../edit-rules.ts";
 import type { ShownVersion } from "../versions/editor-state.ts";
 import { redraw, redrawAll } from "./drawing.ts";
 import { current, editor, loaded, remember } from "./editor.ts";
@@ -29,7 +29,7 @@ const withShown = (use: (version: ShownVersion) => unknown) => (): void => {
 };
 
 const rename = withShown((version) => {
-  version.name = field("story-name").value.slice(0, NAME_LENGTH);
+  version.name = cutName(field("story-name").value);
   changed();
 });
 

@@ -1,5 +1,6 @@
 /** What the controls of a member and of a card do. A refused change makes no version and changes nothing. */
-import { addedShadowLimit, copyOf, firstShadowMoves, takesAddedShadow } from "../edit-rules.ts";
+import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
+import { addedShadowLimit, copyOf, firstShadowMoves, levelUpMoves, takesAddedShadow } from "../edit-rules.ts";
 import { pick } from "../later/competitive-moves.ts";
 import type { AbilityChoice, Member, Trainer } from "../story-data.ts";
 import type { AnySpecies } from "./catalogue.ts";
@@ -8,7 +9,6 @@ import { catalogue, current, editor, linkedSide, linkedSlot, nameOf, speciesOf, 
 import {
   addedShadows,
   hasOthers,
-  levelUpMoves,
   memberOf,
   mirror,
   newMember,
@@ -110,7 +110,22 @@ export function undoMember(slot: Slot): void {
   redrawAll();
 }
 
-export function resetTrainer(trainer: Trainer): void {
+/** One press would take back many changes, a Shadow Pokémon's in all of its battles. */
+export function askToReset(trainer: Trainer): void {
+  const shadows = trainer.team.flatMap((member) => current()?.shadows[member?.shadow ?? 0] ?? []);
+  askBeforeLosing({
+    id: "story-reset-dialog",
+    question: `Put back ${trainer.name}'s team as the disc has it?`,
+    sentence: [
+      "Your changes to it are lost.",
+      ...shadows.map((member) => `Shadow ${nameOf(member)} goes back to the disc's in every battle it's in.`),
+    ].join(" "),
+    yes: "Reset",
+    onYes: () => resetTrainer(trainer),
+  });
+}
+
+function resetTrainer(trainer: Trainer): void {
   const partner = linkedSide(trainer);
   const version = current();
   if (!version) return;

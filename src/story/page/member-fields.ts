@@ -1,7 +1,10 @@
 /** The fields of one trainer's Pokémon. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import { addedShadowLimit, MAX_LEVEL, takesAddedShadow } from "../edit-rules.ts";
+import { element } from "../../page/dom.ts";
+import { type ListField, listField } from "../../page/parts/list-field.ts";
+import { focusOn } from "../../teams/page/set/editing.ts";
+import { addedShadowLimit, levelUpMoves, MAX_LEVEL, takesAddedShadow } from "../edit-rules.ts";
 import { type AbilityChoice, EV_MAX, GENDERS, HIDDEN_ABILITY, IV_MAX, type Member } from "../story-data.ts";
 import { catalogue, current, itemName, nameOf, speciesOf, story } from "./editor.ts";
 import {
@@ -14,13 +17,11 @@ import {
   withShadowMark,
   withSpecies,
 } from "./member-edits.ts";
-import { itemNeedsWhere, option, options, select } from "./options.ts";
+import { itemNeedsWhere, NO_ITEM, NO_MOVE, option, options, select } from "./options.ts";
 import { numberField, spriteOf } from "./pieces.ts";
-import { addedShadows, levelUpMoves, memberOf, type Slot, slotEdited } from "./teams.ts";
+import { addedShadows, memberOf, type Slot, slotEdited } from "./teams.ts";
 
 const STAT_SHORT = ["HP", "Atk", "Def", "SpA", "SpD", "Spe"];
-/** The value of the option that stands for a Pokémon which the list doesn't offer now. */
-const NOT_OFFERED = -1;
 
 type Shown = Slot & {
   member: Member;
@@ -36,6 +37,11 @@ const isChecked = ({ target }: Event): boolean => target instanceof HTMLInputEle
 const moveOff = (id: number): boolean => catalogue().moves.get(id)?.available === false;
 const whatIsOff = (member: Member): string =>
   speciesOf(member)?.available === false ? (member.pack ? "pack" : "generation") : "";
+/** An old game lacks what the settings have turned on. */
+const gameIsOld = (): boolean => !story().later.shadows.ok;
+const offText = (name: string, what: string): string =>
+  `${name} (${gameIsOld() ? "needs a game update" : `its ${what} off`})`;
+const goOnTo = (...labels: string[]): void => focusOn(element("story-detail"), ...labels);
 const fixedText = ({ shadowId }: Shown) => story().shadows[shadowId]?.fixed;
 
 function subtitle({ shadowId, member, k }: Shown): string {
@@ -54,17 +60,28 @@ function basics(shown: Shown) {
   return html`<div class="se-basics">
     ${labelled(
       "Pokémon",
-      select({
+      listField({
         label: "Pokémon",
-        list: options().species,
-        value: off ? NOT_OFFERED : member.species,
-        first: off !== "" && option(NOT_OFFERED, `${nameOf(member)} (its ${off} off)`, true),
+        text: off ? offText(nameOf(member), off) : nameOf(member),
+        value: off ? undefined : member.species,
+        rows: options().species,
         disabled: Boolean(fixedText(shown)),
-        set: (id) => set((now) => withSpecies(now, id ?? 0)),
+        onPick: (id) => set((now) => withSpecies(now, id)),
+        onNext: () => goOnTo("Level"),
       }),
     )}
     ${labelled("Level", numberField({ label: "Level", value: member.level, low: 1, high: MAX_LEVEL, set: (level) => set(() => ({ level })) }))}
-    ${labelled("Held item", select({ label: "Held item", list: options().items, value: member.item, set: (item) => set(() => ({ item: item ?? 0 })) }))}
+    ${labelled(
+      "Held item",
+      listField({
+        label: "Held item",
+        text: member.item ? itemName(member.item) : NO_ITEM,
+        value: member.item,
+        rows: options().items,
+        onPick: (item) => set(() => ({ item })),
+        onNext: () => goOnTo("Move 1"),
+      }),
+    )}
   </div>`;
 }
 
@@ -91,31 +108,38 @@ function shadowSwitch({ trainer, member, shadowId, set }: Shown) {
 function leftOutNotes(shown: Shown) {
   const { member } = shown;
   const [off, needs] = [whatIsOff(member), itemNeedsWhere(catalogue().items.get(member.item))];
+  const [pokemon, moves] = gameIsOld()
+    ? [
+        `This version of the game can't play ${nameOf(member)} yet, so the disc's Pokémon battles in its place. Update the game (Play page) to play with it.`,
+        "This version of the game leaves out the moves that need an update. Update the game (Play page) to play with them.",
+      ]
+    : [
+        `${nameOf(member)}'s ${off} is off under Settings → Later generations, so the disc's Pokémon battles in its place until you turn it on.`,
+        `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`,
+      ];
   return notes([
-    off &&
-      `${nameOf(member)}'s ${off} is off under Settings → Later generations, so the disc's Pokémon battles in its place until you turn it on.`,
-    member.moves.some(moveOff) &&
-      `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`,
+    off && pokemon,
+    member.moves.some(moveOff) && moves,
     needs &&
       `${itemName(member.item)} is held in battle with ${needs}. Until then this Pokémon holds no item; the version keeps it.`,
     fixedText(shown),
   ]);
 }
 
-function moveSelects(
-  { member, set }: Shown,
-  field: "moves" | "shadowMoves",
-  list: readonly TemplateResult[],
-) {
+function moveFields({ member, set }: Shown, field: "moves" | "shadowMoves", rows: ListField["rows"]) {
+  const kind = field === "moves" ? "Move" : "Shadow move";
+  const textOf = (id: number): string => {
+    const name = catalogue().moves.get(id)?.name || `#${id}`;
+    return moveOff(id) ? offText(name, "generation") : name;
+  };
   return html`<div class="se-moves">${member[field]?.map((id, i) =>
-    select({
-      label: `${field === "moves" ? "Move" : "Shadow move"} ${i + 1}`,
-      list,
+    listField({
+      label: `${kind} ${i + 1}`,
+      text: id ? textOf(id) : NO_MOVE,
       value: id,
-      first:
-        moveOff(id) &&
-        option(id, `${catalogue().moves.get(id)?.name || `#${id}`} (its generation off)`, true),
-      set: (move) => set((now) => ({ [field]: now[field]?.with(i, move ?? 0) })),
+      rows,
+      onPick: (move) => set((now) => ({ [field]: now[field]?.with(i, move) })),
+      onNext: () => goOnTo(`${kind} ${i + 2}`, `${kind} ${i + 1}`),
     }),
   )}</div>`;
 }
@@ -132,9 +156,9 @@ function moves(shown: Shown) {
           @click=${() => set((now) => ({ moves: levelUpMoves(speciesOf(now), now.level) }))}>Use level-up moves</button>
         ${story().later.sets?.species[member.species] ? competitive : nothing}
       </div>
-      ${moveSelects(shown, "moves", knowsShadowMove ? options().allMoves : options().moves)}
+      ${moveFields(shown, "moves", knowsShadowMove ? options().allMoves : options().moves)}
     </div>
-    ${member.shadowMoves ? html`<div class="se-field"><span>Shadow moves</span>${moveSelects(shown, "shadowMoves", options().shadowMoves)}</div>` : nothing}`;
+    ${member.shadowMoves ? html`<div class="se-field"><span>Shadow moves</span>${moveFields(shown, "shadowMoves", options().shadowMoves)}</div>` : nothing}`;
 }
 
 function hiddenOff(ability: AbilityChoice): boolean {

@@ -1,6 +1,7 @@
 /** The long lists that the fields offer, made once for each load. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
+import { type ListField, type ListRow, searchKey } from "../../page/parts/list-field.ts";
 import { GENDERS, type ItemGroup, NATURES, type StoryView } from "../story-data.ts";
 import type { AnyItem } from "./catalogue.ts";
 import { story } from "./editor.ts";
@@ -28,6 +29,9 @@ const SPECIES_GROUPS = [
   [null, "Pokémon packs"],
 ] as const;
 
+export const NO_MOVE = "—";
+export const NO_ITEM = "No item";
+
 /** What a later item needs before the game has it; empty when it has. */
 function itemNeeds(item: AnyItem | undefined): string {
   if (!item?.group || item.available) return "";
@@ -42,51 +46,61 @@ export const option = (value: number | "", text: string, disabled = false): Temp
   html`<option value=${value} ?disabled=${disabled}>${text}</option>`;
 
 type Named = { id: number; name: string };
+type Choice = Extract<ListRow, { value: number }> & { name: string };
+type Group = { heading: string; choices: Choice[] };
 const collator = new Intl.Collator();
 
-const byName = <Entry extends Named>(entries: readonly Entry[], text = ({ name }: Entry) => name) =>
-  entries.toSorted((a, b) => collator.compare(a.name, b.name)).map((entry) => option(entry.id, text(entry)));
+const byName = <Entry extends Named>(
+  entries: readonly Entry[],
+  more: (entry: Entry) => string[] = () => [],
+) =>
+  entries
+    .toSorted((a, b) => collator.compare(a.name, b.name))
+    .map((entry): Choice => ({ value: entry.id, name: entry.name, cells: [entry.name, ...more(entry)] }));
 
 /** The disc's own get a heading only beside others. */
-function grouped(ownHeading: string, own: TemplateResult[], others: [heading: string, TemplateResult[]][]) {
-  const filled = others.filter(([, list]) => list.length);
-  if (!filled.length) return own;
-  return [[ownHeading, own] as const, ...filled].map(
-    ([heading, list]) => html`<optgroup label=${heading}>${list}</optgroup>`,
-  );
+function grouped(own: Group, others: Group[], none?: string): ListField["rows"] {
+  const groups = [own, ...others].filter(({ choices }) => choices.length);
+  const first: Choice[] = none ? [{ value: 0, name: none, cells: [none] }] : [];
+  return (search) => [
+    ...(search ? [] : first),
+    ...groups.flatMap(({ heading, choices }) => {
+      const found = choices.filter(({ name }) => searchKey(name).includes(search));
+      return found.length && groups.length > 1 ? [{ heading }, ...found] : found;
+    }),
+  ];
 }
 
 function makeOptions({ game, species, moves, items, later }: StoryView) {
   const whose = game === "xd" ? "XD's" : "Colosseum's";
-  const itemList = (verb: string, text?: (item: AnyItem) => string) =>
+  const itemList = (verb: string, more?: (item: AnyItem) => string[], none?: string) =>
     grouped(
-      `${whose} items`,
-      byName<AnyItem>(items, text),
+      { heading: `${whose} items`, choices: byName<AnyItem>(items, more) },
       Object.entries(ITEM_GROUPS).map(([group, { heading }]) => {
         const list = later.items.filter((item) => item.group === group);
         const off = list.every(({ available }) => !available);
-        return [
-          off ? `${heading} (${verb} with ${itemNeeds(list[0])})` : heading,
-          byName<AnyItem>(list, text),
-        ];
+        return {
+          heading: off ? `${heading} (${verb} with ${itemNeeds(list[0])})` : heading,
+          choices: byName<AnyItem>(list, more),
+        };
       }),
+      none,
     );
-  const moveList = (list: readonly Named[]) => [option(0, "—"), ...byName(list)];
+  const moveList = (list: readonly Named[]) => grouped({ heading: "", choices: byName(list) }, [], NO_MOVE);
   const laterMoves = later.moves.filter(({ available }) => available);
   return {
     species: grouped(
-      `${whose} Pokémon`,
-      byName(species),
-      SPECIES_GROUPS.map(([generation, heading]) => [
+      { heading: `${whose} Pokémon`, choices: byName(species) },
+      SPECIES_GROUPS.map(([generation, heading]) => ({
         heading,
-        byName(later.species.filter((one) => one.available && one.generation === generation)),
-      ]),
+        choices: byName(later.species.filter((one) => one.available && one.generation === generation)),
+      })),
     ),
     moves: moveList([...moves.filter(({ shadow }) => !shadow), ...laterMoves]),
     allMoves: moveList([...moves, ...laterMoves]),
     shadowMoves: moveList(moves.filter(({ shadow }) => shadow)),
-    items: [option(0, "No item"), ...itemList("held")],
-    shopItems: itemList("sold", ({ name, price }) => `${name} · ₽${price}`),
+    items: itemList("held", undefined, NO_ITEM),
+    shopItems: itemList("sold", ({ price }) => [`₽${price}`]),
     natures: [option("", "Random"), ...NATURES.map((name, i) => option(i, name))],
     genders: GENDERS.map((name, i) => option(i, name)),
   };

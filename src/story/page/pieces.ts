@@ -73,16 +73,10 @@ export function numberField({
     data-value=${value} data-gamepad-steps=${stride} ?disabled=${disabled} @change=${commit} />`;
 }
 
-/**
- * Gives the fields their values once they are drawn: a select can take its own only after its options are in place.
- * A list with a `data-start` gets it once, and then keeps what the player chose.
- */
+/** Gives the fields their values once they are drawn: a select can take its own only after its options are in place. */
 export function fillValues(root: HTMLElement): void {
-  for (const field of root.querySelectorAll<HTMLInputElement | HTMLSelectElement>(
-    "[data-value], [data-start]:not(.started)",
-  )) {
-    const value = field.dataset.value ?? field.dataset.start ?? "";
-    if (field.dataset.start !== undefined) field.classList.add("started");
+  for (const field of root.querySelectorAll<HTMLInputElement | HTMLSelectElement>("[data-value]")) {
+    const { value = "" } = field.dataset;
     if (field.value === value) continue;
     field.value = value;
     if (field instanceof HTMLSelectElement && field.selectedIndex < 0) field.selectedIndex = 0;

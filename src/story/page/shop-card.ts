@@ -1,11 +1,12 @@
 /** What one shop sells, and what each item costs. */
 import { html, nothing } from "lit-html";
-import { guard } from "lit-html/directives/guard.js";
 import { keyed } from "lit-html/directives/keyed.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { element } from "../../page/dom.ts";
+import { listField } from "../../page/parts/list-field.ts";
 import { type Edits, itemPrice, MAX_PRICE, MAX_SHOP_ITEMS } from "../edit-rules.ts";
 import type { Prices, Shop } from "../story-data.ts";
-import { redrawAll } from "./drawing.ts";
+import { redraw, redrawAll } from "./drawing.ts";
 import { catalogue, current, editor, itemName, ownPrices, shopEdited, shopItems, story } from "./editor.ts";
 import { itemNeedsWhere, options } from "./options.ts";
 import { editedBadge, numberField } from "./pieces.ts";
@@ -82,20 +83,28 @@ function itemRow(shop: Shop, items: number[], id: number, i: number) {
 }
 
 function addRow(shop: Shop, items: number[]) {
-  const pickIn = ({ currentTarget }: Event): number => {
-    const row = currentTarget instanceof Element ? currentTarget.closest(".se-add-item") : null;
-    editor.shopPick = Number(row?.querySelector("select")?.value);
-    return editor.shopPick;
-  };
-  const add = (event: Event): void => {
-    const id = pickIn(event);
+  const id = editor.shopPick;
+  const add = (): void => {
+    if (!id) return;
     if (items.includes(id)) refuse("The shop already sells that.");
     else sell(shop, [...items, id]);
   };
-  const list = options().shopItems;
+  const label = `Item to add to ${shop.name}`;
   return html`<div class="se-add-item">
-    <select aria-label="Item to add to ${shop.name}" data-start=${editor.shopPick ?? ""} @change=${pickIn}>${guard([list], () => list)}</select>
-    <button type="button" ?disabled=${items.length >= MAX_SHOP_ITEMS} @click=${add}>Add to the shop</button>
+    ${listField({
+      label,
+      placeholder: "Choose an item",
+      text: id ? itemName(id) : "",
+      value: id ?? undefined,
+      rows: options().shopItems,
+      onPick(item) {
+        editor.shopPick = item;
+        redraw("detail");
+      },
+      onNext: () =>
+        element("story-detail").querySelector<HTMLElement>(`[aria-label="${label}"] ~ button`)?.focus(),
+    })}
+    <button type="button" ?disabled=${!id || items.length >= MAX_SHOP_ITEMS} @click=${add}>Add to the shop</button>
   </div>`;
 }
 

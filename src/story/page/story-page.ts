@@ -2,9 +2,11 @@
 import { html, nothing, render } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { teko } from "../../page/bridge.ts";
+import { openDialog, openMenu } from "../../page/dialogs.ts";
 import { element, find } from "../../page/dom.ts";
 import { onDraw, onGameChange } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
+import { closeList } from "../../page/parts/list-field.ts";
 import { needsDisc, pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
 import { searchField } from "../../page/parts/search-field.ts";
 import { current as record } from "../../page/record.ts";
@@ -65,7 +67,7 @@ function side() {
   const { state } = editor;
   const placeholder = VIEWS.find(([view]) => view === editor.view)?.[2];
   const tabs = VIEWS.map(([view, label]) => ({
-    label: html`<span>${label}</span> <small>${state ? countOf(view) : "·"}</small>`,
+    label: html`<span>${label}</span> ${state ? html`<small>${countOf(view)}</small>` : nothing}`,
     on: view === editor.view,
     press: () => chooseView(view),
   }));
@@ -115,6 +117,20 @@ function drawPart(part: Part): void {
   // The models come from the chosen game's disc, and an update may have chosen the other.
   if (state && visible && state.game === chosenGame()) fillPortraits(page, state.game);
 }
+
+// Escape would leave the page. A pick from a list leaves the focus on nothing.
+document.addEventListener(
+  "keydown",
+  (event) => {
+    const isList =
+      event.target instanceof Element && event.target.matches('[role="combobox"][aria-expanded="true"]');
+    if (event.key !== "Escape" || !visible || !editor.open || isList || openDialog() || openMenu()) return;
+    event.preventDefault();
+    editor.open = null;
+    redraw("detail");
+  },
+  true,
+);
 
 const carriesFiles = ({ dataTransfer }: DragEvent): boolean =>
   editor.state !== null && Boolean(dataTransfer?.types.includes("Files"));
@@ -171,12 +187,13 @@ export function show(): void {
 
 export function hide(): void {
   visible = false;
+  closeList();
   void flush();
 }
 
 onGameChange(() => {
   overtaken = true;
-  find<HTMLDialogElement>("story-delete-dialog")?.close();
+  for (const id of ["story-delete-dialog", "story-reset-dialog"]) find<HTMLDialogElement>(id)?.close();
   if (!visible) return;
   // A field gives up what was typed into it as it is left, which must be while its own story is loaded.
   page.querySelector<HTMLElement>("input:focus")?.blur();

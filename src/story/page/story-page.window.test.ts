@@ -15,7 +15,7 @@ const NO_RUN: RunView = { randomized: false, difficulty: false, run: null, state
 
 /** The page before a main process that keeps nothing, and whose loads the test can hold up. */
 async function openEditor(teams = NO_RUN) {
-  const main = { game: "colosseum" as GameId, teams, loads: 0, held: Promise.resolve() };
+  const main = { game: "colosseum" as GameId, teams, loads: 0, held: Promise.resolve(), gameRuns: false };
   const record = () => stateRecord({ chosen: main.game, config: { rom: "/disc.iso" } });
   const { page, push } = await windows.open({
     answers: {
@@ -27,7 +27,7 @@ async function openEditor(teams = NO_RUN) {
         await main.held;
         return { game, active: null, versions: [], takesEdits: true, teams: main.teams, data };
       },
-      "story-editor-save": (entry) => entry,
+      "story-editor-save": (entry) => ({ ...(entry as object), gameRuns: main.gameRuns }),
       "story-trainer-model": () => null,
     },
   });
@@ -63,6 +63,43 @@ test("a change made during a load stays, and a controller steps a number", async
   const press = await plugInController(page);
   await press("next", "next", "previous");
   await tile.getByText("Lv 78").waitFor();
+});
+
+test("trainers who share a team show each other's changes, and the disc as it is says what is played instead", async () => {
+  const { page, editor, level } = await openEditor();
+  await page.locator("#story-search").fill("Calus");
+  await editor.getByRole("button", { name: /^Calus/ }).click();
+  const tileOf = (name: string) =>
+    editor.getByRole("article", { name, exact: true }).locator(".se-tile").first();
+  await tileOf("Calus").click();
+  await level.fill("77");
+  await level.press("Enter");
+  await tileOf("Joro").getByText("Lv 77").waitFor();
+
+  await page.locator("#story-version").selectOption("");
+  await page.locator("#story-status").getByText('You play with "My edits".').waitFor();
+  await tileOf("Joro").getByText("Lv 30").waitFor();
+  await editor.getByRole("button", { name: "Play without edits" }).click();
+  await page.locator("#story-status").getByText("The game plays as the disc has it").waitFor();
+});
+
+test("Escape closes a Pokémon's fields before the page, Reset asks first, and a running game has edits from its next start", async () => {
+  const { main, page, editor, tile, level } = await openEditor();
+  const status = (text: string) => page.locator("#story-status").getByText(text).waitFor();
+  await editor.getByLabel("Pokémon", { exact: true }).fill("pika");
+  await page.getByRole("option", { name: "Pikachu" }).click();
+  await page.keyboard.press("Escape");
+  await tile.getByText("Pikachu").waitFor();
+  expect(await level.count()).toBe(0);
+
+  main.gameRuns = true;
+  await editor.getByRole("button", { name: "Reset" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
+  await tile.getByText("Pikachu").waitFor();
+  await editor.getByRole("button", { name: "Reset" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Reset" }).click();
+  await tile.getByText("Metang").waitFor();
+  await status("Saved. The game that runs now has it from its next start.");
 });
 
 test("in the smallest window a message covers none of the controls above the lists", async () => {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { worldStory } from "../../../world/story/story-data.ts";
-import { noEdits } from "../edit-rules.ts";
-import { addedShadows, levelUpMoves, memberOf, mirror, putMember, resetTeam, teamsMatch } from "./teams.ts";
+import { levelUpMoves, noEdits } from "../edit-rules.ts";
+import { addedShadows, memberOf, mirror, putMember, resetTeam, teamsMatch } from "./teams.ts";
 import { ordinal, sharedText } from "./words.ts";
 
 const data = (await worldStory("colosseum"))();

@@ -2,6 +2,7 @@
 import {
   copyOf,
   type Edits,
+  levelUpMoves,
   memberAt,
   membersMatch,
   type Place,
@@ -9,8 +10,7 @@ import {
   sharersOf,
   teamHolders,
 } from "../edit-rules.ts";
-import { fourMoves } from "../later/competitive-moves.ts";
-import { type Member, type Species, type StoryView, TEAM, type Trainer } from "../story-data.ts";
+import { type Member, type StoryView, TEAM, type Trainer } from "../story-data.ts";
 
 const SLOTS: readonly number[] = Array.from({ length: TEAM }, (_, k) => k);
 
@@ -84,12 +84,6 @@ export function resetTeam(data: StoryView, edits: Edits, trainer: Trainer, partn
   for (const one of [trainer, partner])
     for (const { key } of one ? sharersOf(data, one) : []) delete edits.trainers[key];
   for (const member of trainer.team) if (member?.shadow) delete edits.shadows[member.shadow];
-}
-
-/** The last four that it has learned; a move learned twice counts at its last learning. */
-export function levelUpMoves(species: Species | undefined, level: number): number[] {
-  const learned = (species?.learnset ?? []).filter(([at]) => at <= level).map(([, move]) => move);
-  return fourMoves(learned.filter((move, i) => learned.lastIndexOf(move) === i).slice(-4));
 }
 
 export function newMember(data: StoryView, edits: Edits | null, trainer: Trainer): Member {

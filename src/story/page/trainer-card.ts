@@ -20,14 +20,16 @@ import {
   story,
 } from "./editor.ts";
 import { goToCard } from "./go-to.ts";
-import { addMember, resetTrainer } from "./member-edits.ts";
+import { addMember, askToReset } from "./member-edits.ts";
 import { memberFields } from "./member-fields.ts";
 import { editedBadge, movesText, runChange, segments, shadowBadge, spriteOf } from "./pieces.ts";
 import { memberOf, type Slot, teamsMatch, trainerEdited } from "./teams.ts";
 import { levelsText, ordinal, placeText, sharedText } from "./words.ts";
 
-const OFF_TITLE =
-  "Its generation or pack is off under Settings → Later generations: the disc's Pokémon battles in its place";
+const offTitle = (): string =>
+  story().later.shadows.ok
+    ? "Its generation or pack is off under Settings → Later generations: the disc's Pokémon battles in its place"
+    : "The game needs an update to play with it: the disc's Pokémon battles in its place";
 
 export const shadowIdsOf = (trainers: readonly Trainer[]): number[] => [
   ...new Set(
@@ -76,7 +78,7 @@ function tile(card: string, slot: Slot, member: Member, isOpen: boolean) {
   }
   const mark = editMark(own, member);
   const off = speciesOf(member)?.available === false;
-  return html`<button type="button" class="se-tile" aria-expanded=${isOpen} title=${off ? OFF_TITLE : nothing}
+  return html`<button type="button" class="se-tile" aria-expanded=${isOpen} title=${off ? offTitle() : nothing}
     ?data-shadow=${isShadow} ?data-edited=${mark !== ""} ?data-off=${off}
     @click=${() => openMember(isOpen ? null : { card, trainer: slot.trainer.key, k: slot.k })}>${tileWords(member, mark)}</button>`;
 }
@@ -151,7 +153,7 @@ export function trainerCard(entry: CardEntry) {
     press: () => showBattle(key, stage, i > 0),
   }));
   const shadowName = (id: number | undefined) => `Shadow ${nameOf(shownShadow(id ?? 0))}`;
-  const reset = html`<button type="button" class="small" title="Put back the disc's team for this battle" @click=${() => resetTrainer(trainer)}>Reset</button>`;
+  const reset = html`<button type="button" class="small" title="Put back the disc's team" @click=${() => askToReset(trainer)}>Reset</button>`;
   return html`<article class="se-card" data-card=${key} aria-label=${name} ?data-edited=${edited}>
     <div class="se-head">
       ${portraitHtml(story().game, trainer.model)}

@@ -26,7 +26,6 @@ type Status = { text: string; kind?: "saved" | "error" | "warn" };
 let told: Status | null = null;
 let returning: ReturnType<typeof setTimeout> | undefined;
 let saveFailure: Status | null = null;
-let edits = 0;
 
 /** A save that failed stays in sight until one succeeds. */
 export function status(): Status {
@@ -46,11 +45,10 @@ function setStatus(next: Status | null): void {
 }
 
 function savedStatus(state: EditorState): Status {
-  const text = `Saved. ${baseStatus(state, current())}`;
-  const counts = !editor.currentId || editor.currentId === state.active;
-  return state.gameRuns && counts
-    ? { text: `${text} The game that runs now has it from its next start.` }
-    : { text, kind: "saved" };
+  const isPlayed = !editor.currentId || editor.currentId === state.active;
+  return state.gameRuns && isPlayed
+    ? { text: "Saved. The game that runs now has it from its next start." }
+    : { text: `Saved. ${baseStatus(state, current())}`, kind: "saved" };
 }
 
 export const refuse = (text: string): void => setStatus({ text, kind: "error" });
@@ -110,7 +108,6 @@ export function changed(): void {
     version.updated = Date.now();
     filed.delete(version.id);
   }
-  edits++;
   saving.changed();
   setStatus({ text: "Saving…" });
 }
@@ -136,11 +133,11 @@ function takeStory({ data, ...answer }: EditorState & { data: StoryView }, keepV
 /** Leaves the page as it is while it holds a change that can't be saved. */
 export async function load(): Promise<void> {
   if (!(await flush())) return;
-  const before = edits;
+  const before = saving.changes();
   try {
     const answer = await teko.storyEditor();
     const sameGame = answer.game === editor.state?.game;
-    if (sameGame || (await flush())) takeStory(answer, sameGame && edits !== before);
+    if (sameGame || (await flush())) takeStory(answer, sameGame && saving.changes() !== before);
   } catch (error) {
     if (!(await flush())) return;
     editor.state = null;
@@ -220,13 +217,13 @@ export async function exportVersion(id: string): Promise<void> {
 /** Without paths the player is asked for files. */
 export async function importVersions(paths: string[] | null): Promise<void> {
   if (!(await flush()) || !editor.state) return;
-  const before = edits;
+  const before = saving.changes();
   try {
     const answer = await teko.storyEditorImport(paths, editor.state.game);
     if ("cancelled" in answer || answer.game !== editor.state?.game) return;
     const { state } = editor;
     const { versions, active, imported } = answer;
-    if (edits === before) {
+    if (saving.changes() === before) {
       Object.assign(state, { versions, active });
       allFiled();
     } else {

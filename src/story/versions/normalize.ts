@@ -2,6 +2,7 @@
 import { type AnyRecord, isRecord, listOf, numberOf, recordOf, textOf } from "../../rules/values.ts";
 import {
   addedShadowLimit,
+  cutName,
   type Edits,
   firstShadowMoves,
   itemPrice,
@@ -9,7 +10,6 @@ import {
   MAX_PRICE,
   MAX_SHOP_ITEMS,
   memberAt,
-  NAME_LENGTH,
   NEW_NAME,
   newId,
   type Place,
@@ -43,9 +43,12 @@ function whole<Fallback>(value: unknown, low: number, high: number, fallback: Fa
   return Number.isInteger(number) && number >= low && number <= high ? number : fallback;
 }
 
+/** Control characters, and the marks that turn the direction of the text around them. */
+const NOT_IN_NAMES = /[\p{Cc}\p{Bidi_Control}]/gu;
+
 export function versionName(value: unknown, fallback = NEW_NAME): string {
-  const plain = [...textOf(value)].filter((letter) => letter >= " ").join("");
-  return plain.trim().slice(0, NAME_LENGTH).trim() || fallback;
+  const plain = textOf(value).replace(NOT_IN_NAMES, "");
+  return cutName(plain.trim()).trim() || fallback;
 }
 
 /** A version as the store holds it: its edits have their shape, but no disc has seen them. */
@@ -88,40 +91,31 @@ function named(value: unknown, list: ReadonlySet<number>, partial: boolean): num
   return partial || list.has(id) ? id : 0;
 }
 
+function fourOf(input: unknown, list: ReadonlySet<number>, partial: boolean): number[] {
+  const given = listOf(input);
+  return [0, 1, 2, 3].map((i) => named(given[i], list, partial));
+}
+
+const sixOf = (input: unknown, most: number): number[] =>
+  Array.isArray(input) && input.length === 6
+    ? input.map((value) => whole(value, 0, most, 0))
+    : [0, 0, 0, 0, 0, 0];
+
 /**
  * The discs hold values that no edit could give (an EV of 65535, a fourth gender). Editing one place copies the
  * whole team, so whatever equals the disc's own value stays as it is.
  */
-const isOwn = <Own>(value: unknown, own: Own | undefined): value is Own => own !== undefined && value === own;
-
-function fourOf(
-  input: unknown,
-  own: readonly number[] | undefined,
-  list: ReadonlySet<number>,
-  partial: boolean,
-): number[] {
-  const given = listOf(input);
-  const moves = [0, 0, 0, 0];
-  for (let i = 0; i < moves.length; i++) {
-    const move = given[i];
-    moves[i] = isOwn<number>(move, own?.[i]) ? move : named(move, list, partial);
+function keepOwn(member: Member, input: AnyRecord, own: Member): void {
+  for (const field of ["level", "item", "ability", "nature", "gender"] as const)
+    if (input[field] === own[field]) Object.assign(member, { [field]: own[field] });
+  for (const field of ["moves", "ivs", "evs", "shadowMoves"] as const) {
+    const [values, given] = [member[field], listOf(input[field])];
+    if (values?.length !== given.length) continue;
+    member[field] = values.map((value, i) => {
+      const ownValue = own[field]?.[i];
+      return ownValue !== undefined && given[i] === ownValue ? ownValue : value;
+    });
   }
-  return moves;
-}
-
-function sixOf(input: unknown, own: readonly number[] | null | undefined, most: number): number[] {
-  const values = [0, 0, 0, 0, 0, 0];
-  if (!Array.isArray(input) || input.length !== values.length) return values;
-  for (let i = 0; i < values.length; i++) {
-    const value: unknown = input[i];
-    values[i] = isOwn<number>(value, own?.[i]) ? value : whole(value, 0, most, 0);
-  }
-  return values;
-}
-
-function choice(value: unknown, own: number | null | undefined, count: number): number | null {
-  if (isOwn<number | null>(value, own)) return value;
-  return value === null ? null : whole(value, 0, count - 1, null);
 }
 
 /** `own` is the disc's member in its place; it has a Shadow id when this is the edit of a Shadow Pokémon. */
@@ -136,40 +130,38 @@ function normalizeMember(
   const key = textOf(input.pack).length <= LONGEST_PACK_KEY ? textOf(input.pack) : "";
   // A pack that is away may come back, so its Pokémon stay.
   const away = key !== "" && !ids.packs.has(key);
-  const given = input.species;
   const species =
     ids.packs.get(key) ??
-    (isOwn<number>(given, own?.species) ? given : named(given, ids.known.species, partial || away));
+    (own && input.species === own.species
+      ? own.species
+      : named(input.species, ids.known.species, partial || away));
   if (!species) return null;
 
-  const { level, item, ability } = input;
-  const nature = choice(input.nature, own?.nature, NATURES.length);
-  const gender = choice(input.gender, own?.gender, GENDERS.length);
-  // XD has one flag that makes nature, gender and IVs random.
-  const rolled = xd && nature === null;
   const member: Member = {
     species,
-    level: isOwn<number>(level, own?.level) ? level : whole(level, 1, MAX_LEVEL, DEFAULT_LEVEL),
-    item: isOwn<number>(item, own?.item) ? item : named(item, ids.known.items, partial),
-    moves: fourOf(input.moves, own?.moves, ids.known.moves, partial),
-    ability: isOwn<number | null>(ability, own?.ability)
-      ? ability
-      : ability === null && !xd
-        ? null
-        : whole(ability, 0, HIDDEN_ABILITY, 0),
-    nature,
-    gender: rolled ? null : xd ? (gender ?? own?.gender ?? 0) : gender,
-    ivs: rolled || (!xd && input.ivs === null) ? null : sixOf(input.ivs, own?.ivs, IV_MAX),
-    evs: sixOf(input.evs, own?.evs, EV_MAX),
+    level: whole(input.level, 1, MAX_LEVEL, DEFAULT_LEVEL),
+    item: named(input.item, ids.known.items, partial),
+    moves: fourOf(input.moves, ids.known.moves, partial),
+    ability: input.ability === null && !xd ? null : whole(input.ability, 0, HIDDEN_ABILITY, 0),
+    nature: input.nature === null ? null : whole(input.nature, 0, NATURES.length - 1, null),
+    gender: input.gender === null ? null : whole(input.gender, 0, GENDERS.length - 1, null),
+    ivs: input.ivs === null && !xd ? null : sixOf(input.ivs, IV_MAX),
+    evs: sixOf(input.evs, EV_MAX),
   };
+  if (own?.shadow && xd) member.shadowMoves = fourOf(input.shadowMoves, ids.known.moves, partial);
+  if (own) keepOwn(member, input, own);
+  if (xd) {
+    // One flag makes nature, gender and IVs random.
+    const rolled = member.nature === null;
+    member.gender = rolled ? null : (member.gender ?? own?.gender ?? 0);
+    if (rolled) member.ivs = null;
+  }
   const pack = away ? key : ids.packOf.get(species);
   if (pack) member.pack = pack;
-  if (own?.shadow) {
-    member.shadow = own.shadow;
-    if (xd) member.shadowMoves = fourOf(input.shadowMoves, own.shadowMoves, ids.known.moves, partial);
-  } else if (input.addShadow === true) {
+  if (own?.shadow) member.shadow = own.shadow;
+  else if (input.addShadow === true) {
     member.addShadow = true;
-    const moves = xd ? fourOf(input.shadowMoves, undefined, ids.shadowMoves, false) : null;
+    const moves = xd ? fourOf(input.shadowMoves, ids.shadowMoves, false) : null;
     if (moves) member.shadowMoves = moves.some(Boolean) ? moves : firstShadowMoves(data);
   }
   return member;

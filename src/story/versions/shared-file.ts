@@ -29,7 +29,8 @@ export const sharedFileName = (name: string, game: GameId): string =>
 /** A new version, named as none of `taken` is. */
 export function importVersion(text: string, data: StoryView, taken: readonly string[]): Version {
   const { format, formatVersion, game, name, trainers, shadows, shops, prices } = recordOf(
-    attempt(() => JSON.parse(text)),
+    // Some editors begin a file with a byte-order mark.
+    attempt(() => JSON.parse(text.replace(/^\uFEFF/, ""))),
   );
   if (format !== FORMAT) throw new Error("That file isn't a set of story edits.");
   if (numberOf(formatVersion) > FORMAT_VERSION) {

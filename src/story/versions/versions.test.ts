@@ -84,6 +84,8 @@ test("a shared file brings the same edits under a name of its own", () => {
   });
   expect(id).not.toBe(version.id);
   expect(uniqueName(version.name, [`${"x".repeat(35)} copy`], " copy")).toBe(`${"x".repeat(31)} copy (2)`);
+  const named = { ...version, name: `\u202e${"x".repeat(37)}👨‍👩‍👧` };
+  expect(importVersion(`\uFEFF${exportVersion(named, "xd")}`, xd, []).name).toBe("x".repeat(37));
   expect(["Hard mode!", "../?"].map((one) => sharedFileName(one, "xd"))).toEqual([
     "Hard-mode.xd-edits.json",
     "story-edits.xd-edits.json",

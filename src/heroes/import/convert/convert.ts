@@ -60,8 +60,6 @@ export function convert(
   const warn = (warning: string) => void warnings.add(warning);
   const file = readGlb(glb);
   if (!listOf(file.json.meshes).length) throw new Error("That model has no meshes.");
-  if (listOf(file.json.skins).length > 1)
-    warn("That model has more than one skin; each joint keeps the first one's rest pose.");
   function read(stance: Stance) {
     const scene = sceneNodes(file.json, stance);
     const model: Model = { file, scene, skeleton: readJoints(file.json, scene, stance.hung), warn };

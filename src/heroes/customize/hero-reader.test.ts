@@ -1,15 +1,24 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { canvas } from "../../../world/heroes/canvas.ts";
-import { heroBattle } from "../../../world/heroes/hero-files.ts";
+import { characterGlb } from "../../../world/heroes/own/character.ts";
+import { apart } from "../../../world/heroes/watching.ts";
 import { fullDisc } from "../../../world/index.ts";
 import { useWorkers } from "../../../world/workers.ts";
+import { parseClip, parseModel } from "../../formats/models/hsd-model.ts";
+import { colosseumPkx } from "../../formats/models/xd-model.ts";
 import { textureNames } from "../../port/textures/texture-names.ts";
+import { placeOf } from "../../turntable/matrices.ts";
 import { discHeroesFor, discHeroIn, setImported } from "../catalogue/catalogue.ts";
 import { modelFor, motionsOf } from "../catalogue/motions.ts";
 import { asPng } from "../colours/hd-images.ts";
+import { asPkx, colosseumSlotClip } from "../dat/pkx.ts";
+import { convert } from "../import/convert/convert.ts";
+import { characterStore } from "../import/store.ts";
+import { storyFolder } from "../import/story/story-folder.ts";
+import { worlds } from "../pose/poser.ts";
 import { createReader } from "./hero-reader.ts";
 import { readModelFile } from "./model-files.ts";
 import { heroStopWorker, trainerModel } from "./reader.ts";
@@ -67,25 +76,55 @@ test("what the game hasn't is refused", async () => {
   expect(() => readers.xd.clip("wes", "cartwheel")).toThrow("There's no such motion.");
 });
 
-test("an imported character plays its own animations, those picked for the story at the hero's pace, and his others", async () => {
-  mkdirSync(join(folder, "imported-models", "mine"), { recursive: true });
-  writeFileSync(join(folder, "imported-models", "mine", "model.pkx"), heroBattle("leaf", "colosseum"));
-  const clips = [{ frames: 60 }, { frames: 60 }];
-  setImported([
-    { id: "import:mine", joints: 30, clips, roles: { walk: 1 } },
-    { id: "import:gone", joints: 0 },
-  ]);
-  const { clip, hero } = readers.xd;
-  expect(await hero("import:mine", "stand", new Map())).toMatchObject({ hd: 0, refs: [], textures: [] });
-  const made = clip("import:mine", "own:1").clip!.frames;
-  const walk = clip("import:mine", "walk");
-  expect(walk).toMatchObject({ from: null, own: 1, pace: (made - 1) / (walk.clip!.frames - 1) });
-  expect(walk.clip!.frames).toBe(clip("michael", "walk").clip!.frames + 1);
-  expect([clip("import:mine", "run").from, clip("import:mine", "snag").from]).toEqual(["michael", "wes"]);
-  expect(clip("import:gone", "still").clip).toBeNull();
-  expect(() => clip("import:gone", "walk")).toThrow("There's no such motion.");
-  await expect(hero("import:gone", "battle", new Map())).rejects.toThrow("file is missing. Import it again.");
-});
+test.each(["colosseum", "xd"] as const)(
+  "in %s an imported character moves just as in the story",
+  async (game) => {
+    const glb = await characterGlb();
+    const made = convert(glb);
+    const store = characterStore(folder);
+    const { id } = await store.save({ label: "Mine", glb, ...made });
+    store.setRoles(id, { walk: 1 });
+    setImported([...store.list(), { id: "import:gone", joints: 0 }]);
+    const { clip, hero } = readers[game];
+    expect(await hero(id, "stand", new Map())).toMatchObject({ hd: 0, refs: [], textures: [] });
+    const frames = clip(id, "own:1").clip!.frames;
+    const walk = clip(id, "walk");
+    expect(walk).toMatchObject({ from: null, own: 1, pace: (frames - 1) / (walk.clip!.frames - 1) });
+
+    const job = { rom: roms[game], game, root: join(folder, game), data: folder, id };
+    const story = await storyFolder({ ...job, roles: store.list()[0]!.roles! });
+    const [field, battle] = ["field.dat", "battle.pkx"].map((name) => readFileSync(join(story, name)));
+    const fought = game === "xd" ? colosseumPkx(battle!) : battle!;
+    const native = game === "xd" ? "michael" : "wes";
+    for (const [motion, file, index, from] of [
+      ["walk", asPkx(field!), game === "xd" ? 5 : 2, null],
+      ["run", asPkx(field!), game === "xd" ? 8 : 3, native],
+      ["stance", fought, colosseumSlotClip(fought, 0), "wes"],
+      ["throw", fought, colosseumSlotClip(fought, 1), native],
+      ["snag", fought, colosseumSlotClip(fought, 7), native],
+    ] as const) {
+      const shown = clip(id, motion);
+      expect(shown.from, motion).toBe(from);
+      const told = parseClip(file, index!);
+      const joints = told.values.length / told.frames / 9;
+      const own = made.info.joints + 2;
+      for (const frame of [0, told.frames >> 1]) {
+        const pose = (values: Float32Array, count: number) =>
+          worlds(parseModel(made.pkx), values.subarray(frame * count * 9, (frame * count + own) * 9)).map(
+            placeOf,
+          );
+        for (const [joint, place] of pose(shown.clip!.values, own).entries())
+          expect(apart(place, pose(told.values, joints)[joint]!), `${motion} ${joint}`).toBeLessThan(0.05);
+      }
+    }
+    expect(clip("import:gone", "still").clip).toBeNull();
+    expect(() => clip("import:gone", "walk")).toThrow("There's no such motion.");
+    await expect(hero("import:gone", "battle", new Map())).rejects.toThrow(
+      "file is missing. Import it again.",
+    );
+  },
+  60_000,
+);
 
 test("the motorcycle comes without its rider", async () => {
   const whole = readModelFile(roms.colosseum, "colosseum", "", discHeroIn("bike", "colosseum")!.battle).model;

@@ -131,6 +131,14 @@ export function characterStore(data: string) {
       return { ...entry, id: IMPORTED_PREFIX + name };
     },
 
+    /** Puts another conversion of the same .glb in place of the one kept. */
+    renew(id: string, { pkx, info }: Pick<NewCharacter, "pkx" | "info">): void {
+      const file = within(id, INFO);
+      const { label, created, roles } = recordOf(readRecord(file));
+      writeWhole(within(id, MODEL), pkx);
+      writeWhole(file, asText({ ...info, label, created, roles }));
+    },
+
     /** Whether there was such a character. */
     async remove(id: string): Promise<boolean> {
       const folder = folderOf(id);

@@ -25,7 +25,7 @@ const lacksDisc = (): boolean => !current()?.config.rom;
 function sections(hero: Hero, held: HeroLooks) {
   const casting = castingSection(hero, held);
   return hero.imported
-    ? [characterSections(hero, held), casting, modelSection(), removeSection(hero)]
+    ? [casting, characterSections(hero, held), modelSection(), removeSection(hero)]
     : [colourSections(hero), casting, shareSection(hero), modelSection()];
 }
 
@@ -38,7 +38,7 @@ const panel = (hero: Hero, held: HeroLooks) =>
     ${keyed(hero.id, html`<div class="scrolls">${sections(hero, held)}</div>`)}`;
 
 function content() {
-  const hero = chosenHero();
+  const hero = looks && chosenHero();
   return html`<header class="page-head">
       <div>
         <h1 class="page-title">Customize</h1>
@@ -50,7 +50,7 @@ function content() {
     <div class="panes">
       <div class="pane narrow hero-choice">${heroList()} ${importButton()}</div>
       <div class="pane">${heroStage(hero)}</div>
-      <div id="customize-panel" class="pane narrow sheet" role="tabpanel" aria-label=${hero?.label ?? "Hero"}>
+      <div id="customize-panel" class="pane narrow ${hero ? "sheet" : ""}" role="tabpanel" aria-label=${hero?.label ?? "Hero"}>
         ${hero && looks ? panel(hero, looks) : nothing}
       </div>
     </div>`;

@@ -21,7 +21,7 @@ const MINE = {
     { name: "Pose", frames: 1 },
     { name: "", frames: 30 },
   ],
-  materials: [{ width: 256, height: 128 }],
+  materials: [256, 256, 8].map((width) => ({ width, height: 8 })),
   warnings: ["A texture couldn't be read."],
   bytes: 1_572_864,
 };
@@ -152,8 +152,9 @@ test("a character is imported, given its own walk, and removed even when it can'
   await press("Import model…");
   await page.getByText(`Imported ${MINE.label}.`).waitFor();
   await page
-    .getByText("1,200 triangles, 1 joint, 2 animations, textures 256×128. 1.5 MB in the game's")
+    .getByText("1,200 triangles, 1 joint, 2 animations, textures 256×8, 8×8. 1.5 MB in the game's")
     .waitFor();
+  expect(requests.findLast(({ channel }) => channel === "hero-clip")?.args).toEqual([MINE.id, "idle", false]);
   await motion.selectOption("Walking");
   await page.getByText(`Wes's moves, on ${MINE.label}.`).waitFor();
   await page.getByLabel("Walking", { exact: true }).selectOption({ index: 1 });

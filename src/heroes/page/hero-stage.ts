@@ -120,7 +120,8 @@ export async function showMotion(): Promise<void> {
 export function showHero(id: string): void {
   // Merely opening the page writes nothing.
   if (looks?.shown !== id) changeLooks({ shown: id });
-  motion = motionsOf(id, looks?.game)[0]?.id ?? "idle";
+  const motions = motionsOf(id, looks?.game);
+  motion = (motions.find((one) => one.id === "idle") ?? motions[0])?.id ?? "idle";
   void showMotion();
 }
 
@@ -172,6 +173,9 @@ function toggleWesMoves(): void {
   void showMotion();
 }
 
+/** Not even a bar to play with belongs to one who never moves. */
+const standsStill = (hero: Hero): boolean => Boolean(hero.vehicle || (hero.imported && !hero.joints));
+
 const controls = (hero: Hero, game: GameId) =>
   html`<label class="stage-menu" title="Play every motion as Wes moves, on this hero" ?hidden=${!takesWesMoves(hero)}>
       <input type="checkbox" .checked=${live(wesMoves)} @change=${toggleWesMoves} /> Wes's moves
@@ -187,7 +191,7 @@ export function heroStage(hero: Hero | null) {
     view: view.element,
     status: statusNow(),
     controls: hero && looks ? controls(hero, looks.game) : nothing,
-    footer: hero?.vehicle ? undefined : frames ? bar() : nothing,
+    footer: hero && standsStill(hero) ? undefined : frames ? bar() : nothing,
   })}
     <p id="customize-motion-note" class="hero-note" role="status" ?hidden=${!note}>${note}</p>`;
 }

@@ -109,7 +109,8 @@ export function figuresOf({ triangles, joints, clips, materials, bytes }: Charac
     counted(joints, "joint"),
     counted(clips.length, "animation"),
   ];
-  const sizes = materials.map(({ width, height }) => `${width}×${height}`).join(", ");
+  const sizes = [...new Set(materials.map(({ width, height }) => `${width}×${height}`))].join(", ");
   const textures = sizes && `, textures ${sizes}`;
-  return `${counts.join(", ")}${textures}. ${(bytes / 2 ** 20).toFixed(1)} MB in the game's format.`;
+  const size = bytes < 2 ** 20 ? `${Math.ceil(bytes / 1024)} KB` : `${(bytes / 2 ** 20).toFixed(1)} MB`;
+  return `${counts.join(", ")}${textures}. ${size} in the game's format.`;
 }

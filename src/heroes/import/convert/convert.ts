@@ -14,7 +14,8 @@ import { writeCharacter } from "./scene-writer.ts";
 import { jointPlaces, readJoints } from "./skeleton.ts";
 import { mendedStance, type Stance } from "./stance.ts";
 
-const VERSION = 1;
+/** Raise it whenever a character comes out otherwise: those that are kept are then converted again. */
+export const CONVERTER_VERSION = 2;
 const UNITS_PER_METRE = 10;
 /** About Wes's. */
 const FALLBACK_HEIGHT = 16;
@@ -46,16 +47,19 @@ function scaleToGame({ positions }: Mesh, warn: Model["warn"]): { scale: number;
   return { scale, height: height * scale };
 }
 
+type Options = Partial<Skinning> & {
+  /** With its animations. */
+  animated?: boolean;
+};
+
 export function convert(
   glb: Uint8Array,
-  { weights = FINE_WEIGHTS, still = new Set() }: Partial<Skinning> = {},
+  { weights = FINE_WEIGHTS, still = new Set(), animated = true }: Options = {},
 ): Conversion {
   const warnings = new Set<string>();
   const warn = (warning: string) => void warnings.add(warning);
   const file = readGlb(glb);
   if (!listOf(file.json.meshes).length) throw new Error("That model has no meshes.");
-  if (listOf(file.json.skins).length > 1)
-    warn("That model has more than one skin; each joint keeps the first one's rest pose.");
   function read(stance: Stance) {
     const scene = sceneNodes(file.json, stance);
     const model: Model = { file, scene, skeleton: readJoints(file.json, scene, stance.hung), warn };
@@ -71,7 +75,7 @@ export function convert(
   const { scale, height } = scaleToGame(mesh, warn);
   const rest = jointPlaces(joints, ({ world }) => world, scale);
   const materials = readMaterials(model, [...mesh.triangles.keys()]);
-  const animations = joints.length ? readAnimations(model, scale) : [];
+  const animations = animated && joints.length ? readAnimations(model, scale) : [];
   if (!joints.length)
     warn(
       "The model has no skeleton, so it can't move. Rig it (Mixamo does this for free), then import it again.",
@@ -80,7 +84,7 @@ export function convert(
   const { dat, meshes } = writeCharacter({ joints, rest, mesh, materials, animations });
   const pkx = asPkx(dat);
   const info: CharacterInfo = {
-    version: VERSION,
+    version: CONVERTER_VERSION,
     triangles: [...mesh.triangles.values()].reduce((sum, corners) => sum + corners.length / 3, 0),
     meshes,
     vertices: mesh.envelopeOf.length,

@@ -19,7 +19,7 @@ import {
 } from "../../dat/pkx.ts";
 import type { MichaelFiles } from "../../disc-models.ts";
 import { fieldSources, type Source, sourceOf, withClipsOf } from "../../field/field-model.ts";
-import { bodyOf } from "../../pose/body.ts";
+import { type Body, bodyOf } from "../../pose/body.ts";
 import { pairBodies } from "../../pose/pairing.ts";
 import { partnerOf } from "../../pose/partners.ts";
 import { buildSnagModel } from "../../snag/snag-model.ts";
@@ -57,6 +57,7 @@ function reduced({ pkx, glb }: Character, source: Source, own: OwnClips = new Ma
   );
   const remade = convert(glb, {
     weights: GAME_WEIGHTS,
+    animated: false,
     still: new Set(folded.map((joint) => joint - FIRST_JOINT)),
   });
   if (own.size && FIRST_JOINT + remade.info.joints !== map.length)
@@ -66,7 +67,7 @@ function reduced({ pkx, glb }: Character, source: Source, own: OwnClips = new Ma
 }
 
 /** Both files are in Colosseum's layout. Wes's particles and the clips that change his eyes are left behind. */
-function battleModel(
+function withWesClips(
   character: Character,
   wes: Uint8Array,
 ): { pkx: Uint8Array; partner(joint: number): number } {
@@ -92,25 +93,9 @@ function battleModel(
   return { pkx, partner };
 }
 
-export type GameFiles = {
-  field: Uint8Array;
-  battle: Uint8Array;
-  /** XD's people routines and cameras need the character's neck and chest joints, leg scale and neck height. */
-  fit?: string;
-};
-
-export function colosseumFiles(character: Character, wes: Record<"field" | "battle", Uint8Array>): GameFiles {
-  const own = fieldClips(character.pkx, { roles: character.roles, game: "colosseum", field: wes.field });
-  const source = sourceOf(wes.field);
-  return {
-    field: withClipsOf([source], reduced(character, source, own), { replace: own }),
-    battle: battleModel(character, wes.battle).pkx,
-  };
-}
-
 /** XD takes only a file with a trainer's header, so it gets Wes's, without his face's clips. */
-function xdBattleModel(character: Character, wesXd: Uint8Array): Uint8Array {
-  const { pkx, partner } = battleModel(character, colosseumPkx(wesXd));
+function withWesHeader(character: Character, wesXd: Uint8Array): Uint8Array {
+  const { pkx, partner } = withWesClips(character, colosseumPkx(wesXd));
   const xd = xdOf(pkx);
   xd.set(wesXd.subarray(XD_HEADER.own, X_HEAD), XD_HEADER.own);
   for (let part = 0; part < FACE_CLIPS; part++) {
@@ -123,20 +108,47 @@ function xdBattleModel(character: Character, wesXd: Uint8Array): Uint8Array {
   return xd;
 }
 
-export function xdFiles(character: Character, michael: MichaelFiles, wesXd: Uint8Array): GameFiles {
+/** The joint that the game's people record calls the neck is the head's. */
+const neckOf = ({ head, chest }: Body): number => (head < 0 ? chest : head);
+
+/** What a game's battles load; `wes` is in that game's layout. Only XD's has Michael's throws. */
+export type BattleSources = { wes: Uint8Array; michael?: Pick<MichaelFiles, "snagXd" | "throwXd"> };
+
+export function battleModel(character: Character, { wes, michael }: BattleSources): Uint8Array {
+  if (!michael) return withWesClips(character, wes).pkx;
+  const body = bodyOf(parseModel(character.pkx));
+  const neckHeight = body.place[neckOf(body)]![1];
+  return buildSnagModel(withWesHeader(character, wes), michael.snagXd, {
+    throwXd: michael.throwXd,
+    cameraScale: clamp(neckHeight / MICHAEL_NECK_Y, CAMERA_SCALE.least, CAMERA_SCALE.most),
+  });
+}
+
+export type GameFiles = {
+  field: Uint8Array;
+  battle: Uint8Array;
+  /** XD's people routines and cameras need the character's neck and chest joints, leg scale and neck height. */
+  fit?: string;
+};
+
+export function colosseumFiles(character: Character, wes: Record<"field" | "battle", Uint8Array>): GameFiles {
+  const own = fieldClips(character.pkx, { roles: character.roles, game: "colosseum", field: wes.field });
+  const source = sourceOf(wes.field);
+  return {
+    field: withClipsOf([source], reduced(character, source, own), { replace: own }),
+    battle: battleModel(character, { wes: wes.battle }),
+  };
+}
+
+export function xdFiles(character: Character, michael: MichaelFiles, wes: Uint8Array): GameFiles {
   const own = fieldClips(character.pkx, { roles: character.roles, game: "xd", field: michael.field });
   const sources = fieldSources(michael.field, michael.more);
   const pkx = reduced(character, sources[0], own);
   const { hero, scale } = pairBodies(sources[0].body(), bodyOf(parseModel(pkx)));
-  // What the game's people record calls the neck is the head's joint.
-  const neck = hero.head < 0 ? hero.chest : hero.head;
-  const neckHeight = hero.place[neck]![1];
+  const neck = neckOf(hero);
   return {
     field: withClipsOf(sources, pkx, { replace: own }),
-    battle: buildSnagModel(xdBattleModel(character, wesXd), michael.snagXd, {
-      throwXd: michael.throwXd,
-      cameraScale: clamp(neckHeight / MICHAEL_NECK_Y, CAMERA_SCALE.least, CAMERA_SCALE.most),
-    }),
-    fit: `${neck} ${hero.chest} ${scale.toFixed(4)} ${neckHeight.toFixed(3)}\n`,
+    battle: battleModel(character, { wes, michael }),
+    fit: `${neck} ${hero.chest} ${scale.toFixed(4)} ${hero.place[neck]![1].toFixed(3)}\n`,
   };
 }

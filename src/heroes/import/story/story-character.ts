@@ -3,6 +3,7 @@ import { rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../../main/files/atomic-file.ts";
 import { attempt, readText } from "../../../main/files/files.ts";
+import { dataFolder } from "../../../main/folders.ts";
 import { log } from "../../../main/logs/log.ts";
 import { asError } from "../../../main/tasks/task-error.ts";
 import { playFolder } from "../../../play/run.ts";
@@ -45,7 +46,7 @@ export async function makeImportedHero(
     log(`The imported character couldn't be read for the story (${asError(error).message}).`);
     return null;
   }
-  const job = { rom, game, roles, root: join(files.game, game), model: files.model, glb: files.glb };
+  const job = { rom, game, roles, root: join(files.game, game), data: dataFolder(), id };
   const besides = JSON.stringify([IMPORTED_VERSION, id, roles, files.stamp]);
   try {
     return await knownFolder({ ...job, besides, name: `character-${game}` }, () =>

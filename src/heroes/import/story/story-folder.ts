@@ -18,10 +18,12 @@ import { madeOnce } from "../../made-once.ts";
 import type { HeroJob } from "../../play/hero-files.ts";
 import { buildVehicles, vehiclesOn } from "../../rides/rides.ts";
 import { FIELD_VERSION, IMPORTED_VERSION, SNAG_VERSION, VEHICLES_VERSION } from "../../versions.ts";
+import { currentModel } from "../current-model.ts";
+import { characterStore } from "../store.ts";
 import { type Character, colosseumFiles, type GameFiles, xdFiles } from "./game-files.ts";
 
-/** `model` and `glb` are the paths of the character's two files. */
-export type CharacterJob = HeroJob & { model: string; glb: string; roles: Roles | null };
+/** `data` is the folder of the store that has the character. */
+export type CharacterJob = HeroJob & { data: string; id: string; roles: Roles | null };
 
 /** The disc's models that the files are made from, and how. */
 type Recipe = { sources: Uint8Array[]; make(character: Character): GameFiles };
@@ -51,7 +53,7 @@ function xdRecipe(read: ReadModel): Recipe {
   };
 }
 
-export function storyFolder({ rom, game, root, roles, ...paths }: CharacterJob): Promise<string> {
+export function storyFolder({ rom, game, root, roles, data, id }: CharacterJob): Promise<string> {
   const { recipe, vehicles } = withDisc(rom, (disc) => {
     const archives = archivesOf(disc);
     const read = modelsOf(disc, archives);
@@ -60,7 +62,8 @@ export function storyFolder({ rom, game, root, roles, ...paths }: CharacterJob):
       recipe: game === "xd" ? xdRecipe(read) : colosseumRecipe(read),
     };
   });
-  const character = { pkx: readFileSync(paths.model), glb: readFileSync(paths.glb), roles };
+  const glb = readFileSync(characterStore(data).paths(id).glb);
+  const character = { pkx: currentModel(data, id), glb, roles };
   const versions = [IMPORTED_VERSION, FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION];
   const inputs = [
     ["imported-hero", game, ...versions, JSON.stringify(roles)].join(":"),

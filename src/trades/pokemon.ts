@@ -51,12 +51,6 @@ export function lookFor(
   };
 }
 
-/** Its copy would pass for it: a take would seem not to have happened, and coming back it would count as given. */
-export const copyProblem = (ctx: SaveContext, identity: PokemonIdentity): string | null =>
-  alikeIn(ctx, identity).filter(({ species }) => species === identity.species).length > 1
-    ? "That Pokémon has an exact copy in the same save. A trade can't tell the two apart, and could lose one."
-    : null;
-
 /** A game with every later generation turned on. */
 export const takingAll = (game: GameId): TradeReceiver => ({
   game,

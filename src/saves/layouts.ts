@@ -117,8 +117,9 @@ export const XD = {
     ranks: 0xb3,
     shadowId: 0xba,
   },
-  /** The bits of `at.flags`. The GameCube game leaves stray bits in the low five, the hidden ability's too. */
+  /** The bits of `at.flags`. The GameCube game leaves stray ones in the low five, the hidden ability's too. */
   flag: { egg: 0x80, secondAbility: 0x40, invalid: 0x20, hiddenAbility: 0x10 },
+  strayBits: 0x1f,
   /** A deciphered pack's size, and places from the start of its section reserve 1. */
   save: { size: 0x27ff8, runStamp: 0x00, heroStamp: 0x20, sideStamp: 0x40 },
   record: {

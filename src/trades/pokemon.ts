@@ -1,7 +1,7 @@
 import type { SaveAccess } from "../saves/access/save-access.ts";
 import type { SaveContext } from "../saves/model/context.ts";
 import { allPlaces, bytesAt, holds, isOccupied } from "../saves/model/places.ts";
-import { abilitySlotOf, writeAbilitySlot } from "../saves/pokemon/ability.ts";
+import { copyAbility } from "../saves/pokemon/ability.ts";
 import { identityOf, type PokemonIdentity } from "../saves/pokemon/identity.ts";
 import { convert, type TradeReceiver } from "../saves/pokemon/problems.ts";
 import { variantOf, writeVariant } from "../saves/pokemon/variant.ts";
@@ -51,12 +51,6 @@ export function lookFor(
   };
 }
 
-/** Its copy would pass for it: a take would seem not to have happened, and coming back it would count as given. */
-export const copyProblem = (ctx: SaveContext, identity: PokemonIdentity): string | null =>
-  alikeIn(ctx, identity).filter(({ species }) => species === identity.species).length > 1
-    ? "That Pokémon has an exact copy in the same save. A trade can't tell the two apart, and could lose one."
-    : null;
-
 /** A game with every later generation turned on. */
 export const takingAll = (game: GameId): TradeReceiver => ({
   game,
@@ -76,7 +70,7 @@ export function homecoming(game: GameId, bytes: Uint8Array): Uint8Array {
   const afresh = convert(game, bytes, takingAll(game)).bytes;
   if (!afresh) return bytes;
   // The common record knows neither a hidden ability nor a forced look.
-  writeAbilitySlot(game, afresh, abilitySlotOf(game, bytes));
+  copyAbility(game, bytes, afresh);
   writeVariant(game, afresh, variantOf(game, bytes));
   return afresh;
 }

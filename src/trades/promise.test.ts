@@ -1,3 +1,5 @@
+import { cpSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import fc from "fast-check";
 import { expect, test } from "vitest";
@@ -12,6 +14,8 @@ import {
 import { withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { type GameId, ids } from "../settings/games.ts";
+import { fromBase64 } from "./journal.ts";
+import { sentFrom } from "./part.ts";
 
 /**
  * Two launchers trade in every way while things go wrong at random. `TRADE_RUNS=1000` runs it long, and
@@ -20,6 +24,8 @@ import { type GameId, ids } from "../settings/games.ts";
 
 const RUNS = Number(process.env.TRADE_RUNS ?? 6);
 const SEED = Number(process.env.TRADE_SEED ?? (process.env.TRADE_RUNS ? Date.now() : 1));
+
+const JOURNALS = ["shadowtrade", "online-trades", "local-trades", "arrivals"];
 
 const who = fc.constantFrom(0, 1);
 const game = fc.constantFrom(...ids());
@@ -38,17 +44,20 @@ const trouble = fc.oneof(
     weight: 2,
     arbitrary: fc.record({
       kind: is("game"),
-      how: fc.constantFrom("silent", "unsaved", "quits", "link", "cut"),
+      how: fc.constantFrom("silent", "unsaved", "released", "quits", "link", "cut", "item"),
       command: fc.nat(2),
     }),
   },
+  /** A journal can't be written from some command on, and until the step has ended. */
+  fc.record({ kind: is("disk"), journal: fc.constantFrom(...JOURNALS), after: fc.nat(3) }),
+  fc.record({ kind: fc.constantFrom("restore", "import") }),
 );
 
 const step = fc.record({
   who,
   game,
-  /** Which game runs from here on. */
-  plays: fc.constantFrom("same", "same", "this", "none"),
+  /** Which game runs from here on; "copy" is the same save as it was at first, in another slot. */
+  plays: fc.constantFrom("same", "same", "same", "this", "this", "none", "none", "copy"),
   does: fc.oneof(
     fc.record({ kind: is("shadowtrade"), pick }),
     fc.record({ kind: is("local"), picks: fc.tuple(pick, pick) }),
@@ -63,6 +72,45 @@ type Step = typeof step extends fc.Arbitrary<infer Value> ? Value : never;
 
 const server = withRoomServer();
 const seen = new Map<string, number>();
+
+const outcomes = ({ desk }: TradingPlayer) =>
+  Object.entries({
+    shadowtrade: desk.shadowtrade.history,
+    online: desk.online.steps.history,
+    local: desk.local.steps.history,
+  }).flatMap(([kind, history]) =>
+    history.map(({ returned }) => `${kind} ${returned ? "called off" : "traded"}`),
+  );
+
+/** Plays the copy in the second slot, which no trade is about. */
+async function visitCopy(player: TradingPlayer, game: GameId): Promise<void> {
+  await player.quit();
+  await player.desk.settle(game, false);
+  player.choose(game, 2);
+  try {
+    await player.play(game);
+    await player.syncAll();
+    await player.showArrivals();
+  } finally {
+    await player.quit();
+    player.choose(game, 1);
+  }
+}
+
+/** Has the save as it was before the step, unless a trade has ended since: nobody can help a player who wants both. */
+async function restore(player: TradingPlayer, game: GameId, before: string, ended: number): Promise<void> {
+  await player.quit();
+  await player.desk.settle(game, true);
+  if (outcomes(player).length === ended) cpSync(before, player.card(game), { recursive: true });
+}
+
+/** Brings each Pokémon that a trade has once more, as it was when it left. */
+async function importAgain({ desk, access }: TradingPlayer): Promise<void> {
+  for (const part of Object.values(desk.kinds).flatMap(({ steps }) => steps.parts)) {
+    const { identity, data } = sentFrom(part);
+    if (!desk.isClaimed({ game: part.game, identity })) await access(part.game)?.tradeGive(fromBase64(data));
+  }
+}
 
 /** Gives up when nothing happens any more: a trade that is stuck is for the syncs to finish. */
 async function until(players: TradingPlayer[], reached: () => unknown): Promise<void> {
@@ -94,6 +142,15 @@ function arm(player: TradingPlayer, trouble: Step["trouble"]): () => void {
     );
   }
   if (trouble?.kind === "cut") player.cutAfter(trouble.after);
+  let mend = () => {};
+  if (trouble?.kind === "disk") {
+    let commands = trouble.after;
+    const breakIt = () => {
+      if (commands-- === 0) mend = player.breakJournal(trouble.journal);
+    };
+    breakIt();
+    player.onCommand = breakIt;
+  }
   if (trouble?.kind === "game") {
     let commands = trouble.command;
     player.onCommand = () => {
@@ -102,10 +159,12 @@ function arm(player: TradingPlayer, trouble: Step["trouble"]): () => void {
       else if (trouble.how === "cut") setImmediate(() => player.cutAfter(1));
       else if (trouble.how === "link")
         setImmediate(() => player.playing && player.story.live.link.socket?.destroy());
+      else if (trouble.how === "item")
+        player.place.tell("menu", "hold party 0 1 200", "hold box 0 0 200", "field");
       else player.place.tell(`next-command ${trouble.how}`);
     };
   }
-  return () => {};
+  return () => mend();
 }
 
 async function carryOut(players: TradingPlayer[], { who, game, does, trouble }: Step): Promise<void> {
@@ -140,12 +199,21 @@ async function holds(steps: Step[]): Promise<void> {
   const players = [0, 1].map(countedPlayer);
   try {
     const before = census(players);
+    for (const player of players) {
+      for (const game of ids()) cpSync(player.card(game), player.card(game, 2), { recursive: true });
+    }
     for (const step of steps) {
       const player = players[step.who]!;
+      const [ended, save] = [outcomes(player).length, join(player.place.home, "before")];
+      cpSync(player.card(step.game), save, { recursive: true });
       if (step.plays === "none") await player.quit();
+      else if (step.plays === "copy") await visitCopy(player, step.game).catch(() => {});
       else if (step.plays === "this" && player.playing !== step.game) await player.play(step.game);
       // Refusals are part of it: only where the Pokémon end up counts.
       await carryOut(players, step).catch(() => {});
+      if (step.trouble?.kind === "import") await importAgain(player);
+      if (step.trouble?.kind === "restore") await restore(player, step.game, save, ended).catch(() => {});
+      rmSync(save, { recursive: true });
       for (const one of players) {
         Object.assign(one, { patience: 15_000, onCommand: null }).cutAfter(Number.POSITIVE_INFINITY);
         if (!one.alive) one.restart();
@@ -157,16 +225,8 @@ async function holds(steps: Step[]): Promise<void> {
     await showAllArrivals(players);
     expect(players.flatMap(unfinished)).toEqual([]);
     expect(census(players)).toEqual(before);
-    for (const { desk } of players) {
-      const { shadowtrade, online, local } = desk;
-      const histories = { shadowtrade: shadowtrade.view(), online: online.view(), local: local.view("xd") };
-      for (const [kind, { history }] of Object.entries(histories)) {
-        for (const { returned } of history) {
-          const outcome = `${kind} ${returned ? "called off" : "traded"}`;
-          seen.set(outcome, (seen.get(outcome) ?? 0) + 1);
-        }
-      }
-    }
+    expect(census(players, 2)).toEqual(before);
+    for (const outcome of players.flatMap(outcomes)) seen.set(outcome, (seen.get(outcome) ?? 0) + 1);
   } finally {
     for (const player of players) await player.remove();
     server().trades.pool.trades.clear();

@@ -46,12 +46,15 @@ test("a summary is in the viewer's numbers, with Colosseum's beside them", () =>
 });
 
 test.each(GAMES)("a Pokémon of %s shows its ability's slot, and comes home with it", (game) => {
-  for (const ability of [0, 1, 2] as const) {
-    const bytes = savedPokemon(game, { species: 25, ability });
-    // XD's noise lies where the hidden ability's mark does.
-    if (game === "xd" && ability === 0) bytes[0x1d] = 0x0f;
-    expect(summary(game, bytes).abilitySlot).toBe(ability);
-    expect(summary(game, homecoming(game, bytes))).toEqual(summary(game, bytes));
+  // XD leaves stray bits, by the personality, where the hidden ability's mark lies.
+  for (const rnd of [4, 5, 6, 7]) {
+    for (const ability of [0, 1, 2] as const) {
+      const bytes = savedPokemon(game, { species: 25, rnd, ability, edited: ability === 2 });
+      expect(summary(game, bytes).abilitySlot).toBe(ability);
+      const home = homecoming(game, bytes);
+      expect(summary(game, home)).toEqual(summary(game, bytes));
+      if (game === "xd") expect(home[0x1d]).toBe(bytes[0x1d]);
+    }
   }
 });
 

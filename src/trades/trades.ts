@@ -112,10 +112,10 @@ export function tellArrivals(game: GameId, before: PokemonIdentity, after: Pokem
 /** Has the running game show the arrivals that wait for it, when it is at a moment for that. */
 export function deliverArrivals(): void {
   const game = running.storyGame;
-  if (!game || Date.now() < arrivalRetryAt || !storySave.live?.current()?.head.safe) return;
+  if (!game || performance.now() < arrivalRetryAt || !storySave.live?.current()?.head.safe) return;
   const { arrivals } = desk();
   const waitAMinute = (): void => {
-    arrivalRetryAt = Date.now() + ARRIVAL_RETRY_MS;
+    arrivalRetryAt = performance.now() + ARRIVAL_RETRY_MS;
   };
   const deliver = async (): Promise<void> => {
     const due = arrivals.pending(game);

@@ -12,7 +12,7 @@
  *   next-command unsaved  the next command can't be saved, and is undone
  *   next-command silent   the next command is carried out and saved, but the link ends before it is answered
  *   next-command held     the next command stays under way until "next-command" alone is told
- *   next-command released its Pokémon was let go in a menu before; afterwards the player quits unsaved, and continues
+ *   next-command released the Pokémon that it takes was let go before; afterwards the player quits unsaved, and continues
  */
 #include <stdio.h>
 #include <stdlib.h>
@@ -55,7 +55,7 @@ static void carry_out(void) {
   static struct save before;
   before = save;
   const char *result = trade_command(command + 20);
-  bool released = !strcmp(next_command, "released");
+  bool released = !strcmp(next_command, "released") && strstr(command + 20, "take ");
   bool changed = !released && memcmp(&before, &save, sizeof save);
   if (released) result = "no missing";
   if (changed && !strcmp(next_command, "unsaved")) save = before, result = "no save the card can't be written";

@@ -32,7 +32,7 @@ export type SavedPokemon = {
   evs?: number[];
   hp?: number;
   friendship?: number;
-  /** 2 is the hidden one. */
+  /** 2 is the hidden one, which only the launcher gives: XD tells it from stray bits by `edited`. */
   ability?: 0 | 1 | 2;
   egg?: boolean;
   edited?: boolean;
@@ -163,10 +163,11 @@ function colosseumPokemon(p: WholePokemon, shadowId: number): Block {
 
 function xdPokemon(p: WholePokemon, shadowId: number): Block {
   // biome-ignore format: pairs
-  const made = withStrayBytes(0xc4, p.rnd, [[0x1b, 0x1f], [0x30, 0x33], [0x7a, 0x7b], [0x7e, 0x7f], [0xbc, 0xc3]]);
+  const made = withStrayBytes(0xc4, p.rnd, [[0x1b, 0x1c], [0x1e, 0x1f], [0x30, 0x33], [0x7a, 0x7b], [0x7e, 0x7f], [0xbc, 0xc3]]);
   made.u16(0, p.species, p.item, p.hp, p.friendship, 3).u8(0x0e, p.level, p.ball, 0, p.level).u8(0x15, 0xff);
-  const strayBits = made.bytes[0x1d]! & 0x1f;
-  made.u8(0x1a, p.edited ? 0x80 : 0).u8(0x1d, strayBits | (p.egg ? 0x80 : 0) | [0, 0x40, 0x10][p.ability]!);
+  const strayBits = p.edited ? 0 : [0x14, 0x14, 0x10, 0][p.rnd % 4]!;
+  made.u8(0x1a, p.edited ? 0x80 : 0);
+  made.u8(0x1d, (p.egg ? 0x80 : 0) | [strayBits, strayBits | 0x40, 0x10][p.ability]!);
   made.u32(0x20, p.exp, p.otId, p.rnd).u8(0x34, ...ORIGIN);
   writeName(made, 0x38, p.otName);
   for (const at of [0x4e, 0x64]) writeName(made, at, p.nickname);

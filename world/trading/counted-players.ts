@@ -67,5 +67,7 @@ export async function showAllArrivals(players: TradingPlayer[]): Promise<void> {
   }
 }
 
-export const census = (players: TradingPlayer[]): number[] =>
-  players.flatMap((player) => ids().flatMap((game) => player.pokemon(game).map(({ rnd }) => rnd))).sort();
+export const census = (players: TradingPlayer[], slot?: number): number[] =>
+  players
+    .flatMap((player) => ids().flatMap((game) => player.pokemon(game, slot).map(({ rnd }) => rnd)))
+    .sort();

@@ -124,6 +124,11 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
     /** The save of each game that is reached on its card. */
     slots,
     card,
+    /** Has a game play another of its saves. */
+    choose(game: GameId, slot: number): void {
+      slots[game] = slot;
+      writeFileSync(join(place.cards[game], "card-slot"), `${slot}\n`);
+    },
     log: [] as string[],
     /** What the settings turn off. */
     takes: {} as Partial<Record<GameId, Partial<TradeReceiver>>>,

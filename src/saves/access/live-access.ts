@@ -36,14 +36,14 @@ function wordsFor({ species, rnd, trainer }: PokemonIdentity, place?: PokemonPla
 /** The game's answer; null when the time is up, and "unknown" when the connection that had the command ends. */
 async function answerTo(live: LiveGame, id: string, patience: number, onUnsafe: () => void) {
   const connection = live.link.socket;
-  for (let deadline = Date.now() + patience; ; await live.pause(COMMAND_POLL_MS)) {
+  for (let deadline = performance.now() + patience; ; await live.pause(COMMAND_POLL_MS)) {
     const result = live.result(id);
     if (result) return result;
     if (!live.linked || live.link.socket !== connection) return failed("unknown");
     const head = live.current()?.head;
-    if (head?.busy) deadline = Math.max(deadline, Date.now() + BUSY_GRACE_MS);
+    if (head?.busy) deadline = Math.max(deadline, performance.now() + BUSY_GRACE_MS);
     else if (!head?.safe || !head.canSave) onUnsafe();
-    if (Date.now() >= deadline) return null;
+    if (performance.now() >= deadline) return null;
   }
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import { beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { standsDamage } from "../../../world/damage.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { GAMES } from "../../../world/saves/card-tests.ts";
@@ -18,7 +18,6 @@ import { cardAccess } from "./card-access.ts";
 import { CANCEL_WAIT_MS, COMMAND_TIMEOUT_MS, liveAccess } from "./live-access.ts";
 
 beforeAll(() => installedGames().remove(), 60_000);
-afterEach(() => void vi.useRealTimers());
 
 function player(game: GameId, content: SaveContent) {
   const place = installedGames();
@@ -173,8 +172,13 @@ describe("the running game", () => {
 
   test("is given up on after ten minutes, unless it has begun", async () => {
     const { access, model, tell, headIs } = await playing("colosseum");
-    vi.useFakeTimers({ toFake: ["Date"] });
-    const pass = (time: number) => vi.setSystemTime(Date.now() + time);
+    const now = performance.now.bind(performance);
+    let passed = 0;
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + passed);
+    onTestFinished(() => clock.mockRestore());
+    const pass = (time: number): void => {
+      passed += time;
+    };
     tell("menu");
     await headIs({ safe: false });
     const givenUp = access.tradeTake(model.party[0]!);

@@ -103,9 +103,9 @@ export function editPokemon(
     data.setUint8(at.level, values.level);
     data.setUint32(at.exp, expAt(to.growthRate, values.level));
   }
-  if (newSpecies || "ability" in changes) {
-    writeAbilitySlot(game, bytes, to.abilitySlots.includes(values.ability) ? values.ability : 0);
-  }
+  const ability = newSpecies || "ability" in changes ? values.ability : abilitySlotOf(game, before);
+  // Written every time: on a Pokémon that is marked as edited, what the game left there could read as a hidden one.
+  writeAbilitySlot(game, bytes, newSpecies && !to.abilitySlots.includes(ability) ? 0 : ability);
   if (newSpecies || "variant" in changes) writeVariant(game, bytes, changes.variant ?? null);
   if (changes.item !== undefined) data.setUint16(at.item, itemFromColosseum(game, changes.item));
   if (changes.moves) writeMoves(game, bytes, changes.moves, tables);

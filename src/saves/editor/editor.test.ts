@@ -6,7 +6,7 @@ import { editTables } from "../../../world/saves/edit-tables.ts";
 import { type SavedPokemon, savedPokemon, wholePokemon } from "../../../world/saves/pokemon.ts";
 import { expAt, GROWTH_RATES, levelOf } from "../../rules/experience.ts";
 import { playOnCard } from "../card-lock.ts";
-import { layoutOf } from "../layouts.ts";
+import { layoutOf, XD } from "../layouts.ts";
 import { cardCopies, readCard } from "../model/card.ts";
 import { findPokemon } from "../model/places.ts";
 import { FIRST_PLACE } from "../pokemon/identity.ts";
@@ -67,10 +67,13 @@ describe.each(GAMES)("in %s", (game) => {
   });
 
   test("only what was changed and the mark are written", () => {
-    const bytes = savedPokemon(game, eevee);
+    // XD leaves the hidden ability's bit set, and would have it count with the mark.
+    const bytes = savedPokemon(game, { ...eevee, rnd: 2 });
     const { at } = layoutOf(game);
     const edited = editPokemon(game, bytes, { friendship: 3 }, tables);
-    expect(differences(bytes, edited)).toEqual([at.friendship + 1, at.flagAmari]);
+    const strayBits = game === "xd" ? [XD.at.flags] : [];
+    expect(differences(bytes, edited)).toEqual([at.friendship + 1, at.flagAmari, ...strayBits]);
+    expect(valuesOf(game, edited, tables)).toEqual({ ...valuesOf(game, bytes, tables), friendship: 3 });
   });
 
   test("what belongs to a generation that is turned off stays as it is", async () => {

@@ -1,10 +1,10 @@
 import { s32, u8, u16, u32 } from "../../formats/bytes.ts";
 import { shinyFor } from "../../rules/team-sets.ts";
 import { BOX_NAME_UNITS, COLOSSEUM, EDITED_FLAG, HERO, layoutOf, XD } from "../layouts.ts";
-import { keyOf } from "../pokemon/identity.ts";
+import { identityOf, keyOf } from "../pokemon/identity.ts";
 import { readName } from "../pokemon/names.ts";
 import type { SaveContext } from "./context.ts";
-import { boxesOf, partySlots, type Slot, type Spot } from "./places.ts";
+import { allPlaces, boxesOf, bytesAt, isOccupied, partySlots, type Slot, type Spot } from "./places.ts";
 import type { ModelPokemon, SaveModel } from "./save-model.ts";
 import {
   colosseumRecordAt,
@@ -35,7 +35,16 @@ function isSnagged(ctx: SaveContext, id: number): boolean {
 const isEgg = ({ game }: SaveContext, { buffer, at }: Spot): boolean =>
   (game === "xd" ? u8(buffer, at + XD.at.flags) & XD.flag.egg : u8(buffer, at + COLOSSEUM.at.egg)) !== 0;
 
-function pokemonIn(ctx: SaveContext, where: Slot): ModelPokemon | null {
+/** The keys of those that a save has more than once, wherever they lie. */
+function copiedKeys(ctx: SaveContext): Set<string> {
+  const keys = allPlaces(ctx)
+    .filter(isOccupied)
+    .map((spot) => keyOf(identityOf(ctx.game, bytesAt(ctx, spot))));
+  const seen = new Set<string>();
+  return new Set(keys.filter((key) => seen.size === seen.add(key).size));
+}
+
+function pokemonIn(ctx: SaveContext, where: Slot, copied: Set<string>): ModelPokemon | null {
   const { buffer, at: start } = where;
   const { at } = layoutOf(ctx.game);
   const species = u16(buffer, start + at.species);
@@ -45,11 +54,12 @@ function pokemonIn(ctx: SaveContext, where: Slot): ModelPokemon | null {
   const shadowId = u16(buffer, start + at.shadowId);
   const storyId = storyIdOf(ctx, shadowId);
   const shadow = isShadow(ctx, buffer, start);
+  const key = keyOf({ species, rnd, trainer });
   return {
     species,
     rnd,
     trainer,
-    key: keyOf({ species, rnd, trainer }),
+    key,
     area: where.area,
     box: where.box,
     slot: where.slot,
@@ -68,6 +78,7 @@ function pokemonIn(ctx: SaveContext, where: Slot): ModelPokemon | null {
     snagged: shadow && isSnagged(ctx, shadowId),
     heartPercent: shadow && ctx.game === "colosseum" ? heartPercent(ctx, where, storyId) : null,
     traded: shadowId >= FIRST_ENTRY_ID && storyId !== 0,
+    copied: copied.has(key),
   };
 }
 
@@ -77,7 +88,8 @@ export const trainerOf = ({ plain, sections }: SaveContext): { trainer: string; 
 });
 
 export function modelOf(ctx: SaveContext, saveCount: number, source: SaveModel["source"]): SaveModel {
-  const inSlots = (slots: Slot[]) => slots.map((slot) => pokemonIn(ctx, slot));
+  const copied = copiedKeys(ctx);
+  const inSlots = (slots: Slot[]) => slots.map((slot) => pokemonIn(ctx, slot, copied));
   return {
     game: ctx.game,
     ...trainerOf(ctx),

@@ -27,6 +27,8 @@ export type ModelPokemon = PokemonIdentity &
     heartPercent: number | null;
     /** It came by Shadowtrade. */
     traded: boolean;
+    /** The save has another that is the very same. */
+    copied: boolean;
   };
 
 type ModelBox = { name: string; pokemon: (ModelPokemon | null)[] };

@@ -30,11 +30,17 @@ const NOBODY = "There is no Pokémon there.";
 const EGG = "Eggs can't be traded.";
 const NOT_THE_STORYS = "This Shadow Pokémon isn't one of the story's.";
 
-function lastOneProblem({ party }: SaveModel, { area, slot }: ModelPokemon): string | null {
+/** Its copy would pass for it: a take would seem not to have happened, and coming back it would count as given. */
+const COPIED =
+  "That Pokémon has an exact copy in the same save. A trade can't tell the two apart, and could lose one.";
+
+/** What keeps any Pokémon from leaving. */
+function stayProblem({ party }: SaveModel, { area, slot, copied }: ModelPokemon): string | null {
   const anotherCanBattle = party.some((other) => other && other.slot !== slot && !other.egg && other.hp > 0);
-  return area === "party" && !anotherCanBattle
-    ? "You can't trade your last Pokémon that can battle: keep one in your party."
-    : null;
+  if (area === "party" && !anotherCanBattle) {
+    return "You can't trade your last Pokémon that can battle: keep one in your party.";
+  }
+  return copied ? COPIED : null;
 }
 
 function storyProblem(model: SaveModel, { shadowId, traded, snagged }: ModelPokemon): string | null {
@@ -56,7 +62,7 @@ export function offerProblem(model: SaveModel, pokemon: ModelPokemon | null | un
   if (!shadowtradeKind(model.game, pokemon.species)) {
     return "Pokémon pack Shadow Pokémon can't go to Shadowtrade: each launcher numbers them its own way.";
   }
-  return storyProblem(model, pokemon) ?? lastOneProblem(model, pokemon);
+  return storyProblem(model, pokemon) ?? stayProblem(model, pokemon);
 }
 
 /** Why a Pokémon can't go to an Online Trade, or to the player's other game. */
@@ -66,7 +72,7 @@ export function tradeProblem(model: SaveModel, pokemon: ModelPokemon | null | un
   if (pokemon.shadow) {
     return "A Shadow Pokémon can't be traded until it's purified. Shadowtrade trades Shadow Pokémon.";
   }
-  return lastOneProblem(model, pokemon);
+  return stayProblem(model, pokemon);
 }
 
 /** The story's Shadow ids that a save can take a Pokémon of. */

@@ -9,7 +9,6 @@ import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity
 import { convert, forReceiver, type TradeReceiver } from "../../saves/pokemon/problems.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { toBase64 } from "../journal.ts";
-import { copyProblem } from "../pokemon.ts";
 import { DAMAGED } from "../surroundings.ts";
 import { otherGame } from "./entry.ts";
 
@@ -44,6 +43,6 @@ export function asItIsNow(
   if (!found) return null;
   const [refusal] = judge(receiver, found.bytes).problems;
   const unwanted = refusal ? `${shortGameName(receiver.game)} can't take it: ${refusal}` : null;
-  const problem = tradeProblem(model, pokemonAt(model, found)) ?? copyProblem(ctx, identity) ?? unwanted;
+  const problem = tradeProblem(model, pokemonAt(model, found)) ?? unwanted;
   return { data: toBase64(found.bytes), problem };
 }

@@ -8,7 +8,7 @@ import { convert } from "../../saves/pokemon/problems.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { fromBase64, toBase64 } from "../journal.ts";
-import { copyProblem, identityOnly, takingAll } from "../pokemon.ts";
+import { identityOnly, takingAll } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
 import { summary } from "../summary.ts";
 import {
@@ -188,8 +188,6 @@ export class OnlineTrades {
     if (problem || !pokemon || !found) throw new Error(problem ?? NO_SAVE);
     const identity = identityOnly(pokemon);
     if (this.options.isClaimed({ game, identity })) throw new Error(STILL_TRADING);
-    const copied = copyProblem(save.ctx, identity);
-    if (copied) throw new Error(copied);
     // Whether the other game has a later generation turned on is for its own launcher to say.
     const [refusal] = convert(game, found.bytes, takingAll(game)).problems;
     if (refusal) throw new Error(refusal.text);
@@ -277,7 +275,6 @@ export class OnlineTrades {
     const coming = room.verdicts.get(server?.peer.offer?.hash ?? "")?.made;
     const problem =
       tradeProblem(save.model, pokemonAt(save.model, found)) ??
-      copyProblem(save.ctx, mine.identity) ??
       (coming && holds(save.ctx, identityOf(game, coming)) ? TWIN_CAME : null) ??
       (this.options.isClaimed({ game, identity: mine.identity }) ? STILL_TRADING : null);
     if (problem) return { notice: problem, reason: problem };

@@ -66,7 +66,7 @@ export function roomView(room: Room, entries: readonly OnlineTradeEntry[]): Trad
       ready: you.ready,
     },
     peer: { ...peer, offer: theirs },
-    canReady: verdict?.ok === true && theirs?.problems.length === 0 && !trade,
+    canReady: connection === "connected" && verdict?.ok === true && theirs?.problems.length === 0 && !trade,
     trade: trade && {
       tradeId: trade.tradeId,
       stage: trade.stage,

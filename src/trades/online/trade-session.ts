@@ -176,8 +176,8 @@ export class TradeSession extends EventEmitter<Events> {
 
   private async reconnect(): Promise<void> {
     this.emit("connection", "lost");
-    const until = Date.now() + RECONNECT_FOR;
-    while (!this.closing && this.key && Date.now() < until) {
+    const until = performance.now() + RECONNECT_FOR;
+    while (!this.closing && this.key && performance.now() < until) {
       const socket = await this.openSocket(this.rejoinPath(this.key)).catch(() => null);
       if (socket) {
         if (this.adopt(socket)) this.emit("connection", "back");

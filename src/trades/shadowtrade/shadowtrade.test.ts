@@ -42,6 +42,7 @@ test("a refused offer is told in the server's words, and the Pokémon is back at
   await expect(offer(wes)).rejects.toThrow(
     "LEAF couldn't be sent to Shadowtrade (that Pokémon is a copy), so the trade was called off and it's back in your save.",
   );
+  expect(wes.pokemon("colosseum").at(-1)).toMatchObject({ nickname: "LEAF", ...inBox(0) });
   expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
 });
 

@@ -10,7 +10,7 @@ import { acceptsAfterTaking, offerProblem, shadowtradeKind } from "../../saves/m
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { shadowtradeError } from "../command-errors.ts";
 import type { Sent } from "../part.ts";
-import { copyProblem, identityOnly } from "../pokemon.ts";
+import { identityOnly } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
 import { speciesOf } from "../summary.ts";
 import { type AskServer, NO_SAVE, STILL_TRADING, type Surroundings } from "../surroundings.ts";
@@ -150,8 +150,6 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     const { game, pool } = access;
     const identity = identityOnly(pokemon);
     if (this.options.isClaimed({ game, identity })) throw new Error(STILL_TRADING);
-    const copied = copyProblem(save.ctx, identity);
-    if (copied) throw new Error(copied);
     const { species, storyId, level, nickname, shiny, traded } = pokemon;
     return {
       tradeId: randomBytes(16).toString("hex"),

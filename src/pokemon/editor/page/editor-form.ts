@@ -144,7 +144,8 @@ export function editorForm(form: Form): TemplateResult {
   return html`<div class="set-editor">
     ${setHead(editing, html`${speciesField(form, editing.speciesName)}${levelField(form)}`, shadow)}
     <p class="note" ?hidden=${!shadow}>
-      A Shadow Pokémon keeps its species, nature, gender, shininess and IVs until it's purified.
+      A Shadow Pokémon keeps its species, nature, gender, shininess and IVs until it's purified. Any change, even of
+      its nickname, keeps it from Shadowtrade.
     </p>
     <div class="set-basics">
       ${nicknameField(editing)}${genderField(editing, false)}${lookField(form)}${friendshipField(editing)}

@@ -147,7 +147,8 @@ export function onlineWindow(view: OnlineTradesView, room: TradeRoomView): Templ
     confirm: {
       text: readyText(room),
       title: ready && "Take your ready back",
-      disabled: underWay || (!ready && !canReady),
+      // Without the connection the press would be lost.
+      disabled: underWay || room.connection === "reconnecting" || (!ready && !canReady),
       pressed: ready && !underWay,
       onPress: () => askOnline(ready ? "unready" : "ready"),
     },

@@ -37,6 +37,7 @@ export function didNotHappen({ reason }: LastRoomTrade): string {
 export function refusalOf(pokemon: ModelPokemon, party: readonly (ModelPokemon | null)[]): string | null {
   if (pokemon.egg) return "Eggs can't be traded.";
   if (pokemon.shadow) return "Purify it first: Shadow Pokémon go to Shadowtrade instead.";
+  if (pokemon.copied) return "Your save has an exact copy of it: a trade couldn't tell the two apart.";
   const another = party.some((one) => one && one.key !== pokemon.key && !one.egg && one.hp > 0);
   return pokemon.area === "party" && !another ? "You can't trade your last Pokémon that can battle." : null;
 }

@@ -1,7 +1,8 @@
 /** The long lists that the fields offer, made once for each load. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
-import { type ListField, type ListRow, searchKey } from "../../page/parts/list-field.ts";
+import type { ListField, ListRow } from "../../page/parts/list-field.ts";
+import { searchKey } from "../../rules/search-key.ts";
 import { GENDERS, type ItemGroup, NATURES, type StoryView } from "../story-data.ts";
 import type { AnyItem } from "./catalogue.ts";
 import { story } from "./editor.ts";

@@ -145,7 +145,8 @@ export function start(options: NavigationOptions): void {
 
   function focusDefault(candidates: readonly HTMLElement[]): void {
     // Where a part of the page itself was given the focus, that part is meant.
-    const part = document.activeElement === body ? null : document.activeElement;
+    const active = document.activeElement as HTMLElement | null;
+    const part = active === body || candidates.includes(active!) ? null : active;
     const preferred = defaultFocus?.().find((element) => candidates.includes(element as HTMLElement));
     const target =
       candidates.find((candidate) => part?.contains(candidate)) ??

@@ -60,7 +60,7 @@ export function listSlots(game: GameId, computer?: Computer): Slot[] {
 export function useSlot(slot: number, game: GameId, computer?: Computer): string {
   const directory = slotDirectory(game, slot, computer);
   const file = slotFile(game, computer);
-  // It names what that save's player snagged, and another save may be of the same run.
+  // The log names what was snagged in the save before, and the other may be of the same run.
   if (slot !== activeSlot(game, computer)) attempt(() => rmSync(spoilerFile(game)));
   writeWhole(file, `${slot}\n`, { temporary: `${file}.${process.pid}.new` });
   return directory;

@@ -83,7 +83,8 @@ function itemRow(shop: Shop, items: number[], id: number, i: number) {
 }
 
 function addRow(shop: Shop, items: number[]) {
-  const id = editor.shopPick;
+  // It may have been chosen in the other game.
+  const id = catalogue().items.get(editor.shopPick ?? 0)?.id;
   const add = (): void => {
     if (!id) return;
     if (items.includes(id)) refuse("The shop already sells that.");
@@ -95,7 +96,7 @@ function addRow(shop: Shop, items: number[]) {
       label,
       placeholder: "Choose an item",
       text: id ? itemName(id) : "",
-      value: id ?? undefined,
+      value: id,
       rows: options().shopItems,
       onPick(item) {
         editor.shopPick = item;

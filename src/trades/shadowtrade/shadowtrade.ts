@@ -16,6 +16,7 @@ import { speciesOf } from "../summary.ts";
 import { type AskServer, NO_SAVE, STILL_TRADING, type Surroundings } from "../surroundings.ts";
 import { TradeSteps } from "../trade-steps.ts";
 import {
+  asBytes,
   asText,
   openJournal,
   originOf,
@@ -184,21 +185,20 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
 
   /** A take that was cut short is settled by the save; one that the server never confirmed is called off. */
   private async settleUnsent(entry: ShadowtradeEntry): Promise<void> {
-    const access = entry.stage === "taking" ? await this.reach(entry, entry) : null;
-    if (access && !(await this.wasTaken(entry, entry, access))) return this.end(entry);
+    if (entry.stage === "taking" && (await this.wasTaken(entry, entry)) === false) return this.end(entry);
     if (entry.stage === "taken") await this.pool.recall(entry);
   }
 
   /** The bytes to give; fails with why the save can't have them now. */
-  private deliverable(received: Received, { game, mode, laterSpecies }: SaveAccess): ShadowBytes {
+  private deliverable(received: Received, { game, mode, laterSpecies }: SaveAccess): Uint8Array {
     if (received.problem) throw new Error(received.problem);
     const { returned, summary } = received;
-    const bytes = checkReceived(game, received, this.options.receiverFor(game));
-    if (mode === "live" && !laterSpecies && shadowtradeKind(game, speciesOf(bytes.data)) !== "base") {
+    const { data } = checkReceived(game, received, this.options.receiverFor(game));
+    if (mode === "live" && !laterSpecies && shadowtradeKind(game, speciesOf(data)) !== "base") {
       const does = returned ? "comes back" : "arrives";
       throw new Error(`Close the game and ${summary.nickname || "the Pokémon"} ${does} in your save.`);
     }
-    return bytes;
+    return data;
   }
 
   private async deliver(entry: ShadowtradeEntry): Promise<void> {
@@ -207,18 +207,15 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     if (entry.received?.problem)
       entry.received = madeOwn(game, entry.received, this.options.receiverFor(game));
     const { received } = entry;
-    const access = received && (await this.reach(entry, entry));
-    if (!access) return;
-    let bytes: ShadowBytes;
-    try {
-      bytes = this.deliverable(received, access);
-    } catch (error) {
-      return this.wait(entry, asError(error).message);
-    }
+    if (!received) return;
     const { own, returned = false, from, summary } = received;
-    const give = (place: PokemonPlace | null) =>
-      own ? access.restore(bytes.data, place) : access.give(bytes.data, recordToGive(access, bytes), place);
-    if (!(await this.putIn(entry, entry, access, { bytes: bytes.data, own: returned, give }))) return;
+    const there = await this.putIn(entry, entry, {
+      own: returned,
+      bytes: (access) => this.deliverable(received, access),
+      give: (access, data, place) =>
+        own ? access.restore(data, place) : access.give(data, recordToGive(access, asBytes(received)), place),
+    });
+    if (!there) return;
     this.log(`${summary.nickname} from ${from || "another player"} is in the save.`);
     await this.finish(entry);
   }

@@ -10,7 +10,7 @@ import {
 } from "../saves/access/save-access.ts";
 import type { SaveContext } from "../saves/model/context.ts";
 import { findPokemon, holds } from "../saves/model/places.ts";
-import { identityOf, type PokemonPlace } from "../saves/pokemon/identity.ts";
+import { identityOf, type PokemonIdentity, type PokemonPlace } from "../saves/pokemon/identity.ts";
 import type { GameId } from "../settings/games.ts";
 import { drop, type Journal, remember, toBase64 } from "./journal.ts";
 import { type Doubt, type Part, type Sent, sentFrom } from "./part.ts";
@@ -89,7 +89,7 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
   }
 
   /** What is sent, as it is in its save now. */
-  protected copyNow(ctx: SaveContext, { identity, place }: Sent): Partial<Sent> | null {
+  protected copyNow(ctx: SaveContext, identity: PokemonIdentity, place: PokemonPlace): Partial<Sent> | null {
     const found = findPokemon(ctx, identity, place);
     return found && { data: toBase64(found.bytes) };
   }
@@ -116,7 +116,7 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     const doubt = { identity, relatives: relativesIn(save.ctx, identity) };
     const keepUp = (ctx: SaveContext): boolean => {
       const { data, record } = sent;
-      Object.assign(sent, this.copyNow(ctx, sent));
+      Object.assign(sent, this.copyNow(ctx, identity, place));
       return sent.data !== data || sent.record !== record;
     };
     // A journal that can't be written now fails the write that follows the take.

@@ -7,9 +7,8 @@ import { findPokemon, placeOf } from "../../saves/model/places.ts";
 import { pokemonAt } from "../../saves/model/save-model.ts";
 import { mergeXdRecord, outgoing, shadowIdOf, xdRecord } from "../../saves/model/shadows.ts";
 import { acceptsAfterTaking, offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
-import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
+import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { shadowtradeError } from "../command-errors.ts";
-import type { Sent } from "../part.ts";
 import { identityOnly } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
 import { speciesOf } from "../summary.ts";
@@ -22,7 +21,6 @@ import {
   originOf,
   type Received,
   rowOf,
-  type ShadowText,
   type ShadowtradeEntry,
 } from "./entry.ts";
 import { Pool, UNCONFIRMED } from "./pool.ts";
@@ -34,12 +32,6 @@ type Options = Surroundings & { ask: AskServer };
 
 const TAKE_UNKNOWN =
   "The game didn't say whether it traded. Shadowtrade checks your save, and brings the Pokémon back if it left.";
-
-/** A Shadow Pokémon as it travels; null when the save's party and boxes don't hold it. */
-function toSend(ctx: SaveContext, { identity, place }: Pick<Sent, "identity" | "place">): ShadowText | null {
-  const bytes = findPokemon(ctx, identity, place)?.bytes;
-  return bytes ? asText(outgoing(ctx, bytes, xdRecord(ctx, shadowIdOf(ctx.game, bytes)))) : null;
-}
 
 /** A card merges XD's record with its own; the running game writes it as it comes. */
 function recordToGive(access: SaveAccess, { data, record }: ShadowBytes): Uint8Array | null {
@@ -70,8 +62,9 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     return this.queue.busy;
   }
 
-  protected override copyNow(ctx: SaveContext, sent: Sent): ShadowText | null {
-    return toSend(ctx, sent);
+  protected override copyNow(ctx: SaveContext, identity: PokemonIdentity, place: PokemonPlace) {
+    const bytes = findPokemon(ctx, identity, place)?.bytes;
+    return bytes ? asText(outgoing(ctx, bytes, xdRecord(ctx, shadowIdOf(ctx.game, bytes)))) : null;
   }
 
   view(): ShadowtradeView {
@@ -162,7 +155,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       trainerName: save.model.trainer,
       accepts: acceptsAfterTaking(save.model, save.ctx, pokemon),
       sent: {
-        ...toSend(save.ctx, { identity, place })!,
+        ...this.copyNow(save.ctx, identity, place)!,
         identity,
         place: placeOf(pokemon),
         summary: { species, shadowId: storyId, level, nickname, shiny },

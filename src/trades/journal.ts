@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { type StoredRecord, storedRecord } from "../main/files/stored-record.ts";
-import { type AnyRecord, isRecord } from "../rules/values.ts";
+import { type AnyRecord, isRecord, recordOf } from "../rules/values.ts";
+import { isGameId } from "../settings/games.ts";
 import { Queue } from "./queue.ts";
 
 /** Every kind of trade writes here what it is about to do to a save, and afterwards what it did. */
@@ -103,9 +104,11 @@ export const holdsOnly = (list: unknown, test: (entry: AnyRecord) => boolean): b
 export const isIdentity = (identity: unknown): boolean =>
   isRecord(identity) && typeof identity.rnd === "number" && typeof identity.trainer === "number";
 
-/** Whether a Pokémon that came, if one did, has its bytes. */
-export const isReceived = (received: unknown): boolean =>
-  !received || (isRecord(received) && typeof received.data === "string");
+/** Whether an entry names a Pokémon that was sent, and has the bytes of one that came, if one did. */
+export const isTrade = ({ game, sent, received }: AnyRecord): boolean =>
+  isGameId(game) &&
+  isIdentity(recordOf(sent).identity) &&
+  (!received || typeof recordOf(received).data === "string");
 
 export function drop<Entry>(list: Entry[], entry: Entry): void {
   if (list.includes(entry)) list.splice(list.indexOf(entry), 1);

@@ -16,7 +16,7 @@ export type Part = SaveSlot & {
 export type Doubt = { identity?: PokemonIdentity; relatives: number };
 
 /** An earlier launcher's may lack the save. */
-export type Placed = {
+type Placed = {
   slot?: number;
   saveTrainer?: number;
   identity: PokemonIdentity;

@@ -10,7 +10,7 @@ import {
 } from "../saves/access/save-access.ts";
 import type { SaveContext } from "../saves/model/context.ts";
 import { findPokemon, holds } from "../saves/model/places.ts";
-import { identityOf, type PokemonPlace } from "../saves/pokemon/identity.ts";
+import { identityOf, type PokemonIdentity, type PokemonPlace } from "../saves/pokemon/identity.ts";
 import type { GameId } from "../settings/games.ts";
 import { drop, type Journal, remember, toBase64 } from "./journal.ts";
 import { type Doubt, type Part, type Sent, sentFrom } from "./part.ts";
@@ -24,11 +24,12 @@ type Entry = {
   reason?: string;
 } & (Part | { sides: Part[] });
 
-type Goods = {
-  bytes: Uint8Array;
-  /** The save's own, coming back. */
+type Coming = {
+  /** The save's own, on its way back. */
   own: boolean;
-  give?(place: PokemonPlace | null): Promise<CommandResult>;
+  /** Fails with why the save can't have it now. */
+  bytes(access: SaveAccess): Uint8Array;
+  give?(access: SaveAccess, bytes: Uint8Array, place: PokemonPlace | null): Promise<CommandResult>;
 };
 
 const TWIN =
@@ -88,7 +89,7 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
   }
 
   /** What is sent, as it is in its save now. */
-  protected copyNow(ctx: SaveContext, { identity, place }: Sent): Partial<Sent> | null {
+  protected copyNow(ctx: SaveContext, identity: PokemonIdentity, place: PokemonPlace): Partial<Sent> | null {
     const found = findPokemon(ctx, identity, place);
     return found && { data: toBase64(found.bytes) };
   }
@@ -115,7 +116,7 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     const doubt = { identity, relatives: relativesIn(save.ctx, identity) };
     const keepUp = (ctx: SaveContext): boolean => {
       const { data, record } = sent;
-      Object.assign(sent, this.copyNow(ctx, sent));
+      Object.assign(sent, this.copyNow(ctx, identity, place));
       return sent.data !== data || sent.record !== record;
     };
     // A journal that can't be written now fails the write that follows the take.
@@ -139,8 +140,10 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     return before ? done({}) : result;
   }
 
-  /** Whether a take in doubt was made, by the save. */
-  protected async wasTaken(entry: E, part: Part, access: SaveAccess): Promise<boolean> {
+  /** Whether a take in doubt was made, by the save; null while that can't be asked. */
+  protected async wasTaken(entry: E, part: Part): Promise<boolean | null> {
+    const access = await this.reach(entry, part);
+    if (!access) return null;
     if (!part.doubt || lookFor(access, sentFrom(part).identity, part.doubt).there) return false;
     await this.markTaken(entry, part);
     return true;
@@ -157,25 +160,28 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
    * Whether a Pokémon is in a save now; when it isn't, the trade says why. One found there counts as given only after
    * a doubt, or when it is the save's own.
    */
-  protected async putIn(
-    entry: E,
-    part: Part,
-    access: SaveAccess,
-    { bytes, own, give }: Goods,
-  ): Promise<boolean> {
+  protected async putIn(entry: E, part: Part, coming: Coming): Promise<boolean> {
+    const access = await this.reach(entry, part);
+    if (!access) return false;
+    let bytes: Uint8Array;
+    try {
+      bytes = coming.bytes(access);
+    } catch (error) {
+      await this.wait(entry, asError(error).message);
+      return false;
+    }
     const { game } = part;
     const identity = identityOf(game, bytes);
     const { there, relatives, saveTrainer } = lookFor(access, identity, part.doubt);
-    if (there && !part.doubt && !own) {
+    if (there && !part.doubt && !coming.own) {
       await this.wait(entry, TWIN);
       return false;
     }
     part.doubt = { identity, relatives };
     await this.journal.write();
-    const before = own ? sentFrom(part).place : null;
-    const result = there
-      ? done({ already: true })
-      : await (give ?? ((place) => access.tradeGive(bytes, place)))(before);
+    const { give = (access, bytes, place) => access.tradeGive(bytes, place) } = coming;
+    const before = coming.own ? sentFrom(part).place : null;
+    const result = there ? done({ already: true }) : await give(access, bytes, before);
     if (result.ok) {
       const slot = this.options.slotInUse(game);
       const placed = { slot, saveTrainer, identity, place: placeOfResult(result), data: toBase64(bytes) };

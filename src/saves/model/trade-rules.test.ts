@@ -37,6 +37,8 @@ test.each<[GameId, SavedPokemon[], RegExp | null, RegExp | null]>([
   ["colosseum", [shadow(45), fit], /story's/, /purified/],
   ["colosseum", [shadow(0x43), { hp: 0 }, { egg: true }], /your last/, /purified/],
   ["colosseum", [fit, { hp: 0 }], /^Only Shadow/, /your last/],
+  ["colosseum", [fit, fit], /^Only Shadow/, /exact copy/],
+  ["xd", [shadow(3, fit), shadow(4, fit)], /exact copy/, /purified/],
 ])("in %s the first of %j may leave unless %s, or be traded unless %s", (game, party, offer, trade) => {
   const model = readCard(cardWith(game, { party }).folder, game)!;
   const said = (sentence: RegExp | null) => sentence && expect.stringMatching(sentence);

@@ -73,9 +73,9 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
   }
 
   private async take(entry: LocalTradeEntry, side: Side): Promise<"taken" | "waits" | Refusal> {
-    const access = await this.reach(entry, side);
-    if (!access) return "waits";
-    if (await this.wasTaken(entry, side, access)) return "taken";
+    const before = await this.wasTaken(entry, side);
+    const access = before === null ? null : this.options.accessFor(side.game);
+    if (before || !access) return before ? "taken" : "waits";
 
     // It may have waited for days, and been played with.
     const save = access.read();
@@ -116,7 +116,7 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
     }
     for (const { side, bytes, evolvesInto } of due) {
       side.evolvesInto = evolvesInto;
-      if (!bytes || !(await this.give(entry, side, { bytes, own: false }))) return;
+      if (!bytes || !(await this.putIn(entry, side, { own: false, bytes: () => bytes }))) return;
     }
   }
 
@@ -130,31 +130,17 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
     for (const side of entry.sides.filter(({ taken, given }) => taken && !given)) {
       side.evolvesInto = 0;
       const bytes = homecoming(side.game, fromBase64(side.data));
-      if (!(await this.give(entry, side, { bytes, own: true }))) return;
+      if (!(await this.putIn(entry, side, { own: true, bytes: () => bytes }))) return;
     }
-  }
-
-  private async give(
-    entry: LocalTradeEntry,
-    side: Side,
-    goods: { bytes: Uint8Array; own: boolean },
-  ): Promise<boolean> {
-    const access = await this.reach(entry, side);
-    return access !== null && this.putIn(entry, side, access, goods);
   }
 
   private async finish(entry: LocalTradeEntry): Promise<void> {
     const { tradeId, sides, reason = null } = entry;
     const returned = entry.stage === "returning";
     for (const { game, data, placed, evolvesInto } of returned ? [] : sides) {
+      const arrival = { ...placed!, game, evolvesInto, partner: speciesOf(fromBase64(data)) };
       const from = `your ${shortGameName(otherGame(game))} save`;
-      const arrival = { ...placed!, game, kind: "local" as const, tradeId: `${tradeId}:${game}` };
-      await this.options.arrivals.add({
-        ...arrival,
-        from,
-        evolvesInto,
-        partner: speciesOf(fromBase64(data)),
-      });
+      await this.options.arrivals.add({ ...arrival, kind: "local", from, tradeId: `${tradeId}:${game}` });
     }
     await this.end(entry, {
       tradeId,

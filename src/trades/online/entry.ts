@@ -1,6 +1,5 @@
-import { isRecord, recordOf } from "../../rules/values.ts";
-import { isGameId } from "../../settings/games.ts";
-import { holdsOnly, isIdentity, isReceived, Journal, type JournalPlace } from "../journal.ts";
+import { isRecord } from "../../rules/values.ts";
+import { holdsOnly, isTrade, Journal, type JournalPlace } from "../journal.ts";
 import { type Part, renewStage, type Sent, stageShown } from "../part.ts";
 import type { TradeSummary } from "../summary.ts";
 import type { WirePokemon } from "./room-state.ts";
@@ -42,11 +41,7 @@ export const openJournal = (place: JournalPlace): OnlineJournal =>
     name: "Online Trades' journal",
     empty: () => ({ journal: [], history: [] }),
     accepts: ({ journal, history }) =>
-      holdsOnly(
-        journal,
-        ({ game, sent, received }) =>
-          isGameId(game) && isIdentity(recordOf(sent).identity) && isReceived(received),
-      ) && holdsOnly(history, ({ sent }) => isRecord(sent)),
+      holdsOnly(journal, isTrade) && holdsOnly(history, ({ sent }) => isRecord(sent)),
     renew({ journal }) {
       for (const entry of journal) renewStage(entry);
     },

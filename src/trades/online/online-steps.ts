@@ -57,7 +57,11 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
 
   /** As far as it can go now. `known` is what the open room says of it. */
   async step(entry: OnlineTradeEntry, known: RoomTrade | null): Promise<void> {
-    if (entry.stage === "taking") await this.settleTake(entry);
+    if (entry.stage === "taking" && (await this.wasTaken(entry, entry)) === false) {
+      await this.end(entry);
+      // Else the room calls it off at its deadline.
+      await this.post(entry, "abort", { reason: "not taken" }).catch(() => {});
+    }
     if (entry.stage === "taken") await this.deposit(entry, known);
     if (entry.stage === "received") await this.give(entry);
     if (entry.stage === "given") await this.finish(entry);
@@ -71,14 +75,6 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
     if (!item.evolved) item.evolvedInto = 0;
     item.shown = true;
     await this.journal.write();
-  }
-
-  private async settleTake(entry: OnlineTradeEntry): Promise<void> {
-    const access = await this.reach(entry, entry);
-    if (!access || (await this.wasTaken(entry, entry, access))) return;
-    await this.end(entry);
-    // Else the room calls it off at its deadline.
-    await this.post(entry, "abort", { reason: "not taken" }).catch(() => {});
   }
 
   /** The room's word on the trade once it has been offered this side's Pokémon, or told that it is another by now. */
@@ -132,27 +128,20 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
   }
 
   /** What comes, in this game's layout; fails with why the game can't take it. */
-  private madeOwn({ game, received }: OnlineTradeEntry): Uint8Array {
+  private madeOwn(entry: OnlineTradeEntry): Uint8Array {
+    const { game, sent, received } = entry;
     const { game: from, data, returned } = received!;
     if (returned) return homecoming(game, fromBase64(data));
     const { bytes, problems } = convert(from, fromBase64(data), this.options.receiverFor(game));
     if (!bytes) throw new Error(`Your game can't take it: ${problems.map(forReceiver)[0]}`);
+    entry.evolvesInto = tradeEvolution(game, bytes, fromBase64(sent.data));
     return bytes;
   }
 
   private async give(entry: OnlineTradeEntry): Promise<void> {
-    const { game, sent, received } = entry;
-    const access = received && (await this.reach(entry, entry));
-    if (!access) return;
-    let bytes: Uint8Array;
-    try {
-      bytes = this.madeOwn(entry);
-    } catch (error) {
-      return this.wait(entry, asError(error).message);
-    }
-    const own = Boolean(received.returned);
-    entry.evolvesInto = own ? 0 : tradeEvolution(game, bytes, fromBase64(sent.data));
-    if (!(await this.putIn(entry, entry, access, { bytes, own }))) return;
+    const { sent, received } = entry;
+    const own = Boolean(received?.returned);
+    if (!received || !(await this.putIn(entry, entry, { own, bytes: () => this.madeOwn(entry) }))) return;
     this.log(
       own
         ? `${sent.summary.nickname} is back in the save (the trade was called off).`

@@ -1,16 +1,8 @@
 import { randomBytes } from "node:crypto";
-import { isRecord, recordOf, textOf } from "../../rules/values.ts";
+import { isRecord, textOf } from "../../rules/values.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
-import { type GameId, isGameId } from "../../settings/games.ts";
-import {
-  fromBase64,
-  holdsOnly,
-  isIdentity,
-  isReceived,
-  Journal,
-  type JournalPlace,
-  toBase64,
-} from "../journal.ts";
+import type { GameId } from "../../settings/games.ts";
+import { fromBase64, holdsOnly, isTrade, Journal, type JournalPlace, toBase64 } from "../journal.ts";
 import { type Part, renewStage, stageShown } from "../part.ts";
 import type { ShadowBytes } from "./shadow-convert.ts";
 import type {
@@ -74,11 +66,7 @@ export const openJournal = (place: JournalPlace): ShadowtradeJournal =>
     empty: () => ({ key: randomBytes(32).toString("hex"), journal: [], history: [] }),
     accepts: ({ key, journal, history }) =>
       /^[0-9a-f]{64}$/.test(textOf(key)) &&
-      holdsOnly(
-        journal,
-        ({ game, sent, received }) =>
-          isGameId(game) && isIdentity(recordOf(sent).identity) && isReceived(received),
-      ) &&
+      holdsOnly(journal, isTrade) &&
       holdsOnly(history, ({ sent, received }) => isRecord(sent) && isRecord(received)),
     renew({ journal }) {
       for (const entry of journal) renewStage(entry, "relatives" in entry);

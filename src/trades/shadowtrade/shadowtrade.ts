@@ -7,21 +7,20 @@ import { findPokemon, placeOf } from "../../saves/model/places.ts";
 import { pokemonAt } from "../../saves/model/save-model.ts";
 import { mergeXdRecord, outgoing, shadowIdOf, xdRecord } from "../../saves/model/shadows.ts";
 import { acceptsAfterTaking, offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
-import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
+import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { shadowtradeError } from "../command-errors.ts";
-import type { Sent } from "../part.ts";
 import { identityOnly } from "../pokemon.ts";
 import { Queue } from "../queue.ts";
 import { speciesOf } from "../summary.ts";
 import { type AskServer, NO_SAVE, STILL_TRADING, type Surroundings } from "../surroundings.ts";
 import { TradeSteps } from "../trade-steps.ts";
 import {
+  asBytes,
   asText,
   openJournal,
   originOf,
   type Received,
   rowOf,
-  type ShadowText,
   type ShadowtradeEntry,
 } from "./entry.ts";
 import { Pool, UNCONFIRMED } from "./pool.ts";
@@ -33,12 +32,6 @@ type Options = Surroundings & { ask: AskServer };
 
 const TAKE_UNKNOWN =
   "The game didn't say whether it traded. Shadowtrade checks your save, and brings the Pokémon back if it left.";
-
-/** A Shadow Pokémon as it travels; null when the save's party and boxes don't hold it. */
-function toSend(ctx: SaveContext, { identity, place }: Pick<Sent, "identity" | "place">): ShadowText | null {
-  const bytes = findPokemon(ctx, identity, place)?.bytes;
-  return bytes ? asText(outgoing(ctx, bytes, xdRecord(ctx, shadowIdOf(ctx.game, bytes)))) : null;
-}
 
 /** A card merges XD's record with its own; the running game writes it as it comes. */
 function recordToGive(access: SaveAccess, { data, record }: ShadowBytes): Uint8Array | null {
@@ -69,8 +62,9 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     return this.queue.busy;
   }
 
-  protected override copyNow(ctx: SaveContext, sent: Sent): ShadowText | null {
-    return toSend(ctx, sent);
+  protected override copyNow(ctx: SaveContext, identity: PokemonIdentity, place: PokemonPlace) {
+    const bytes = findPokemon(ctx, identity, place)?.bytes;
+    return bytes ? asText(outgoing(ctx, bytes, xdRecord(ctx, shadowIdOf(ctx.game, bytes)))) : null;
   }
 
   view(): ShadowtradeView {
@@ -161,7 +155,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       trainerName: save.model.trainer,
       accepts: acceptsAfterTaking(save.model, save.ctx, pokemon),
       sent: {
-        ...toSend(save.ctx, { identity, place })!,
+        ...this.copyNow(save.ctx, identity, place)!,
         identity,
         place: placeOf(pokemon),
         summary: { species, shadowId: storyId, level, nickname, shiny },
@@ -184,21 +178,20 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
 
   /** A take that was cut short is settled by the save; one that the server never confirmed is called off. */
   private async settleUnsent(entry: ShadowtradeEntry): Promise<void> {
-    const access = entry.stage === "taking" ? await this.reach(entry, entry) : null;
-    if (access && !(await this.wasTaken(entry, entry, access))) return this.end(entry);
+    if (entry.stage === "taking" && (await this.wasTaken(entry, entry)) === false) return this.end(entry);
     if (entry.stage === "taken") await this.pool.recall(entry);
   }
 
   /** The bytes to give; fails with why the save can't have them now. */
-  private deliverable(received: Received, { game, mode, laterSpecies }: SaveAccess): ShadowBytes {
+  private deliverable(received: Received, { game, mode, laterSpecies }: SaveAccess): Uint8Array {
     if (received.problem) throw new Error(received.problem);
     const { returned, summary } = received;
-    const bytes = checkReceived(game, received, this.options.receiverFor(game));
-    if (mode === "live" && !laterSpecies && shadowtradeKind(game, speciesOf(bytes.data)) !== "base") {
+    const { data } = checkReceived(game, received, this.options.receiverFor(game));
+    if (mode === "live" && !laterSpecies && shadowtradeKind(game, speciesOf(data)) !== "base") {
       const does = returned ? "comes back" : "arrives";
       throw new Error(`Close the game and ${summary.nickname || "the Pokémon"} ${does} in your save.`);
     }
-    return bytes;
+    return data;
   }
 
   private async deliver(entry: ShadowtradeEntry): Promise<void> {
@@ -207,18 +200,15 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     if (entry.received?.problem)
       entry.received = madeOwn(game, entry.received, this.options.receiverFor(game));
     const { received } = entry;
-    const access = received && (await this.reach(entry, entry));
-    if (!access) return;
-    let bytes: ShadowBytes;
-    try {
-      bytes = this.deliverable(received, access);
-    } catch (error) {
-      return this.wait(entry, asError(error).message);
-    }
+    if (!received) return;
     const { own, returned = false, from, summary } = received;
-    const give = (place: PokemonPlace | null) =>
-      own ? access.restore(bytes.data, place) : access.give(bytes.data, recordToGive(access, bytes), place);
-    if (!(await this.putIn(entry, entry, access, { bytes: bytes.data, own: returned, give }))) return;
+    const there = await this.putIn(entry, entry, {
+      own: returned,
+      bytes: (access) => this.deliverable(received, access),
+      give: (access, data, place) =>
+        own ? access.restore(data, place) : access.give(data, recordToGive(access, asBytes(received)), place),
+    });
+    if (!there) return;
     this.log(`${summary.nickname} from ${from || "another player"} is in the save.`);
     await this.finish(entry);
   }

@@ -14,7 +14,7 @@ export const AT = {
 /** From the middle outwards. */
 export const OUT = {
   leg: 0.058,
-  collar: 0.035,
+  collar: 0.065,
   shoulder: 0.122,
   elbow: 0.285,
   wrist: 0.435,

@@ -128,5 +128,7 @@ test("a person of blocks walks on straight legs, and swings straight arms", asyn
   const blocks = watch(asPkx(field));
   for (const frame of [0, 8, 16, 24]) {
     expect(Math.abs(blocks.at(5, frame).lowest())).toBeLessThan(0.6);
+    // Arms that stuck out would lift it.
+    expect(Math.abs(blocks.middle()[1] - blocks.at(-1).middle()[1])).toBeLessThan(0.3);
   }
 });

@@ -10,6 +10,7 @@ function wes(): Look {
   return {
     size: 14.6,
     build: "sturdy",
+    limbs: { legs: 1.04, arms: 1.03 },
     skin: ramp("bd865a cb9b6b d0a073"),
     face: {
       iris: ramp("682709 b57510 e79e08"),
@@ -40,6 +41,7 @@ function brendan(): Look {
   return {
     size: 13.6,
     build: "sturdy",
+    limbs: { legs: 0.97, arms: 1 },
     skin: ramp("dbaa75 f4c08c f7c38c"),
     face: {
       iris: ramp("42414a 75767b 97989f"),
@@ -70,6 +72,7 @@ function may(): Look {
   return {
     size: 13.2,
     build: "slender",
+    limbs: { legs: 1.05, arms: 0.9 },
     skin: ramp("d6aa84 efcb9c f1cba2"),
     face: {
       iris: ramp("31366a 4a5573 73a6bd"),
@@ -101,6 +104,7 @@ function red(): Look {
   return {
     size: 13.3,
     build: "sturdy",
+    limbs: { legs: 0.99, arms: 1.05 },
     skin: ramp("daa46f f0bb85 f7c38c"),
     face: {
       iris: ramp("6b594a 7b716b 9c928c"),
@@ -132,6 +136,7 @@ function leaf(): Look {
   return {
     size: 12.8,
     build: "slender",
+    limbs: { legs: 1.02, arms: 0.95 },
     skin: ramp("e0b087 f1cba2 f1cba2"),
     face: {
       iris: ramp("5a4942 685e54 9c938b"),
@@ -160,6 +165,7 @@ function michael(): Look {
   return {
     size: 10.27,
     build: "child",
+    limbs: { legs: 0.93, arms: 0.96 },
     skin: ramp("d6996b eeb686 eeb686"),
     face: {
       iris: ramp("16382a 407458 54916c"),

@@ -3,7 +3,7 @@ import { parseClip, parseModel } from "../../src/formats/models/hsd-model.ts";
 import type { ModelData, Triple } from "../../src/formats/models/model-data.ts";
 import { placeOf } from "../../src/turntable/matrices.ts";
 import { createRig } from "../../src/turntable/model-rig.ts";
-import { add, length, scaled, sub } from "../../src/turntable/vectors.ts";
+import { add, dot, length, scaled, sub, unit } from "../../src/turntable/vectors.ts";
 import { bonesOf, type RigOptions } from "./people/skeleton.ts";
 
 export const apart = (a: Triple, b: Triple): number => length(sub(a, b));
@@ -73,6 +73,45 @@ export function watch(pkx: Uint8Array, rigged: RigOptions = {}): Watched {
     stretch: () => edges().reduce((most, edge, i) => Math.max(most, edge - atRest[i]!), 0),
   };
   return watched;
+}
+
+/** Someone in a pose, and the numbers of their joints by the names of our people's. */
+export type Posed = { body: Watched; clip: number; frame: number; joint(name: string): number };
+
+/** And by how many degrees a bone may point elsewhere on another body: legs of other lengths take other steps. */
+const BONES = [
+  ["shoulder", "elbow", 4],
+  ["elbow", "wrist", 4],
+  ["thigh", "knee", 15],
+  ["knee", "ankle", 15],
+] as const;
+
+const degrees = (a: Triple, b: Triple): number =>
+  (Math.acos(Math.min(1, dot(unit(a), unit(b)))) * 180) / Math.PI;
+
+/** The bones that don't point as the other's do, and the feet that aren't tilted as theirs; empty when all is well. */
+export function strayBones(one: Posed, other: Posed): string[] {
+  const along = ({ body, clip, frame, joint }: Posed, from: string, to: string) => {
+    body.at(clip, frame);
+    return sub(body.place(joint(to)), body.place(joint(from)));
+  };
+  const tilt = (posed: Posed, side: string) => {
+    const foot = [`ankle${side}`, `toes${side}`] as const;
+    return degrees(along({ ...posed, clip: -1 }, ...foot), along(posed, ...foot));
+  };
+  const apart = ["R", "L"].flatMap((side) => [
+    ...BONES.map(([from, to, most]) => {
+      const bone = [from + side, to + side] as const;
+      return { name: bone[0], by: degrees(along(one, ...bone), along(other, ...bone)), most };
+    }),
+    { name: `foot${side}`, by: Math.abs(tilt(one, side) - tilt(other, side)), most: 4 },
+  ]);
+  apart.push({
+    name: "neck",
+    by: degrees(along(one, "neck", "head"), along(other, "neck", "head")),
+    most: 4,
+  });
+  return apart.flatMap(({ name, by, most }) => (by < most ? [] : `${name} by ${by.toFixed(1)}°`));
 }
 
 /** A joint's name, its parent's and its place; one whose name ends in "*" has no skin. */

@@ -2,9 +2,15 @@ import { expect, test } from "vitest";
 import { CAST } from "../../../world/heroes/cast.ts";
 import { heroBattle, MICHAEL_FIELDS } from "../../../world/heroes/hero-files.ts";
 import { fieldModel } from "../../../world/heroes/people/person-files.ts";
-import { apart, jointOf, onBothSides, stickFigure, watch } from "../../../world/heroes/watching.ts";
+import {
+  jointOf,
+  onBothSides,
+  stickFigure,
+  strayBones,
+  type Watched,
+  watch,
+} from "../../../world/heroes/watching.ts";
 import { parseModel } from "../../formats/models/hsd-model.ts";
-import { scaled } from "../../turntable/vectors.ts";
 import { clipSlots } from "../dat/clip-slots.ts";
 import { asPkx } from "../dat/pkx.ts";
 import { restClip } from "../pose/as-drawn.ts";
@@ -18,7 +24,6 @@ const sources = fieldSources(costumes[0]!, costumes.slice(1));
 const battle = heroBattle("wes", "colosseum");
 const made = withClipsOf(sources, battle);
 const wes = watch(asPkx(made));
-const TALLER = CAST.wes.size / CAST.michael.size;
 
 test("the model has the clips of all Michael's costumes under their numbers, and a rig that the field can move", () => {
   const slots = clipSlots(made);
@@ -39,24 +44,18 @@ test.each([
   ["running", 8, 0, 20],
   ["jumping", 34, 1, 32],
   ["dancing on legs that the game bends", 60, 2, 60],
-])(
-  "%s, the hero is Michael at his own size, on the ground when he is and in one piece",
-  (_, clip, costume, frames) => {
-    const michael = watch(asPkx(costumes[costume]!));
-    for (let frame = 0; frame < frames; frame += 7) {
-      michael.at(clip, frame);
-      wes.at(clip, frame);
-      for (const joint of ["thighR", "kneeR", "kneeL", "ankleL", "toesR", "head", "elbowL", "fingersR"]) {
-        expect(
-          apart(wes.place(joint), scaled(michael.place(joint), TALLER)),
-          `${joint} ${frame}`,
-        ).toBeLessThan(0.5);
-      }
-      expect(Math.abs(wes.lowest() - michael.lowest() * TALLER)).toBeLessThan(0.08);
-      expect(wes.stretch()).toBeLessThan(1.5);
-    }
-  },
-);
+])("%s, the hero moves as Michael, on the ground when he is and in one piece", (_, clip, costume, frames) => {
+  const michael = watch(asPkx(costumes[costume]!));
+  const hipsOf = (body: Watched) => body.at(-1).place("thighR")[1];
+  const longer = hipsOf(wes) / hipsOf(michael);
+  for (let frame = 0; frame < frames; frame += 7) {
+    const on = { clip, frame, joint: jointOf };
+    expect(strayBones({ body: wes, ...on }, { body: michael, ...on }), `frame ${frame}`).toEqual([]);
+    const lift = michael.at(clip, frame).lowest();
+    expect(Math.abs(wes.at(clip, frame).lowest() - lift * longer)).toBeLessThan(0.1);
+    expect(wes.stretch()).toBeLessThan(1.5);
+  }
+});
 
 test("a leg never quite straightens", () => {
   expect(softReach(5, 4, 6)).toBe(5);

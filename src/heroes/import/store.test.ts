@@ -4,6 +4,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   rmSync,
   utimesSync,
   writeFileSync,
@@ -12,7 +13,8 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { smallGlb } from "../../../world/heroes/own/small-glb.ts";
-import { convert } from "./convert/convert.ts";
+import { CONVERTER_VERSION, convert } from "./convert/convert.ts";
+import { currentModel } from "./current-model.ts";
 import { characterStore, labelOf } from "./store.ts";
 
 function newStore() {
@@ -80,4 +82,18 @@ test("only animations that the character has are kept as its roles", async () =>
   store.setRoles(id, { idle: 5, run: 1 });
   expect(store.list()[0]!.roles).toEqual({ idle: null, walk: null, run: 1 });
   expect(store.setRoles(id, "junk").roles).toEqual({ idle: null, walk: null, run: null });
+});
+
+test("a character that an older launcher converted is converted again, and keeps what the player chose", async () => {
+  const { data, store, save } = newStore();
+  const { id, created } = await save("a");
+  store.setRoles(id, { run: 1 });
+  const info = join(dirname(store.paths(id).model), "info.json");
+  const old = { ...JSON.parse(readFileSync(info, "utf8")), version: 1, warnings: ["It is upside down."] };
+  writeFileSync(info, JSON.stringify(old));
+  writeFileSync(store.paths(id).model, "old");
+  expect(Buffer.compare(currentModel(data, id), convert(smallGlb()).pkx)).toBe(0);
+  expect(store.list()).toMatchObject([{ id, label: "a", created, version: CONVERTER_VERSION }]);
+  expect(store.list()[0]!.warnings).not.toContain("It is upside down.");
+  expect(store.readModel(id)).toEqual(currentModel(data, id));
 });

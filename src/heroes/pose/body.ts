@@ -45,8 +45,12 @@ const ANKLES = 0.4;
 const FOOT_REACH = 0.8;
 /** Joints this near to the middle, in shares of the height, are of a spine. */
 const MIDDLE = 0.004;
-/** A collarbone is shorter than this share of the arm that follows. */
+/**
+ * A collarbone is shorter than this share of the arm that follows. Half an upper arm may be so too, but it begins
+ * further out than the leg, and the next bone isn't so many times as long.
+ */
 const COLLARBONE = 0.5;
+const LONGER = 1.25;
 /** A hand is at most so many times as long as its forearm. */
 const LONG_HAND = 1.2;
 
@@ -123,14 +127,18 @@ function armOf(rest: Rest, chain: readonly number[], hips: number, { upper: thig
   const { place, middle } = rest;
   const places = placesOf(rest, chain);
   const out = (joint: number) => Math.abs(place[joint]![0] - place[hips]![0]);
-  const [first, second = first, last = first] = [places[0], places[1], places.at(-1)];
-  if (first === undefined) return { limb: limbOf(rest, [-1, -1, -1], -1), collarbone: -1 };
-  const all = lengthsOf(rest, places);
-  const after = all.at(-1)! - (all[1] ?? 0) + 2 * distance(place[last!]!, middle[last!] ?? place[last!]!);
+  const [first, last = first] = [places[0], places.at(-1)];
+  if (first === undefined || last === undefined)
+    return { limb: limbOf(rest, [-1, -1, -1], -1), collarbone: -1 };
+  const along = lengthsOf(rest, places);
+  const [, toSecond = 0, toThird = toSecond] = along;
+  // The last joint's skin may be a hand, a whole arm or a sword.
+  const tip = 2 * distance(place[last]!, middle[last] ?? place[last]!);
+  const after = along.at(-1)! - toSecond + Math.min(tip, toThird - toSecond || Infinity);
   const hasCollarbone =
-    places.length > 1 &&
-    out(first) < out(thigh) &&
-    distance(place[first]!, place[second!]!) < after * COLLARBONE;
+    toSecond > 0 &&
+    toSecond < after * COLLARBONE &&
+    (out(first) < out(thigh) || toSecond * LONGER < toThird - toSecond);
 
   const arm = hasCollarbone ? places.slice(1) : places;
   const lengths = lengthsOf(rest, arm);

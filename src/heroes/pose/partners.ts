@@ -16,9 +16,13 @@ type Anchor = {
 
 /** As far from the hero's part, for their size, as it is from the source's; null for what hangs on no part. */
 export function anchorOf({ source, hero, map, turns, scale }: Pairing, joint: number): Anchor | null {
-  const [held = joint] = pinsOf(source.model.joints[joint]);
-  const his = ancestry(source, held).find((one) => map.includes(one));
-  if (his === undefined) return null;
+  const isPart = (one: number) => map.includes(one);
+  // A held ball hangs on no part, but follows one.
+  const chain = [joint, ...pinsOf(source.model.joints[joint])]
+    .map((one) => ancestry(source, one))
+    .find((above) => above.some(isPart));
+  if (!chain) return null;
+  const [held, his] = [chain[0]!, chain.find(isPart)!];
   const part = his === source.chest ? hero.chest : map.indexOf(his);
   const turn = turns.get(part);
   // As the part is turned while the source rests, since arms may rest otherwise.

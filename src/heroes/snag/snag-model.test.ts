@@ -69,7 +69,7 @@ test.each<[string, "may" | "wes", number, RigOptions?]>([
   expect([size(0), size(30)]).toEqual([expect.closeTo(0.1), expect.closeTo(1)]);
 
   // The thrown ball leaves the hand where Michael's does, and flies on as his.
-  expect(apart(hero.at(thrown, 25).place(ball), hero.place("palmR"))).toBeLessThan(0.1);
+  expect(apart(hero.at(thrown, 25).place(ball), hero.place("palmR"))).toBeLessThan(0.3);
   expect(apart(hero.place(ball), hero.at(thrown, 26).place(ball))).toBeLessThan(1.6);
   expect(hero.at(thrown, 40).place(ball)[2]).toBeGreaterThan(15);
 

@@ -128,6 +128,17 @@ const FACES = [
   0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4, 2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5,
 ];
 
+const NAMES: Readonly<Record<string, string>> = {
+  shoulder: "arm",
+  elbow: "forearm",
+  wrist: "hand",
+  knee: "shin",
+  ankle: "foot",
+};
+
+/** What a joint of our people's is called here. */
+export const stickJoint = (name: string): string => name.replace(/^[a-z]+/, (part) => NAMES[part] ?? part);
+
 /** One animation, "March". */
 export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> {
   const bones = bonesOf(options);

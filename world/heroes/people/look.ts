@@ -1,6 +1,7 @@
 /** What a person looks like. */
 import { dice } from "../../bytes.ts";
 import { type Colour, colour, type Ramp, ramp } from "../paint.ts";
+import type { Limbs } from "./measures.ts";
 
 export type Face = {
   iris: Ramp;
@@ -22,6 +23,7 @@ export type Look = {
   /** From the ground to the top of the neck, in the games' units. */
   size: number;
   build: "child" | "slender" | "sturdy";
+  limbs?: Limbs;
   skin: Ramp;
   face: Face;
   hair: { style: "swept" | "mop" | "bob" | "long" | "ponytail" | "bun" | "cropped"; colour: Ramp };

@@ -14,7 +14,7 @@ export const AT = {
 /** From the middle outwards. */
 export const OUT = {
   leg: 0.058,
-  collar: 0.035,
+  collar: 0.065,
   shoulder: 0.122,
   elbow: 0.285,
   wrist: 0.435,
@@ -35,3 +35,18 @@ export const BUILDS = {
   slender: { head: 0.13, waist: 0.86, shoulders: 0.94, limbs: 0.94 },
   sturdy: { head: 0.126, waist: 1.02, shoulders: 1.04, limbs: 1.06 },
 } as const;
+
+/** How long someone's limbs are for their size. */
+export type Limbs = { legs: number; arms: number };
+
+/** Where a place of the common body is on theirs. The neck's top stays where it is. */
+export function onBody(
+  [x, y, z]: readonly [number, number, number],
+  { legs, arms }: Limbs,
+): [number, number, number] {
+  const hips = AT.thigh * legs;
+  if (y < AT.thigh) return [x, y * legs, z * legs];
+  const up = y < 1 ? hips + ((y - AT.thigh) * (1 - hips)) / (1 - AT.thigh) : y;
+  const reach = y < 1 ? Math.max(0, Math.abs(x) - OUT.shoulder) * (arms - 1) : 0;
+  return [x + Math.sign(x) * reach, up, z];
+}

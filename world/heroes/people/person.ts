@@ -7,6 +7,7 @@ import { track, tracksOf } from "../tracks.ts";
 import { clothesOf, gauntletOf } from "./clothes.ts";
 import { headOf } from "./head.ts";
 import type { Look } from "./look.ts";
+import { type Limbs, onBody } from "./measures.ts";
 import type { Motion } from "./motions.ts";
 import { type Pose, posed, restOf } from "./pose.ts";
 import { type Bone, bonesOf, type RigOptions } from "./skeleton.ts";
@@ -31,15 +32,26 @@ export type Person = {
 type Skin = { pieces: { image: ImageSpec; surfaces: Surface[] }[]; eyes: ImageSpec[] };
 const skins = new WeakMap<Look, Skin>();
 
+const COMMON: Limbs = { legs: 1, arms: 1 };
+const shaped = (place: Vector3, { limbs = COMMON }: Look) => new Vector3(...onBody(place.toArray(), limbs));
+
+const bodied = (surfaces: Surface[], look: Look): Surface[] =>
+  surfaces.map(({ vertices, triangles }) => ({
+    vertices: vertices.map((vertex) => ({ ...vertex, place: shaped(vertex.place, look) })),
+    triangles,
+  }));
+
 /** The face comes first. */
 function skinOf(look: Look): Skin {
   if (!skins.has(look)) {
     const { face, rest } = headOf(look);
     const eyes = [faceImage(look), faceImage(look, { shut: true })];
     const pieces = [
-      { image: eyes[0]!, surfaces: face },
-      { image: bodyImage(look), surfaces: [...clothesOf(look), ...rest] },
-      ...(look.machine ? [{ image: machineImage(look.machine), surfaces: gauntletOf(look) }] : []),
+      { image: eyes[0]!, surfaces: bodied(face, look) },
+      { image: bodyImage(look), surfaces: bodied([...clothesOf(look), ...rest], look) },
+      ...(look.machine
+        ? [{ image: machineImage(look.machine), surfaces: bodied(gauntletOf(look), look) }]
+        : []),
     ];
     skins.set(look, { pieces, eyes });
   }
@@ -93,8 +105,11 @@ function ballTracks(
 
 /** `seated` is the pose that the joints rest in, where that isn't the one the skin is bound in. */
 export function person(look: Look, rig: RigOptions = {}, seated?: Pose): Person {
-  const { size } = look;
-  const bones = bonesOf(rig);
+  const { size, limbs = COMMON } = look;
+  const bones = bonesOf(rig).map(({ limb, ...bone }): Bone => {
+    const length = limb?.length && limb.length * limbs.legs;
+    return { ...bone, place: shaped(bone.place, look), limb: limb && { ...limb, length } };
+  });
   const sized = (matrix: Matrix4) => matrix.clone().setPosition(placeOf(matrix).multiplyScalar(size));
   const local = (bone: Bone, world: Map<string, Matrix4>) =>
     sized((world.get(bone.parent)?.clone().invert() ?? new Matrix4()).multiply(world.get(bone.name)!));

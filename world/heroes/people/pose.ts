@@ -66,8 +66,10 @@ function inParent(bone: Bone, bones: readonly Bone[]): Matrix4 {
   return restingIn.get(bone)!;
 }
 
-/** Each joint's matrix in the body's measures. */
+/** Each joint's matrix in the measures of the bones' own body. */
 export function posed(bones: readonly Bone[], pose: Pose): Map<string, Matrix4> {
+  const thigh = bones.find(({ name }) => name === "thighR")!.place.y;
+  const legs = thigh / AT.thigh;
   const pelvis = turned(pose.pelvis);
   const chest = then(pelvis, turned(pose.chest));
   const head = then(chest, turned(pose.head));
@@ -89,9 +91,9 @@ export function posed(bones: readonly Bone[], pose: Pose): Map<string, Matrix4> 
   };
   const hips = bones[1]!.place
     .clone()
-    .sub(new Vector3(0, AT.thigh, 0))
+    .sub(new Vector3(0, thigh, 0))
     .applyQuaternion(pelvis)
-    .add(centre);
+    .addScaledVector(centre, legs);
   const places: Record<string, Vector3> = { hips, hipsPin: hips };
   for (const { side, x, ankle, turn, toes, knee } of feet) {
     const leg = bent(ankle.clone().sub(hipOf(x)), knee, AT.thigh - AT.knee, AT.knee - AT.ankle);
@@ -115,14 +117,14 @@ export function posed(bones: readonly Bone[], pose: Pose): Map<string, Matrix4> 
       [`wrist${side}`]: wrist,
       [`fingers${side}`]: then(wrist, about([0, 0, 1], -x * curl)),
     });
-    places[`target${side}`] = ankle;
-    places[`pole${side}`] = hipOf(x).addScaledVector(knee, 2);
+    places[`pole${side}`] = hipOf(x).addScaledVector(knee, 2).multiplyScalar(legs);
   }
 
   const matrices = new Map<string, Matrix4>();
   for (const bone of bones) {
     const parent = matrices.get(bone.parent);
-    const carried = parent ? parent.clone().multiply(inParent(bone, bones)) : restOf(bone);
+    const ankle = bone.name.startsWith("target") && matrices.get(bone.name.replace("target", "ankle"));
+    const carried = ankle || (parent ? parent.clone().multiply(inParent(bone, bones)) : restOf(bone));
     const place = places[bone.name] ?? new Vector3().setFromMatrixPosition(carried);
     const turn = turns[bone.name];
     matrices.set(bone.name, (turn ? carried.makeRotationFromQuaternion(turn) : carried).setPosition(place));

@@ -9,6 +9,7 @@ import {
 import { materialOf, meshesOf } from "../meshes.ts";
 import { plainImage, ramp, shade } from "../paint.ts";
 import type { Look } from "../people/look.ts";
+import { AT } from "../people/measures.ts";
 import type { Motion } from "../people/motions.ts";
 import { person } from "../people/person.ts";
 import type { Pose } from "../people/pose.ts";
@@ -86,7 +87,11 @@ export function rideModel({ kind, rider, first, joints, passenger }: RideSpec): 
     }),
   );
 
-  const people = [{ pose: RIDING, ...person(rider, { joints, legs: big ? "solved" : "plain" }, RIDING) }];
+  // The seat is as high for short legs.
+  const legs = rider.limbs?.legs ?? 1;
+  const [aside, down, ahead] = RIDING.hips;
+  const riding: Pose = { ...RIDING, hips: [aside, (AT.thigh + down) / legs - AT.thigh, ahead] };
+  const people = [{ pose: riding, ...person(rider, { joints, legs: big ? "solved" : "plain" }, riding) }];
   const beside = big ? IN_SIDECAR : ON_PILLION;
   if (passenger) people.push({ pose: beside, ...person(passenger, {}, beside) });
   const frame: JointSpec = {

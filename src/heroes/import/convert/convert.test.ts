@@ -162,6 +162,11 @@ test.each([
   expect(info.warnings[0]).toContain(warning);
 });
 
+test("a model of VRM 0, whose people face away, is turned", () => {
+  const { position } = parseModel(converted({ json: { extensions: { VRM: {} } } }).pkx).shapes[0]!;
+  expect([Math.min(...position), Math.max(...position)]).toEqual([-10, 17]);
+});
+
 test("strips, fans and mirrored meshes face the way their normals do", () => {
   const strip: Small = { data: [["VEC3", [0, 0, 0, 1, 0, 0, 0, 1, 0, 1, 1, 0]]], primitive: { mode: 5 } };
   const fan: Small = { data: [["VEC3", [0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0]]], primitive: { mode: 6 } };

@@ -9,13 +9,12 @@ import {
   motorcycle,
   scooter,
 } from "../../../../world/heroes/hero-files.ts";
-import { type StickOptions, stickPersonGlb } from "../../../../world/heroes/own/stick-person.ts";
+import { type StickOptions, stickJoint, stickPersonGlb } from "../../../../world/heroes/own/stick-person.ts";
 import { MOTIONS } from "../../../../world/heroes/people/motions.ts";
 import { fieldModel } from "../../../../world/heroes/people/person-files.ts";
 import type { RigOptions } from "../../../../world/heroes/people/skeleton.ts";
-import { apart, jointOf, type Watched, watch } from "../../../../world/heroes/watching.ts";
+import { apart, jointOf, strayBones, type Watched, watch } from "../../../../world/heroes/watching.ts";
 import { colosseumPkx } from "../../../formats/models/xd-model.ts";
-import { dot, sub, unit, type Vector } from "../../../turntable/vectors.ts";
 import { asPkx } from "../../dat/pkx.ts";
 import { buildVehicle } from "../../rides/rides.ts";
 import { VEHICLES } from "../../rides/vehicles.ts";
@@ -25,17 +24,6 @@ import { colosseumFiles, xdFiles } from "./game-files.ts";
 
 type Joints = (name: string) => number;
 
-/** Of a stick person and of the games' heroes, and by how many degrees it may point elsewhere. */
-const BONES = [
-  ["arm", "forearm", "shoulder", "elbow", 3],
-  ["forearm", "hand", "elbow", "wrist", 3],
-  ["thigh", "shin", "thigh", "knee", 15],
-  ["shin", "foot", "knee", "ankle", 15],
-  ["neck", "head", "neck", "head", 3],
-] as const;
-
-const degrees = (a: Vector, b: Vector) => (Math.acos(Math.min(1, dot(unit(a), unit(b)))) * 180) / Math.PI;
-
 function expectMovesAs(
   his: Watched,
   hisJoint: Joints,
@@ -43,28 +31,18 @@ function expectMovesAs(
   joint: Joints,
   clips: readonly number[],
 ) {
-  const along = (body: Watched, from: number, to: number) => sub(body.place(to), body.place(from));
-  /** How far a foot is tilted from its rest. */
-  const tilt = (body: Watched, clip: number, frame: number, ankle: number, toes: number) =>
-    degrees(along(body.at(-1), ankle, toes), along(body.at(clip, frame), ankle, toes));
   for (const clip of clips) {
-    for (const frame of [0, 5, his.model.animations[clip]! >> 1]) {
-      for (const side of ["R", "L"]) {
-        const where = `clip ${clip}, frame ${frame}, ${side}`;
-        const [ankle, toes] = [hisJoint(`ankle${side}`), hisJoint(`toes${side}`)];
-        const tilted = tilt(hers, clip, frame, joint(`foot${side}`), joint(`toes${side}`));
-        expect(Math.abs(tilted - tilt(his, clip, frame, ankle, toes)), `foot in ${where}`).toBeLessThan(3);
-        for (const [from, to, hisFrom, hisTo, most] of BONES) {
-          const of = (name: string) => (name === "neck" || name === "head" ? name : name + side);
-          const bone = along(hers, joint(of(from)), joint(of(to)));
-          const hisBone = along(his, hisJoint(of(hisFrom)), hisJoint(of(hisTo)));
-          expect(degrees(bone, hisBone), `${from} in ${where}`).toBeLessThan(most);
-        }
-      }
-      const off = Math.abs(hers.lowest() - his.lowest());
+    const { [clip]: frames = 0 } = his.model.animations;
+    for (const frame of [0, 5, frames >> 1]) {
+      const where = `clip ${clip}, frame ${frame}`;
+      const stray = strayBones(
+        { body: hers, clip, frame, joint },
+        { body: his, clip, frame, joint: hisJoint },
+      );
+      expect(stray, where).toEqual([]);
+      const off = Math.abs(hers.at(clip, frame).lowest() - his.at(clip, frame).lowest());
       // At a run the last push is from the toes, and hers are short.
-      const most = his.model.animations[clip] === MOTIONS.run.frames ? 0.5 : 0.05;
-      expect(off, `soles in clip ${clip}, frame ${frame}`).toBeLessThan(most);
+      expect(off, where).toBeLessThan(frames === MOTIONS.run.frames ? 0.5 : 0.05);
     }
   }
 }
@@ -111,7 +89,7 @@ test.each<[string, StickOptions, RigOptions?]>([
   async (_, options, rig = {}) => {
     const glb = await stickPersonGlb(options);
     const { pkx, info } = convert(glb);
-    const joint: Joints = (name) => FIRST_JOINT + info.jointNames.indexOf(name);
+    const joint: Joints = (name) => FIRST_JOINT + info.jointNames.indexOf(stickJoint(name));
     const hisJoint: Joints = (name) => jointOf(name, rig);
     const wes = { field: fieldModel(CAST.wes, "colosseum", { rig }), battle: heroBattle("wes", "colosseum") };
 
@@ -150,5 +128,7 @@ test("a person of blocks walks on straight legs, and swings straight arms", asyn
   const blocks = watch(asPkx(field));
   for (const frame of [0, 8, 16, 24]) {
     expect(Math.abs(blocks.at(5, frame).lowest())).toBeLessThan(0.6);
+    // Arms that stuck out would lift it.
+    expect(Math.abs(blocks.middle()[1] - blocks.at(-1).middle()[1])).toBeLessThan(0.3);
   }
 });

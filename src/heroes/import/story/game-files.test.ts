@@ -62,7 +62,8 @@ test("in Colosseum she has Wes's clips and slots, but for those she brings herse
   expect(hers.model).toMatchObject({ animations: his.model.animations, sleep: -1, wake: -1, blink: -1 });
   expectSound(hers, hers.model.animations.keys());
   const joints = slotJoints(colosseumSlot(battle, 1));
-  expect([joints[1], joints[15]]).toEqual([her("head"), -1]);
+  expect([1, 2, 3, 15].map((entry) => joints[entry])).toEqual([her("head"), her("chest"), her("hips"), -1]);
+  expect(["wristR", "palmR"].map(her)).toContain(joints[7]);
   // The throwing hand goes up on the same side as his.
   expect(apart(hers.at(1, 20).place(her("wristR")), his.at(1, 20).place("wristR"))).toBeLessThan(3);
 }, 60_000);

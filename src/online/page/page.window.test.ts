@@ -94,6 +94,7 @@ test("neither an older answer nor a push undoes a newer change, and a room is ma
     "online-create": () => ({}),
   });
   await field("Level").selectOption("100");
+  await expect.poll(() => answers.length).toBe(1);
   await field("Games").selectOption("3");
   await expect.poll(() => answers.length).toBe(2);
   answers[0]!();

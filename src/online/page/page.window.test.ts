@@ -156,6 +156,21 @@ test("pushes leave typing, picks and the focus alone, and the deadline fills the
   }
 });
 
+test("a team preview takes the place of the team builder, which has kept its party", async () => {
+  let now = STATE;
+  const { page, button, push, saved } = await open({
+    "battle-data": () => Promise.reject(new Error("No disc.")),
+    "online-save": (setup) => ({ ...now, setup: normalize(setup) }),
+  });
+  await button("Edit").first().click();
+  await page.getByLabel("Party name").fill("Orre");
+  now = picking(Date.now() + 90_000);
+  await push("online", now);
+  await page.locator("#team-builder").waitFor({ state: "hidden" });
+  await button("Battle").waitFor();
+  await saved().toMatchObject({ parties: [{ id: "kanto", name: "Orre", members: SIX }, {}, {}] });
+});
+
 test("each room says why it can't be joined, and the list outlasts a server that has gone", async () => {
   const room = { status: "waiting", build: BUILD, version: "2026.1.1" };
   const markup = '<img src=x onerror="alert(1)">';

@@ -94,6 +94,7 @@ test("neither an older answer nor a push undoes a newer change, and a room is ma
     "online-create": () => ({}),
   });
   await field("Level").selectOption("100");
+  await expect.poll(() => answers.length).toBe(1);
   await field("Games").selectOption("3");
   await expect.poll(() => answers.length).toBe(2);
   answers[0]!();
@@ -153,6 +154,21 @@ test("pushes leave typing, picks and the focus alone, and the deadline fills the
     expect(await page.textContent("#online-banner")).toMatch(`${name} lost their connection.`);
     expect(await page.getAttribute("#nav-online", "data-battle")).toBe("lost");
   }
+});
+
+test("a team preview takes the place of the team builder, which has kept its party", async () => {
+  let now = STATE;
+  const { page, button, push, saved } = await open({
+    "battle-data": () => Promise.reject(new Error("No disc.")),
+    "online-save": (setup) => ({ ...now, setup: normalize(setup) }),
+  });
+  await button("Edit").first().click();
+  await page.getByLabel("Party name").fill("Orre");
+  now = picking(Date.now() + 90_000);
+  await push("online", now);
+  await page.locator("#team-builder").waitFor({ state: "hidden" });
+  await button("Battle").waitFor();
+  await saved().toMatchObject({ parties: [{ id: "kanto", name: "Orre", members: SIX }, {}, {}] });
 });
 
 test("each room says why it can't be joined, and the list outlasts a server that has gone", async () => {

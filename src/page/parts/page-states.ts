@@ -3,6 +3,7 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { action, runAction } from "../actions.ts";
 import { inJukeboxWindow } from "../bridge.ts";
 import { showError } from "../message-bar.ts";
+import { chosenGame, current } from "../record.ts";
 
 type NeedsDisc = {
   /** One sentence on what the page does with the disc. */
@@ -32,11 +33,13 @@ export const pageWaiting = (text: string): TemplateResult =>
     <p>${text}</p>
   </div>`;
 
-/** What helps after a failure: another try, and first the disc's file where that is what's wrong. */
+/** What helps after a failure: another try, and first the disc's file where the chosen game's is what's wrong. */
 export function waysOn(text: string, retry?: () => void): TemplateResult {
   const again = (look: string) =>
     retry ? html`<button type="button" class=${look} @click=${retry}>Try again</button>` : nothing;
-  if (!/\bdisc file\b/.test(text) || inJukeboxWindow()) return html`${again("primary")}`;
+  const whose = /your (.+) disc file/i.exec(text)?.[1];
+  const chosens = /\bdisc file\b/.test(text) && (!whose || whose === chosenGame(current()).name);
+  if (!chosens || inJukeboxWindow()) return html`${again("primary")}`;
   const choose = () => void action("chooseRom").then(retry).catch(showError);
   return html`<div class="actions">
     <button type="button" class="primary" @click=${choose}>${CHOOSE_DISC.label}</button>${again("")}

@@ -39,9 +39,11 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#trade-window").waitFor();
   await press("Boxes", "Next box", /Gyarados/);
   await read(/^Look both over/);
+  await launcher.main.evaluate(({ shell }) => {
+    shell.openExternal = () => Promise.reject(new Error("There is no browser."));
+  });
   await page.locator("#open-discord").click();
   await page.locator("#message").waitFor();
-  await page.locator("#console-close").click();
   await take(page, "trade-message");
   await page.locator("#message-close").click();
 

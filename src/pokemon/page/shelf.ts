@@ -76,7 +76,7 @@ export function shelfBar(
   </div>`;
 }
 
-export function moveByArrows(event: KeyboardEvent): void {
+function moveByArrows(event: KeyboardEvent): void {
   const { currentTarget: grid, target, key } = event;
   if (!(grid instanceof HTMLElement) || !key.startsWith("Arrow")) return;
   const tiles = [...grid.querySelectorAll<HTMLButtonElement>(".sprite-tile")];

@@ -16,6 +16,22 @@ export const fetchWithin =
   (url, init) =>
     fetchOutside(url, { ...init, signal: AbortSignal.timeout(limit) });
 
+/** Gives a server up that says nothing for so long. */
+export function silenceLimit(ms: number, message: string) {
+  const limit = new AbortController();
+  const giveUp = () => limit.abort(new Error(message));
+  let timer = setTimeout(giveUp, ms);
+  return {
+    signal: limit.signal,
+    /** The server has said something. */
+    broken(): void {
+      clearTimeout(timer);
+      timer = setTimeout(giveUp, ms);
+    },
+    end: () => clearTimeout(timer),
+  };
+}
+
 /** For a server that isn't reached at all, which is nearly always for the player to put right. */
 export const unreachable = (host: string, why: string): TaskError =>
   refused(`Check your internet connection: the launcher couldn't reach ${host} (${why}).`);

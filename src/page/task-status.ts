@@ -36,10 +36,12 @@ function dueWords(): string | null {
 
 function statusWords(task: TaskRecord | null): string {
   if (task) return taskName(task.label);
+  const due = dueWords();
+  if (due) return due;
   const record = current();
   if (record?.binaryReady && record.repoReady && !record.hdVisualsReady) return "HD setup needed";
   if (record?.game.needsUpdate && record.config.completedSetup) return "Update ready";
-  return dueWords() ?? "Ready to play";
+  return "Ready to play";
 }
 
 const stopWords = (task: TaskRecord | null): string => {

@@ -3,7 +3,7 @@ import { createReadStream } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
 import { renameRetrying } from "../../main/files/rename.ts";
-import { fetchOutside, unreachable } from "../../main/outside.ts";
+import { fetchOutside, silenceLimit, unreachable } from "../../main/outside.ts";
 import { httpError, type RetryOptions, retrying } from "../../main/retry.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 
@@ -77,21 +77,6 @@ async function download(
     silence.end();
   }
   return destination;
-}
-
-/** Gives a server up that says nothing for so long. */
-function silenceLimit(ms: number, message: string) {
-  const limit = new AbortController();
-  const giveUp = () => limit.abort(new Error(message));
-  let timer = setTimeout(giveUp, ms);
-  return {
-    signal: limit.signal,
-    broken(): void {
-      clearTimeout(timer);
-      timer = setTimeout(giveUp, ms);
-    },
-    end: () => clearTimeout(timer),
-  };
 }
 
 type Saving = { total: number; hash: Hash; onProgress: Progress; silence: ReturnType<typeof silenceLimit> };

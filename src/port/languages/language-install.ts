@@ -5,7 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { zipContent, zipDirectory } from "../../formats/zip.ts";
 import { isThere } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
-import { fetchOutside } from "../../main/outside.ts";
+import { fetchOutside, silenceLimit } from "../../main/outside.ts";
 import { type CatalogPack, MARKER } from "./language-packs.ts";
 
 /** Downloads a language pack, checks it, and puts it in place whole. */
@@ -67,9 +67,7 @@ function freeName(path: string): string {
 }
 
 async function download(pack: CatalogPack, onProgress: Progress, silenceMs: number): Promise<Uint8Array> {
-  const silence = new AbortController();
-  const giveUp = () => silence.abort(new Error("the download stopped answering"));
-  let timer = setTimeout(giveUp, silenceMs);
+  const silence = silenceLimit(silenceMs, "the download stopped answering");
   try {
     const headers = { "User-Agent": "teko-launcher" };
     const answer = await fetchOutside(pack.url, { headers, signal: silence.signal });
@@ -77,8 +75,7 @@ async function download(pack: CatalogPack, onProgress: Progress, silenceMs: numb
     const chunks: Uint8Array[] = [];
     let have = 0;
     for await (const chunk of answer.body ?? []) {
-      clearTimeout(timer);
-      timer = setTimeout(giveUp, silenceMs);
+      silence.broken();
       chunks.push(chunk);
       have += chunk.length;
       onProgress(have, pack.size);
@@ -89,7 +86,7 @@ async function download(pack: CatalogPack, onProgress: Progress, silenceMs: numb
     // The client only says "fetch failed"; why stands in the cause.
     throw (error as Error).cause instanceof Error ? (error as Error).cause : error;
   } finally {
-    clearTimeout(timer);
+    silence.end();
   }
 }
 

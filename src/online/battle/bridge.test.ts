@@ -14,11 +14,13 @@ test("one game at a time gets its lines in order, and is heard by whole lines", 
   const { bridge, events, port } = await open();
   bridge.send("early");
   const game = await connectGame(port);
-  await once((await connectGame(port)).socket, "close");
   bridge.send("late");
   game.socket.write("act ");
   await expect.poll(game.heard).toEqual(["early", "late"]);
-  game.socket.end("1\r\n\nend 0\n");
+  game.say("1\r\n");
+  await expect.poll(() => events).toEqual(["act 1"]);
+  await once((await connectGame(port)).socket, "close");
+  game.socket.end("end 0\n");
   await bridge.lastWords();
   await expect.poll(() => events).toEqual(["act 1", "end 0"]);
 });
@@ -47,6 +49,12 @@ test("nobody who isn't the game takes its lines, or is heard", async () => {
   const half = await connectGame(port);
   half.socket.write("en");
   await half.quit();
-  await expect.poll((await connectGame(port)).heard).toEqual(["config 0 50 6 0"]);
+  // A page can also connect ahead of a request that never comes.
+  const silent = await connectGame(port);
+  const game = await connectGame(port);
+  await expect.poll(game.heard).toEqual(["config 0 50 6 0"]);
   expect(events).toEqual([]);
+  game.say("act 1");
+  await once(silent.socket, "close");
+  expect(events).toEqual(["act 1"]);
 });

@@ -14,34 +14,36 @@ const LAST_WORDS_WAIT = 1000;
 const beginsLikeGame = (text: string): boolean => /^[a-z]/.test(text);
 
 export function createBridge(onLine: (line: string) => void) {
-  let game: Socket | null = null;
-  /** Lines for the next game. They stay until whoever got them has said a line, and so is one. */
+  /** The game, or all who may be: a page can also connect and say nothing, and some games are silent to the end. */
+  const callers = new Set<Socket>();
+  /** The next game's lines, for each caller until one has said a line, and so is the game. */
   let kept: string[] | null = [];
 
-  function letGo(): void {
-    game?.destroySoon();
-    game = null;
+  function letGo(socket: Socket): void {
+    callers.delete(socket);
+    socket.destroySoon();
   }
 
   function accept(socket: Socket): void {
     // Its close follows.
     socket.on("error", () => {});
-    if (game) return void socket.destroy();
-    game = socket.setNoDelay(true).setEncoding("utf8");
-    if (kept?.length) socket.write(kept.join(""));
+    if (!kept) return void socket.destroy();
+    callers.add(socket.setNoDelay(true).setEncoding("utf8"));
+    if (kept.length) socket.write(kept.join(""));
 
     let started = "";
     socket.on("data", (text: string) => {
-      if (game !== socket) return;
+      if (!callers.has(socket)) return;
       const lines = (started + text).split("\n");
-      if (kept && !beginsLikeGame(lines[0]!)) return letGo();
-      if (lines.length > 1) kept = null;
+      if (kept && !beginsLikeGame(lines[0]!)) return letGo(socket);
+      if (kept && lines.length > 1) {
+        kept = null;
+        for (const caller of callers) if (caller !== socket) letGo(caller);
+      }
       started = lines.pop()!.slice(0, LONGEST_LINE);
-      for (const line of lines) if (line.trim() && game === socket) onLine(line.trim());
+      for (const line of lines) if (line.trim() && callers.has(socket)) onLine(line.trim());
     });
-    socket.on("close", () => {
-      if (game === socket) game = null;
-    });
+    socket.on("close", () => callers.delete(socket));
   }
 
   const server = createServer(accept);
@@ -53,21 +55,23 @@ export function createBridge(onLine: (line: string) => void) {
       return typeof address === "object" && address ? address.port : 0;
     },
     send(line: string): void {
-      if (game && game.writableLength < MOST_UNREAD) game.write(`${line}\n`);
+      for (const caller of callers) if (caller.writableLength < MOST_UNREAD) caller.write(`${line}\n`);
       if (kept && kept.length < MOST_KEPT) kept.push(`${line}\n`);
     },
     /** The connected game is done with; lines from now on wait for the next one. */
     reset(): void {
-      letGo();
+      callers.forEach(letGo);
       kept = [];
     },
     /** A game's exit can be noticed before its last lines are read. */
     async lastWords(): Promise<void> {
-      const closed = new Promise((done) => (game ? game.once("close", done) : done(null)));
+      const closed = Promise.all(
+        [...callers].map((caller) => new Promise((done) => caller.once("close", done))),
+      );
       await Promise.race([closed, sleep(LAST_WORDS_WAIT, null, { ref: false })]);
     },
     close(): void {
-      letGo();
+      callers.forEach(letGo);
       server.close();
     },
   };

@@ -77,6 +77,7 @@ export function watchSession(battle: BattleRecord, session: Session): void {
     const goesOn = battle.bestOf > 1 && result.reason === "over" && !session.over;
     battle.status = goesOn ? "between" : "ended";
     battle.peerLost = false;
+    battle.offline &&= !session.over;
     // A host who waited in the stadium looks at the game, which closes.
     if (result.reason === "dropped" && !battle.game) showWindow();
     tell(outcomeOf(battle, result, goesOn));
@@ -84,7 +85,7 @@ export function watchSession(battle: BattleRecord, session: Session): void {
   session.on("set", (set) => {
     battle.status = "ended";
     battle.wins = set.wins;
-    battle.peerLost = false;
+    battle.peerLost = battle.offline = false;
     tell(watching ? { message: watchedSetOutcome(set, battle.players) } : setOutcome(set, battle.side));
   });
 }

@@ -15,6 +15,8 @@ export type PlayerHello = Versions & BattleParty & { name: string; look?: object
 
 /** Keeps a host's row on the room list. */
 const STATUS_EVERY = 30_000;
+/** A socket's close when nobody closed it. */
+const CUT = 1006;
 
 const newGame = () => ({
   /** This player's lines; a line's number is its place, from 1. */
@@ -198,9 +200,22 @@ export class PlayerSession extends Session {
   /** What the room itself may have missed while the connection was down. */
   private sayAgain(): void {
     if (this.preview?.picked) this.pick(this.preview.picked);
+    if (!this.now.result || this.preview) return;
+    // This launcher may be gone before the other one asks.
+    if (this.hasEnded) for (const place of this.now.outbox.keys()) this.sendLine(place + 1);
     // Named with its game: the room may have had it, and be at the next one.
-    if (this.now.result && !this.preview)
-      this.room.send({ type: "result", game: this.game, ...this.now.result });
+    void this.sendResult({ game: this.game });
+  }
+
+  /** A single battle whose end this player has seen. */
+  private get hasEnded(): boolean {
+    return this.start?.bestOf === 1 && this.now.result !== null;
+  }
+
+  /** A single battle's room is left only once it has everything: the other player needs the last turn too. */
+  private async sendResult(of: { game?: number } = {}): Promise<void> {
+    this.room.send({ type: "result", ...of, ...this.now.result });
+    if (this.hasEnded && (await this.room.hasAll())) this.endRoom();
   }
 
   private onLeft(): void {
@@ -209,10 +224,11 @@ export class PlayerSession extends Session {
     else this.breakOff("left");
   }
 
-  /** Once a set is decided, its end needs no other player, and no word from the room. */
+  /** What is decided needs no other player, and no word from the room. */
   protected override breakOff(reason: "left" | "dropped"): void {
     const wins = this.winsOfDecidedSet();
-    if (wins) {
+    if (this.hasEnded) this.endRoom();
+    else if (wins) {
       this.over = true;
       this.emit("set", { wins, reason: null });
     } else super.breakOff(reason);
@@ -240,16 +256,18 @@ export class PlayerSession extends Session {
   private onEnd(word: string | undefined): void {
     const { stalled, timeUp, peerGone } = this.now;
     this.now.result = { winner: Number.isFinite(Number(word)) ? Number(word) : null };
-    this.room.send({ type: "result", ...this.now.result });
+    void this.sendResult();
     this.finish(
       { reason: "over", winner: winnerOf(word), ...(stalled && { stalled }), ...(timeUp && { timeUp }) },
-      this.start?.bestOf === 1 || peerGone,
+      peerGone,
     );
     if (peerGone && this.winsOfDecidedSet()) this.breakOff("left");
   }
 
   protected onRoomClosed(code: number): void {
     this.awaited?.reject(new Error(NO_LONGER_OPEN));
+    // A room that closes by itself needs nothing more.
+    if (this.hasEnded && code !== CUT) this.endRoom();
     if (this.over) return;
     // With the other player gone there is no room to come back to, and this game has all it needs.
     if (this.side !== null && !this.now.peerGone) void this.comeBack(code);

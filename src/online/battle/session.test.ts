@@ -174,6 +174,27 @@ test("a connection that died without a word is noticed, and the battle goes on",
   expect(own.slice(0, 2)).toEqual(["lost", "back"]);
 });
 
+test.each([["cut"], ["silence"]] as const)(
+  "a single battle's last turn and end reach the other player after a %s",
+  async (trouble) => {
+    const server = served(await startRoomServer());
+    const [ann, bob] = [player(), player({ patience: { ping: 200, retry: 10, comeBack: 15_000 } })];
+    const code = await ann.session.host(HELLO, { ...ROOM, bestOf: 1 });
+    await bob.session.join(code, HELLO);
+    const [hosts, joiners] = [await ann.run(), await bob.run()];
+    server[trouble](/join/);
+    joiners.say("act 1", "end 1");
+    await joiners.quit();
+    expect(await bob.session.again()).toBe(false);
+    bob.session.close();
+    await expect.poll(() => hosts.heard().at(-1)).toBe("act 1");
+    hosts.say("end 1");
+    await hosts.quit();
+    expect(await ann.session.again()).toBe(false);
+    expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
+  },
+);
+
 test("lines are sent again once for each return, however often the other player asks", async () => {
   const { room, game } = await joined();
   const sent = () => room.got.filter(({ line }) => line).length;

@@ -225,6 +225,12 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     else this.bridge.send(line);
   }
 
+  /** No game comes any more, and all that this one had to say is said. */
+  protected endRoom(): void {
+    this.over = true;
+    this.wake();
+  }
+
   protected finish(result: GameEnd, last: boolean): void {
     this.process = "none";
     this.over ||= last;

@@ -86,6 +86,16 @@ export class RoomSocket {
     if (this.isOpen && !this.isClogged) this.socket?.send(bytes);
   }
 
+  /** Settles once the room has all that was sent; false when the connection is lost before. */
+  async hasAll(): Promise<boolean> {
+    const { socket } = this;
+    if (!socket || !this.isOpen) return false;
+    return new Promise((settle) => {
+      socket.once("pong", () => settle(true)).once("close", () => settle(false));
+      socket.ping();
+    });
+  }
+
   close(): void {
     this.closed = true;
     this.release()?.close(1000, "Done");

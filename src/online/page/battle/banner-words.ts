@@ -21,7 +21,7 @@ const sharedTitles = ({ game, bestOf }: BattleView): Titles => ({
 /** What goes for players and spectators alike, before anything else. */
 function connectionDetail({ status, code, offline }: BattleView): string | null {
   if (status === "connecting") return `Asking the room server for ${code ? `room ${code}` : "a room"}.`;
-  return offline && status !== "ended" ? "You lost your connection to the room. Coming back…" : null;
+  return offline ? "You lost your connection to the room. Coming back…" : null;
 }
 
 function challengersNeed({ battle, version, launcher }: MyVersions): string {

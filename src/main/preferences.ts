@@ -22,7 +22,7 @@ import { storedRecord } from "./files/stored-record.ts";
 import { dataFolder } from "./folders.ts";
 import { log } from "./logs/log.ts";
 import { relocated as follow, resolvedPaths, root, storedPaths } from "./portable.ts";
-import { pinnedRelease } from "./releases.ts";
+import { olderRenderer, pinnedRelease } from "./releases.ts";
 
 /** Everything the launcher keeps between runs that is the player's choice or a one-time mark. */
 export type Preferences = ReturnType<typeof readPreferences>;
@@ -47,7 +47,7 @@ export const relocated = (file: string): string => follow(file, portableRoot());
 
 export const gameFieldOptions: FieldOptions = {
   defaultRepo: (id) => checkoutPath(dataFolder(), id),
-  readSource: (saved, id) => (saved ? savedGameSource(saved, id, pinnedRelease(id)) : null),
+  readSource: (saved, id) => (saved ? savedGameSource(saved, id, pinnedRelease(id), olderRenderer()) : null),
 };
 
 const matching = (value: unknown, form: RegExp): string | null =>

@@ -1,5 +1,5 @@
 import type { AnyRecord } from "../rules/values.ts";
-import type { GameRelease } from "../settings/game-source.ts";
+import type { GameRelease, RendererAddresses } from "../settings/game-source.ts";
 import { get } from "../settings/games.ts";
 import { readRecord } from "./files/files.ts";
 import { shippedFile } from "./folders.ts";
@@ -14,6 +14,13 @@ export function pinnedRelease(id?: unknown): GameRelease | null {
   const pin = shippedRecord(get(id).release);
   if (!pin || REQUIRED.some((name) => typeof pin[name] !== "string" || !pin[name])) return null;
   return { branch: null, ...pin } as GameRelease;
+}
+
+/** Where an older port's renderer and its headers come from; null while the launcher ships none. */
+export function olderRenderer(): RendererAddresses | null {
+  const { repository, decompRepository } = shippedRecord("older-renderer.json") ?? {};
+  if (typeof repository !== "string" || typeof decompRepository !== "string") return null;
+  return { repository, decompRepository };
 }
 
 /** The Discord application under which a game's presence shows; a game without one uses Colosseum's. */

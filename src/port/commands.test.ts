@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -62,6 +63,20 @@ test("Windows runs the build in MSYS2's shell with one search path, and says whe
     CHERE_INVOKING: "1",
   });
 });
+
+test.skipIf(process.platform === "win32")(
+  "MSYS2's shell stays while it builds, so that Stop finds it",
+  () => {
+    const msys = join(folder, "msys64");
+    writeFileSync(`${msys}\\usr\\bin\\bash.exe`, "");
+    const { args, env } = buildCommand(folder, "win32", { MSYS2_ROOT: msys });
+    write("resources/scripts/build-colosseum.sh", 'echo "$PPID"; exit 3');
+    chmodSync(write("bin/cygpath", '#!/bin/sh\necho "$2"'), 0o755);
+    const PATH = `${join(folder, "bin")}:${process.env.PATH}`;
+    const { pid, stdout, status } = spawnSync("bash", args, { env: { ...env, PATH }, encoding: "utf8" });
+    expect([Number(stdout), status]).toEqual([pid, 3]);
+  },
+);
 
 test("the game is started directly with its disc", () => {
   const library = "/usr/lib/libdrm_amdgpu.so.1";

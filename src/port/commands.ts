@@ -59,7 +59,9 @@ export function buildCommand(
   if (platform !== "win32") return { command: "/bin/sh", args: [script, root], cwd: root, env: buildEnv };
   // Not among the arguments: MSYS2's shell takes the apostrophe in C:\Users\O'Brien for a quotation mark.
   const paths = { TEKO_BUILD_SCRIPT: script, TEKO_BUILD_ROOT: root };
-  const inMsys = 'exec sh "$(cygpath -u "$TEKO_BUILD_SCRIPT")" "$(cygpath -u "$TEKO_BUILD_ROOT")"';
+  // The shell stays to the end: MSYS2 lists a program that took its place under another process, and Stop
+  // would no longer find the build there.
+  const inMsys = 'sh "$(cygpath -u "$TEKO_BUILD_SCRIPT")" "$(cygpath -u "$TEKO_BUILD_ROOT")"; exit';
   return {
     command: `${msysRoot(env)}\\usr\\bin\\bash.exe`,
     args: ["-c", inMsys],

@@ -2,6 +2,8 @@ import { isAbsolute } from "node:path";
 import { isRecord, textOf } from "../rules/values.ts";
 import type { GameId } from "./games.ts";
 
+export type RendererAddresses = { repository: string; decompRepository: string };
+
 /** What a game version is built from: a pinned release, or a chosen source resolved to commits. */
 export type GameRelease = {
   /** Absent for Colosseum. */
@@ -15,7 +17,7 @@ export type GameRelease = {
   decompRepository: string;
   decomp: string;
   /** An older port only: the renderer's own sources, and the commit of the headers they use. */
-  renderer?: { repository: string; commit: string; decompRepository: string; decomp: string };
+  renderer?: RendererAddresses & { commit: string; decomp: string };
   /** The game predates its native Apple Silicon build. */
   rosetta?: boolean;
   custom?: true;
@@ -68,18 +70,27 @@ export function normalizeOverride(
 
 /**
  * A game's chosen source as the preferences hold it; null when it doesn't read back whole. Its addresses are
- * the ones the player sees, and the patch is this launcher's own, whatever else is stored.
+ * the ones the player sees, and the patch and the renderer's addresses this launcher's own, whatever else is
+ * stored.
  */
-export function savedGameSource(saved: unknown, id: GameId, pin: GameRelease | null): ChosenSource | null {
+export function savedGameSource(
+  saved: unknown,
+  id: GameId,
+  pin: GameRelease | null,
+  olderRenderer: RendererAddresses | null,
+): ChosenSource | null {
   if (!isRecord(saved) || !isRecord(saved.resolved)) return null;
   const { game: _, portPatch: __, ...resolved } = saved.resolved as unknown as GameRelease;
   try {
     const override = normalizeOverride(saved.override as SourceInput, pin);
-    const complete = isCommit(resolved.commit) && isCommit(resolved.decomp);
-    if (!override || !complete || (resolved.renderer && !isCommit(resolved.renderer.commit))) return null;
+    if (!override || !isCommit(resolved.commit) || !isCommit(resolved.decomp)) return null;
+    const { renderer } = resolved;
+    const from = renderer?.commit === pin?.renderer?.commit ? pin?.renderer : olderRenderer;
+    if (renderer && !(from && isCommit(renderer.commit) && isCommit(renderer.decomp))) return null;
     const shown = {
       ...(id !== "colosseum" && { game: id }),
       ...(pin?.portPatch && { portPatch: pin.portPatch }),
+      ...(renderer && from && { renderer: { ...from, commit: renderer.commit, decomp: renderer.decomp } }),
       repository: override.port?.repository ?? pin?.repository ?? resolved.repository,
       decompRepository: override.decomp?.repository ?? pin?.decompRepository ?? resolved.decompRepository,
     };

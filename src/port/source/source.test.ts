@@ -1,9 +1,13 @@
+import { once } from "node:events";
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { makePort, makeRepository, type WorldPort } from "../../../world/port/port.ts";
 import { makeResources } from "../../../world/port/releases.ts";
+import { readText } from "../../main/files/files.ts";
 import { useFolders } from "../../main/folders.ts";
 import { activityLog } from "../../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../../main/preferences.ts";
@@ -115,7 +119,7 @@ test("a chosen branch is followed to its newest commit, and given up again", asy
   const first = branch("1");
   await chooseGameSource({ port: { repository: world.port.address, ref: "main" } }, tools);
   expect(currentSource()?.commit).toBe(first);
-  expect(savedGameSource(JSON.parse(JSON.stringify(config.gameSource)), "colosseum", pin)).toEqual(
+  expect(savedGameSource(JSON.parse(JSON.stringify(config.gameSource)), "colosseum", pin, null)).toEqual(
     config.gameSource,
   );
   await refreshGameSource(tools.toolEnv);
@@ -151,23 +155,71 @@ test("a login stays in the stored address and is shown nowhere", async () => {
   expect(logged().join("\n")).not.toContain("secret");
 });
 
+test.skipIf(process.platform !== "linux")(
+  "a password reaches the host, and no program's arguments",
+  async () => {
+    const seen: unknown[] = [];
+    const server = createServer(({ headers, url }, answer) => {
+      const running = readdirSync("/proc").map((pid) => readText(`/proc/${pid}/cmdline`) ?? "");
+      seen.push(
+        headers.authorization,
+        running.some((words) => words.includes("info-to-hide")),
+      );
+      answer.end(url?.includes("info/refs") ? `${pin.decomp}\trefs/heads/main\n` : "ref: refs/heads/main\n");
+    }).listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const { port } = server.address() as AddressInfo;
+    const repository = `http://ann:info-to-hide%21@127.0.0.1:${port}/decomp`;
+    const override = { port: null, decomp: { repository, ref: "main" } };
+    const found = await resolve(override, { capture, env: process.env, release: pin });
+    server.close();
+    expect(found.decomp).toBe(pin.decomp);
+    const header = `Basic ${Buffer.from("ann:info-to-hide!").toString("base64")}`;
+    expect(seen.slice(0, 2)).toEqual([header, false]);
+  },
+);
+
 test("a stored source that isn't whole is dropped, and one that is holds what the player sees", () => {
   const override = { port: { repository: "https://ann:token@host.invalid/a", ref: "main" }, decomp: null };
   const saved = { override, resolved: { ...pin, game: "colosseum" } };
-  expect(savedGameSource(saved, "xd", null)?.resolved).toMatchObject({ game: "xd", custom: true, override });
-  expect(savedGameSource(saved, "colosseum", null)?.resolved).not.toHaveProperty("game");
+  expect(savedGameSource(saved, "xd", null, null)?.resolved).toMatchObject({
+    game: "xd",
+    custom: true,
+    override,
+  });
+  expect(savedGameSource(saved, "colosseum", null, null)?.resolved).not.toHaveProperty("game");
   const other = {
     repository: "https://other.invalid/a",
     decompRepository: "/b",
     portPatch: "../../evil.patch",
   };
-  const shown = savedGameSource({ override, resolved: { ...pin, ...other } }, "colosseum", pin)?.resolved;
+  const shown = savedGameSource(
+    { override, resolved: { ...pin, ...other } },
+    "colosseum",
+    pin,
+    null,
+  )?.resolved;
   expect(shown).toMatchObject({
     repository: override.port.repository,
     decompRepository: pin.decompRepository,
     portPatch: pin.portPatch,
   });
+  const commits = { commit: "a".repeat(40), decomp: "b".repeat(40) };
+  const withRenderer = (changed: object) => {
+    const renderer = { ...other, ...commits, ...changed };
+    const from = { repository: "https://host.invalid/r", decompRepository: "https://host.invalid/h" };
+    const stored = { override, resolved: { ...pin, renderer } };
+    return savedGameSource(stored, "colosseum", pin, from)?.resolved.renderer;
+  };
+  expect(withRenderer({})).toMatchObject({
+    ...commits,
+    repository: "https://host.invalid/r",
+    decompRepository: "https://host.invalid/h",
+  });
+  // Git would take it for an option, and run it.
+  expect(withRenderer({ decomp: "--upload-pack=touch x" })).toBeUndefined();
   const broken = [null, {}, { override }, { ...saved, override: { port: { ref: "-" } } }];
-  const commits = [{ ...saved, resolved: { ...pin, commit: "main" } }];
-  for (const value of [...broken, ...commits]) expect(savedGameSource(value, "colosseum", null)).toBeNull();
+  const moving = [{ ...saved, resolved: { ...pin, commit: "main" } }];
+  for (const value of [...broken, ...moving])
+    expect(savedGameSource(value, "colosseum", null, null)).toBeNull();
 });

@@ -2,9 +2,9 @@ import { randomBytes } from "node:crypto";
 import { mkdtemp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { removeFolder } from "../../main/files/files.ts";
+import { attempt, removeFolder } from "../../main/files/files.ts";
 import { withoutLogin } from "../../main/logs/redact.ts";
-import { shippedRecord } from "../../main/releases.ts";
+import { olderRenderer } from "../../main/releases.ts";
 import { retrying } from "../../main/retry.ts";
 import { refused } from "../../main/tasks/task-error.ts";
 import {
@@ -31,15 +31,32 @@ export type Capture = (
 export const GIT_PERMANENT =
   /not our ref|couldn't find remote ref|repository not found|authentication failed|could not read username|terminated by/i;
 
-/** Git's "origin" is this address then: it can hold a login, and every user can read a program's arguments. */
+/** The header that tells a web address's name and password; null when it holds no password. */
+function loginHeader(repository: string): string | null {
+  const { protocol, username, password } = attempt(() => new URL(repository)) ?? {};
+  if (!password || !protocol?.startsWith("http")) return null;
+  const login = `${username}:${password}`;
+  const plain = attempt(() => decodeURIComponent(login)) ?? login;
+  return `Authorization: Basic ${Buffer.from(plain).toString("base64")}`;
+}
+
+/**
+ * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
+ * a program of its own, so a password goes beside it.
+ */
 export function withOrigin(env: NodeJS.ProcessEnv, repository: string): NodeJS.ProcessEnv {
-  const count = Number(env.GIT_CONFIG_COUNT) || 0;
-  return {
-    ...env,
-    GIT_CONFIG_COUNT: String(count + 1),
-    [`GIT_CONFIG_KEY_${count}`]: "remote.origin.url",
-    [`GIT_CONFIG_VALUE_${count}`]: repository,
-  };
+  const header = loginHeader(repository);
+  const settings = header
+    ? { "remote.origin.url": withoutLogin(repository), "http.extraHeader": header }
+    : { "remote.origin.url": repository };
+  const next = { ...env };
+  let count = Number(env.GIT_CONFIG_COUNT) || 0;
+  for (const [key, value] of Object.entries(settings)) {
+    next[`GIT_CONFIG_KEY_${count}`] = key;
+    next[`GIT_CONFIG_VALUE_${count}`] = value;
+    count++;
+  }
+  return { ...next, GIT_CONFIG_COUNT: String(count) };
 }
 
 type Renderer = NonNullable<GameRelease["renderer"]>;
@@ -71,15 +88,6 @@ function rendererPin(script: string): string | null {
   const commit = pinIn(script, "ZRN_PORT_REF");
   if (commit !== null && !isCommit(commit)) throw unpinned("ZRN_PORT_REF");
   return commit;
-}
-
-/** Where an older port's renderer and its headers come from. */
-function olderRenderer(): { repository: string; decompRepository: string } {
-  const { repository, decompRepository } = shippedRecord("older-renderer.json") ?? {};
-  if (typeof repository !== "string" || typeof decompRepository !== "string") {
-    throw refused("The renderer of that older game version is not available yet.");
-  }
-  return { repository, decompRepository };
 }
 
 export function requireRelease(pin: GameRelease | null): GameRelease {
@@ -191,6 +199,7 @@ async function rendererAt(
   if (!commit) return null;
   if (pin?.renderer?.commit === commit) return pin.renderer;
   const from = olderRenderer();
+  if (!from) throw refused("The renderer of that older game version is not available yet.");
   const listed = await git.readAt(
     from.repository,
     commit,

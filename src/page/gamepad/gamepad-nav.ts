@@ -148,12 +148,10 @@ export function start(options: NavigationOptions): void {
     const active = document.activeElement as HTMLElement | null;
     const part = active === body || candidates.includes(active!) ? null : active;
     const preferred = defaultFocus?.().find((element) => candidates.includes(element as HTMLElement));
-    const target =
-      candidates.find((candidate) => part?.contains(candidate)) ??
-      (preferred as HTMLElement | undefined) ??
-      candidates[0];
+    const within = candidates.find((candidate) => part?.contains(candidate));
+    const target = within ?? (preferred as HTMLElement | undefined) ?? candidates[0];
     if (target) focus(target, regionsOf(candidates, regions).get(target));
-    standIn = target ?? null;
+    standIn = within ? null : (target ?? null);
   }
 
   /** Play can't have the focus while it is busy; the next press is meant for it again. */

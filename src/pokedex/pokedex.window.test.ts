@@ -46,7 +46,7 @@ test.each(["colosseum", "xd"] as const)("%s's Pokémon are found, shown, heard a
   await dex.getByText("No Pokémon match that search.").waitFor();
 
   await dex.getByRole("searchbox").clear();
-  await button("#001 Bulbasaur").press("End");
+  await button("#351 Castform").press("End");
   await dex.locator('[data-key="386"][aria-pressed="true"]:focus').waitFor();
   await button("#380 Latias").waitFor();
 

@@ -77,7 +77,8 @@ export function createEntryList(onPick: (entry: Entry) => void) {
     const stop = Math.max(0, marked ? shown.indexOf(marked) : 0);
     tabStop = shown[stop];
     const first = Math.floor(sight.from) - spare;
-    const inSight = Array.from({ length: Math.ceil(sight.length) + 1 + 2 * spare }, (_, at) => first + at);
+    const end = Math.ceil(sight.from + sight.length) + spare;
+    const inSight = Array.from({ length: end - first }, (_, at) => first + at);
     const wanted = [...new Set([...inSight, stop, focusedAt()])]
       .filter((at) => shown[at])
       .sort((a, b) => a - b)

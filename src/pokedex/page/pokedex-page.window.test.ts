@@ -95,7 +95,7 @@ test("walking along the list reads the model it ends on next, and the chosen Pok
   await search.fill("number 1");
   await dex.locator('[data-key="1"]').waitFor();
   await search.clear();
-  const below = (selector: string) => dex.locator(selector).evaluate((box) => box.getBoundingClientRect().y);
+  const below = (selector: string) => page.locator(selector).evaluate((box) => box.getBoundingClientRect().y);
   await expect.poll(() => below('[data-key="41"]')).toBeGreaterThan(await below("#pokedex-list"));
   expect(await below('[data-key="41"]')).toBeLessThan(await below("#status"));
   release();

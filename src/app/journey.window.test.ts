@@ -99,7 +99,7 @@ async function turnOnGeneration4(): Promise<void> {
 async function importLucario(): Promise<void> {
   await player.go("Pokémon");
   await handheldPresses(player, world).openImport("From a DS save", "DS/Platinum.sav");
-  await at("#import-grid").getByRole("option", { name: "Lucario" }).click();
+  await at("#import-grid").getByRole("button", { name: "Lucario" }).click();
   await at("#import-bring").click();
   await shows("#import-status", "Lucario is in your Colosseum save");
   await at("#import-close").click();
@@ -209,7 +209,8 @@ async function giveOsanALucario(): Promise<void> {
   await at("#story-search").fill("osan");
   await player.press(/^Osan/);
   await player.page.getByRole("article", { name: "Osan" }).locator(".se-tile").first().click();
-  await field("Pokémon").selectOption({ label: "Lucario" });
+  await field("Pokémon").fill("Lucario");
+  await player.page.keyboard.press("Enter");
   await shows("#story-status", "Saved. 1 trainer, 0 Shadow Pokémon, 0 shops changed. You play with this");
 }
 

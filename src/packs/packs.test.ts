@@ -427,7 +427,10 @@ test("without Colosseum's disc a battle or co-op by later rules is refused, and 
   const words = /^XD's later generations are made from Pokémon Colosseum's disc/;
   place.open("xd", { rom: "", settings: { generation4Pokemon: true } });
   await expect(played([], { battleRules: 6 })).rejects.toThrow(words);
-  await expect(packAdditions.expansion({ ...newRun({}), shared: true })).rejects.toThrow(words);
+  await expect(packAdditions.expansion({ ...newRun({}), shared: true })).rejects.toMatchObject({
+    message: expect.stringMatching(words),
+    noReport: true,
+  });
   expect(() => requireBattleDiscs({ battleRules: 6 })).toThrow(words);
   requireBattleDiscs({});
   expect((await played([], {})).said).toEqual([]);

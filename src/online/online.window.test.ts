@@ -188,6 +188,7 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
     "Your Story party has 4 Pokémon that can battle: choose 3 each to create a room.",
   );
   expect(await bob.button("Create room").isDisabled()).toBe(true);
+  await bob.sees({ setup: { selected: "story" } });
   await expect(bob.ask("onlineCreate")).rejects.toThrow(
     "Your Story party has 4 Pokémon that can battle, so it can only take 3 each. Shadow Pokémon stay home",
   );
@@ -205,6 +206,7 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await cat.choose({ Format: "Hoenn Stadium (singles)" });
   const twins = /Your party can't play Hoenn Stadium: .*Pikachu/;
   await cat.shows("#online-blocked", twins);
+  await cat.sees({ setup: { format: "hoenn" } });
   await expect(cat.ask("onlineCreate")).rejects.toThrow(twins);
   await cat.choose({ Format: "Casual" });
 

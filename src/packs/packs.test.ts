@@ -423,10 +423,14 @@ describe("the game reads", () => {
   });
 });
 
-test("without Colosseum's disc a battle by later rules is refused, and a story whose save needs it asked about", async () => {
+test("without Colosseum's disc a battle or co-op by later rules is refused, and a story whose save needs it asked about", async () => {
   const words = /^XD's later generations are made from Pokémon Colosseum's disc/;
   place.open("xd", { rom: "", settings: { generation4Pokemon: true } });
   await expect(played([], { battleRules: 6 })).rejects.toThrow(words);
+  await expect(packAdditions.expansion({ ...newRun({}), shared: true })).rejects.toMatchObject({
+    message: expect.stringMatching(words),
+    noReport: true,
+  });
   expect(() => requireBattleDiscs({ battleRules: 6 })).toThrow(words);
   requireBattleDiscs({});
   expect((await played([], {})).said).toEqual([]);

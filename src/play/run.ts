@@ -43,6 +43,8 @@ export type Run = {
   readonly installation: Installation | null;
   readonly battle: Battle | null;
   readonly restarted: boolean;
+  /** Others play along, whose games must have the same Pokémon and rules. */
+  shared: boolean;
   /** The player's settings. */
   readonly own: Settings;
   /** This run's, which a co-op host may have a say in. */
@@ -72,6 +74,7 @@ export function newRun({ installation = null, battle = null, restarted = false }
     installation,
     battle,
     restarted,
+    shared: battle !== null,
     own,
     settings: own,
     disc: discOf(installation),

@@ -1,4 +1,5 @@
 import { config } from "../main/preferences.ts";
+import { refused } from "../main/tasks/task-error.ts";
 import { allFields } from "../settings/game-fields.ts";
 import { validateRom } from "./disc-check.ts";
 
@@ -6,7 +7,7 @@ import { validateRom } from "./disc-check.ts";
 export function teamDisc(reader = "The team builder reads its Pokémon"): string {
   const rom = allFields(config).colosseum?.rom;
   if (rom) return validateRom(rom, "colosseum");
-  throw new Error(
+  throw refused(
     `${reader} from Pokémon Colosseum's disc. Choose Colosseum on the Play page and set up its disc first.`,
   );
 }

@@ -213,6 +213,7 @@ function hostLive(link: GameLink, game: GameId): void {
 /** What co-op adds to a story's play. */
 export const coopAdditions = {
   hostPokemon(run: Run): void {
+    run.shared = playing !== null;
     if (playing?.mode !== "join") return;
     const own = run.settings;
     run.settings = withHostPokemon(own, playing.pokemon);

@@ -50,6 +50,8 @@ type Play = {
   disc: string;
   folder: string;
   battle?: { rules: unknown } | null;
+  /** Others play along, in a battle or a co-op story. */
+  shared?: boolean;
   settings: Settings;
   /** The checkout that plays. */
   root?: string;
@@ -73,7 +75,7 @@ const isPlain = (rules: GenerationSettings): boolean =>
   !rules.mechanics.length;
 
 /** The fullest first. A save with later Pokémon should keep them when only its packs can't be read. */
-function plansFor({ battle, settings, root }: Pick<Play, "battle" | "settings" | "root">): Plan[] {
+function plansFor({ battle, shared, settings, root }: Omit<Play, "disc" | "folder">): Plan[] {
   const plain = normalize({});
   const asked = battle ? roomSettings(battle.rules) : withFairyType(settings, root);
   const rules = supports("generations") ? asked : plain;
@@ -81,9 +83,9 @@ function plansFor({ battle, settings, root }: Pick<Play, "battle" | "settings" |
   // Packs that can't be listed are tried all the same, so that the log says why they are missing.
   if (!battle && supports("pokemonPacks") && hasPackEntries(pokemonPacksDirectory(), { unreadable: true }))
     plans.push({ what: "Pokémon packs", rules, packs: true, without: "asked" });
-  // Both games of a battle must compute it alike.
+  // Games that play together must compute every battle alike.
   if (!isPlain(rules))
-    plans.push({ what: "Later generations", rules, without: battle ? "refused" : "asked" });
+    plans.push({ what: "Later generations", rules, without: shared ? "refused" : "asked" });
   else if (ownModelsOn(root))
     plans.push({ what: "Your models of the game's own Pokémon", rules, without: "played" });
   return plans;
@@ -96,7 +98,7 @@ export const storyHasMore = (): boolean =>
 /** Fails with the sentence for a disc that a battle by these rules needs and hasn't got. */
 export function requireBattleDiscs(rules: unknown): void {
   const disc = validateRom(config.rom, activeGame().id);
-  const plans = plansFor({ battle: { rules }, settings: config.settings });
+  const plans = plansFor({ battle: { rules }, shared: true, settings: config.settings });
   if (plans.some(({ without }) => without === "refused")) packsDisc(disc);
 }
 

@@ -86,6 +86,12 @@ test("what can't be fitted says why", () => {
   expect(() => fieldSources(fieldModel(CAST.michael, "colosseum"))).toThrow(
     "Michael's field model isn't as expected.",
   );
-  const stilts = stickFigure([["hips", "", 0, 99, 0], ...onBothSides("hips", [["leg", 1, 98, 0]])]);
-  expect(() => pairBodies(sources[0].body(), bodyOf(stilts))).toThrow("A hero's legs don't match Michael's.");
+  const legless = stickFigure([
+    ["hips", "", 0, 2, 0],
+    ...onBothSides("hips", [["leg", 1, 1, 0]]),
+    ["head", "hips", 0, 99, 0],
+  ]);
+  expect(() => pairBodies(sources[0].body(), bodyOf(legless))).toThrow(
+    "A hero's legs don't match Michael's.",
+  );
 });

@@ -45,7 +45,9 @@ function scaleOf(source: Body, hero: Body): number {
   const drop = ({ place, ground, legs }: Body) =>
     legs.reduce((sum, { upper, end }) => sum + place[upper]![1] - (toAnkles ? place[end]![1] : ground), 0);
   const scale = drop(hero) / drop(source);
-  if (!(scale > 0.2 && scale < 5)) throw new Error("A hero's legs don't match Michael's.");
+  // For their size: a character may be as small as a doll.
+  const longer = (scale * source.height) / hero.height;
+  if (!(longer > 0.05 && longer < 5)) throw new Error("A hero's legs don't match Michael's.");
   return scale;
 }
 

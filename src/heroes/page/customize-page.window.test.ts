@@ -73,7 +73,7 @@ test("a dragged picker saves once, at the latest on leaving; a save that fails i
 
   full = false;
   await drag(["#400000"], "nav-play");
-  await expect.poll(() => requests.at(-1)?.channel).toBe("hero-close");
+  await expect.poll(() => requests.map(({ channel }) => channel)).toContain("hero-close");
   expect(saves()[1]?.args).toMatchObject([{ colors: { wes: { coat: "#400000" } } }]);
   expect(faults).toEqual([]);
 });

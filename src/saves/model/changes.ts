@@ -54,10 +54,9 @@ function roomFor(ctx: SaveContext, data: Uint8Array, place?: PokemonPlace | null
   const identity = identityOf(ctx.game, data);
   if (!holds(ctx, identity)) {
     const free = allSlots(ctx).filter((slot) => !isOccupied(slot));
-    const before = free.find(
-      ({ area, box, slot }) => area === "box" && box === place?.box && slot === place.slot,
-    );
-    return (place?.area === "box" && before) || free[0] || failed("full");
+    const isBefore = ({ area, box, slot }: Slot) =>
+      area === "box" && area === place?.area && box === place.box && slot === place.slot;
+    return free.find(isBefore) ?? free[0] ?? failed("full");
   }
   const found = findPokemon(ctx, identity);
   return done({ ...(found && placeOf(found)), already: true });

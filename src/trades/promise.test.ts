@@ -44,13 +44,13 @@ const trouble = fc.oneof(
     weight: 2,
     arbitrary: fc.record({
       kind: is("game"),
-      how: fc.constantFrom("silent", "unsaved", "released", "quits", "link", "cut", "item"),
+      how: fc.constantFrom("silent", "unsaved", "quits", "link", "cut", "item"),
       command: fc.nat(2),
     }),
   },
   /** A journal can't be written from some command on, and until the step has ended. */
   fc.record({ kind: is("disk"), journal: fc.constantFrom(...JOURNALS), after: fc.nat(3) }),
-  fc.record({ kind: fc.constantFrom("restore", "import") }),
+  fc.record({ kind: fc.constantFrom("restore", "import", "release") }),
 );
 
 const step = fc.record({
@@ -142,11 +142,14 @@ function arm(player: TradingPlayer, trouble: Step["trouble"]): () => void {
     );
   }
   if (trouble?.kind === "cut") player.cutAfter(trouble.after);
+  if (trouble?.kind === "release" && player.playing) player.place.tell("next-command released");
   let mend = () => {};
   if (trouble?.kind === "disk") {
     let commands = trouble.after;
     const breakIt = () => {
-      if (commands-- === 0) mend = player.breakJournal(trouble.journal);
+      if (commands-- !== 0) return;
+      mend = player.breakJournal(trouble.journal);
+      if (player.playing) player.place.tell("next-command unsaved");
     };
     breakIt();
     player.onCommand = breakIt;

@@ -12,7 +12,7 @@
  *   next-command unsaved  the next command can't be saved, and is undone
  *   next-command silent   the next command is carried out and saved, but the link ends before it is answered
  *   next-command held     the next command stays under way until "next-command" alone is told
- *   next-command released the Pokémon that it takes was let go before; afterwards the player quits unsaved, and continues
+ *   next-command released the next Pokémon to be taken was let go before; then the player quits unsaved, and continues
  */
 #include <stdio.h>
 #include <stdlib.h>
@@ -61,7 +61,7 @@ static void carry_out(void) {
   if (changed && !strcmp(next_command, "unsaved")) save = before, result = "no save the card can't be written";
   else if (changed) save_store();
   if (!strcmp(next_command, "silent")) link_drop();
-  next_command[0] = 0;
+  if (released || strcmp(next_command, "released")) next_command[0] = 0;
   /* The picture goes first: whoever hears the result looks at the save. */
   send_picture(true);
   answer(result);

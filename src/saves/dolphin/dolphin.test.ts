@@ -95,7 +95,8 @@ test("files without the game's save say which trouble there was", () => {
   expect(() => readGciFiles([folder], "xd")).toThrow(
     "None of these files is a Pokémon XD: Gale of Darkness save.",
   );
-  file("c.gci", gciFile(xdSave({ counts: [0, 0] }), XD));
+  // The game has made the file, and saved nothing into it yet.
+  file("c.gci", gciFile(xdSave().fill(0, 0x6000), XD));
   expect(() => readGciFiles([folder], "xd")).toThrow(/^c\.gci: This .* save has no saved progress\.$/);
   file("c.gci", new Uint8Array(100));
   expect(() => readGciFiles([folder])).toThrow(/^c\.gci: Choose a Pokémon Colosseum \.gci export/);

@@ -37,7 +37,7 @@ export const pageWaiting = (text: string): TemplateResult =>
 export function waysOn(text: string, retry?: () => void): TemplateResult {
   const again = (look: string) =>
     retry ? html`<button type="button" class=${look} @click=${retry}>Try again</button>` : nothing;
-  const whose = /your (.+) disc file/i.exec(text)?.[1];
+  const whose = /your (.+?) disc file/i.exec(text)?.[1];
   const chosens = /\bdisc file\b/.test(text) && (!whose || whose === chosenGame(current()).name);
   if (!chosens || inJukeboxWindow()) return html`${again("primary")}`;
   const choose = () => void action("chooseRom").then(retry).catch(showError);

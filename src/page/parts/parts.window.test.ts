@@ -73,7 +73,8 @@ test("a failure offers what helps: another try, and for a disc that was moved it
     return page.locator(".page-state button").allInnerTexts();
   };
   expect(await buttonsAfter("The page could not be read.")).toEqual(["Try again"]);
-  const moved = "Your Pokémon Colosseum disc file isn't at /a.iso any more.";
+  const moved =
+    "Your Pokémon Colosseum disc file isn't at /a.iso any more. If you moved or renamed it, choose it again under Settings → Manage game → Your disc file.";
   expect(await buttonsAfter(moved)).toEqual(["Choose disc image", "Try again"]);
   await page.locator(".page-state button").first().click();
   await page.getByText("Trying").waitFor();

@@ -265,6 +265,11 @@ describe.skipIf(process.platform === "win32")("a side command", () => {
     await child;
   });
 
+  test("speaks English to the launcher, and loads nothing of Steam's", async () => {
+    const env = { LANGUAGE: "de", LD_PRELOAD: "overlay.so" };
+    expect(await capture("/bin/sh", ["-c", 'echo "$LANGUAGE $LD_PRELOAD"'], folder, env)).toBe("en");
+  });
+
   test("fails with what it said, without any login", async () => {
     const address = "https://ann:secret@host.invalid/a";
     const error = await failure(capture("/bin/sh", ["-c", `echo "no access to ${address}" >&2; exit 1`]));

@@ -213,9 +213,10 @@ export function spawnFailureMessage(
 
 /**
  * Started from Steam, the launcher has Steam's overlay in LD_PRELOAD. Every program of a build would
- * load it and print an error for it, which would read as the build's failure.
+ * load it and print an error for it, which would read as the build's failure. And in the player's own
+ * language the launcher would not know a full drive or a missing connection from what they say.
  */
 export function taskEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const { LD_PRELOAD: _, ...rest } = env;
-  return rest;
+  return { ...rest, LANGUAGE: "en" };
 }

@@ -86,6 +86,15 @@ test("a setting that can't be saved isn't played either", async () => {
   }
 });
 
+test("a game whose choice can't be saved is chosen for this run, on the Online page too", async () => {
+  const broadcastOnline = vi.fn();
+  withHooks({ broadcastOnline });
+  mkdirSync(join(`${configFile()}.tmp`, "in the way"), { recursive: true });
+  await expect(ask("select-game", "xd")).rejects.toThrow();
+  expect(config.game).toBe("xd");
+  expect(broadcastOnline).toHaveBeenCalledTimes(1);
+});
+
 test("the setup guide is marked seen once", async () => {
   await ask("setup-guide-seen");
   expect(config.setupGuideVersion).toBe(1);

@@ -29,10 +29,11 @@ export async function selectGame(asked: unknown): Promise<void> {
   useConfig(switchGame(config, id, gameFieldOptions));
   forgetBlockedPath();
   noteInstalledGame();
-  saveConfig();
   log(`Chose ${gameName()}.`);
   // Rooms depend on the chosen game.
   hooks.broadcastOnline();
+  // Last: a choice that can't be saved stands for this run.
+  saveConfig();
 }
 
 /** The game named on the command line, chosen as if the player had picked it. */
@@ -45,7 +46,7 @@ export async function chooseStartGame(id: string | null): Promise<void> {
   try {
     await selectGame(id);
   } catch (error) {
-    // A full drive must not keep the launcher from opening; the choice stands for this run.
+    // A full drive must not keep the launcher from opening.
     log(`Could not save preferences: ${(error as Error).message}`);
   }
 }

@@ -1,5 +1,7 @@
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -87,6 +89,18 @@ test("a server that can't be reached is for the player to put right", async () =
     ),
   });
   expect(waits).toHaveLength(2);
+});
+
+test("so is a network that swallows all it is sent", async () => {
+  const silent = createServer(() => {}).listen(0, "127.0.0.1");
+  await once(silent, "listening");
+  const address = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/tools`;
+  const download = fetchVerified(address, join(folder, "tools"), DIGEST, () => {}, { wait, silenceMs: 50 });
+  await expect(download).rejects.toMatchObject({
+    noReport: true,
+    message: expect.stringMatching(/^Check your internet connection: .+ \(no answer\)\.$/),
+  });
+  silent.close();
 });
 
 test("what is longer than the published file is read no further", async () => {

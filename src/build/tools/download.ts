@@ -126,7 +126,7 @@ async function request(address: URL, title: string, signal: AbortSignal): Promis
   try {
     answer = await fetchOutside(address.href, { headers, signal });
   } catch (error) {
-    signal.throwIfAborted();
+    if (signal.aborted) throw unreachable(address.host, "no answer");
     // The client may only say "fetch failed"; why stands in the cause.
     const { message } = asError(asError(error).cause ?? error);
     if (/redirect/i.test(message)) {

@@ -1,11 +1,12 @@
 import type { StateRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText } from "../../page/dom.ts";
-import { onGameChange, sync } from "../../page/draw.ts";
+import { sync } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import { exportName } from "../files/card-files.ts";
+import { clearWords } from "./notes.ts";
 import { exportedWords, importedWords } from "./save-words.ts";
 
 /** Bringing a save from Dolphin, and carrying one back. */
@@ -13,16 +14,8 @@ import { exportedWords, importedWords } from "./save-words.ts";
 const drop = element("dolphin-save-drop");
 const busy = () => Boolean(current()?.active);
 
-function clearResults(): void {
-  for (const id of ["dolphin-import-result", "gci-export-result"]) {
-    setText(element(id), "");
-    element(id).classList.remove("error");
-  }
-}
-
 async function show(result: string, work: () => Promise<string>): Promise<void> {
-  // What the other one said of the save may no longer be so.
-  clearResults();
+  clearWords();
   const line = element(result);
   try {
     setText(line, await work());
@@ -68,7 +61,6 @@ export function wireDolphin(): void {
     const files = [...(event.dataTransfer?.files ?? [])];
     if (files.length) importSave(files);
   });
-  onGameChange(clearResults);
   onClick("import-dolphin-save", () => importSave());
   onClick(
     "export-gci-save",

@@ -4,7 +4,7 @@ import type { StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
 import { teko } from "../../page/bridge.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
-import { onDraw, onGameChange, sync } from "../../page/draw.ts";
+import { onDraw, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { currentPage, onPage } from "../../page/navigation.ts";
 import { current } from "../../page/record.ts";
@@ -13,6 +13,7 @@ import type { Choice } from "../../page/settings/settings-lists.ts";
 import type { SaveBackup } from "../backups/backup-list.ts";
 import type { SaveSlot } from "../slots/slot-summary.ts";
 import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
+import { clearWords } from "./notes.ts";
 import { backupReason, localTime, slotDetail, slotName } from "./save-words.ts";
 
 /** The Saves tab: which save plays next, the backups, and the way from and to Dolphin. */
@@ -23,8 +24,7 @@ const list = element<HTMLSelectElement>("backup-list");
 let saveSlotsKey = "";
 
 async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): Promise<void> {
-  setMessage("");
-  setText(element("save-slot-note"), "");
+  clearWords();
   try {
     const answer = await (slot === undefined ? teko.saveSlot(action) : teko.saveSlot(action, slot));
     if (action === "new" && "slot" in answer)
@@ -114,7 +114,7 @@ function renderSaves(record: StateRecord): void {
 }
 
 async function backUpSaves(): Promise<void> {
-  setMessage("");
+  clearWords();
   try {
     const answer = await teko.backupSaves();
     await sync();
@@ -129,7 +129,7 @@ async function backUpSaves(): Promise<void> {
 }
 
 async function restoreSaves(): Promise<void> {
-  setMessage("");
+  clearWords();
   try {
     const answer = await teko.restoreSaves(list.value);
     if ("restored" in answer)
@@ -158,7 +158,6 @@ onPage("saves", {
   },
 });
 teko.onPokemonChanged(() => currentPage() === "saves" && askAgain());
-onGameChange(() => setText(element("save-slot-note"), ""));
 onClick("new-save-slot", () => act("new"));
 onClick("backup-saves", () => void backUpSaves());
 onClick("open-backups", () => runAction("openBackups"));

@@ -209,6 +209,19 @@ describe("Dolphin saves", () => {
     await expect.poll(() => argumentsOf("import-dolphin-save")).toEqual([]);
   });
 
+  it("leave nothing standing that was said of the saves before", async () => {
+    answers["import-dolphin-save"] = () => ({ trainer: "Wes", file: "a.gci", skipped: [] });
+    await open.page.click("#import-dolphin-save");
+    await expect.poll(() => text("dolphin-import-result")).toMatch(/^Imported Wes's save/);
+    answers["restore-saves"] = () => ({ restored: true });
+    await open.page.click("#restore-saves");
+    await expect.poll(() => text("message-text")).toBe("Backup restored.");
+    expect(await text("dolphin-import-result")).toBe("");
+    await open.page.click("#import-dolphin-save");
+    await expect.poll(() => text("dolphin-import-result")).toMatch(/^Imported/);
+    expect(await open.page.isVisible("#message")).toBe(false);
+  });
+
   it("say in their own place why an export failed", async () => {
     answers["export-gci-save"] = () => {
       throw new Error("There is no save yet.");

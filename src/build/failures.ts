@@ -8,7 +8,9 @@ import {
   dllInitFailed,
   FORK_FAILED,
   forkFailed,
+  GIT_OFFLINE,
   outOfSpace,
+  SCRIPT_OFFLINE,
   saidLine,
 } from "../main/programs/failure-lines.ts";
 import { refused, type TaskError } from "../main/tasks/task-error.ts";
@@ -56,12 +58,6 @@ export function outOfSpaceError(error: TaskError, options: Folders): TaskError |
     "disk-full",
   );
 }
-
-/** How git says that it reached nobody. */
-const GIT_OFFLINE =
-  /unable to access '(?<address>[^']+)': (?<why>Could not resolve .+|Failed to connect to .+)/;
-/** The launcher's own scripts say it to the player. */
-const SCRIPT_OFFLINE = /Check your internet connection.+/;
 
 function offlineError(error: TaskError): TaskError | null {
   const said = (pattern: RegExp) => pattern.exec(saidLine(error, pattern) ?? "");

@@ -108,6 +108,12 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
     expect(shown().at(-1)).toBe(`launcher: ✕ ${error.message}`);
   });
 
+  test("that reached no server has not failed in a way the log tells more of", async () => {
+    const said = "fatal: unable to access 'https://a.test/': Could not resolve host: a.test";
+    const error = await failure(sh(`echo "${said}" >&2; exit 128`, "Download port source"));
+    expect(shown().at(-1)).toBe(`launcher: ${error.message}`);
+  });
+
   test("ends with everything it started when the player stops it", async () => {
     const before = Date.now();
     const run = failure(

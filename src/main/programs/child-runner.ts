@@ -17,6 +17,7 @@ import {
   spawnFailureMessage,
   taskEnvironment,
 } from "./exit-explanations.ts";
+import { offline } from "./failure-lines.ts";
 import { observeProcess } from "./process-output.ts";
 
 /** Every program the launcher starts for the player runs here: logged, explained, and one at a time. */
@@ -38,10 +39,13 @@ function refuseWhenQuitting(): void {
   if (isQuitting()) throw new Error("The launcher is closing.");
 }
 
-/** Logs a failure, once for all its ways up. What the player stopped hasn't failed. */
+/**
+ * Logs a failure, once for all its ways up. What the player stopped hasn't failed, and without the internet the
+ * log, which the page opens on a cross, would tell no more than the message.
+ */
 function logged(thrown: unknown, since: number): TaskError {
   const error = asError(thrown);
-  log(`${wasStopped(since) ? "" : "✕ "}${error.message}`);
+  log(`${wasStopped(since) || offline(error) ? "" : "✕ "}${error.message}`);
   error.activityLogged = true;
   return error;
 }

@@ -19,6 +19,12 @@ export const FORK_FAILED =
 export const DLL_INIT_FAILED =
   /\b(?:3221225794|0xC0000142)\b|-1073741502(?!\w)|STATUS_DLL_INIT_FAILED|application was unable to start correctly|did not demangle \S+ \(it printed ''\)/i;
 
+/** How git says that it reached nobody. */
+export const GIT_OFFLINE =
+  /unable to access '(?<address>[^']+)': (?<why>Could not resolve .+|Failed to connect to .+)/;
+/** The launcher's own scripts say it to the player. */
+export const SCRIPT_OFFLINE = /Check your internet connection.+/;
+
 /** The message, then the last lines the program printed. */
 export function errorLines(error: Failure): string[] {
   if (!error) return [];
@@ -48,3 +54,5 @@ export const forkFailed = (error: Failure, platform: string = process.platform):
 
 export const dllInitFailed = (error: Failure, platform: string = process.platform): boolean =>
   platform === "win32" && says(error, DLL_INIT_FAILED);
+
+export const offline = (error: Failure): boolean => says(error, GIT_OFFLINE) || says(error, SCRIPT_OFFLINE);

@@ -162,6 +162,14 @@ export const nameKey = (name: string): string =>
 /** The disc runs some names together ("SOLARBEAM"). */
 export const looseName = (name: string): string => nameKey(name).replace(/[ -]/g, "");
 
+/** What a saved Pokémon's nickname holds. */
+const NAME_LENGTH = 10;
+const SHORT_NAMES = new Map([["Fletchinder", "FLETCHINDR"]]);
+
+/** As the game has a Pokémon's name. */
+export const gameName = (name: string): string =>
+  SHORT_NAMES.get(name) ?? name.toUpperCase().slice(0, NAME_LENGTH);
+
 /** The first item after Colosseum's own. XD's own key items go on from there, so its later items lie further on. */
 export const FIRST_LATER_ITEM = 0x224;
 const XD_ITEM_OFFSET = 0x2e;

@@ -91,7 +91,7 @@ async function chosenPokemon(rom: string, given: unknown) {
   const name = own ? origin.own.name : target.later().species(national)!.name;
   return {
     name,
-    json: describeRow(name, buildRow({ base: national }, target), target.tables),
+    json: describeRow(name, buildRow({ base: national }, target), target),
     originals: own ? discOriginals(rom, national) : madeOriginals(national),
     source: own ? "your disc" : "your Battle Revolution disc or 3DS ROM",
   };

@@ -92,8 +92,9 @@ async function played(rows: number[] = [], rules?: object) {
 
 describe("a row", () => {
   test("is made again by the pokemon.json that Make a pack writes, for every Pokémon and from any base", () => {
-    const target = targetFor(ALL);
-    const later = build(packTables(rom), ALL).species.map(({ number }) => ({
+    const built = build(packTables(rom), { battleRules: 7, generationPokemon: [4, 6, 7] });
+    const [target, withoutLater] = [targetOf(packTables(rom), built), targetFor({})];
+    const later = built.species.map(({ number }) => ({
       number,
       name: target.later().species(number)!.name,
     }));
@@ -104,9 +105,10 @@ describe("a row", () => {
     ];
     for (const { number, name } of [...own, ...later]) {
       const made = buildRow({ base: number }, target);
-      const json = JSON.parse(JSON.stringify(describeRow(name, made, target.tables)));
+      const json = JSON.parse(JSON.stringify(describeRow(name, made, target)));
       const again = buildRow(json, target);
       expect([name, again.row, again.more]).toEqual([name, made.row, made.more]);
+      expect(() => buildRow(json, withoutLater)).not.toThrow();
       expect([name, fields(buildRow({ ...json, base: "Ditto" }, target))]).toEqual([name, fields(made)]);
     }
   });
@@ -128,7 +130,7 @@ describe("a row", () => {
 
   test("is made of any pokemon.json, or refused with a sentence that names the field", () => {
     const target = targetFor({ generationPokemon: [4] });
-    const sound = describeRow("Mew", buildRow({ base: "Mew" }, target), target.tables);
+    const sound = describeRow("Mew", buildRow({ base: "Mew" }, target), target);
     const names = fc.constantFrom("constructor", "__proto__", "Mew", "generation:448", "Dusk Stone", "Fairy");
     const value = fc.oneof(
       fc.jsonValue({ maxDepth: 2 }),

@@ -77,6 +77,10 @@ test("a pack is made of a Pokémon, and later ones without a model are the doll,
     settings: { battleRules: 4, generation4Pokemon: true },
   });
   await button("Pause").click();
+  await page.setViewportSize({ width: 900, height: 600 });
+  await dex.getByRole("button", { name: /^All/ }).focus();
+  await (await plugInController(page))("right", "right", "right", "right");
+  await dex.locator(".filter-chips :focus", { hasText: "Later generations" }).waitFor();
   await dex.getByText("Your settings give you every other one.").waitFor();
   await page.locator("#settings-cog").click();
   await page.getByRole("searchbox", { name: "Search settings" }).fill("choose starters");

@@ -15,6 +15,7 @@ import {
   ROW,
   rowEvolutions,
 } from "./row-layout.ts";
+import type { Target } from "./target.ts";
 
 const hundredths = (value: number): number => Math.round(value * 100) / 100;
 
@@ -50,11 +51,12 @@ function evolutionsOf(row: Uint8Array, { species }: PackTables): object[] | unde
 export function describeRow(
   base: string,
   { name, row, more }: BuiltRow,
-  tables: PackTables,
+  { tables, later }: Target,
 ): Record<string, unknown> {
   const sixAt = (at: number) =>
     Object.fromEntries(STAT_KEYS.map((key, index) => [key, u16(row, at + index * 2)]));
-  const moveName = (id: number) => tables.moveNames.get(id) ?? id;
+  // A later move by its whole name: the game's short one means nothing once the settings don't bring the move.
+  const moveName = (id: number) => later().moveName(id) ?? tables.moveNames.get(id) ?? id;
   const height = u16(row, ROW.height);
   return {
     base,

@@ -1,7 +1,6 @@
 import { u8, view } from "../../formats/bytes.ts";
 import { load } from "../../generations/data-files.ts";
-import { colosseumMove, FIRST_GEN7, gameSpecies } from "../../generations/numbering.ts";
-import { gameName } from "../../rules/later/species-spec.ts";
+import { colosseumMove, FIRST_GEN7, gameName, gameSpecies } from "../../generations/numbering.ts";
 import { GENDER, NATURES } from "../../rules/team-sets.ts";
 import { becomesSilcoon, UNOWN_LETTERS } from "../../saves/editor/personality.ts";
 import { MOVE_SLOTS } from "../../saves/layouts.ts";

@@ -1,5 +1,6 @@
 /** What the page calls Pokémon, moves and items, and how it pictures a Pokémon. Numbers stand in for what isn't known. */
 import { html, type TemplateResult } from "lit-html";
+import { gameName } from "../../generations/numbering.ts";
 import { teko } from "../../page/bridge.ts";
 import { sprite } from "../../page/parts/sprite-tile.ts";
 import type { DiscEntry } from "../../pokedex/entries.ts";
@@ -67,9 +68,11 @@ export const speciesName = (species: number): string => dexEntry(species)?.name 
 /** Of a species that stands alone, as what a Pokémon evolves into. */
 export const evolutionName = (species: number): string => dexEntry(species)?.name ?? `#${species}`;
 
+/** One without a nickname is saved under its species' name, which all its forms share. */
 export function shownName({ species, nickname }: { species: number; nickname: string }): string {
   const name = speciesName(species);
-  return nickname && nickname !== name.toUpperCase() ? nickname : name;
+  const shared = name.replace(/^Alolan | \(.+\)$/g, "");
+  return nickname && nickname !== gameName(shared) ? nickname : name;
 }
 
 export function spriteOf({ species, shiny, egg }: Pictured): string | null {

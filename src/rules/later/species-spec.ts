@@ -10,6 +10,7 @@ import type {
 import {
   colosseumMove,
   FIRST_NEW_MOVE,
+  gameName,
   generationOf,
   nameKey,
   OWN_LAST,
@@ -66,14 +67,6 @@ const STAND_INS: Readonly<Record<string, readonly [string, string, string]>> = {
 };
 
 const TACKLE = 33;
-/** What a saved Pokémon's nickname holds. */
-const NAME_LENGTH = 10;
-const SHORT_NAMES = new Map([["Fletchinder", "FLETCHINDR"]]);
-
-/** As the game has a Pokémon's name. */
-export const gameName = (name: string): string =>
-  SHORT_NAMES.get(name) ?? name.toUpperCase().slice(0, NAME_LENGTH);
-
 /** The game's own moves, and these new ones. */
 export function usableAmong(moves: readonly { id: number }[]): UsableMove {
   const played = new Set(moves.map(({ id }) => id));

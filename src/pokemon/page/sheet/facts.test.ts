@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { tradeNames } from "../names.ts";
+import { knowLater, shownName, tradeNames } from "../names.ts";
 import { abilityOf } from "./facts.ts";
 
 const teko = vi.hoisted(() => ({ battleData: vi.fn() }));
@@ -22,4 +22,12 @@ test("an ability that only later generations gave a Pokémon of the disc is name
   const named = (abilitySlot: number) =>
     abilityOf({ dataSpecies: MACHAMP, abilitySlot } as TradeSummary)?.name;
   expect([0, 1, 2, 3].map(named)).toEqual(["Guts", "No Guard", "Steadfast", "Guts"]);
+});
+
+test("a Pokémon without a nickname goes by its species and form, however the game shortens its name", () => {
+  const names = ["Rotom (Wash)", "Alolan Raticate", "Crabominable", "Fletchinder"];
+  knowLater(names.map((name) => ({ name, types: [], stats: [] })));
+  const saved = ["ROTOM", "RATICATE", "CRABOMINAB", "FLETCHINDR"];
+  expect(saved.map((nickname, species) => shownName({ species, nickname }))).toEqual(names);
+  expect(shownName({ species: 0, nickname: "WASHY" })).toBe("WASHY");
 });

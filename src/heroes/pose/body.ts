@@ -54,6 +54,9 @@ const LONGER = 1.25;
 /** A hand is at most so many times as long as its forearm. */
 const LONG_HAND = 1.2;
 
+/** In shares of the height, from the joint of the back that carries it. */
+const BEHIND_BACK = 0.03;
+
 /** The first with the most; -1 of none. */
 function most(joints: readonly number[], measure: (joint: number) => number): number {
   let [best, value] = [-1, -Infinity];
@@ -156,19 +159,29 @@ function armOf(rest: Rest, chain: readonly number[], hips: number, { upper: thig
 }
 
 /** The middle of a person. Not that of their width, which a weapon in one hand would move. */
-function centreOf(across: Iterable<number>): number {
+export function medianOf(across: Iterable<number>): number {
   const sorted = Float64Array.from(across).sort();
   const half = sorted.length / 2;
   return ((sorted[Math.floor(half)] ?? 0) + (sorted[Math.ceil(half) - 1] ?? 0)) / 2;
 }
 
-/** The joint with the lowest skin on each side; `across` is where each vertex is from side to side. */
-export function feetOf(middle: Rest["middle"], across: Iterable<number>): Sides<number> {
-  const centre = centreOf(across);
+/**
+ * The joint with the lowest skin on each side; `across` is where each vertex is from side to side. What carries both
+ * sides is no foot: a shadow or a stand may hang from the root.
+ */
+export function feetOf(
+  { parent, middle }: Pick<Rest, "parent" | "middle">,
+  across: Iterable<number>,
+): Sides<number> {
+  const centre = medianOf(across);
   const skinned = [...middle.keys()].filter((joint) => middle[joint]);
+  const beside = bothSides((side) =>
+    skinned.filter((joint) => (middle[joint]![0] - centre) * (side ? 1 : -1) > 0),
+  );
+  const carrying = beside.map((joints) => new Set(joints.flatMap((joint) => ancestry({ parent }, joint))));
   return bothSides((side) =>
     most(
-      skinned.filter((joint) => (middle[joint]![0] - centre) * (side ? 1 : -1) > 0),
+      beside[side].filter((joint) => !carrying[1 - side]!.has(joint)),
       (joint) => -middle[joint]![1],
     ),
   );
@@ -181,24 +194,36 @@ function armChain(rest: Rest, trunk: readonly number[], hanging: readonly number
     const from = ancestry(rest, joint).find((one) => trunk.includes(one))!;
     const chain = pathDown(rest, from, joint);
     const length = lengthsOf(rest, chain).at(-1)! + distance(place[joint]!, middle[joint]!);
-    return { joint, chain, length, out: Math.abs(middle[joint]![0] - place[trunk[0]!]![0]) };
+    return { joint, from, chain, length, out: Math.abs(middle[joint]![0] - place[trunk[0]!]![0]) };
   });
+  // Wings begin behind the back.
+  const before = all.filter(
+    ({ from, chain }) => place[from]![2] - place[chain[0]!]![2] < rest.height * BEHIND_BACK,
+  );
+  const limbs = before.length ? before : all;
   // Ears and locks of a big head may stand out further than arms that hang down.
-  const longest = Math.max(...all.map(({ length }) => length));
-  const [widest] = all.filter(({ length }) => length > longest / 2).sort((a, b) => b.out - a.out);
-  const [arm] = all.filter(({ chain }) => chain[0] === widest?.chain[0]).sort((a, b) => b.length - a.length);
+  const longest = Math.max(...limbs.map(({ length }) => length));
+  const [widest] = limbs.filter(({ length }) => length > longest / 2).sort((a, b) => b.out - a.out);
+  const [arm] = limbs
+    .filter(({ chain }) => chain[0] === widest?.chain[0])
+    .sort((a, b) => b.length - a.length);
   return arm?.chain ?? [];
+}
+
+/** The lowest joint that carries both. */
+function carrierOf(rest: Rest, one: number, other: number): number {
+  const above = ancestry(rest, one);
+  return ancestry(rest, other).find((joint) => above.includes(joint)) ?? 0;
 }
 
 export function bodyOf(model: SkinnedModel): Body {
   const rest = restOf(model);
   const { place, middle, vertices, height } = rest;
   const across = vertices.map((vertex) => vertex.place[0]);
-  const feet = feetOf(middle, across);
+  const feet = feetOf(rest, across);
   if (feet.includes(-1)) throw new Error(NO_FEET);
-  const above = ancestry(rest, feet[0]);
-  const hips = ancestry(rest, feet[1]).find((joint) => above.includes(joint)) ?? 0;
-  const legChains = bothSides((side) => pathDown(rest, hips, feet[side]));
+  const pelvis = carrierOf(rest, ...feet);
+  const legChains = bothSides((side) => pathDown(rest, pelvis, feet[side]));
   const legs = bothSides((side) => legOf(rest, legChains[side]));
 
   const onLegs = legChains.flat();
@@ -206,14 +231,18 @@ export function bodyOf(model: SkinnedModel): Body {
     (joint) => middle[joint] && !ancestry(rest, joint).some((one) => onLegs.includes(one)),
   );
   const top = most(free, (joint) => middle[joint]![1]);
+  // In some rigs the spine hangs beside the pelvis, not from it.
+  const hips = top < 0 ? pelvis : carrierOf(rest, pelvis, top);
   const spine = top < 0 || top === hips ? [] : pathDown(rest, hips, top);
   const trunk = [hips, ...spine];
   const beside = (joint: number) => most(spine, (one) => -distance(place[one]!, place[joint]!));
 
-  const centre = centreOf(across);
+  const centre = medianOf(across);
+  const carried = new Set(subtree(model, hips));
   const arms = bothSides((side) => {
     const hanging = free.filter(
-      (joint) => !trunk.includes(joint) && (middle[joint]![0] - centre) * (side ? 1 : -1) > 0,
+      (joint) =>
+        carried.has(joint) && !trunk.includes(joint) && (middle[joint]![0] - centre) * (side ? 1 : -1) > 0,
     );
     const chain = armChain(rest, trunk, hanging);
     // Some rigs have a second spine of controls, which the arms hang from.

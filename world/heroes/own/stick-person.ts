@@ -16,8 +16,16 @@ export type StickOptions = {
   collarbones?: boolean;
   /** The arms hang from a second spine, which moves no mesh. */
   controls?: boolean;
+  /** The spine hangs beside the pelvis, not from it. */
+  split?: boolean;
+  /** Longer than the arms. */
+  wings?: boolean;
+  /** It lies around the feet and moves with the root, a little to one side. */
+  shadow?: boolean;
   /** Faces -Z. */
   turned?: boolean;
+  /** Where the feet stand in the file. */
+  at?: Place;
 };
 
 type Bone = { name: string; parent: string; from: Vector3; to: Vector3; width: number };
@@ -35,9 +43,18 @@ function bonesOf({
   fingers,
   collarbones = true,
   controls,
+  split,
+  wings,
+  shadow,
 }: StickOptions): Bone[] {
   const bones: Bone[] = [
-    { name: "root", parent: "", from: new Vector3(), to: new Vector3(0, 0.1, 0), width: 0 },
+    {
+      name: "root",
+      parent: "",
+      from: new Vector3(0.01, 0, 0),
+      to: new Vector3(0.01, 0.01, 0),
+      width: shadow ? 0.5 : 0,
+    },
   ];
   function chain(parent: string, ...joints: [name: string, place: Place, width?: number][]): void {
     for (const [i, [name, place, width = 0.08]] of joints.slice(0, -1).entries()) {
@@ -59,6 +76,7 @@ function bonesOf({
     ["head", [0, 1.53, 0], bigHead ? 0.7 : 0.2],
     ["", [0, bigHead ? 2.3 : 1.75, 0]],
   );
+  if (split) bones.find(({ name }) => name === "waist")!.parent = "root";
   if (controls)
     chain("hips", ["control-waist", [0, 1.1, 0], 0], ["control-chest", [0, 1.25, 0], 0], ["", [0, 1.4, 0]]);
   for (const [side, x] of SIDES) {
@@ -70,6 +88,13 @@ function bonesOf({
       ["", [x * 0.09, 0.03, 0.2]],
     ];
     chain("hips", ...(blocks ? [leg[0]!, leg.at(-1)!] : leg));
+    if (wings)
+      chain(
+        "chest",
+        [`wing${side}`, [x * 0.05, 1.35, -0.1], 0.2],
+        [`feather${side}`, [x * 0.6, 1.6, -0.25], 0.2],
+        ["", [x * 1.2, 1.3, -0.3]],
+      );
     const out = (by: number): Place =>
       armsDown ? [x * (0.17 + by * 0.1), 1.42 - by, 0] : [x * (0.17 + by), 1.42, 0];
     const arm: [string, Place, number?][] = [
@@ -163,7 +188,10 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
     };
   };
   const rest = posed(bones, null);
-  const armature = document.createNode("Armature").setRotation(options.turned ? [0, 1, 0, 0] : [0, 0, 0, 1]);
+  const armature = document
+    .createNode("Armature")
+    .setTranslation([...(options.at ?? [0, 0, 0])])
+    .setRotation(options.turned ? [0, 1, 0, 0] : [0, 0, 0, 1]);
   const skin = document.createSkin();
   const nodes = new Map<string, Node>();
   for (const bone of bones) {

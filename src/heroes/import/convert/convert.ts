@@ -15,7 +15,7 @@ import { jointPlaces, readJoints } from "./skeleton.ts";
 import { mendedStance, type Stance } from "./stance.ts";
 
 /** Raise it whenever a character comes out otherwise: those that are kept are then converted again. */
-export const CONVERTER_VERSION = 2;
+export const CONVERTER_VERSION = 3;
 const UNITS_PER_METRE = 10;
 /** About Wes's. */
 const FALLBACK_HEIGHT = 16;
@@ -66,7 +66,11 @@ export function convert(
     return { model, mesh: readMesh(model, { weights, still }) };
   }
   // VRM 0 has everybody face away.
-  const stance: Stance = { turned: "VRM" in recordOf(file.json.extensions), hung: new Map() };
+  const stance: Stance = {
+    turned: "VRM" in recordOf(file.json.extensions),
+    moved: [0, 0, 0],
+    hung: new Map(),
+  };
   const asFound = read(stance);
   const mended = mendedStance(asFound.model.skeleton, asFound.mesh, stance);
   const { model, mesh } = mended ? read(mended) : asFound;

@@ -1,14 +1,14 @@
 /** How a character stands in its file, where that isn't as the game's people do. */
+import type { Triple } from "../../../formats/models/model-data.ts";
 import { placeOf } from "../../../turntable/matrices.ts";
 import { addScaled, scaled } from "../../../turntable/vectors.ts";
-import { feetOf } from "../../pose/body.ts";
+import { feetOf, medianOf } from "../../pose/body.ts";
 import { ancestry, distance } from "../../pose/rest.ts";
+import type { Standing } from "../gltf/scene.ts";
 import type { Mesh } from "./mesh.ts";
 import type { Hung, Skeleton } from "./skeleton.ts";
 
-export type Stance = {
-  /** It faces away. */
-  turned: boolean;
+export type Stance = Standing & {
   /** Feet that hang from no leg, and the joints whose bones end at them. */
   hung: Hung;
 };
@@ -17,6 +17,8 @@ export type Stance = {
 const ANKLE = 0.1;
 const AT_LEG = 0.1;
 const BEHIND = 0.02;
+/** A character that stands further off its place is moved there. To the sides a sword or a tail counts too. */
+const ASIDE: Triple = [0.1, 0.01, 0.1];
 
 /** What must be mended, or null for a character that stands well. */
 export function mendedStance(
@@ -25,10 +27,9 @@ export function mendedStance(
   { turned }: Stance,
 ): Stance | null {
   const vertices = Array.from({ length: positions.length / 3 }, (_, i) => i * 3);
-  const feet = feetOf(
-    middle,
-    vertices.map((at) => positions[at]!),
-  );
+  const along = (axis: number) => vertices.map((at) => positions[at + axis]!);
+  const parent = joints.map((joint) => joint.parent);
+  const feet = feetOf({ parent, middle }, along(0));
   if (feet.includes(-1)) return null;
   let [ground, top] = [Infinity, -Infinity];
   for (const at of vertices) {
@@ -36,7 +37,6 @@ export function mendedStance(
     top = Math.max(top, positions[at + 1]!);
   }
   const height = top - ground;
-  const parent = joints.map((joint) => joint.parent);
   const place = joints.map(({ node }) => placeOf(node.world));
   const above = feet.map((foot) => ancestry({ parent }, foot));
 
@@ -63,5 +63,8 @@ export function mendedStance(
       .map(([, , z]) => z - place[foot]![2])
       .reduce((far, z) => (Math.abs(z) > Math.abs(far) ? z : far), 0);
   const away = !turned && ahead(feet[0]) + ahead(feet[1]) < -height * BEHIND;
-  return hung.size || away ? { hung, turned: turned || away } : null;
+  const stands: Triple = [medianOf(along(0)), ground, medianOf(along(2))];
+  const [x, y, z] = stands.map((off, axis) => (Math.abs(off) > height * ASIDE[axis]! ? -off : 0)) as Triple;
+  const moved: Triple = away ? [-x, y, -z] : [x, y, z];
+  return hung.size || away || moved.some(Boolean) ? { hung, turned: turned || away, moved } : null;
 }

@@ -1,4 +1,5 @@
 /** A model's tree of nodes, and where each stands. */
+import type { Triple } from "../../../formats/models/model-data.ts";
 import { type AnyRecord, listOf, recordOf } from "../../../rules/values.ts";
 import {
   axisOf,
@@ -79,16 +80,20 @@ function rootsOf({ scenes, scene = 0, nodes }: AnyRecord): readonly unknown[] {
   return [...listOf(nodes).keys()].filter((index) => !children.has(index));
 }
 
-/** Above all others in a scene that is turned to face the other way. */
-function halfTurn(): SceneNode {
-  const turn = [-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -1, 0, 0, 0, 0, 1];
-  return { index: -1, record: {}, parent: undefined, local: turn, world: turn, pose: poseOf(turn) };
+/** Where a whole scene is put: turned to face the other way, then moved. */
+export type Standing = { turned: boolean; moved: Triple };
+
+/** Above all others. */
+function standingNode({ turned, moved }: Standing): SceneNode {
+  const side = turned ? -1 : 1;
+  const place = [side, 0, 0, 0, 0, 1, 0, 0, 0, 0, side, 0, ...moved, 1];
+  return { index: -1, record: {}, parent: undefined, local: place, world: place, pose: poseOf(place) };
 }
 
 /** A node that is met again keeps its first parent. */
-export function sceneNodes(json: AnyRecord, { turned = false } = {}): Scene {
-  const top = turned ? halfTurn() : undefined;
-  const scene = new Map<unknown, SceneNode>(top && [[top.index, top]]);
+export function sceneNodes(json: AnyRecord, standing: Standing): Scene {
+  const top = standingNode(standing);
+  const scene = new Map<unknown, SceneNode>([[top, top]]);
   const waiting: { index: unknown; parent?: SceneNode }[] = rootsOf(json)
     .map((index) => ({ index, parent: top }))
     .reverse();

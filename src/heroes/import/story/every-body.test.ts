@@ -31,6 +31,7 @@ function expectMovesAs(
   joint: Joints,
   clips: readonly number[],
 ) {
+  expect(Math.abs(hers.at(clips[0]!).middle()[0]), "beside her place").toBeLessThan(0.5);
   for (const clip of clips) {
     const { [clip]: frames = 0 } = his.model.animations;
     for (const frame of [0, 5, frames >> 1]) {
@@ -78,10 +79,22 @@ test.each<[string, StickOptions, RigOptions?]>([
   ["whose arms hang down", { armsDown: true }],
   ["with fingers but no collarbones", { collarbones: false, fingers: true }],
   ["whose arms hang from a spine of controls", { controls: true }],
+  ["whose spine hangs beside the pelvis", { split: true }],
+  ["with wings, on a shadow", { wings: true, shadow: true }],
+  ["whose file has its middle at the hips", { at: [2, -0.95, 0] }],
   ["who faces away", { turned: true }],
   [
     "with all of that at once, as a hero without collarbones moves",
-    { halves: true, looseFeet: true, bigHead: true, armsDown: true, fingers: true, turned: true },
+    {
+      halves: true,
+      looseFeet: true,
+      bigHead: true,
+      armsDown: true,
+      fingers: true,
+      wings: true,
+      turned: true,
+      at: [0.5, 0.3, 2],
+    },
     { collarbones: false },
   ],
 ])(

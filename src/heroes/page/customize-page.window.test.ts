@@ -174,7 +174,8 @@ test("a character is imported, given its own walk, and removed even when it can'
 
   await motion.selectOption("Snag Ball throw");
   await page.getByText("two feet. Remove this one with Remove… below.").waitFor();
-  expect(await page.getByRole("button", { name: "Try again" }).count()).toBe(0);
+  // Neither to try again, nor to play what was shown before.
+  expect(await page.locator("#page-customize .stage").getByRole("button").count()).toBe(0);
   await press("Remove…");
   await press("Cancel");
   expect(store).toHaveLength(1);

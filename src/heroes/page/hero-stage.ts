@@ -113,6 +113,7 @@ export async function showMotion(): Promise<void> {
   } catch (error) {
     if (number !== request) return;
     note = "";
+    frames = 0;
     tell(failureOf(hero, errorText(error)));
   }
 }

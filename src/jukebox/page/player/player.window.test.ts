@@ -144,6 +144,22 @@ test("a jump made while only the first seconds are there is kept for the whole s
   await reads("place", /0:3[1-4]/);
 });
 
+test("a jump past either end stays within the song, and outlives the first seconds", async () => {
+  const whole = held<unknown>();
+  const { page, pick, reads } = await open({
+    "jukebox-render": (id, lane) => (lane === "now" ? whole.ask() : rendered(id, 2)),
+  });
+  await pick("Long");
+  await reads("status", /^Playing$/);
+  const bar = page.locator("#jukebox-seek");
+  for (const key of ["ArrowLeft", "ArrowLeft", "ArrowRight"]) await bar.press(key);
+  await reads("place", /^0:05$/);
+  await bar.fill("667");
+  await reads("status", /^Ready$/);
+  whole.waiting[0]!.resolve(rendered("1", 0));
+  await reads("place", /0:3[0-4]/);
+});
+
 test("a sound effect starts at its own level while a song plays", async () => {
   const effect: Track = { id: "9", sound: 9, name: "Hit", seconds: 1, kind: "sfx", group: "Battle" };
   const { page, pick, press, reads } = await open({

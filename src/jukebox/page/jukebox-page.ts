@@ -75,7 +75,8 @@ function draw(): void {
   setVisible(element("jukebox-away"), state.popped);
   if (showing) render(content(), element("jukebox-content"));
   drawBar();
-  const row = showing && state.selected !== inView && element("jukebox-content").querySelector(".song.selected");
+  const row =
+    showing && state.selected !== inView && element("jukebox-content").querySelector(".song.selected");
   if (row) {
     inView = state.selected;
     row.scrollIntoView({ block: "nearest" });

@@ -131,6 +131,25 @@ test("quick presses of Next each move on, though no song is ready yet", async ()
   await reads("name", /^Song 5$/);
 });
 
+test("a song that was reached from another page is in sight on coming back", async () => {
+  const many = Array.from({ length: 60 }, (_, i) => ({
+    ...TRACKS[1]!,
+    id: `${i + 1}`,
+    name: `Song ${i + 1}`,
+  }));
+  const { page, pick, press } = await open({
+    "jukebox-tracks": () => many,
+    "jukebox-render": () => rendered("2", 0),
+  });
+  await pick("Song 1");
+  await page.locator("#nav-play").click();
+  await press("Previous song");
+  await page.locator("#nav-jukebox").click();
+  const seen = () =>
+    page.getByTitle("Song 60").evaluate((song) => song.getBoundingClientRect().top < innerHeight);
+  await expect.poll(seen, PATIENCE).toBe(true);
+});
+
 test("a jump made while only the first seconds are there is kept for the whole song", async () => {
   const whole = held<unknown>();
   const { page, pick, reads } = await open({

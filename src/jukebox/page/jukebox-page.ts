@@ -75,9 +75,11 @@ function draw(): void {
   setVisible(element("jukebox-away"), state.popped);
   if (showing) render(content(), element("jukebox-content"));
   drawBar();
-  if (state.selected !== inView) {
+  const row =
+    showing && state.selected !== inView && element("jukebox-content").querySelector(".song.selected");
+  if (row) {
     inView = state.selected;
-    element("jukebox-content").querySelector(".song.selected")?.scrollIntoView({ block: "nearest" });
+    row.scrollIntoView({ block: "nearest" });
   }
 }
 

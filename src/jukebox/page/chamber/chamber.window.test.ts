@@ -155,6 +155,21 @@ describe("opening it", () => {
     await says(page, "Ludicolo isn't on this disc.");
   });
 
+  test("dancers that couldn't come are called again at the next visit", async () => {
+    let discIsThere = false;
+    const model = parseModel(colosseumModel({ scene: sceneFile(smallBody()) }));
+    const { page } = await open({
+      "jukebox-ludicolo-model": () => (discIsThere ? { ...model, motions: [], animations: [] } : null),
+      pokedex: () => Promise.reject(new Error("The game disc could not be found.")),
+    });
+    await page.locator("#nav-jukebox").click();
+    await says(page, "The game disc could not be found.");
+    discIsThere = true;
+    await page.locator("#nav-play").click();
+    await page.locator("#nav-jukebox").click();
+    await says(page, "");
+  });
+
   test("without a 3D context it says so", async () => {
     const { page } = await open({});
     await page.evaluate("HTMLCanvasElement.prototype.getContext = () => null");

@@ -25,7 +25,7 @@ let game: GameId = "xd";
  * From the wish to open a chamber until it is switched off or another game's takes its place: making one anew would
  * hold the page up at each visit. What was begun for an earlier one drops its result.
  */
-let visit: { chamber?: Chamber } | null = null;
+let visit: { chamber?: Chamber; dancersFailed?: boolean } | null = null;
 
 const say = (text: string): void => setText(element("jukebox-chamber-status"), text);
 
@@ -55,6 +55,7 @@ function freshCanvas(): HTMLCanvasElement {
 }
 
 async function callDancers(chamber: Chamber): Promise<void> {
+  visit!.dancersFailed = false;
   const current = () => visit?.chamber === chamber;
   const cast = (role: Role, performer: Performer | null) => {
     if (performer && current()) chamber.cast(role, performer);
@@ -64,7 +65,9 @@ async function callDancers(chamber: Chamber): Promise<void> {
   try {
     cast("ring", await loadLudicolo());
   } catch (error) {
-    if (current()) say(errorText(error));
+    if (!current()) return;
+    say(errorText(error));
+    visit!.dancersFailed = true;
     return;
   }
   if (!current()) return;
@@ -111,8 +114,12 @@ function sync(): void {
   for (const name of ["has-chamber", "over-art"]) page.classList.toggle(name, shows);
   if (!toggle.checked) close();
   else if (!shows) stopWatching();
-  else if (visit) visit.chamber?.wake();
-  else void open();
+  else if (!visit) void open();
+  else if (visit.chamber) {
+    visit.chamber.wake();
+    // Their disc may be back.
+    if (visit.dancersFailed) void callDancers(visit.chamber);
+  }
 }
 
 function setPageShows(shows: boolean): void {

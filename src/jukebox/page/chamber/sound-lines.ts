@@ -8,6 +8,8 @@ import { ADDED, glowing } from "./light.ts";
 import type { Palette } from "./palette.ts";
 
 const WAVE_POINTS = 72;
+/** The samples that a point is the mean of: single ones would make the ribbon a scribble. */
+const WAVE_SPAN = 48;
 const TRAILS = 9;
 const SAMPLE_EVERY = 3;
 const BURST_RAYS = 72;
@@ -48,13 +50,22 @@ export function buildVisualizer(
   let level = 0;
   let spin = 0;
 
+  /** From -1 to 1. It goes round, so that a ribbon's ends meet. */
+  function waveAt(part: number): number {
+    const { wave } = ear;
+    const from = Math.floor(part * wave.length);
+    let sum = 0;
+    for (let i = 0; i < WAVE_SPAN; i++) sum += wave[(from + i) % wave.length]!;
+    return sum / WAVE_SPAN / 128 - 1;
+  }
+
   function sampleWave(): void {
     const newest = ribbons.pop()!;
     ribbons.unshift(newest);
     const wild = level * (0.45 + 1.25 * mood.energy);
     for (let i = 0; i < WAVE_POINTS; i++) {
       const angle = (i / WAVE_POINTS) * TURN + spin;
-      const s = ear.wave[Math.floor((i / WAVE_POINTS) * ear.wave.length)]! / 128 - 1;
+      const s = waveAt(i / WAVE_POINTS);
       const radius = (RING + 2.6) * (1 - 0.2 * mood.buildup) + s * (1.1 + 0.8 * ear.pulse) * wild;
       newest.places.setXYZ(
         i,

@@ -105,7 +105,10 @@ async function pick({ id, queue }: Choice, begin: (current: () => boolean) => Pr
   try {
     await begin(current);
   } catch (error) {
-    if (current()) state.notice = errorText(error);
+    if (current()) {
+      state.notice = errorText(error);
+      if (sounding) sounding.wished = undefined;
+    }
   }
   if (current()) update({ busy: false });
 }
@@ -130,13 +133,14 @@ export function play(choice: Choice): Promise<void> {
     if (!current()) return;
     start(id, first, { fade });
     if ("study" in first) return;
+    // The first seconds may be over before the whole song is there.
+    const opening = sounding;
     update({ busy: false });
     const song = await whole;
     if (!current()) return;
-    const wished = sounding?.wished;
-    if (wished !== undefined) start(id, song, { place: wished, fade: FADES.seek });
-    else if (sounding) start(id, song, { takesOver: true, fade: HANDOVER });
+    if (sounding) start(id, song, { takesOver: true, fade: HANDOVER });
     else start(id, song, { place: first.buffer.duration, fade: QUICK });
+    if (opening?.wished !== undefined) seek(opening.wished);
   });
 }
 
@@ -209,7 +213,7 @@ export function seek(seconds: number): void {
     const place = loop && repeats() && seconds >= loop.end - 0.001 ? loop.start : seconds;
     start(sounding.id, sounding.song, { place, fade: FADES.seek });
   } else if (sounding) {
-    sounding.wished = seconds;
+    sounding.wished = Math.max(0, Math.min(seconds, sounding.shown));
   }
   update();
 }

@@ -131,6 +131,25 @@ test("quick presses of Next each move on, though no song is ready yet", async ()
   await reads("name", /^Song 5$/);
 });
 
+test("a song that was reached from another page is in sight on coming back", async () => {
+  const many = Array.from({ length: 60 }, (_, i) => ({
+    ...TRACKS[1]!,
+    id: `${i + 1}`,
+    name: `Song ${i + 1}`,
+  }));
+  const { page, pick, press } = await open({
+    "jukebox-tracks": () => many,
+    "jukebox-render": () => rendered("2", 0),
+  });
+  await pick("Song 1");
+  await page.locator("#nav-play").click();
+  await press("Previous song");
+  await page.locator("#nav-jukebox").click();
+  const seen = () =>
+    page.getByTitle("Song 60").evaluate((song) => song.getBoundingClientRect().top < innerHeight);
+  await expect.poll(seen, PATIENCE).toBe(true);
+});
+
 test("a jump made while only the first seconds are there is kept for the whole song", async () => {
   const whole = held<unknown>();
   const { page, pick, reads } = await open({
@@ -142,6 +161,22 @@ test("a jump made while only the first seconds are there is kept for the whole s
   await reads("place", /0:30/);
   whole.waiting[0]!.resolve(rendered("1", 0));
   await reads("place", /0:3[1-4]/);
+});
+
+test("a jump past either end stays within the song, and outlives the first seconds", async () => {
+  const whole = held<unknown>();
+  const { page, pick, reads } = await open({
+    "jukebox-render": (id, lane) => (lane === "now" ? whole.ask() : rendered(id, 2)),
+  });
+  await pick("Long");
+  await reads("status", /^Playing$/);
+  const bar = page.locator("#jukebox-seek");
+  for (const key of ["ArrowLeft", "ArrowLeft", "ArrowRight"]) await bar.press(key);
+  await reads("place", /^0:05$/);
+  await bar.fill("667");
+  await reads("status", /^Ready$/);
+  whole.waiting[0]!.resolve(rendered("1", 0));
+  await reads("place", /0:3[0-4]/);
 });
 
 test("a sound effect starts at its own level while a song plays", async () => {

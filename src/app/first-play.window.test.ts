@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { writeDisc } from "../../world/discs/disc.ts";
 import { makeWorld, type World } from "../../world/index.ts";
-import { type Launcher, openLauncher } from "../../world/launcher.ts";
+import { closeBy, type Launcher, openLauncher } from "../../world/launcher.ts";
 import { plugInController } from "../../world/page/controller.ts";
 import { playerAt } from "../../world/page/player.ts";
 import { cardSave } from "../../world/saves/saves.ts";
@@ -113,7 +113,7 @@ test("Colosseum, from the first start to a game that outlives its launcher", asy
   await press("Play");
   await read("Game running");
   const ended = once(launcher.process, "exit");
-  await launcher.page.getByRole("button", { name: "Close window" }).click();
+  await closeBy(launcher.page, () => launcher.page.getByRole("button", { name: "Close window" }).click());
   await ended;
   await start();
   await launcher.page.getByRole("button", { name: "Activity log" }).click();

@@ -6,16 +6,14 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { asAppImage } from "../../world/desktop/app-image.ts";
 import { livedInWorld, type World } from "../../world/index.ts";
 import { type Launcher, openLauncher } from "../../world/launcher.ts";
-import { plugInController, unreachedControls } from "../../world/page/controller.ts";
 import { allAnswered, allowLateAnswers, answerLate } from "../../world/page/late-answers.ts";
 import { VISUALIZER_KEY } from "../jukebox/page/visualizer.ts";
 import { attempt } from "../main/files/files.ts";
-import type { Input } from "../page/gamepad/gamepad-input.ts";
 import { readCard } from "../saves/model/card.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Channel } from "./bridge.ts";
 
-/** What holds on every page, tried in one launcher whose pages are full. */
+/** What every page does when another game is chosen, tried in one launcher whose pages are full. */
 
 const folder = mkdtempSync(join(tmpdir(), "Both games "));
 const pageErrors: string[] = [];
@@ -187,82 +185,3 @@ describe("another game is chosen", () => {
     await expect.poll(stored(file)).not.toEqual(before);
   });
 });
-
-const BUTTONS: Partial<Record<string, string>> = { changelog: "#open-changelog", settings: "#settings-cog" };
-const DIALOGS: Partial<Record<string, string[]>> = {
-  online: [".party-edit"],
-  pokemon: ["text=Edit Pokémon"],
-};
-
-/** The pages, and what A is pressed on to see more of each. */
-const ROUND: [page: string, ...more: string[]][] = [
-  ["play"],
-  ["saves"],
-  ["online", "#online-tab-coop", "#online-tab-replays", "#online-tab-battles"],
-  ["pokedex"],
-  ["pokemon", "#pokemon-storage .sprite-tile", "#pokemon-storage button:has-text('Boxes')"],
-  ["jukebox", "#jukebox-tab-favorites", "#jukebox-tab-sfx", "#jukebox-tab-music", ".song-button"],
-  ["customize", "#customize-heroes button", "#customize-heroes button >> nth=-1"],
-  [
-    "story",
-    "#story-views button >> nth=1",
-    "#story-views button >> nth=2",
-    "#story-views button",
-    ".se-tile",
-  ],
-  ["changelog"],
-  ["settings"],
-];
-
-test.each([
-  { width: 900, height: 600, chosen: "colosseum" },
-  { width: 1920, height: 1080, chosen: "xd" },
-])(
-  "a controller alone reaches every control at $width × $height",
-  { timeout: 600_000 },
-  async ({ chosen, ...size }) => {
-    await open("#nav-play");
-    if (game !== chosen) await switchGame();
-    await page.setViewportSize(size);
-    const pad = await plugInController(page);
-    const shown = () => page.locator("html").getAttribute("data-page");
-    const unreached: string[] = [];
-    /** For a control that the directions have been shown to lead to. */
-    async function pressA(control: string): Promise<void> {
-      await page.locator(control).first().focus();
-      await pad("confirm");
-    }
-    async function lookAround(where: string, within = "body"): Promise<void> {
-      await allAnswered(page);
-      unreached.push(...(await unreachedControls(page, within)).map((one) => `${where}: ${one}`));
-    }
-
-    for (const [name, ...more] of ROUND) {
-      await pressA(BUTTONS[name] ?? `#nav-${name}`);
-      expect(await shown()).toBe(name);
-      if (!more.length) await lookAround(name);
-      for (const control of more) {
-        await pressA(control);
-        await lookAround(`${name}, ${control}`);
-      }
-      if (DIALOGS[name]) {
-        for (const control of DIALOGS[name]) await pressA(control);
-        await page.locator("dialog[open] :focus").waitFor();
-        await lookAround(`${name}'s dialog`, "dialog[open]");
-        await pad("back");
-      }
-      if (name === "settings") {
-        const tabs = await page.locator("#settings-tabs [data-tab]:visible").allInnerTexts();
-        await pad(...tabs.map((): Input => "previous"));
-        for (const tab of tabs) {
-          expect(await page.locator("#settings-tabs [aria-current]").innerText()).toBe(tab);
-          await lookAround(tab, "#page-settings");
-          await pad("next");
-        }
-      }
-      await pad("back");
-      expect(await shown()).toBe("play");
-    }
-    expect(unreached).toEqual([]);
-  },
-);

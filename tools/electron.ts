@@ -83,16 +83,23 @@ async function installLibraries(program: string): Promise<void> {
     throw new Error(`Electron lacks libraries of the system. Please install ${LIBRARIES[0]!.join(", ")}.`);
 }
 
-/** Electron's program, which the first call installs. */
-export async function electronProgram(): Promise<string> {
-  const found = installed();
-  if (found) return found;
+async function install(): Promise<string> {
   console.log("Getting Electron…");
   await run(process.execPath, [join(OWN, "install.js")]);
   if (!installed() && process.platform === "linux" && process.arch === "x64") await fetchCopy();
   const program = installed();
   if (!program) throw new Error("Electron could not be downloaded. Check your internet connection.");
+  return program;
+}
+
+let ready: string | undefined;
+
+/** Electron's program. What it lacks is installed first, also where a kept copy has come to another machine. */
+export async function electronProgram(): Promise<string> {
+  if (ready) return ready;
+  const program = installed() ?? (await install());
   await installLibraries(program);
+  ready = program;
   return program;
 }
 

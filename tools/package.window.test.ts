@@ -44,7 +44,6 @@ async function pack(): Promise<void> {
     config: {
       ...config,
       electronDist: electron,
-      electronVersion: "33.2.1",
       directories: { ...config.directories, app: drivable(), output: join(folder, "release") },
       files,
       extraMetadata: { ...config.extraMetadata, main: "driven.cjs" },

@@ -190,6 +190,14 @@ export async function windowOf(output: () => string, patience = 30_000): Promise
   }
 }
 
+async function firstDrawn(main: ElectronApplication): Promise<Page> {
+  await holdDialogs(main);
+  const page = await main.firstWindow();
+  // The page tells the platform once it has drawn its first record.
+  await page.waitForFunction(() => document.querySelector("#platform-name")?.textContent !== "Loading…");
+  return page;
+}
+
 export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
   const fresh = !opening.data && !opening.ownData;
   const data = fresh ? mkdtempSync(join(tmpdir(), "launcher-")) : (opening.data ?? "");
@@ -205,10 +213,10 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
     env: { ...process.env, ...opening.env } as Record<string, string>,
   });
   const child = main.process();
-  await holdDialogs(main);
-  const page = await main.firstWindow();
-  // The page tells the platform once it has drawn its first record.
-  await page.waitForFunction(() => document.querySelector("#platform-name")?.textContent !== "Loading…");
+  const page = await firstDrawn(main).catch(async (error) => {
+    await endProcess(child);
+    throw error;
+  });
   if (opening.size) await page.setViewportSize(opening.size);
   let dialogs = 0;
   return {

@@ -1,19 +1,13 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
 import { putSave } from "../../world/saves/cards.ts";
 import { savedPokemon } from "../../world/saves/pokemon.ts";
 import { eventually } from "../../world/test-time.ts";
-import {
-  census,
-  countedPlayer,
-  settle,
-  showAllArrivals,
-  unfinished,
-} from "../../world/trading/counted-players.ts";
+import { census, settle, showAllArrivals, unfinished } from "../../world/trading/counted-players.ts";
 import { TRADES } from "../../world/trading/kinds.ts";
-import { told, withRoomServer } from "../../world/trading/trade-tests.ts";
+import { told, twoPlayers, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
 import { editCard } from "../saves/model/card.ts";
@@ -24,12 +18,6 @@ import { ids } from "../settings/games.ts";
 
 const server = withRoomServer();
 afterEach(() => server().trades.pool.trades.clear());
-
-function twoPlayers(): [TradingPlayer, TradingPlayer] {
-  const players: [TradingPlayer, TradingPlayer] = [countedPlayer(0), countedPlayer(1)];
-  for (const player of players) onTestFinished(player.remove);
-  return players;
-}
 
 test.for(Object.entries(TRADES))(
   "%s: wherever the launcher is cut, every Pokémon ends up in one place",

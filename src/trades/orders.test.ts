@@ -1,17 +1,16 @@
 import { copyFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { eventually } from "../../world/test-time.ts";
 import {
   candidate,
   census,
-  countedPlayer,
   settle,
   showAllArrivals,
   unfinished,
 } from "../../world/trading/counted-players.ts";
 import { TRADES } from "../../world/trading/kinds.ts";
-import { told, withRoomServer } from "../../world/trading/trade-tests.ts";
+import { told, twoPlayers, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
 
@@ -19,12 +18,6 @@ import { cardFileName } from "../saves/files/card-files.ts";
 
 const server = withRoomServer();
 afterEach(() => server().trades.pool.trades.clear());
-
-function twoPlayers(): [TradingPlayer, TradingPlayer] {
-  const players: [TradingPlayer, TradingPlayer] = [countedPlayer(0), countedPlayer(1)];
-  for (const player of players) onTestFinished(player.remove);
-  return players;
-}
 
 async function ends(players: TradingPlayer[], before: number[]): Promise<void> {
   await settle(players, server());

@@ -3,6 +3,7 @@ import type { PokemonPlace } from "../../src/saves/pokemon/identity.ts";
 import { installedGames } from "../port/installed-game.ts";
 import { type RoomServer, startRoomServer } from "../servers/room-server.ts";
 import { eventually } from "../test-time.ts";
+import { countedPlayer } from "./counted-players.ts";
 import { type TradingPlayer, tradingPlayer } from "./trading-player.ts";
 
 /** What the tests of the trades share. */
@@ -26,6 +27,13 @@ export function playerWith(...saves: Parameters<typeof tradingPlayer>): TradingP
   const player = tradingPlayer(...saves);
   onTestFinished(player.remove);
   return player;
+}
+
+/** Whose Pokémon can all be counted, before and after. */
+export function twoPlayers(): [TradingPlayer, TradingPlayer] {
+  const players: [TradingPlayer, TradingPlayer] = [countedPlayer(0), countedPlayer(1)];
+  for (const player of players) onTestFinished(player.remove);
+  return players;
 }
 
 /** Tells the running game, and waits until it has done all of it. */

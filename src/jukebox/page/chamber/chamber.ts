@@ -99,7 +99,8 @@ export function createChamber(
   /** What is new in the hall gets its shading programs beside the page, which would stand still for a second. */
   async function prepare(): Promise<void> {
     preparing++;
-    await screen.prepare(show);
+    // What can't be made ahead is made by the first picture.
+    await screen.prepare(show).catch(() => {});
     preparing--;
     if (ended.signal.aborted) return;
     lastFrame = 0;

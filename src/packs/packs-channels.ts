@@ -1,5 +1,6 @@
 import { request } from "../main/bridge.ts";
 import type { StateRecord } from "../main/state-record.ts";
+import type { MadePack } from "./make-pack.ts";
 
 export const packsChannels = {
   "make-pbr-models": request<[], StateRecord>(),
@@ -7,6 +8,6 @@ export const packsChannels = {
   "install-model-textures": request<[], StateRecord>(),
   "choose-pbr-disc": request<[], StateRecord>(),
   "choose-usum-rom": request<[], StateRecord>(),
-  "pokedex-make-pack": request<[national: number], { key: string; name: string; folder: string }>(),
+  "pokedex-make-pack": request<[national: number], MadePack>(),
   "open-pokemon-packs": request<[], string>(),
 };

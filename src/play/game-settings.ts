@@ -2,9 +2,9 @@ import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/logs/log.ts";
-import { changeSettings, config } from "../main/preferences.ts";
+import { config, saveConfig } from "../main/preferences.ts";
 import { isRecord } from "../rules/values.ts";
-import type { Settings } from "../settings/settings.ts";
+import { normalizeSettings, type Settings } from "../settings/settings.ts";
 import { playFolder } from "./run.ts";
 
 /**
@@ -134,8 +134,10 @@ export function keepGameSettings(file: string = gameSettingsFile()): void {
   const changes = take(file);
   const changed = describe(config.settings, changes);
   if (!changed) return;
+  // The game's file is gone: what can't be saved now is saved with the next change.
+  config.settings = normalizeSettings({ ...config.settings, ...changes });
   try {
-    changeSettings({ ...config.settings, ...changes });
+    saveConfig();
     log(`Kept the settings changed in the game: ${changed}.`);
   } catch (error) {
     log(`Could not keep the settings changed in the game: ${(error as Error).message}`);

@@ -181,7 +181,13 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     await this.journal.write();
     const { give = (access, bytes, place) => access.tradeGive(bytes, place) } = coming;
     const before = coming.own ? sentFrom(part).place : null;
-    const result = there ? done({ already: true }) : await give(access, bytes, before);
+    let result: CommandResult;
+    try {
+      result = there ? done({ already: true }) : await give(access, bytes, before);
+    } catch (error) {
+      await this.wait(entry, asError(error).message);
+      throw error;
+    }
     if (result.ok) {
       const slot = this.options.slotInUse(game);
       const placed = { slot, saveTrainer, identity, place: placeOfResult(result), data: toBase64(bytes) };

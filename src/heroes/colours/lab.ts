@@ -15,12 +15,12 @@ const KNEE = 0.008856;
 
 const byte = (value: number): number => Math.min(255, Math.max(0, Math.round(value)));
 
-function linear(channel: number): number {
+export function linear(channel: number): number {
   const c = byte(channel) / 255;
   return c <= 0.04045 ? c / 12.92 : ((c + 0.055) / 1.055) ** 2.4;
 }
 
-const encoded = (c: number): number =>
+export const encoded = (c: number): number =>
   byte(255 * (c <= 0.0031308 ? 12.92 * c : 1.055 * c ** (1 / 2.4) - 0.055));
 
 const bent = (t: number): number => (t > KNEE ? Math.cbrt(t) : 7.787 * t + 16 / 116);

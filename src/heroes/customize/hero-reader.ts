@@ -23,12 +23,13 @@ import { withLimbsSet, withTargets } from "../pose/as-drawn.ts";
 import { bodyOf } from "../pose/body.ts";
 import { carry } from "../pose/carry.ts";
 import { movedWith, pairBodies } from "../pose/pairing.ts";
+import { SLOT } from "../snag/snag-model.ts";
 import type { HeroModel, HeroMotion } from "./answers.ts";
 import { idleOf, type ModelFile, modelFile, readModelFile, shownModel } from "./model-files.ts";
 import { paintedModel } from "./painted-model.ts";
 
 /** The battle slots in which XD's heroes move as Michael. */
-const MICHAELS = [1, 6, 7];
+const MICHAELS: readonly number[] = [SLOT.throw, SLOT.ready, SLOT.snag];
 const NO_CLIP: HeroMotion = { clip: null, from: null };
 
 /** A clip of the game's own hero that others borrow. */

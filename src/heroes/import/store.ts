@@ -134,8 +134,10 @@ export function characterStore(data: string) {
     /** Puts another conversion of the same .glb in place of the one kept. */
     renew(id: string, { pkx, info }: Pick<NewCharacter, "pkx" | "info">): void {
       const file = within(id, INFO);
-      const { label, created, roles } = recordOf(readRecord(file));
+      // One that was removed meanwhile must not come back.
+      if (!existsSync(file)) return;
       writeWhole(within(id, MODEL), pkx);
+      const { label, created, roles } = recordOf(readRecord(file));
       writeWhole(file, asText({ ...info, label, created, roles }));
     },
 

@@ -27,7 +27,7 @@ import { partnerOf } from "../pose/partners.ts";
 import { type SnagMotion, snagClip, sourceFor, type Trainer, trainerOf } from "./snag-clips.ts";
 import { withBall, withClips } from "./snag-dat.ts";
 
-const SLOT = { idle: 0, throw: 1, ready: 6, snag: 7 };
+export const SLOT = { idle: 0, throw: 1, ready: 6, snag: 7 };
 /** Which of a slot's joints holds a Snag Ball, and which the ball of a Poké Ball throw. */
 const BALL = 6;
 const THROWN_BALL = 7;

@@ -175,7 +175,9 @@ export async function launch(
       },
     });
 
-    await slots.active?.ending;
+    await slots.active?.ending?.catch((failure: Error) =>
+      log(`Stopping didn't end everything: ${failure.message}`),
+    );
     slots.active = null;
     pushActivity();
     if (error) throw error;

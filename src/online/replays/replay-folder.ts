@@ -116,17 +116,19 @@ const battleOf = (replay: AnyRecord): string => JSON.stringify(replay.games);
 
 /** Gives what brings one file after another into the folder, which is read only once for all of them. */
 export function importing(folder: string): (source: string) => { file: string; added: boolean } {
-  const own = list(folder).flatMap((row): [string, string][] =>
-    "error" in row ? [] : [[battleOf(jsonIn(row.file)), row.file]],
-  );
-  const battles = new Map(own);
+  const readOwn = () =>
+    list(folder).flatMap((row): [string, string][] =>
+      "error" in row ? [] : [[battleOf(jsonIn(row.file)), row.file]],
+    );
+  let battles: Map<string, string> | undefined;
   /** Joins the folder kept, unless its battle is there already. */
   return (source) => {
     const checked = read(source);
     const replay = jsonIn(source);
+    battles ??= new Map(readOwn());
     const known = battles.get(battleOf(replay));
     if (known) {
-      setKept(folder, known, true);
+      if (jsonIn(known).kept !== true) setKept(folder, known, true);
       return { file: known, added: false };
     }
     const file = freeFile(folder, fileName(checked));

@@ -14,7 +14,8 @@ export const hasOwnPackPokemon = (): boolean =>
 export function pokedexWays(): SettingsWays {
   const { settings, repo, game } = config;
   const abilities = () => (isPort(repo, game) ? randomizerCapabilities(repo, hasOwnPackPokemon()) : {});
-  const run = supports("randomizer") ? attempt(() => plannedRun(settings, abilities())) : null;
+  const randomizes = settings.randomizer && supports("randomizer");
+  const run = randomizes ? attempt(() => plannedRun(settings, abilities())) : null;
   const choosesStarters = run !== null && runHas(run, "randomizerStarters");
   const gives = run && (choosesStarters || runHas(run, "randomizerShadow") || runHas(run, "randomizerGifts"));
   return {

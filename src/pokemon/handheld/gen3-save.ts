@@ -79,7 +79,7 @@ export type Gen3Blocks = {
   game: (typeof GAMES)[Gen3Game];
 };
 
-type Gen3PartyMember = { species: number; level: number; nickname: string; language: number; otId: number };
+type Gen3PartyMember = { species: number; level: number; nickname: string };
 
 export type Gen3SaveFacts = {
   game: Gen3Game;
@@ -172,8 +172,6 @@ export function factsOf(save: Gen3Blocks): Gen3SaveFacts {
     species: speciesOf(stored),
     level: u8(stored, GBA_AT.level),
     nickname: text(view(stored, GBA_AT.nickname, GBA_LETTERS.nickname), u8(stored, GBA_AT.language)),
-    language: u8(stored, GBA_AT.language),
-    otId: le32(stored, GBA_AT.otId),
   }));
   const language = languageOf(save);
   return {

@@ -49,6 +49,9 @@ export const pokemonAt = ({ party, boxes }: SaveModel, { area, box, slot }: Poke
 
 type Stored<Pokemon> = { party: (Pokemon | null)[]; boxes: { pokemon: (Pokemon | null)[] }[] };
 
+export const isFull = ({ party, boxes }: Stored<object>): boolean =>
+  !party.includes(null) && boxes.every(({ pokemon }) => !pokemon.includes(null));
+
 /** The party's Pokémon, then each box's. */
 export const everyPokemon = <Pokemon extends object>({ party, boxes }: Stored<Pokemon>): Pokemon[] =>
   [...party, ...boxes.flatMap(({ pokemon }) => pokemon)].filter((pokemon) => pokemon !== null);

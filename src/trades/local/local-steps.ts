@@ -137,8 +137,8 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
   private async finish(entry: LocalTradeEntry): Promise<void> {
     const { tradeId, sides, reason = null } = entry;
     const returned = entry.stage === "returning";
-    for (const { game, data, placed, evolvesInto } of returned ? [] : sides) {
-      const arrival = { ...placed!, game, evolvesInto, partner: speciesOf(fromBase64(data)) };
+    for (const { game, slot, data, placed, evolvesInto } of returned ? [] : sides) {
+      const arrival = { slot, ...placed!, game, evolvesInto, partner: speciesOf(fromBase64(data)) };
       const from = `your ${shortGameName(otherGame(game))} save`;
       await this.options.arrivals.add({ ...arrival, kind: "local", from, tradeId: `${tradeId}:${game}` });
     }

@@ -159,7 +159,7 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
     const { tradeId, game, sent, received, from, returned, evolvesInto } = rowOf(entry);
     if (entry.placed && !returned) {
       const partner = speciesOf(fromBase64(entry.sent.data));
-      const arrival = { ...entry.placed, game, kind: "trade" as const };
+      const arrival = { slot: entry.slot, ...entry.placed, game, kind: "trade" as const };
       await arrivals.add({ ...arrival, from: from ?? "", evolvesInto, partner, tradeId });
     }
     const evolution = {

@@ -1,7 +1,7 @@
 import { attempt } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { findPokemon, holds, placeOf } from "../../saves/model/places.ts";
-import { pokemonAt, type SaveModel } from "../../saves/model/save-model.ts";
+import { isFull, pokemonAt } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";
 import { identityOf, type PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { convert } from "../../saves/pokemon/problems.ts";
@@ -47,9 +47,6 @@ const FULL = { code: "full", text: "The other player's party and boxes are full.
 const TWIN = { code: "twin", text: "The other player's save has this very Pokémon already." };
 /** Both players read it. */
 const TWIN_CAME = "One of the two saves has the Pokémon it would get already, so the trade was called off.";
-
-const isFull = ({ party, boxes }: SaveModel): boolean =>
-  !party.includes(null) && boxes.every(({ pokemon }) => !pokemon.includes(null));
 
 /** Two players swap the Pokémon they choose, in a room joined by its code. */
 export class OnlineTrades {

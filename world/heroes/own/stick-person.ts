@@ -22,6 +22,8 @@ export type StickOptions = {
   wings?: boolean;
   /** It lies around the feet and moves with the root, a little to one side. */
   shadow?: boolean;
+  /** All above the legs moves with the hips. */
+  stiff?: boolean;
   /** Faces -Z. */
   turned?: boolean;
   /** Where the feet stand in the file. */
@@ -207,6 +209,9 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
     ),
   );
 
+  const hips = bones.findIndex(({ name }) => name === "hips");
+  const moverOf = (joint: number): number =>
+    options.stiff && !/^(thigh|shin|foot|toe)/.test(bones[joint]!.name) ? hips : joint;
   const boxed = [...bones.entries()].filter(([, { width }]) => width);
   const corners = boxed.flatMap(([joint, { from, to, width }]) =>
     CORNERS.map(([x, along, z]) => {
@@ -237,7 +242,7 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
     )
     .setAttribute(
       "JOINTS_0",
-      accessor("VEC4", Uint16Array.from(corners.flatMap(({ joint }) => [joint, 0, 0, 0]))),
+      accessor("VEC4", Uint16Array.from(corners.flatMap(({ joint }) => [moverOf(joint), 0, 0, 0]))),
     )
     .setAttribute(
       "WEIGHTS_0",

@@ -3,6 +3,7 @@ import { GX, type Picture } from "../../../formats/textures/gx-texture.ts";
 import { asError } from "../../../main/tasks/task-error.ts";
 import { listOf, oneOf, recordOf, textOf } from "../../../rules/values.ts";
 import { clamp } from "../../../turntable/vectors.ts";
+import { encoded as fromLight, linear } from "../../colours/lab.ts";
 import type { AlphaMode } from "../character.ts";
 import { entry, type Glb, imageBytes, numbers, tooMany } from "../gltf/glb.ts";
 import { decodeImage } from "./images.ts";
@@ -57,15 +58,10 @@ function pictureOf(file: Glb, image: Described["image"], warn: Model["warn"]): P
   return { width: 1, height: 1, rgba: Uint8Array.of(255, 255, 255, 255) };
 }
 
-const toLight = (value: number): number =>
-  value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
-const fromLight = (light: number): number =>
-  light <= 0.0031308 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055;
-
 /** What each byte of a channel becomes. A colour factor counts in light, which the bytes of a picture don't; alpha does. */
 const tint = (factor: number, channel: number): Uint8Array =>
   Uint8Array.from({ length: 256 }, (_, byte) =>
-    Math.round(channel < 3 ? 255 * fromLight(toLight(byte / 255) * factor) : byte * factor),
+    channel < 3 ? fromLight(linear(byte) * factor) : Math.round(byte * factor),
   );
 
 function encoded({ surface, factor, cutoff }: Described, picture: Picture): GameMaterial {

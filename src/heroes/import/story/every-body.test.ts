@@ -134,6 +134,13 @@ test("legs whose feet hang from the root take part in the person's own walk", as
   expect(apart(story.at(5, 8).middle(), own.at(0, 8).middle())).toBeLessThan(0.05);
 });
 
+test("a person who is no more than hips on legs plays XD's story too", async () => {
+  const glb = await stickPersonGlb({ stiff: true });
+  const { pkx } = checkStands(convert(glb));
+  const { fit } = xdFiles({ pkx, glb, roles: null }, michael, heroBattle("wes", "xd"));
+  expect(fit).toMatch(/^(\d+) \1 \d/);
+});
+
 test("a person of blocks walks on straight legs, and swings straight arms", async () => {
   const glb = await stickPersonGlb({ blocks: true, armsDown: true });
   const { pkx } = checkStands(convert(glb));

@@ -108,8 +108,10 @@ function withWesHeader(character: Character, wesXd: Uint8Array): Uint8Array {
   return xd;
 }
 
+/** A character may be no more than hips on legs. */
+const chestOf = ({ chest, hips }: Body): number => (chest < 0 ? hips : chest);
 /** The joint that the game's people record calls the neck is the head's. */
-const neckOf = ({ head, chest }: Body): number => (head < 0 ? chest : head);
+const neckOf = (body: Body): number => (body.head < 0 ? chestOf(body) : body.head);
 
 /** What a game's battles load; `wes` is in that game's layout. Only XD's has Michael's throws. */
 export type BattleSources = { wes: Uint8Array; michael?: Pick<MichaelFiles, "snagXd" | "throwXd"> };
@@ -149,6 +151,6 @@ export function xdFiles(character: Character, michael: MichaelFiles, wes: Uint8A
   return {
     field: withClipsOf(sources, pkx, { replace: own }),
     battle: battleModel(character, { wes, michael }),
-    fit: `${neck} ${hero.chest} ${scale.toFixed(4)} ${hero.place[neck]![1].toFixed(3)}\n`,
+    fit: `${neck} ${chestOf(hero)} ${scale.toFixed(4)} ${hero.place[neck]![1].toFixed(3)}\n`,
   };
 }

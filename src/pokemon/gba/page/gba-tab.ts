@@ -12,7 +12,7 @@ import {
 } from "../../../page/dom.ts";
 import { onDraw, onGameChange } from "../../../page/draw.ts";
 import { setMessage, showError } from "../../../page/message-bar.ts";
-import { current } from "../../../page/record.ts";
+import { chosenGame, current } from "../../../page/record.ts";
 import type { FoundSave } from "../found-saves.ts";
 import type { GbaStatus } from "../link.ts";
 import { biosRow, foundRow, gamePakRow, saveRow } from "./gba-rows.ts";
@@ -28,8 +28,12 @@ let found: FoundSave[] | "looking" | null = null;
 let isInSight = false;
 
 async function lookForSaves(): Promise<void> {
+  const game = chosenGame(current()).id;
   found = "looking";
-  found = await teko.gbaSuggestions().catch(() => []);
+  const answer = await teko.gbaSuggestions().catch(() => []);
+  // What is said of a save is about the game it would link with.
+  if (chosenGame(current()).id !== game) return;
+  found = answer;
   draw();
 }
 

@@ -6,23 +6,14 @@ import { showPage } from "../../../page/navigation.ts";
 import { closeButton, madeDialog } from "../../../page/parts/made-dialog.ts";
 import { spriteTile } from "../../../page/parts/sprite-tile.ts";
 import { openSettings } from "../../../page/settings/settings.ts";
-import { everyPokemon } from "../../../saves/model/save-model.ts";
+import { everyPokemon, isFull } from "../../../saves/model/save-model.ts";
 import { held, redraw, refresh, type Shelf, setStatus, waitsForField } from "../../page/held.ts";
 import { gameLabel, knowLater, shownName, spriteOf } from "../../page/names.ts";
 import { WAITS_FOR_FIELD } from "../../page/shadowtrade-panel.ts";
 import { statSheet } from "../../page/sheet/stat-sheet.ts";
 import { placeOf, shelfBar, shelfGrid, slotsOf } from "../../page/shelf.ts";
 import type { FileView, ImportWindowView, PlaceView } from "../view.ts";
-import {
-  copyNote,
-  isFull,
-  KICKERS,
-  outcome,
-  placeKey,
-  reasonsOf,
-  type StatusLine,
-  saveOf,
-} from "./import-words.ts";
+import { copyNote, KICKERS, outcome, placeKey, reasonsOf, type StatusLine, saveOf } from "./import-words.ts";
 
 /** A handheld save's party and boxes, to pick the Pokémon that come over. The main process judges and copies them. */
 

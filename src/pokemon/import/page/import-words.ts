@@ -1,5 +1,4 @@
 import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
-import type { PageSave } from "../../model/view.ts";
 import { ALREADY, type FileView, type ImportResult, type PlaceView } from "../view.ts";
 
 export const placeKey = ({ area, box, slot }: PokemonPlace): string => `${area}:${box}:${slot}`;
@@ -23,9 +22,6 @@ export function copyNote(from: string, into: string, isLive: boolean): string {
     : `Your ${into} save is backed up first.`;
   return `A copy comes over: it stays in your ${from} save too, and that file isn't changed. ${how}`;
 }
-
-export const isFull = ({ party, boxes }: PageSave): boolean =>
-  ![party, ...boxes.map(({ pokemon }) => pokemon)].some((slots) => slots.includes(null));
 
 export type StatusLine = { text: string; failed?: boolean };
 

@@ -64,7 +64,7 @@ function friendDoor(game: GameId): TemplateResult {
         <input name="code" maxlength="9" placeholder="ABC-DEF" aria-label="Trade code" autocomplete="off" spellcheck="false" ?disabled=${hasNoSave} />
         <button type="submit" ?disabled=${hasNoSave}>Join</button>
       </form>
-      ${hasNoSave ? html`<p class="fine-print">There's no ${gameLabel(game)} save yet: play and save once, and you can trade.</p>` : nothing}`,
+      ${hasNoSave && !held.view?.notice ? html`<p class="fine-print">There's no ${gameLabel(game)} save yet: play and save once, and you can trade.</p>` : nothing}`,
   });
 }
 

@@ -124,7 +124,7 @@ async function editIt(): Promise<void> {
   await field("Level").fill("60");
   await player.page.keyboard.press("Tab");
   await player.press("Save to save file");
-  await shows("#pokemon-status", "Saved changes to Aura");
+  await shows("#message-text", "Saved changes to Aura");
   expect(named("colosseum", "Aura")).toMatchObject([{ species: LUCARIO.colosseum, level: 60, edited: true }]);
 }
 

@@ -102,7 +102,7 @@ test("a best of three between the two games, watched, through a lost connection,
   await bob
     .button("Join Ann Lee's room", ROOMS)
     .evaluate((join: HTMLElement) => [join.click(), join.click()]);
-  await bob.shows(RESULT, "Finish what the launcher is doing first.");
+  await bob.shows("#message-text", "Finish what the launcher is doing first.");
 
   // The spectator stays in the first game until the set is over.
   cat.holdAt(2);
@@ -153,7 +153,7 @@ test("a best of three between the two games, watched, through a lost connection,
   await cat.open("coop");
   const [sent] = (await bob.ask("replaysList")).replays;
   await cat.launcher.drop("#page-online", [cat.world.discs.xd]);
-  await cat.shows(RESULT, "Only replay files (.replay) can be dropped here.");
+  await cat.shows("#message-text", "Only replay files (.replay) can be dropped here.");
   await cat.launcher.drop("#page-online", [cat.world.discs.xd, sent!.file]);
   await cat.shows(REPLAYS, "from XD");
 
@@ -268,7 +268,7 @@ test("in XD no battle by X and Y's rules begins without Colosseum's disc", async
   const code = await createRoom(ann);
   move();
   await enterByCode(bob, "Join", code);
-  await bob.shows(RESULT, words);
+  await bob.shows("#message-text", words);
   await ann.shows(BANNER, "Waiting for a challenger.");
   putBack();
   await enterByCode(bob, "Join", code);
@@ -297,7 +297,7 @@ test("a story hosted and joined, with the host's Pokémon", async () => {
   await ann.press("Copy");
   await ann.shows(HOST, "Copied!");
   await joinStory(bob, code);
-  await bob.shows("#coop-error", "on the other game");
+  await bob.shows("#coop-refusal", "on the other game");
   await bob.press("Refresh");
   await bob.shows("#coop-rooms", "Switch to Pokémon Colosseum on the Play page to join.");
   await usable(bob);

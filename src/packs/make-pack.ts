@@ -123,7 +123,7 @@ export async function makePokemonPack(given: unknown): Promise<MadePack> {
   });
   const folder = `${pack}/${stem}`;
   log(
-    `Made a pack of ${name} in the packs folder: ${folder}. Change its pokemon.json, then press Reload in the Pokédex.`,
+    `Made a pack of ${name} in the packs folder: ${folder}. Change its pokemon.json, then press Refresh in the Pokédex.`,
   );
   return { key: `pack:${folder}`, name, folder };
 }

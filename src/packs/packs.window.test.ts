@@ -90,7 +90,7 @@ test("in XD, the banner leads to the ROM, and Play makes what is missing", async
   await expect.poll(() => page.locator("#ownModels").inputValue()).toBe("pbr");
 });
 
-test("Make a pack, changed by hand, Reload, and it plays", async () => {
+test("Make a pack, changed by hand, Refresh, and it plays", async () => {
   const { world, go, press, read, play } = await start("colosseum");
   await go("Pokédex");
   await press("Make a pack");
@@ -100,7 +100,7 @@ test("Make a pack, changed by hand, Reload, and it plays", async () => {
     file,
     readFileSync(file, "utf8").replace("BULBASAUR", "Sprout").replace('"hp": 45', '"hp": 99'),
   );
-  await press("Reload");
+  await press("Refresh");
   await read(/^Sprout$/);
   expect(await play()).toContain("expansion: row 252 is SPROUT on 1, #1, types 12/3, HP 99, evolves into 2,");
 });

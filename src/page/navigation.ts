@@ -8,11 +8,10 @@ import { type Services, services } from "./services.ts";
 type PageModule = Exclude<Extract<keyof Services, `teko${string}`>, "tekoOpenSplitSettings">;
 type PageEntry = { section: string; button: string; feature?: Feature; module?: PageModule };
 
-/** The page registry. A controller steps through it in this order; the bar has its own. */
+/** The page registry, in the order of the screen: a controller steps through it. */
 export const pages = {
   play: { section: "page-home", button: "nav-play" },
   saves: { section: "page-saves", button: "nav-saves" },
-  online: { section: "page-online", button: "nav-online", feature: "online", module: "tekoOnline" },
   pokedex: { section: "page-pokedex", button: "nav-pokedex", feature: "pokedex", module: "tekoPokedex" },
   pokemon: { section: "page-pokemon", button: "nav-pokemon", module: "tekoPokemon" },
   jukebox: { section: "page-jukebox", button: "nav-jukebox", feature: "jukebox", module: "tekoJukebox" },
@@ -23,6 +22,7 @@ export const pages = {
     module: "tekoCustomize",
   },
   story: { section: "page-story", button: "nav-story", feature: "storyEditor", module: "tekoStoryEditor" },
+  online: { section: "page-online", button: "nav-online", feature: "online", module: "tekoOnline" },
   changelog: { section: "changelog", button: "open-changelog", module: "tekoChangelog" },
   settings: { section: "page-settings", button: "settings-cog", module: "tekoSettings" },
 } as const satisfies Record<string, PageEntry>;
@@ -50,7 +50,7 @@ function drawPage(): void {
     setAttribute(element(button), "aria-current", key === page ? "page" : null);
   }
   document.documentElement.dataset.page = page;
-  for (const id of ["top-bar", "navigation", "jukebox-bar", "status"]) {
+  for (const id of ["top-bar", "window-strip", "navigation", "jukebox-bar", "status"]) {
     element(id).classList.toggle("over-art", page === "play");
   }
 }

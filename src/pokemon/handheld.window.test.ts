@@ -183,7 +183,7 @@ describe.each([
     await reads("#import-status", "Waiting for the game: walk around in the field");
     await at("#import-close").click();
     world.tell("field");
-    await reads("#pokemon-status", new RegExp(`^Grovyle is in your ${name} save: Grovyle in box \\d+\\.$`));
+    await reads("#message-text", new RegExp(`^Grovyle is in your ${name} save: Grovyle in box \\d+\\.$`));
     await player.chooseImport("From a 3DS save");
     await player.answer("Cancel");
     await expect.poll(() => page.evaluate('teko.saveImport("view")')).toMatchObject({ file: null });

@@ -52,7 +52,7 @@ function sheets([creatures, types]: readonly [Creature[], string[]]) {
       draw(
         html`<header class="page-head">
             <div><h1 class="page-title">A full page</h1><p class="page-lead">A list, a stage and a sheet.</p></div>
-            <div class="actions"><button type="button">Reload</button></div>
+            <div class="actions"><button type="button">Refresh</button></div>
           </header>
           <div class="panes">
             <div class="pane narrow">

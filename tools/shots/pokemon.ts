@@ -57,7 +57,7 @@ export async function scene(folder: string): Promise<void> {
   await press("Close");
   await page.getByLabel("Trade code").fill("nonsense");
   await press("Join");
-  await page.locator("#pokemon-status.error").waitFor();
+  await page.locator("#trade-start .problem").waitFor();
   await take(page, "pokemon-traded");
   await press("Make a trade code");
   await page.getByText("Waiting for someone to join").first().waitFor();

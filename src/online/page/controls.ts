@@ -42,6 +42,8 @@ type Press = {
   label: string;
   /** What a screen reader says in place of the label; begins with it. */
   spoken?: string;
+  /** Before the label. */
+  icon?: string;
   /** Shown in place of the label, which is then its tooltip. */
   picture?: string;
   title?: string;
@@ -54,6 +56,7 @@ type Press = {
 /** One that is off keeps the focus: pushes turn these off and on again under the player's hand. */
 export function pressButton({
   label,
+  icon,
   picture,
   spoken = picture && label,
   title,
@@ -70,7 +73,7 @@ export function pressButton({
     aria-disabled=${off ? "true" : nothing}
     aria-pressed=${pressed ?? nothing}
     @click=${() => off || onPress()}
-  >${picture ? html`<i class="icon icon-${picture}"></i>` : label}</button>`;
+  >${icon ? html`<i class="icon small icon-${icon}"></i>` : nothing}${picture ? html`<i class="icon icon-${picture}"></i>` : label}</button>`;
 }
 
 type CodeField = {

@@ -1,12 +1,11 @@
 /** What all modes of the Online page draw from, and how they change it. */
 import { teko } from "../../page/bridge.ts";
-import { errorText } from "../../page/errors.ts";
+import { setMessage, showError } from "../../page/message-bar.ts";
 import { saver } from "../../page/saving.ts";
 import type { OnlineSetup } from "../../settings/online-setup.ts";
 import type { OnlineState } from "../online-state.ts";
 
 export type Mode = "coop" | "battles" | "replays";
-type ResultLine = { text: string; kind: "outcome" | "won" | "failure" };
 
 export const held: {
   /** The main process's last word, with the setup as the player has it now. */
@@ -15,8 +14,9 @@ export const held: {
   taken: number;
   /** Null until the first switch; Co-op Story shows then. */
   mode: Mode | null;
-  result: ResultLine | null;
-} = { state: null, taken: 0, mode: null, result: null };
+  /** The last battle's outcome was put away. */
+  dismissed: boolean;
+} = { state: null, taken: 0, mode: null, dismissed: false };
 
 let draw = (): void => {};
 export const redraw = (): void => draw();
@@ -28,35 +28,25 @@ export function drawWith(drawPage: () => void): void {
 /** No room can be made or joined now. */
 export const isBusy = ({ ready, battle }: OnlineState): boolean => Boolean(ready || battle);
 
-export function clearResult(): void {
-  held.result = null;
-  redraw();
-}
-
-export function showFailure(error: unknown): void {
-  held.result = { text: errorText(error), kind: "failure" };
+/** What the last request said, and the last battle's outcome, make way for the next. */
+export function clearWords(): void {
+  setMessage("");
+  held.dismissed = true;
   redraw();
 }
 
 const saving = saver({
   send: async () => held.state && teko.onlineSave(held.state.setup),
   saved: (state) => state && takeState(state),
-  failed: showFailure,
+  failed: showError,
   delay: 200,
 });
-
-/** An outcome is shown as it comes, not with every state: it would cover a later refusal. */
-function followOutcome(before: OnlineState | null, { result }: OnlineState): void {
-  if (result?.message === before?.result?.message) return;
-  if (result) held.result = { text: result.message, kind: result.won ? "won" : "outcome" };
-  else if (held.result?.kind !== "failure") held.result = null;
-}
 
 export function takeState(state: OnlineState): void {
   const before = held.state;
   held.state = before && saving.unsaved() ? { ...state, setup: before.setup } : state;
   held.taken++;
-  followOutcome(before, state);
+  if (state.result?.message !== before?.result?.message) held.dismissed = false;
   if (state.battle && !before?.battle) held.mode = state.battle.role === "replay" ? "replays" : "battles";
   redraw();
 }
@@ -75,6 +65,6 @@ export function changeSetup(
 
 /** The main process takes the party and the rules from the saved setup, so that is saved first. */
 export async function enterRoom(ask: () => Promise<unknown>): Promise<void> {
-  clearResult();
-  if (await saving.flush()) await ask().catch(showFailure);
+  clearWords();
+  if (await saving.flush()) await ask().catch(showError);
 }

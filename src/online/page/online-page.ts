@@ -12,7 +12,7 @@ import { battleBanner } from "./battle/banner.ts";
 import { followPreview } from "./battle/team-preview.ts";
 import { pressButton } from "./controls.ts";
 import { askTogether, coopBadge, coopMode, takeTogether } from "./coop/coop-mode.ts";
-import { clearResult, drawWith, held, type Mode, redraw, takeState } from "./held.ts";
+import { clearWords, drawWith, held, type Mode, redraw, takeState } from "./held.ts";
 import { partiesPane } from "./parties/party-cards.ts";
 import { takeDrops } from "./replays/replay-drops.ts";
 import { loadReplays, replaysMode } from "./replays/replay-list.ts";
@@ -84,13 +84,13 @@ const tab = (mode: Mode) =>
     @click=${() => setMode(mode)}
   >${MODES[mode].name} ${MODES[mode].badge?.()}</button>`;
 
-const RESULT_TONES = { outcome: "", won: "good", failure: "error" };
-
-const resultLine = () =>
-  html`<div id="online-result" class="note ${RESULT_TONES[held.result?.kind ?? "outcome"]}" ?hidden=${!held.result}>
-    <p role="status">${held.result?.text}</p>
-    ${pressButton({ label: "Dismiss", picture: "close", style: "quiet small", onPress: clearResult })}
+function outcome(state: OnlineState | null): TemplateResult {
+  const result = held.dismissed ? null : state?.result;
+  return html`<div id="online-result" class="note ${result?.won ? "good" : ""}" ?hidden=${!result}>
+    <p role="status">${result?.message}</p>
+    ${pressButton({ label: "Dismiss", picture: "close", style: "quiet small", onPress: clearWords })}
   </div>`;
+}
 
 function page(): TemplateResult {
   const { state, mode } = held;
@@ -104,7 +104,7 @@ function page(): TemplateResult {
         ${MODE_ORDER.map(tab)}
       </div>
     </header>
-    ${state?.battle ? battleBanner(state.battle, state.mine) : nothing} ${resultLine()}
+    ${state?.battle ? battleBanner(state.battle, state.mine) : nothing} ${outcome(state)}
     <div id="online-panel" role="tabpanel" aria-labelledby="online-tab-${shownMode()}" aria-busy=${!state}>
       ${cache(state ? MODES[shownMode()].panel(state) : pageWaiting("Getting ready to play online…"))}
     </div>

@@ -113,7 +113,7 @@ test("a change that couldn't be saved is told, kept, and sent again with the nex
     "online-save": (setup) => (full ? Promise.reject(new Error("The disk is full.")) : savedAs(setup)),
   });
   await field("Level").selectOption("100");
-  await text("#online-result").toMatch(/^The disk is full\./);
+  await text("#message-text").toMatch(/^The disk is full\./);
   full = false;
   await push("online", STATE);
   await field("Games").selectOption("5");
@@ -142,7 +142,7 @@ test("pushes leave typing, picks and the focus alone, and the deadline fills the
   await page.click("#nav-play");
   await push("online", picking(Date.now() + 600));
   expect(await page.getAttribute("#nav-online", "data-battle")).toBe("picking");
-  await expect.poll(() => page.textContent("#online-result")).toMatch("Choose 3 Pokémon.");
+  await expect.poll(() => page.textContent("#message-text")).toMatch("Choose 3 Pokémon.");
   expect(asked("online-pick")).toEqual([[2, 5, 0]]);
 
   for (const [peerLost, name] of [

@@ -19,7 +19,7 @@ const KINDS = {
   wav: { mostMb: 2, check: readCry },
 };
 
-/** What has passed, by kind and content: every Reload reads the packs anew. */
+/** What has passed, by kind and content: every Refresh reads the packs anew. */
 const passed = new Set<string>();
 
 function isGood(root: string, file: string): boolean {

@@ -39,7 +39,7 @@ function row(record: StateRecord, id: SourceId) {
       ${source.file ? html`<small class="path"><bdi>${source.file}</bdi></small>` : nothing}
     </span>
     <span class="actions">
-      <button type="button" class="primary" aria-label="Make now: ${assets}" ?hidden=${!canMake} ?disabled=${active !== null} @click=${() => runAction(make)}>Make now</button>
+      <button type="button" aria-label="Make now: ${assets}" ?hidden=${!canMake} ?disabled=${active !== null} @click=${() => runAction(make)}>Make now</button>
       <button type="button" ?disabled=${active !== null || !source.supported} @click=${() => runAction(choose)}>${chooseLabel}</button>
     </span>
     ${progress ? html`<progress max="100" value=${active?.percent ?? nothing} aria-label=${assets}></progress>` : nothing}

@@ -22,7 +22,10 @@ function measure(notes: readonly Element[]): void {
 const watcher = new ResizeObserver((entries) => measure(entries.map(({ target }) => target)));
 
 function drawToggle(note: Element, toggle: HTMLElement): void {
-  toggle.textContent = isOpen(note) ? "Less" : "More";
+  const word = isOpen(note) ? "Less" : "More";
+  toggle.textContent = word;
+  // Several on one tab would sound alike.
+  toggle.ariaLabel = `${word} about ${note.parentElement?.firstElementChild?.textContent}`;
   toggle.setAttribute("aria-expanded", String(isOpen(note)));
 }
 

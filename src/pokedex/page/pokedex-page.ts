@@ -211,7 +211,7 @@ const makePack = ({ national }: Entry) =>
   report("pack", async () => {
     const { key, name, folder } = await teko.pokedexMakePack(national);
     await startOver(key);
-    return `${name} is now a pack of your own, in ${folder} in your packs folder. Change its pokemon.json there, then press Reload.`;
+    return `${name} is now a pack of your own, in ${folder} in your packs folder. Change its pokemon.json there, then press Refresh.`;
   });
 
 const saveModel = ({ key, name }: Entry, look: Look) =>
@@ -280,7 +280,6 @@ const head = () =>
       <div class="actions">
         <button
           type="button"
-          class="small"
           title="Add your own Pokémon: each pack is a folder here"
           @click=${() => teko.openPokemonPacks().catch((error) => tellFailure(errorText(error)))}
         >
@@ -288,11 +287,10 @@ const head = () =>
         </button>
         <button
           type="button"
-          class="small"
           title="Read the packs folder again"
           @click=${() => !reading && startOver(keptKey())}
         >
-          <i class="icon small icon-reread"></i>Reload
+          <i class="icon small icon-refresh"></i>Refresh
         </button>
       </div>
     </header>

@@ -32,7 +32,7 @@ function held() {
   };
 }
 
-test("a model that arrives after Reload isn't shown, and a filter that is gone falls back", async () => {
+test("a model that arrives after Refresh isn't shown, and a filter that is gone falls back", async () => {
   const [lists, models] = [held(), held()];
   const { page, requests, faults, release } = await windows.open({
     record,
@@ -43,7 +43,7 @@ test("a model that arrives after Reload isn't shown, and a filter that is gone f
   await page.getByText("mine/broken: No such base.").waitFor();
   await page.getByRole("button", { name: "Packs 1" }).click();
   await page.getByText("<img src=x onerror=alert(1)>").waitFor();
-  await page.getByRole("button", { name: "Reload" }).click();
+  await page.getByRole("button", { name: "Refresh" }).click();
   await models.answer(parseModel(pkx));
   await page.evaluate("teko.state()");
   expect(requests.map(({ channel }) => channel)).not.toContain("pokedex-clip");

@@ -3,11 +3,12 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { gameSpecies, speciesFromColosseum } from "../../generations/numbering.ts";
 import { teko } from "../../page/bridge.ts";
+import { setMessage, showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import type { EditSaved } from "../../saves/editor/edit-save.ts";
 import { openPokemonEditor } from "../editor/page/pokemon-editor.ts";
 import type { FormChoices, PagePokemon } from "../model/view.ts";
-import { held, refresh, setStatus, showFailure } from "./held.ts";
+import { held, refresh } from "./held.ts";
 import { dexEntry, forgetDex, shownName } from "./names.ts";
 import { placeOf } from "./shelf.ts";
 
@@ -26,13 +27,13 @@ async function onSaved({ result, backup }: EditSaved): Promise<void> {
   forgetDex();
   await refresh();
   const backedUp = backup ? " Your previous save was backed up." : "";
-  setStatus(`Saved changes to ${result.nickname} in your save file.${backedUp}`);
+  setMessage(`Saved changes to ${result.nickname} in your save file.${backedUp}`);
 }
 
 export function editIfPossible(pokemon: PagePokemon): void {
   if (editProblem(pokemon)) return;
-  setStatus("");
-  openPokemonEditor(placeOf(pokemon), { onSaved }).catch(showFailure);
+  setMessage("");
+  openPokemonEditor(placeOf(pokemon), { onSaved }).catch(showError);
 }
 
 /** As the Pokédex calls it: the data files write "Rotom-Heat". */
@@ -44,14 +45,14 @@ let changingForm = false;
 async function changeForm(pokemon: PagePokemon, to: number): Promise<void> {
   const { species, rnd, trainer } = pokemon;
   changingForm = true;
-  setStatus("");
+  setMessage("");
   const [change] = await Promise.allSettled([
     teko.changeForm(placeOf(pokemon), { species, rnd, trainer }, to),
   ]);
   if (change.status === "fulfilled") await refresh();
   changingForm = false;
-  if (change.status === "rejected") showFailure(change.reason);
-  else setStatus(`${shownName(pokemon)} is now ${formName({ ...change.value, number: to })}.`);
+  if (change.status === "rejected") showError(change.reason);
+  else setMessage(`${shownName(pokemon)} is now ${formName({ ...change.value, number: to })}.`);
 }
 
 export function formSection(pokemon: PagePokemon, gameRunning: boolean): unknown {

@@ -1,6 +1,7 @@
-/** What the Pokémon page holds, and the few things that every part of it does: say something, read again, draw. */
+/** What the Pokémon page holds, and the few things that every part of it does: read again, draw. */
 import { teko } from "../../page/bridge.ts";
 import { errorText } from "../../page/errors.ts";
+import { showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import type { LocalTradesView } from "../../trades/local/view.ts";
@@ -18,7 +19,8 @@ type Held = {
   local: LocalTradesView | null;
   shelf: Shelf;
   selection: PokemonPlace | null;
-  status: { text: string; failed: boolean };
+  /** Why the save couldn't be read, while there is none to show. */
+  unread: string | null;
 };
 
 export const held: Held = {
@@ -28,7 +30,7 @@ export const held: Held = {
   local: null,
   shelf: { area: "party", box: 0 },
   selection: null,
-  status: { text: "", failed: false },
+  unread: null,
 };
 
 let drawPage = (): void => {};
@@ -40,14 +42,6 @@ export function drawWith(draw: () => void): void {
 export function redraw(): void {
   if (held.shown) drawPage();
 }
-
-/** The empty text clears the status line. */
-export function setStatus(text: string, failed = false): void {
-  held.status = { text, failed };
-  redraw();
-}
-
-export const showFailure = (error: unknown): void => setStatus(errorText(error), true);
 
 export function selectedPokemon(): PagePokemon | null {
   const { view, selection } = held;
@@ -80,9 +74,15 @@ async function read(): Promise<void> {
   if (isLate()) return;
   // A view of the trades that was pushed while the names were read is the newer.
   if (before && before.trades !== tradesBefore) view.trades = before.trades;
-  held.view = view;
+  Object.assign(held, { view, unread: null });
   if (view.game !== before?.game) held.shelf.box = 0;
   if (view.game !== before?.game || !selectedPokemon()) held.selection = null;
+  redraw();
+}
+
+function tellFailure(error: unknown): void {
+  if (held.view) showError(error);
+  else held.unread = errorText(error);
   redraw();
 }
 
@@ -92,7 +92,7 @@ let askedAgain = false;
 async function readUntilCurrent(): Promise<void> {
   do {
     askedAgain = false;
-    await read().catch(showFailure);
+    await read().catch(tellFailure);
   } while (askedAgain);
   reading = null;
 }

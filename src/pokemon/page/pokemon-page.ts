@@ -3,6 +3,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { element, find } from "../../page/dom.ts";
 import { onGameChange } from "../../page/draw.ts";
+import { setMessage, showError } from "../../page/message-bar.ts";
 import { showPage } from "../../page/navigation.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
 import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
@@ -12,7 +13,7 @@ import { importMenu } from "../import/page/import-menu.ts";
 import { drawImport } from "../import/page/import-window.ts";
 import type { PokemonPageView } from "../model/view.ts";
 import { detail } from "./detail.ts";
-import { drawWith, held, redraw, refresh, setStatus, showFailure } from "./held.ts";
+import { drawWith, held, redraw, refresh } from "./held.ts";
 import { forgetBattleNames, forgetDex, gameLabel, isReadingDex, tradeNames } from "./names.ts";
 import { setWaitsForGame, shadowtradeDoor, shadowtradeWaits } from "./shadowtrade-panel.ts";
 import { drawSendDialog } from "./shadowtrade-send.ts";
@@ -21,7 +22,7 @@ import { drawEveryStat } from "./trade/every-stat.ts";
 import { localWindow } from "./trade/local-window.ts";
 import { onlineWindow } from "./trade/online-window.ts";
 import { ball } from "./trade/scene.ts";
-import { localShown } from "./trade/session.ts";
+import { localShown, session } from "./trade/session.ts";
 import { recentOnline, tradeDoors } from "./trade/start-card.ts";
 import { keepOnline } from "./trade/traded-pair.ts";
 
@@ -68,8 +69,7 @@ const body = (view: PokemonPageView) =>
   </div>`;
 
 function overview(): TemplateResult {
-  const { view, status } = held;
-  const unread = !view && status.failed;
+  const { view, unread } = held;
   return html`<div id="pokemon-overview" class="full-page" tabindex="-1">
     <header class="page-head">
       <div><h1 class="page-title">Pokémon</h1><p class="page-lead">${lead(view)}</p></div>
@@ -77,12 +77,11 @@ function overview(): TemplateResult {
         ${view?.model && isReadingDex() ? READING_NAMES : nothing}
         ${view?.source ? SOURCES[view.source] : nothing} ${importButton}
         <button type="button" title="Read the save again and check on your trades" @click=${refreshByHand}>
-          <i class="icon small icon-reread"></i>Refresh
+          <i class="icon small icon-refresh"></i>Refresh
         </button>
       </div>
     </header>
-    ${view ? body(view) : unread ? pageFailed(status.text, refreshByHand) : pageWaiting("Reading your save…")}
-    <p id="pokemon-status" class="note ${status.failed ? "error" : ""}" role="status">${(!unread && status.text) || nothing}</p>
+    ${view ? body(view) : unread ? pageFailed(unread, refreshByHand) : pageWaiting("Reading your save…")}
   </div>`;
 }
 
@@ -125,10 +124,11 @@ function readSave(): void {
 }
 
 function refreshByHand(): void {
-  setStatus("");
+  setMessage("");
+  held.unread = null;
   readSave();
   void tradeNames().then(redraw);
-  teko.shadowtradeSync().then(refresh, showFailure);
+  teko.shadowtradeSync().then(refresh, showError);
 }
 
 const progressSeen = new Map<string, string>();
@@ -160,8 +160,9 @@ teko.onLocalTrades((view) => {
 
 // Every request goes to the chosen game's save: the other's Pokémon must not stand there to be pressed.
 onGameChange(() => {
-  Object.assign(held, { view: null, local: null, selection: null });
-  setStatus("");
+  Object.assign(held, { view: null, local: null, selection: null, unread: null });
+  session.failure = { online: null, local: null };
+  redraw();
   if (held.shown) readSave();
 });
 

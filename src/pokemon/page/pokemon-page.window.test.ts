@@ -90,7 +90,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   for (const _ of ["first", "again"]) {
     await press(PARTY_SHADOW[game]);
     await send();
-    await says("#pokemon-status", "is in the Shadowtrade pool.");
+    await says("#message-text", "is in the Shadowtrade pool.");
     await expect.poll(() => isInSight(button("Cancel"))).toBe(true);
     await press("Cancel");
     await says("#shadowtrade", /No trades on their way.*came back to you/);
@@ -98,7 +98,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   pool.stocked = true;
   await press(PARTY_SHADOW[game]);
   await send();
-  await says("#pokemon-status", /^Traded! \w+ from .+ is in your save\.$/);
+  await says("#message-text", /^Traded! \w+ from .+ is in your save\.$/);
 
   await press("Boxes", "Previous box");
   expect(await page.getByLabel("Box", { exact: true }).inputValue()).toBe("BOX 32 (0/30)");
@@ -110,7 +110,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await page.keyboard.press("Tab");
   await button("Save to save file", "dialog[open]").click();
   await says(
-    "#pokemon-status",
+    "#message-text",
     "Saved changes to <img src> in your save file. Your previous save was backed up.",
   );
   await says("#pokemon-detail", /<img src>.*FRIENDS, slot 1.*Edited/);
@@ -134,7 +134,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await press("Copy", "Leave room");
   await page.getByLabel("Trade code").fill("nonsense");
   await press("Join");
-  await says("#pokemon-status", /code/);
+  await says("#trade-start [role=alert]", /code/);
   await page.getByLabel("Trade code").fill(RIVAL_TRADE_CODE);
   await page.keyboard.press("Enter");
   // Until the trade window is there, "Boxes" would be the page's own.
@@ -175,7 +175,7 @@ test.each(ids())("the running %s is shown, and trades in all three ways", async 
   await send();
   await says("#shadowtrade", "Waiting for the game: walk around in the field");
   world.tell("field");
-  await says("#pokemon-status", "Traded!");
+  await says("#message-text", "Traded!");
 
   await page.getByLabel("Trade code").fill(RIVAL_TRADE_CODE);
   await press("Join");
@@ -230,7 +230,7 @@ test.each(ids())("a Pokémon that came to %s changes its form, and is not given 
   await press(/Deoxys/);
   await page.getByLabel("Form", { exact: true }).selectOption({ index: 1 });
   await press("Change form");
-  await says("#pokemon-status", "Deoxys is now Deoxys (Attack).");
+  await says("#message-text", "Deoxys is now Deoxys (Attack).");
   expect(await page.getByLabel("Form", { exact: true }).inputValue()).toBe("10748");
   expect(came()[0]?.species).not.toBe(species);
 

@@ -1,6 +1,7 @@
 /** The chosen game's Shadowtrades: those on their way, and the last ones done. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
+import { setMessage, showError } from "../../page/message-bar.ts";
 import type {
   ShadowtradeHistoryEntry,
   ShadowtradeRow,
@@ -9,7 +10,7 @@ import type {
 } from "../../trades/shadowtrade/view.ts";
 import type { PokemonPageView } from "../model/view.ts";
 import { door } from "./door.ts";
-import { redraw, refresh, setStatus, showFailure } from "./held.ts";
+import { redraw, refresh } from "./held.ts";
 import { gameLabel, picture } from "./names.ts";
 
 const RECENT = 8;
@@ -47,8 +48,8 @@ function progress({ stage, message, received }: ShadowtradeRow): string {
 
 async function cancel(tradeId: string): Promise<void> {
   cancelling.add(tradeId);
-  setStatus("");
-  await teko.shadowtradeCancel(tradeId).catch(showFailure);
+  setMessage("");
+  await teko.shadowtradeCancel(tradeId).catch(showError);
   cancelling.delete(tradeId);
   await refresh();
 }

@@ -1,10 +1,11 @@
 /** Sending the picked Shadow Pokémon to Shadowtrade. */
 import { html, nothing, render } from "lit-html";
 import { teko } from "../../page/bridge.ts";
+import { setMessage, showError } from "../../page/message-bar.ts";
 import { closeButton, madeDialog } from "../../page/parts/made-dialog.ts";
 import type { ShadowtradeView } from "../../trades/shadowtrade/view.ts";
 import type { PagePokemon, PokemonPageView } from "../model/view.ts";
-import { held, redraw, refresh, selectedPokemon, setStatus, showFailure } from "./held.ts";
+import { held, redraw, refresh, selectedPokemon } from "./held.ts";
 import { framedPicture, shownName } from "./names.ts";
 import { fromWhom, setWaitsForGame } from "./shadowtrade-panel.ts";
 import { placeOf, samePlace } from "./shelf.ts";
@@ -52,15 +53,15 @@ async function send(pokemon: PagePokemon, { source, trades }: PokemonPageView): 
   askedAbout = null;
   dialog().close();
   sending = true;
-  setStatus(
+  setMessage(
     source === "live" ? `Sending ${name}: the game saves once it's out of your save…` : `Sending ${name}…`,
   );
   try {
     const answer = await teko.shadowtradeOffer(placeOf(pokemon));
     if (samePlace(pokemon, held.selection)) held.selection = null;
-    setStatus(outcome(name, trades, answer));
+    setMessage(outcome(name, trades, answer));
   } catch (error) {
-    showFailure(error);
+    showError(error);
   }
   await refresh();
   sending = false;
@@ -91,7 +92,7 @@ const question = (pokemon: PagePokemon, view: PokemonPageView) =>
     </div>
     <footer>
       <button type="button" data-close-modal>Keep it</button>
-      <button type="button" class="primary" @click=${() => send(pokemon, view)}>Send to Shadowtrade</button>
+      <button type="button" @click=${() => send(pokemon, view)}>Send to Shadowtrade</button>
     </footer>`;
 
 /** The running game may put another Pokémon in the picked place: the question is then off, never about that one. */

@@ -26,7 +26,7 @@ export const updateModal: { mode: ModalMode | null; context: ModalContext; view:
 
 const row = ({ kind, title, detail, from, to }: Row) => html`
   <li>
-    <span class="sign" aria-hidden="true">${kind === "launcher" ? "⇩" : "◉"}</span>
+    <span class="sign"><i class="icon small icon-${kind === "launcher" ? "download" : "disc"}"></i></span>
     <span class="words"><span>${title}</span><small>${detail}</small></span>
     <span class="versions figures">${from} → <b>${to}</b></span>
   </li>`;

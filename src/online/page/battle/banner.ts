@@ -1,10 +1,10 @@
 /** The battle under way. It stands above the modes and never scrolls away. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
+import { showError } from "../../../page/message-bar.ts";
 import type { BattleView } from "../../online-state.ts";
 import type { MyVersions } from "../../rooms/online-versions.ts";
 import { pressButton } from "../controls.ts";
-import { showFailure } from "../held.ts";
 import { replayPlayer } from "../replays/replay-player.ts";
 import { bannerWords } from "./banner-words.ts";
 import { teamPreview } from "./team-preview.ts";
@@ -26,7 +26,7 @@ export function battleBanner(battle: BattleView, mine: MyVersions): TemplateResu
     <header>
       ${sign(battle)}
       <div role="status"><h2>${title}</h2><p>${detail}</p></div>
-      ${pressButton({ label: leave, onPress: () => void teko.onlineLeave().catch(showFailure) })}
+      ${pressButton({ label: leave, onPress: () => void teko.onlineLeave().catch(showError) })}
     </header>
     ${battle.replay ? replayPlayer(battle.replay, battle.players) : nothing} ${teamPreview(battle)}
   </section>`;

@@ -1,12 +1,13 @@
 /** Team preview: the player picks who battles, in order, before a deadline that holds on every page. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
+import { showError } from "../../../page/message-bar.ts";
 import { closeTeamBuilder } from "../../../teams/page/close-builder.ts";
 import { speciesName, speciesSprite } from "../../../teams/page/team-data.ts";
 import type { Preview } from "../../battle/battle-record.ts";
 import type { BattleView } from "../../online-state.ts";
 import { pressButton } from "../controls.ts";
-import { redraw, showFailure, takeState } from "../held.ts";
+import { redraw, takeState } from "../held.ts";
 
 const TICK = 500;
 const LAST_SECONDS = 10;
@@ -29,7 +30,7 @@ function pickingOf(battle: BattleView | null): Picking | null {
 }
 
 const secondsLeft = (deadline: number): number => Math.max(0, Math.ceil((deadline - Date.now()) / 1000));
-const send = (order: number[]): void => void teko.onlinePick(order).then(takeState, showFailure);
+const send = (order: number[]): void => void teko.onlinePick(order).then(takeState, showError);
 
 /** Before every drawing: keeps the picks to the preview that is shown, and the clock going. */
 export function followPreview(battle: BattleView | null): void {

@@ -2,6 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
 import { errorText } from "../../../page/errors.ts";
+import { setMessage, showError } from "../../../page/message-bar.ts";
 import { services } from "../../../page/services.ts";
 import { formatRoomCode } from "../../../rules/room-code.ts";
 import type { CoopRequest } from "../../../settings/together.ts";
@@ -22,7 +23,8 @@ const COPIED_FOR = 1600;
 let snapshot: TogetherSnapshot | null = null;
 let listed = false;
 let typedCode = "";
-let failure = "";
+/** Of the last code that was joined with. */
+let refusal = "";
 /** Runs while the Copy button says that it has copied. */
 let copied: ReturnType<typeof setTimeout> | undefined;
 
@@ -41,26 +43,25 @@ export async function askTogether(): Promise<void> {
   if (answer && turn === asked) takeTogether(answer);
 }
 
-function fail(error: unknown): void {
-  failure = errorText(error);
-  redraw();
-}
-
 /** The answer comes only when the game closes; until then the pushes tell how the room stands. */
-function playTogether(request: CoopRequest): void {
-  failure = "";
+function playTogether(request: CoopRequest): Promise<unknown> {
+  setMessage("");
+  refusal = "";
   redraw();
-  teko.playTogether(request).catch(fail);
+  return teko.playTogether(request);
 }
 
 function join({ setup }: OnlineState, code = typedCode): void {
   typedCode = code;
-  playTogether({ mode: "join", code, name: setup.trainer });
+  playTogether({ mode: "join", code, name: setup.trainer }).catch((error) => {
+    refusal = errorText(error);
+    redraw();
+  });
 }
 
 function setListed(on: boolean): void {
   listed = on;
-  teko.togetherListed(on).then(poll.refresh, fail);
+  teko.togetherListed(on).then(poll.refresh, showError);
 }
 
 function copyCode(code: string): void {
@@ -71,7 +72,7 @@ function copyCode(code: string): void {
       redraw();
     }, COPIED_FOR);
     redraw();
-  }, fail);
+  }, showError);
 }
 
 const closeRoom = (): void => void teko.togetherStop().then(poll.refresh, () => {});
@@ -91,7 +92,7 @@ const hostsCode = (state: OnlineState, room: RoomState | null) =>
 const joinByCode = (state: OnlineState, room: RoomState | null) =>
   html`<div class="coop-way">
     ${hostsCode(state, room)}
-    ${pressButton({ label: "Join", style: room ? "" : "primary", off: room !== null, onPress: () => join(state) })}
+    ${pressButton({ label: "Join", off: room !== null, onPress: () => join(state) })}
   </div>`;
 
 const joinCard = (state: OnlineState, room: RoomState | null) =>
@@ -99,6 +100,7 @@ const joinCard = (state: OnlineState, room: RoomState | null) =>
     <h2>Join a friend's story <span class="badge">Guest</span></h2>
     <p class="muted">Enter the 6-character code from your friend's screen. Your own saves stay untouched.</p>
     ${room && !room.hosting ? roomUnderWay(room, hostsCode(state, room)) : joinByCode(state, room)}
+    <p id="coop-refusal" class="problem" role="alert" ?hidden=${!refusal}>${refusal}</p>
     <p class="online-aside coop-foot">Matches your friend's game and version automatically — no port forwarding.</p>
   </section>`;
 
@@ -108,7 +110,7 @@ const hostButton = ({ setup }: OnlineState, live: boolean, off: boolean) =>
       label: live ? "Open current save to co-op" : "Host game",
       style: off ? "" : "primary",
       off,
-      onPress: () => playTogether({ mode: "host", name: setup.trainer, listed }),
+      onPress: () => void playTogether({ mode: "host", name: setup.trainer, listed }).catch(showError),
     })}
     <p class="online-aside">
       ${live ? "Opens a co-op room on your running save without restarting." : "Starts your save hosting and shows a co-op code to share."}
@@ -158,7 +160,6 @@ function coopRow(room: CoopRow, state: OnlineState): TemplateResult {
       label: waiting ? "Join" : "In game",
       spoken: waiting ? `Join ${host}'s story` : undefined,
       title,
-      style: off ? "" : "primary",
       off,
       onPress: () => join(state, formatRoomCode(room.code)),
     }),
@@ -174,7 +175,6 @@ export function coopBadge() {
 export const coopMode = (state: OnlineState): TemplateResult =>
   html`<div class="online-column">
     <div class="coop-cards">${joinCard(state, snapshot?.active ?? null)}${hostCard(state, snapshot?.active ?? null)}</div>
-    <p id="coop-error" class="note error" role="alert" ?hidden=${!failure}>${failure}</p>
     <section id="coop-rooms" aria-label="Open co-op rooms">
       ${sectionHead("Open co-op rooms", refreshButton("Check for public co-op rooms now"))}
       ${lobbyList(coopLobby, NO_COOP_ROOMS, (room) => coopRow(room, state))}

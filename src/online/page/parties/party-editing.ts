@@ -1,4 +1,6 @@
 /** The way into the team builder, and what becomes of the party that it gives back. */
+
+import { showError } from "../../../page/message-bar.ts";
 import {
   GENDER,
   genderOf,
@@ -10,7 +12,7 @@ import {
 import { PARTY_SIZE, type Party } from "../../../settings/online-setup.ts";
 import { loadTeamData, speciesName, teamData } from "../../../teams/page/team-data.ts";
 import type { StoryState } from "../../party/story-state.ts";
-import { changeSetup, held, showFailure } from "../held.ts";
+import { changeSetup, held } from "../held.ts";
 
 type Copy = { from: TeamSet[]; name: string; generation: number };
 
@@ -38,7 +40,7 @@ export function editParty(party: Party | null, copy?: Copy): void {
   };
   import("../../../teams/page/team-builder.ts")
     .then(({ openTeamBuilder }) => openTeamBuilder(party, options))
-    .catch(showFailure);
+    .catch(showError);
 }
 
 function copiedSet(set: StoryState["members"][number]["set"], generation: number): TeamSet {

@@ -1,5 +1,5 @@
 import { teko } from "../../../page/bridge.ts";
-import { showFailure } from "../held.ts";
+import { showError } from "../../../page/message-bar.ts";
 import { importReplays } from "./replay-list.ts";
 
 function addDropped(files: File[]): void {
@@ -7,8 +7,8 @@ function addDropped(files: File[]): void {
   const paths = replays.flatMap((file) => teko.droppedPath(file) ?? []);
   if (paths.length) importReplays(paths);
   else if (replays.length)
-    showFailure("That replay isn't a file on this computer. Save it first, then drop it here.");
-  else showFailure("Only replay files (.replay) can be dropped here.");
+    showError("That replay isn't a file on this computer. Save it first, then drop it here.");
+  else showError("Only replay files (.replay) can be dropped here.");
 }
 
 /** Makes the whole page, in any mode, take replay files. */

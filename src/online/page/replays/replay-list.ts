@@ -2,12 +2,13 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { teko } from "../../../page/bridge.ts";
+import { showError } from "../../../page/message-bar.ts";
 import { askBeforeLosing } from "../../../page/parts/ask-before-losing.ts";
 import type { OnlineState } from "../../online-state.ts";
 import type { ReplayRow } from "../../replays/replay-folder.ts";
 import type { ReplaysState } from "../../replays/replays.ts";
 import { pressButton, sectionHead } from "../controls.ts";
-import { clearResult, held, redraw, showFailure, takeState } from "../held.ts";
+import { clearWords, held, redraw, takeState } from "../held.ts";
 import { keepingLine, replayLine, replayProblem, versionMark, vsText } from "./replay-words.ts";
 
 const OTHER_VERSION =
@@ -20,29 +21,29 @@ function takeList(answer: ReplaysState): void {
   redraw();
 }
 
-const changeList = (answer: Promise<ReplaysState>): void => void answer.then(takeList, showFailure);
+const changeList = (answer: Promise<ReplaysState>): void => void answer.then(takeList, showError);
 let listsAsked = 0;
 
 export function loadReplays(): void {
   const turn = ++listsAsked;
-  teko.replaysList().then((answer) => turn === listsAsked && takeList(answer), showFailure);
+  teko.replaysList().then((answer) => turn === listsAsked && takeList(answer), showError);
 }
 
-const showFile = (file: string | null): void => void teko.replaysShow(file).catch(showFailure);
+const showFile = (file: string | null): void => void teko.replaysShow(file).catch(showError);
 
 /** Without paths, the main process asks which files. */
 export function importReplays(paths: string[] | null): void {
-  clearResult();
+  clearWords();
   teko.replaysImport(paths).then((answer) => {
     if (answer.files.length || paths) held.mode = "replays";
     takeList(answer);
-    if (answer.problems.length) showFailure(answer.problems.join(" "));
-  }, showFailure);
+    if (answer.problems.length) showError(answer.problems.join(" "));
+  }, showError);
 }
 
 function watchReplay(file: string): void {
-  clearResult();
-  teko.replaysWatch(file).then(takeState, showFailure);
+  clearWords();
+  teko.replaysWatch(file).then(takeState, showError);
 }
 
 const askToDelete = (file: string, question: string): void =>

@@ -3,17 +3,18 @@ import { html, noChange, nothing, type TemplateResult } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { live } from "lit-html/directives/live.js";
 import { teko } from "../../../page/bridge.ts";
+import { showError } from "../../../page/message-bar.ts";
 import type { Faint } from "../../replays/replay-file.ts";
 import { NORMAL_SPEED, SPEEDS } from "../../replays/speeds.ts";
 import type { ReplayControl } from "../../replays/watch-replay.ts";
 import { pressButton } from "../controls.ts";
-import { showFailure, takeState } from "../held.ts";
+import { takeState } from "../held.ts";
 import { type Players, type PlayingReplay, playerNote, progressText } from "./replay-words.ts";
 
 /** More would run together. */
 const MOST_TICKS = 120;
 
-const control = (asked: ReplayControl): void => void teko.replaysControl(asked).then(takeState, showFailure);
+const control = (asked: ReplayControl): void => void teko.replaysControl(asked).then(takeState, showError);
 const seek = (turn: number, index?: number): void => control({ action: "seek", turn, index });
 
 const placeAt = (turn: number, turns: number): string => `--at: ${Math.min(1, turn / Math.max(1, turns))}`;

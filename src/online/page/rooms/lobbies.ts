@@ -52,7 +52,14 @@ async function refreshNow(): Promise<void> {
 }
 
 export const refreshButton = (title: string): TemplateResult =>
-  pressButton({ label: "Refresh", title, style: "small", off: resting, onPress: () => void refreshNow() });
+  pressButton({
+    label: "Refresh",
+    icon: "refresh",
+    title,
+    style: "small",
+    off: resting,
+    onPress: () => void refreshNow(),
+  });
 
 function lobbyLine({ rows, failed }: Lobby<Row>, empty: string) {
   if (failed) return html`<p class="online-empty warns" role="status">${UNREACHABLE}</p>`;

@@ -48,7 +48,6 @@ function roomRow(room: RoomRow, standing: Standing): TemplateResult {
       label: action,
       spoken: `${action} ${room.name}'s room`,
       title: actionTitle,
-      style: action === "Join" && !off ? "primary" : "",
       off,
       onPress: () => ACTIONS[action](room, fit),
     }),

@@ -68,7 +68,7 @@ function row(card: EcardListing): TemplateResult {
   return html`<li ?data-next=${isNext}>
     <span class="words">${nameOf(card)} <small>${lineOf(card)}</small></span>
     <span class="ecard-marks">${card.kind === "stadium" ? mark("Stadium", "A stadium card: the battles' place", "") : levelMarks(card)}</span>
-    <button type="button" class="small ${isNext ? "primary" : ""}" title=${title} @click=${() => ask(teko.ecardNext(isNext ? null : card.file))}>
+    <button type="button" class="small" aria-pressed=${isNext} title=${title} @click=${() => ask(teko.ecardNext(isNext ? null : card.file))}>
       ${isNext ? "Next scan" : "Scan next"}
     </button>
   </li>`;

@@ -1,8 +1,9 @@
 import { html, nothing, render } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
 import { onGameChange } from "../../../page/draw.ts";
+import { setMessage, showError } from "../../../page/message-bar.ts";
 import { chosenGame, current } from "../../../page/record.ts";
-import { refresh, setStatus, showFailure } from "../../page/held.ts";
+import { refresh } from "../../page/held.ts";
 import { readDex, tradeNames } from "../../page/names.ts";
 import type { ImportKind, ImportWindowView } from "../view.ts";
 import { showImport } from "./import-window.ts";
@@ -50,14 +51,14 @@ export function importMenu(): HTMLElement {
 
   async function receiveJirachi(): Promise<void> {
     const { message } = await teko.receiveJirachiColosseum();
-    if (message) setStatus(message);
+    if (message) setMessage(message);
     await refresh();
   }
 
   function choose(work: () => Promise<void>): void {
     root.querySelector<HTMLElement>("#import-menu")?.hidePopover();
-    setStatus("");
-    work().catch(showFailure);
+    setMessage("");
+    work().catch(showError);
   }
 
   function opening({ newState }: ToggleEvent): void {

@@ -2,12 +2,13 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
 import { showDialog } from "../../../page/dialogs.ts";
 import { errorText } from "../../../page/errors.ts";
+import { setMessage } from "../../../page/message-bar.ts";
 import { showPage } from "../../../page/navigation.ts";
 import { closeButton, madeDialog } from "../../../page/parts/made-dialog.ts";
 import { spriteTile } from "../../../page/parts/sprite-tile.ts";
 import { openSettings } from "../../../page/settings/settings.ts";
 import { everyPokemon, isFull } from "../../../saves/model/save-model.ts";
-import { held, redraw, refresh, type Shelf, setStatus, waitsForField } from "../../page/held.ts";
+import { held, redraw, refresh, type Shelf, waitsForField } from "../../page/held.ts";
 import { gameLabel, knowLater, shownName, spriteOf } from "../../page/names.ts";
 import { WAITS_FOR_FIELD } from "../../page/shadowtrade-panel.ts";
 import { statSheet } from "../../page/sheet/stat-sheet.ts";
@@ -80,7 +81,7 @@ async function bring(now: Shown): Promise<void> {
 function tellOutcome(now: Shown): void {
   redraw();
   if (shown !== now || !dialog().open) {
-    setStatus(
+    setMessage(
       now.status.map(({ text }) => text).join(" "),
       now.status.some(({ failed }) => failed),
     );

@@ -3,7 +3,7 @@ import { teko } from "../../../page/bridge.ts";
 import { errorText } from "../../../page/errors.ts";
 import type { GameId } from "../../../settings/games.ts";
 import type { LocalTradesView } from "../../../trades/local/view.ts";
-import { held, redraw, type Shelf, setStatus, showFailure } from "../held.ts";
+import { held, redraw, type Shelf } from "../held.ts";
 import { keepOnline } from "./traded-pair.ts";
 
 type Session = {
@@ -42,27 +42,25 @@ export function dismiss(tradeId: string): void {
   redraw();
 }
 
-async function ask(kind: "online" | "local", request: () => Promise<unknown>, opens: boolean): Promise<void> {
+async function ask(kind: "online" | "local", request: () => Promise<unknown>): Promise<void> {
   session.failure[kind] = null;
   redraw();
   try {
     await request();
-    setStatus("");
   } catch (error) {
-    if (opens) return showFailure(error);
     session.failure[kind] = errorText(error);
-    redraw();
   }
+  redraw();
 }
 
 export function askOnline(...request: Parameters<typeof teko.onlineTrade>): Promise<void> {
   const keep = async () => keepOnline(await teko.onlineTrade(...request));
-  return ask("online", keep, request[0] === "open");
+  return ask("online", keep);
 }
 
 export function askLocal(...request: Parameters<typeof teko.localTrade>): Promise<void> {
   const keep = async () => {
     held.local = await teko.localTrade(...request);
   };
-  return ask("local", keep, request[0] === "open");
+  return ask("local", keep);
 }

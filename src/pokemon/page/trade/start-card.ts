@@ -8,7 +8,10 @@ import { evolutionName, gameLabel, picture, shownName } from "../names.ts";
 import { recentTrades } from "../shadowtrade-panel.ts";
 import { blockedSave } from "./local-window.ts";
 import { TRADE_STAGE } from "./online-words.ts";
-import { askLocal, askOnline, showSave } from "./session.ts";
+import { askLocal, askOnline, session, showSave } from "./session.ts";
+
+const problem = (text: string | null) =>
+  html`<p class="fine-print problem" role="alert" ?hidden=${!text}>${text}</p>`;
 
 const RECENT = 6;
 const ROW_PICTURE = 30;
@@ -64,6 +67,7 @@ function friendDoor(game: GameId): TemplateResult {
         <input name="code" maxlength="9" placeholder="ABC-DEF" aria-label="Trade code" autocomplete="off" spellcheck="false" ?disabled=${hasNoSave} />
         <button type="submit" ?disabled=${hasNoSave}>Join</button>
       </form>
+      ${problem(session.failure.online)}
       ${hasNoSave && !held.view?.notice ? html`<p class="fine-print">There's no ${gameLabel(game)} save yet: play and save once, and you can trade.</p>` : nothing}`,
   });
 }
@@ -77,6 +81,7 @@ function ownGamesDoor(game: GameId): TemplateResult {
     title: "Between your games",
     explanation: `Swap a Pokémon between your ${gameLabel(game)} and ${other} saves, no one else needed. Trade evolutions happen in the game it goes to.`,
     content: html`<button type="button" ?disabled=${!view || blocked} @click=${openLocal}>Trade with your ${other} save</button>
+      ${problem(session.failure.local)}
       ${blocked?.notice ? html`<p class="fine-print">${blocked.notice}</p>` : nothing}`,
   });
 }

@@ -69,7 +69,7 @@ async function updateToBattle(folder: string): Promise<void> {
     await page.setViewportSize({ width: 900, height: 600 });
     await page.getByText("Older game: they need to update").scrollIntoViewIfNeeded();
     await take(page, "online-other-versions");
-    await press(page, "Update to join");
+    await press(page, /^Update to join/);
     await page.getByText("Update to battle Sable").waitFor();
     await take(page, "update-to-join");
     await Promise.all([once(process, "exit"), press(page, "Update now")]);

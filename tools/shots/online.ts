@@ -11,7 +11,6 @@ export async function scene(folder: string): Promise<void> {
   async function stopGame(button: string): Promise<void> {
     await press(button);
     await page.locator("#online-banner").waitFor({ state: "detached" });
-    await page.locator("#console-toggle[aria-expanded=true]").click();
   }
   const rivalsRoom = (host: string) => `#online-rooms li:has-text("${host}")`;
 

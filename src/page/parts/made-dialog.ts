@@ -2,12 +2,12 @@
 import { html, type TemplateResult } from "lit-html";
 
 /** Made on the first call, last in the document, so that it counts as standing over those made before. */
-export function madeDialog(id: string, onClose?: () => void): HTMLDialogElement {
+export function madeDialog(id: string, onClose?: () => void, look = ""): HTMLDialogElement {
   const there = document.getElementById(id);
   if (there instanceof HTMLDialogElement) return there;
   const dialog = document.createElement("dialog");
   dialog.id = id;
-  dialog.className = "launcher-modal";
+  dialog.className = `launcher-modal ${look}`;
   dialog.setAttribute("aria-labelledby", `${id}-title`);
   // The event comes late: the dialog may have been opened again by then.
   dialog.addEventListener("close", () => dialog.open || onClose?.());

@@ -3,6 +3,7 @@ import { html, nothing, render } from "lit-html";
 import type { StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
 import { teko } from "../../page/bridge.ts";
+import { counted } from "../../page/counted.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
@@ -87,7 +88,7 @@ function renderSaveSlots(slots: readonly SaveSlot[], busy: boolean): void {
 
 const backupChoice = ({ id, createdAt, reason, count }: SaveBackup): Choice => ({
   value: id,
-  label: `${localTime(createdAt)} · ${backupReason(reason)} · ${count} files`,
+  label: `${localTime(createdAt)} · ${backupReason(reason)} · ${counted(count, "file")}`,
 });
 
 /** The backups in the list: they never change, so the same ones need no new drawing. */

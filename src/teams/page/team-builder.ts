@@ -59,7 +59,7 @@ const GENERATION_HELP =
 
 let session: Session | null = null;
 
-const dialog = (): HTMLDialogElement => madeDialog("team-builder", end);
+const dialog = (): HTMLDialogElement => madeDialog("team-builder", end, "large");
 
 const contentOf = ({ name, generation, sets }: Session): string => JSON.stringify([name, generation, sets]);
 

@@ -32,12 +32,13 @@ type Shown = {
 let shown: Shown | null = null;
 let isBringing = false;
 
-const dialog = (): HTMLDialogElement =>
-  madeDialog("import-window", () => {
-    // Pokémon that are on their way come all the same.
-    shown = null;
-    teko.saveImport("close").catch(() => {});
-  });
+/** Pokémon that are on their way come all the same. */
+function close(): void {
+  shown = null;
+  teko.saveImport("close").catch(() => {});
+}
+
+const dialog = (): HTMLDialogElement => madeDialog("import-window", close, "large");
 
 function setPicked({ picked }: Shown, places: PlaceView[]): void {
   const keys = isBringing ? [] : places.filter(({ canImport }) => canImport).map(placeKey);

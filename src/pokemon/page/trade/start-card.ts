@@ -10,8 +10,7 @@ import { blockedSave } from "./local-window.ts";
 import { TRADE_STAGE } from "./online-words.ts";
 import { askLocal, askOnline, session, showSave } from "./session.ts";
 
-const problem = (text: string | null) =>
-  html`<p class="fine-print problem" role="alert" ?hidden=${!text}>${text}</p>`;
+const problem = (text: string | null) => html`<p class="problem" role="alert" ?hidden=${!text}>${text}</p>`;
 
 const RECENT = 6;
 const ROW_PICTURE = 30;

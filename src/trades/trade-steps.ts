@@ -15,7 +15,7 @@ import type { GameId } from "../settings/games.ts";
 import { drop, type Journal, remember, toBase64 } from "./journal.ts";
 import { type Doubt, type Part, type Sent, sentFrom } from "./part.ts";
 import { lookFor, relativesIn } from "./pokemon.ts";
-import { type Claim, NO_SAVE, type Surroundings } from "./surroundings.ts";
+import { NO_SAVE, type Surroundings } from "./surroundings.ts";
 
 type Entry = {
   tradeId: string;
@@ -34,6 +34,8 @@ type Coming = {
 
 const TWIN =
   "Your save has an exact copy of the Pokémon that comes. Trade that one away or release it, and this one comes.";
+const TWIN_AWAY =
+  "Another trade has an exact copy of the Pokémon that comes, and may bring it back. This one comes once that trade is finished.";
 
 /** Still in its save, where a take doesn't find it: evolved, or left at the day care while the take waited. */
 function isOutOfReach(access: SaveAccess, { identity, relatives }: Required<Doubt>): boolean {
@@ -72,15 +74,6 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
   /** The saves that unfinished trades are about. */
   get parts(): Part[] {
     return this.entries.flatMap((entry): Part[] => ("sides" in entry ? entry.sides : [entry]));
-  }
-
-  /** What comes isn't in the save before it is asked to take it: one like it there may be traded away. */
-  claims(): Claim[] {
-    return this.parts.flatMap((part) =>
-      [sentFrom(part).identity, part.doubt?.identity, part.placed?.identity].flatMap((identity) =>
-        identity ? { game: part.game, identity } : [],
-      ),
-    );
   }
 
   /** Why a save that can't be reached can't be, where the player is told. */
@@ -173,9 +166,13 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     const { game } = part;
     const identity = identityOf(game, bytes);
     const { there, relatives, saveTrainer } = lookFor(access, identity, part.doubt);
-    if (there && !part.doubt && !coming.own) {
-      await this.wait(entry, TWIN);
-      return false;
+    if (!part.doubt && !coming.own) {
+      const away = this.options.isClaimed({ game, identity }, part) ? TWIN_AWAY : null;
+      const twin = there ? TWIN : away;
+      if (twin) {
+        await this.wait(entry, twin);
+        return false;
+      }
     }
     part.doubt = { identity, relatives };
     await this.journal.write();

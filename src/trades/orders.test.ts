@@ -1,4 +1,4 @@
-import { copyFileSync } from "node:fs";
+import { copyFileSync, cpSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { eventually } from "../../world/test-time.ts";
@@ -112,5 +112,25 @@ test("a backup from before a trade can't be restored while it is under way", asy
   await own.desk.settle("colosseum", true);
   await own.desk.settle("xd", false);
   await other.desk.shadowtrade.offer(other.access("xd")!, candidate(other, "xd", true, 0));
+  await ends(players, before);
+}, 60_000);
+
+test("one that comes as another of the game's saves is chosen isn't put into that one too", async () => {
+  const players = twoPlayers();
+  const [own] = players;
+  const before = census(players);
+  cpSync(own.card("xd"), own.card("xd", 2), { recursive: true });
+  const copy = own.pokemon("xd", 2);
+  const make = await TRADES["between the player's games"]!(own, own);
+  own.onCommand = (name, game) => {
+    if (name === "tradeGive" && game === "xd") own.choose("xd", 2);
+  };
+  await make();
+  own.onCommand = null;
+  await own.play("xd");
+  await own.showArrivals();
+  await own.quit();
+  expect(own.pokemon("xd", 2)).toEqual(copy);
+  own.choose("xd", 1);
   await ends(players, before);
 }, 60_000);

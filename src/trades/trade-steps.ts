@@ -118,7 +118,7 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     part.doubt = doubt;
     let result: CommandResult;
     try {
-      await this.journal.write();
+      await this.begin(entry);
       result = await access[this.asksToTake](identity, place);
     } catch (error) {
       if (!attempt(() => lookFor(access, identity, doubt).there)) throw error;
@@ -164,6 +164,8 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
       return false;
     }
     const { game } = part;
+    // Another may be played by the time it has come.
+    const slot = this.options.slotInUse(game);
     const identity = identityOf(game, bytes);
     const { there, relatives, saveTrainer } = lookFor(access, identity, part.doubt);
     if (!part.doubt && !coming.own) {
@@ -186,7 +188,6 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
       throw error;
     }
     if (result.ok) {
-      const slot = this.options.slotInUse(game);
       const placed = { slot, saveTrainer, identity, place: placeOfResult(result), data: toBase64(bytes) };
       Object.assign(part, this.given, { placed, doubt: null });
     } else if (result.code !== "unknown") part.doubt = null;

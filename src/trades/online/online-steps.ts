@@ -42,7 +42,6 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
   /** Writes a trade down and takes its Pokémon out. Gives why the trade is off. */
   async take(entry: OnlineTradeEntry, access: SaveAccess): Promise<CalledOff | null> {
     const { sent } = entry;
-    await this.begin(entry);
     const result = await this.takeOut(entry, entry, access);
     if (result.ok) {
       this.log(`${sent.summary.nickname} left the save for the trade.`);
@@ -87,7 +86,8 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
         const reply = roomTradeFrom(
           await this.post(entry, "deposit", { pokemon: { game, data: sent.data } }),
         );
-        if (reply.stage !== "aborted") entry.deposited = true;
+        // What isn't the room's word, such as a proxy's page, has no stage.
+        if (reply.stage && reply.stage !== "aborted") entry.deposited = true;
         return reply;
       }
     } catch (error) {

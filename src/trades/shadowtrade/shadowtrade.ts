@@ -78,7 +78,6 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   offer(access: SaveAccess, place: PokemonPlace): Promise<ShadowtradeView> {
     return this.exclusive(async () => {
       const entry = this.newEntry(access, place);
-      await this.begin(entry);
       await this.take(entry, access);
       const why = await this.pool.send(entry);
       if (entry.stage === "received") await this.deliver(entry);

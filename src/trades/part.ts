@@ -10,6 +10,8 @@ export type Part = SaveSlot & {
   doubt: Doubt | null;
   /** What went into it. */
   placed?: Placed | null;
+  /** A backup has taken its save's place, and may have what left that one. */
+  replaced?: boolean;
   /** What comes for the one it sent, or that one coming back. */
   received?: { returned?: boolean };
 } & (Sent | { sent: Sent });
@@ -33,8 +35,8 @@ export const sentFrom = (part: Part): Sent => ("sent" in part ? part.sent : part
  * to take it: one like it there may be traded away. What went for another doesn't return.
  */
 export function claimsOf(part: Part): PokemonIdentity[] {
-  const { doubt, placed, received } = part;
-  const sent = received && !received.returned ? null : sentFrom(part);
+  const { doubt, placed, received, replaced } = part;
+  const sent = received && !received.returned && !replaced ? null : sentFrom(part);
   return [sent, doubt, placed].flatMap((one) => one?.identity ?? []);
 }
 

@@ -37,7 +37,11 @@ export type DeskOptions = {
   onSaveChanged(game: GameId): void;
 };
 
-type Kind = { steps: { parts: Part[] }; sync(): Promise<unknown>; reach: AccessFor };
+type Kind = {
+  steps: { parts: Part[]; replace(game: GameId): Promise<void> };
+  sync(): Promise<unknown>;
+  reach: AccessFor;
+};
 
 export type TradeDesk = ReturnType<typeof openTradeDesk>;
 
@@ -76,6 +80,7 @@ export function openTradeDesk(options: DeskOptions) {
     if (unsettled().length) {
       throw new Error("A trade hasn't finished with this save yet. The Pokémon page says what it waits for.");
     }
+    if (replaced) for (const { steps } of Object.values(kinds)) await steps.replace(game);
   }
 
   async function shown(arrival: Arrival, result: CommandDone): Promise<void> {

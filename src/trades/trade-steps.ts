@@ -55,8 +55,9 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
   protected abstract readonly name: string;
   protected abstract readonly sentence: (refusal: CommandFailed) => string;
   protected readonly asksToTake: "take" | "tradeTake" = "tradeTake";
-  /** How its journal says that a save's Pokémon has left, and that the other has come. */
+  /** How its journal says that a save's Pokémon has left, that the other is to come, and that it has. */
   protected abstract readonly taken: object;
+  protected abstract readonly coming: object;
   protected abstract readonly given: object;
 
   constructor(options: O) {
@@ -163,6 +164,7 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
       await this.wait(entry, asError(error).message);
       return false;
     }
+    if (part.replaced && !coming.own && !(await this.takeAgain(entry, part, access))) return false;
     const { game } = part;
     // Another may be played by the time it has come.
     const slot = this.options.slotInUse(game);
@@ -193,6 +195,27 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     } else if (result.code !== "unknown") part.doubt = null;
     await this.wait(entry, result.ok ? null : this.sentence(result));
     return result.ok;
+  }
+
+  /** What left a save for good leaves the backup in its place too. Gives whether it isn't there now. */
+  private async takeAgain(entry: E, part: Part, access: SaveAccess): Promise<boolean> {
+    const { identity, place } = sentFrom(part);
+    const result = await access[this.asksToTake](identity, place);
+    part.replaced = !result.ok && result.code !== "missing";
+    if (!result.ok && part.replaced) await this.wait(entry, this.sentence(result));
+    return !part.replaced;
+  }
+
+  /** To be called before a backup takes a save's place that no trade can settle with. What came may be gone with it. */
+  async replace(game: GameId): Promise<void> {
+    const parts = this.parts.filter((part) => part.game === game && !this.options.elsewhere(part));
+    for (const part of parts) {
+      part.replaced = true;
+      const { placed } = part;
+      const doubt = placed && { identity: placed.identity, relatives: Number.MAX_SAFE_INTEGER };
+      if (doubt) Object.assign(part, this.coming, { doubt, placed: null });
+    }
+    if (parts.length) await this.journal.write();
   }
 
   /** Writes the entry down as it is, with what holds it up. */

@@ -36,6 +36,7 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
   protected readonly name = "Online Trades";
   protected readonly sentence = onlineTradeError;
   protected readonly taken = { stage: "taken" };
+  protected readonly coming = { stage: "received" };
   protected readonly given = { stage: "given" };
   protected readonly journal = openJournal(this.options);
 

@@ -51,6 +51,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   protected readonly name = "Shadowtrade";
   protected readonly sentence = shadowtradeError;
   protected readonly taken = { stage: "taken" };
+  protected readonly coming = { stage: "received" };
   protected readonly given = { stage: "given" };
   protected readonly journal = openJournal(this.options);
   protected override readonly asksToTake = "take";

@@ -86,11 +86,12 @@ export class Journal<State extends object> {
 
   /** What couldn't be written down hasn't begun, and mustn't be carried out by the next sync. */
   async begin<Entry>(list: Entry[], entry: Entry): Promise<void> {
-    list.push(entry);
+    const isNew = !list.includes(entry);
+    if (isNew) list.push(entry);
     try {
       await this.write();
     } catch (error) {
-      drop(list, entry);
+      if (isNew) drop(list, entry);
       throw error;
     }
   }

@@ -1,4 +1,4 @@
-import { copyFileSync } from "node:fs";
+import { copyFileSync, cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { eventually } from "../../world/test-time.ts";
@@ -112,5 +112,77 @@ test("a backup from before a trade can't be restored while it is under way", asy
   await own.desk.settle("colosseum", true);
   await own.desk.settle("xd", false);
   await other.desk.shadowtrade.offer(other.access("xd")!, candidate(other, "xd", true, 0));
+  await ends(players, before);
+}, 60_000);
+
+/** Gives what puts XD's save as it is now in place of one that is damaged by then. */
+function restorer(own: TradingPlayer): () => Promise<void> {
+  const [card, backup] = [own.card("xd"), join(own.place.home, "backup")];
+  cpSync(card, backup, { recursive: true });
+  return async () => {
+    writeFileSync(join(card, cardFileName("xd")), "damaged");
+    await own.desk.settle("xd", true);
+    cpSync(backup, card, { recursive: true });
+  };
+}
+
+test.each(Object.entries(TRADES))(
+  "%s: a backup from before the trade, put in place of a save that was damaged since, doubles nobody",
+  async (_, trade) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    const before = census(players);
+    const restore = restorer(own);
+    const make = await trade(own, other);
+    own.onCommand = (name) => {
+      if (!/give|restore/i.test(name)) return;
+      own.cut();
+      throw new Error("cut");
+    };
+    await make().catch(() => {});
+    own.onCommand = null;
+    own.restart();
+    await restore();
+    await ends(players, before);
+  },
+  60_000,
+);
+
+test.each(["Shadowtrade", "online"])(
+  "%s: what came is there once, though its save was damaged before the server knew",
+  async (kind) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    const before = census(players);
+    const restore = restorer(own);
+    const make = await TRADES[kind]!(own, other);
+    const end = server().fail(/ack$/, { status: 500, body: null });
+    void make().catch(() => {});
+    await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "given" }]));
+    own.restart();
+    await restore();
+    end();
+    await ends(players, before);
+  },
+  60_000,
+);
+
+test("one that comes as another of the game's saves is chosen isn't put into that one too", async () => {
+  const players = twoPlayers();
+  const [own] = players;
+  const before = census(players);
+  cpSync(own.card("xd"), own.card("xd", 2), { recursive: true });
+  const copy = own.pokemon("xd", 2);
+  const make = await TRADES["between the player's games"]!(own, own);
+  own.onCommand = (name, game) => {
+    if (name === "tradeGive" && game === "xd") own.choose("xd", 2);
+  };
+  await make();
+  own.onCommand = null;
+  await own.play("xd");
+  await own.showArrivals();
+  await own.quit();
+  expect(own.pokemon("xd", 2)).toEqual(copy);
+  own.choose("xd", 1);
   await ends(players, before);
 }, 60_000);

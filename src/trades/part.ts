@@ -10,6 +10,10 @@ export type Part = SaveSlot & {
   doubt: Doubt | null;
   /** What went into it. */
   placed?: Placed | null;
+  /** A backup has taken its save's place, and may have what left that one. */
+  replaced?: boolean;
+  /** What comes for the one it sent, or that one coming back. */
+  received?: { returned?: boolean };
 } & (Sent | { sent: Sent });
 
 /** The Pokémon that may have gone or come, and how many relatives of it the save had before. */
@@ -25,6 +29,16 @@ type Placed = {
 };
 
 export const sentFrom = (part: Part): Sent => ("sent" in part ? part.sent : part);
+
+/**
+ * The Pokémon that a part may still take, give, bring back or announce. What comes isn't in the save before it is asked
+ * to take it: one like it there may be traded away. What went for another doesn't return.
+ */
+export function claimsOf(part: Part): PokemonIdentity[] {
+  const { doubt, placed, received, replaced } = part;
+  const sent = received && !received.returned && !replaced ? null : sentFrom(part);
+  return [sent, doubt, placed].flatMap((one) => one?.identity ?? []);
+}
 
 /** An earlier launcher's journal says in other words what was in doubt, and not always beside how many relatives. */
 export function renewDoubt(part: Part & { relatives?: unknown }, asked: boolean): void {

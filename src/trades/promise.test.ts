@@ -1,4 +1,4 @@
-import { cpSync, rmSync } from "node:fs";
+import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import fc from "fast-check";
@@ -13,6 +13,7 @@ import {
 } from "../../world/trading/counted-players.ts";
 import { withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
+import { cardFileName } from "../saves/files/card-files.ts";
 import { type GameId, ids } from "../settings/games.ts";
 import { fromBase64 } from "./journal.ts";
 import { sentFrom } from "./part.ts";
@@ -50,7 +51,7 @@ const trouble = fc.oneof(
   },
   /** A journal can't be written from some command on, and until the step has ended. */
   fc.record({ kind: is("disk"), journal: fc.constantFrom(...JOURNALS), after: fc.nat(3) }),
-  fc.record({ kind: fc.constantFrom("restore", "import", "release") }),
+  fc.record({ kind: fc.constantFrom("restore", "damage", "import", "release") }),
 );
 
 const step = fc.record({
@@ -104,11 +105,24 @@ async function restore(player: TradingPlayer, game: GameId, before: string, ende
   if (outcomes(player).length === ended) cpSync(before, player.card(game), { recursive: true });
 }
 
-/** Brings each Pokémon that a trade has once more, as it was when it left. */
+/** The same for a save that is damaged, which no trade can settle with. */
+async function restoreDamaged(...given: Parameters<typeof restore>): Promise<void> {
+  const [player, game] = given;
+  await player.quit();
+  const file = join(player.card(game), cardFileName(game));
+  const whole = readFileSync(file);
+  writeFileSync(file, "damaged");
+  await restore(...given).catch(() => {});
+  if (readFileSync(file).length < whole.length) writeFileSync(file, whole);
+}
+
+/** Brings each Pokémon that a trade has once more, as it was when it left. One that went for another may be. */
 async function importAgain({ desk, access }: TradingPlayer): Promise<void> {
   for (const part of Object.values(desk.kinds).flatMap(({ steps }) => steps.parts)) {
     const { identity, data } = sentFrom(part);
-    if (!desk.isClaimed({ game: part.game, identity })) await access(part.game)?.tradeGive(fromBase64(data));
+    const isGone = part.received && !part.received.returned;
+    if (!isGone && !desk.isClaimed({ game: part.game, identity }))
+      await access(part.game)?.tradeGive(fromBase64(data));
   }
 }
 
@@ -216,6 +230,7 @@ async function holds(steps: Step[]): Promise<void> {
       await carryOut(players, step).catch(() => {});
       if (step.trouble?.kind === "import") await importAgain(player);
       if (step.trouble?.kind === "restore") await restore(player, step.game, save, ended).catch(() => {});
+      if (step.trouble?.kind === "damage") await restoreDamaged(player, step.game, save, ended);
       rmSync(save, { recursive: true });
       for (const one of players) {
         Object.assign(one, { patience: 15_000, onCommand: null }).cutAfter(Number.POSITIVE_INFINITY);

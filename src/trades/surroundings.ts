@@ -5,6 +5,7 @@ import type { TradeReceiver } from "../saves/pokemon/problems.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Arrivals } from "./arrivals/arrivals.ts";
 import type { JournalPlace } from "./journal.ts";
+import type { Part } from "./part.ts";
 
 export type AccessFor = (game: GameId) => SaveAccess | null;
 export type AskServer = (path: string, options: { body: unknown }) => Promise<RoomAnswer>;
@@ -23,9 +24,10 @@ export type Surroundings = JournalPlace & {
   arrivals: Arrivals;
   /**
    * Whether an unfinished trade of any kind is about this Pokémon. Trades settle a cut by looking for their
-   * Pokémon in the save, so a second trade that moved it meanwhile would have the first one copy it.
+   * Pokémon in the save, so a second trade that moved it meanwhile would have the first one copy it. `but` is the
+   * part that asks.
    */
-  isClaimed(claim: Claim): boolean;
+  isClaimed(claim: Claim, but?: Part): boolean;
   slotInUse(game: GameId): number;
   /**
    * The sentence for a trade whose save isn't the one that is played now. It waits for its own: its Pokémon is

@@ -10,7 +10,7 @@ import { JournalWriter } from "./journal.ts";
 import { LocalTrades } from "./local/local-trades.ts";
 import { OnlineTrades } from "./online/online-trades.ts";
 import type { OpenSocket } from "./online/trade-session.ts";
-import type { Part } from "./part.ts";
+import { claimsOf, type Part } from "./part.ts";
 import { samePokemon } from "./pokemon.ts";
 import { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
 import type { AccessFor, AskServer, Claim, SaveSlot } from "./surroundings.ts";
@@ -37,7 +37,11 @@ export type DeskOptions = {
   onSaveChanged(game: GameId): void;
 };
 
-type Kind = { steps: { parts: Part[]; claims(): Claim[] }; sync(): Promise<unknown>; reach: AccessFor };
+type Kind = {
+  steps: { parts: Part[]; replace(game: GameId): Promise<void> };
+  sync(): Promise<unknown>;
+  reach: AccessFor;
+};
 
 export type TradeDesk = ReturnType<typeof openTradeDesk>;
 
@@ -47,10 +51,11 @@ export function openTradeDesk(options: DeskOptions) {
 
   const writer = new JournalWriter();
 
-  const isClaimed = ({ game, identity }: Claim): boolean =>
+  const isClaimed = ({ game, identity }: Claim, but?: Part): boolean =>
     Object.values(kinds)
-      .flatMap(({ steps }) => steps.claims())
-      .some((claim) => claim.game === game && samePokemon(claim.identity, identity));
+      .flatMap(({ steps }) => steps.parts)
+      .filter((part) => part.game === game && part !== but)
+      .some((part) => claimsOf(part).some((claim) => samePokemon(claim, identity)));
 
   /** One whose save was deleted goes on with the save that there is. */
   const elsewhere = ({ game, slot }: SaveSlot): string | null =>
@@ -75,6 +80,7 @@ export function openTradeDesk(options: DeskOptions) {
     if (unsettled().length) {
       throw new Error("A trade hasn't finished with this save yet. The Pokémon page says what it waits for.");
     }
+    if (replaced) for (const { steps } of Object.values(kinds)) await steps.replace(game);
   }
 
   async function shown(arrival: Arrival, result: CommandDone): Promise<void> {

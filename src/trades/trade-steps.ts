@@ -15,7 +15,7 @@ import type { GameId } from "../settings/games.ts";
 import { drop, type Journal, remember, toBase64 } from "./journal.ts";
 import { type Doubt, type Part, type Sent, sentFrom } from "./part.ts";
 import { lookFor, relativesIn } from "./pokemon.ts";
-import { type Claim, NO_SAVE, type Surroundings } from "./surroundings.ts";
+import { NO_SAVE, type Surroundings } from "./surroundings.ts";
 
 type Entry = {
   tradeId: string;
@@ -34,6 +34,8 @@ type Coming = {
 
 const TWIN =
   "Your save has an exact copy of the Pokémon that comes. Trade that one away or release it, and this one comes.";
+const TWIN_AWAY =
+  "Another trade has an exact copy of the Pokémon that comes, and may bring it back. This one comes once that trade is finished.";
 
 /** Still in its save, where a take doesn't find it: evolved, or left at the day care while the take waited. */
 function isOutOfReach(access: SaveAccess, { identity, relatives }: Required<Doubt>): boolean {
@@ -53,8 +55,9 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
   protected abstract readonly name: string;
   protected abstract readonly sentence: (refusal: CommandFailed) => string;
   protected readonly asksToTake: "take" | "tradeTake" = "tradeTake";
-  /** How its journal says that a save's Pokémon has left, and that the other has come. */
+  /** How its journal says that a save's Pokémon has left, that the other is to come, and that it has. */
   protected abstract readonly taken: object;
+  protected abstract readonly coming: object;
   protected abstract readonly given: object;
 
   constructor(options: O) {
@@ -72,15 +75,6 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
   /** The saves that unfinished trades are about. */
   get parts(): Part[] {
     return this.entries.flatMap((entry): Part[] => ("sides" in entry ? entry.sides : [entry]));
-  }
-
-  /** What comes isn't in the save before it is asked to take it: one like it there may be traded away. */
-  claims(): Claim[] {
-    return this.parts.flatMap((part) =>
-      [sentFrom(part).identity, part.doubt?.identity, part.placed?.identity].flatMap((identity) =>
-        identity ? { game: part.game, identity } : [],
-      ),
-    );
   }
 
   /** Why a save that can't be reached can't be, where the player is told. */
@@ -125,7 +119,7 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     part.doubt = doubt;
     let result: CommandResult;
     try {
-      await this.journal.write();
+      await this.begin(entry);
       result = await access[this.asksToTake](identity, place);
     } catch (error) {
       if (!attempt(() => lookFor(access, identity, doubt).there)) throw error;
@@ -170,12 +164,19 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
       await this.wait(entry, asError(error).message);
       return false;
     }
+    if (part.replaced && !coming.own && !(await this.takeAgain(entry, part, access))) return false;
     const { game } = part;
+    // Another may be played by the time it has come.
+    const slot = this.options.slotInUse(game);
     const identity = identityOf(game, bytes);
     const { there, relatives, saveTrainer } = lookFor(access, identity, part.doubt);
-    if (there && !part.doubt && !coming.own) {
-      await this.wait(entry, TWIN);
-      return false;
+    if (!part.doubt && !coming.own) {
+      const away = this.options.isClaimed({ game, identity }, part) ? TWIN_AWAY : null;
+      const twin = there ? TWIN : away;
+      if (twin) {
+        await this.wait(entry, twin);
+        return false;
+      }
     }
     part.doubt = { identity, relatives };
     await this.journal.write();
@@ -189,12 +190,32 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
       throw error;
     }
     if (result.ok) {
-      const slot = this.options.slotInUse(game);
       const placed = { slot, saveTrainer, identity, place: placeOfResult(result), data: toBase64(bytes) };
       Object.assign(part, this.given, { placed, doubt: null });
     } else if (result.code !== "unknown") part.doubt = null;
     await this.wait(entry, result.ok ? null : this.sentence(result));
     return result.ok;
+  }
+
+  /** What left a save for good leaves the backup in its place too. Gives whether it isn't there now. */
+  private async takeAgain(entry: E, part: Part, access: SaveAccess): Promise<boolean> {
+    const { identity, place } = sentFrom(part);
+    const result = await access[this.asksToTake](identity, place);
+    part.replaced = !result.ok && result.code !== "missing";
+    if (!result.ok && part.replaced) await this.wait(entry, this.sentence(result));
+    return !part.replaced;
+  }
+
+  /** To be called before a backup takes a save's place that no trade can settle with. What came may be gone with it. */
+  async replace(game: GameId): Promise<void> {
+    const parts = this.parts.filter((part) => part.game === game && !this.options.elsewhere(part));
+    for (const part of parts) {
+      part.replaced = true;
+      const { placed } = part;
+      const doubt = placed && { identity: placed.identity, relatives: Number.MAX_SAFE_INTEGER };
+      if (doubt) Object.assign(part, this.coming, { doubt, placed: null });
+    }
+    if (parts.length) await this.journal.write();
   }
 
   /** Writes the entry down as it is, with what holds it up. */

@@ -27,6 +27,7 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
   protected readonly name = "Trades between your games";
   protected readonly sentence = localTradeError;
   protected readonly taken = { taken: true };
+  protected readonly coming = { given: false };
   protected readonly given = { given: true };
   protected readonly journal = openJournal(this.options);
 

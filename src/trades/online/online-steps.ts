@@ -36,13 +36,13 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
   protected readonly name = "Online Trades";
   protected readonly sentence = onlineTradeError;
   protected readonly taken = { stage: "taken" };
+  protected readonly coming = { stage: "received" };
   protected readonly given = { stage: "given" };
   protected readonly journal = openJournal(this.options);
 
   /** Writes a trade down and takes its Pokémon out. Gives why the trade is off. */
   async take(entry: OnlineTradeEntry, access: SaveAccess): Promise<CalledOff | null> {
     const { sent } = entry;
-    await this.begin(entry);
     const result = await this.takeOut(entry, entry, access);
     if (result.ok) {
       this.log(`${sent.summary.nickname} left the save for the trade.`);
@@ -87,7 +87,8 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
         const reply = roomTradeFrom(
           await this.post(entry, "deposit", { pokemon: { game, data: sent.data } }),
         );
-        if (reply.stage !== "aborted") entry.deposited = true;
+        // What isn't the room's word, such as a proxy's page, has no stage.
+        if (reply.stage && reply.stage !== "aborted") entry.deposited = true;
         return reply;
       }
     } catch (error) {

@@ -1,5 +1,3 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { putSave } from "../../../world/saves/cards.ts";
@@ -216,24 +214,25 @@ test("a take that the closing link never answered is settled from the card, and 
 });
 
 test.each([
-  ["before it had the Pokémon, which comes back", false, [25, 64]],
-  ["whose Pokémon it had, and which the other may have by now", true, [25]],
-])("a room forgets a trade %s", async (_, deposited, left) => {
+  ["before it had the Pokémon, which comes back", { status: 503, body: null }, [25, 64]],
+  ["of which only a proxy's page spoke, and its Pokémon comes back", { body: "<html>" }, [25, 64]],
+  ["whose Pokémon it had, and which the other may have by now", null, [25]],
+])("a room forgets a trade %s", async (_, answer, left) => {
   const { wes, michael } = await pair();
   await agree(wes, michael);
   michael.onCommand = () => michael.cut();
-  const end = deposited ? () => {} : server().fail(/deposit$/, { status: 503, body: null });
+  const end = answer ? server().fail(/deposit$/, answer) : () => {};
   for (const { desk } of [wes, michael]) desk.online.ready();
-  const journal = join(wes.journals, "online-trades", "state.json");
   await eventually(() =>
-    expect(readFileSync(journal, "utf8")).toContain(deposited ? "deposited" : "Not sent yet"),
+    expect(server().requests.join()).toContain(`${room(wes)?.code?.replace("-", "")}/deposit`),
   );
+  await wes.syncAll();
   wes.restart();
   server().trades.rooms.clear();
   end();
   await wes.syncAll();
   expect(speciesOf(wes, "colosseum").sort()).toEqual(left);
-  expect(wes.desk.online.view().journal).toHaveLength(Number(deposited));
+  expect(wes.desk.online.view().journal).toHaveLength(answer ? 0 : 1);
 });
 
 test("a room that can't be entered says why", async () => {

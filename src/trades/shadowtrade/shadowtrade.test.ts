@@ -120,18 +120,30 @@ test("one of two that are the very same isn't taken, as it couldn't come back", 
   expect([shadows(wes), refusal]).toEqual([["LEAF", "LEAF"], expect.stringContaining("exact copy")]);
 });
 
-test("a match that the save has a copy of waits until that one is gone, and can be traded for that", async () => {
+test("a match that the save has a copy of waits until that one has gone for good", async () => {
   const twig = { species: 153, level: 30, nickname: "TWIG", rnd: 7, shadow: { id: 3 } };
   const wes = playerWith({ colosseum: { boxes: { 0: [...saveWith("LEAF").boxes[0]!, twig] } } });
-  const rui = playerWith({ colosseum: { boxes: { 0: [twig] } } });
+  const rui = playerWith({ colosseum: { boxes: { 0: [{ ...twig, level: 50 }] } } });
+  const offerTwig = () => wes.desk.shadowtrade.offer(wes.access("colosseum")!, inBox(1));
   await offer(rui);
   expect((await offer(wes)).trades).toMatchObject([
     { stage: "received", message: expect.stringContaining("exact copy") },
   ]);
+
   server().trades.pool.trades.clear();
-  await wes.desk.shadowtrade.offer(wes.access("colosseum")!, inBox(1));
+  const [, waiting] = (await offerTwig()).trades;
   await wes.desk.shadowtrade.sync();
-  expect([shadows(wes), stages(wes)]).toEqual([["TWIG"], ["waiting"]]);
+  await wes.desk.shadowtrade.cancel(waiting!.tradeId);
+  expect([wes.pokemon("colosseum").at(-1)?.level, stages(wes)]).toEqual([30, ["received"]]);
+
+  await offer(player("FLAME"));
+  await offerTwig();
+  await wes.desk.shadowtrade.sync();
+  expect([shadows(wes).sort(), wes.pokemon("colosseum").map(({ level }) => level), stages(wes)]).toEqual([
+    ["FLAME", "TWIG"],
+    expect.arrayContaining([50]),
+    [],
+  ]);
 });
 
 test("a match of the other game waits while its generation is off, and comes once that is on again", async () => {

@@ -51,6 +51,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   protected readonly name = "Shadowtrade";
   protected readonly sentence = shadowtradeError;
   protected readonly taken = { stage: "taken" };
+  protected readonly coming = { stage: "received" };
   protected readonly given = { stage: "given" };
   protected readonly journal = openJournal(this.options);
   protected override readonly asksToTake = "take";
@@ -78,7 +79,6 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   offer(access: SaveAccess, place: PokemonPlace): Promise<ShadowtradeView> {
     return this.exclusive(async () => {
       const entry = this.newEntry(access, place);
-      await this.begin(entry);
       await this.take(entry, access);
       const why = await this.pool.send(entry);
       if (entry.stage === "received") await this.deliver(entry);

@@ -22,6 +22,8 @@ export const net = {
   },
 };
 
+export const session = { defaultSession: { resolveProxy: async (_url: string) => "DIRECT" } };
+
 export const dialog = {
   showOpenDialog: async (..._: unknown[]) => ({ canceled: true, filePaths: [] as string[] }),
   showSaveDialog: async (..._: unknown[]) => ({ canceled: true, filePath: "" }),
@@ -52,4 +54,3 @@ export const isAwake = (): boolean => blockers.size > 0;
 // Named by modules whose windows are only made in Electron itself.
 export const BrowserWindow = {};
 export const screen = {};
-export const session = {};

@@ -1,4 +1,4 @@
-import { net } from "electron";
+import { net, session } from "electron";
 import { refused, type TaskError } from "./tasks/task-error.ts";
 
 /**
@@ -15,6 +15,18 @@ export const fetchWithin =
   (limit: number): Fetch =>
   (url, init) =>
     fetchOutside(url, { ...init, signal: AbortSignal.timeout(limit) });
+
+/** Curl's names for the kinds of proxy that the system tells. */
+const PROXY_KINDS = { PROXY: "http", HTTPS: "https", SOCKS: "socks4a", SOCKS4: "socks4a", SOCKS5: "socks5h" };
+
+/** The system's proxy for an address, as programs take it that don't ask the system themselves; null for none. */
+export async function proxyFor(address: string): Promise<string | null> {
+  // Such as "PROXY proxy.example:8080; DIRECT".
+  const [kind, host] = (await session.defaultSession.resolveProxy(address)).split(/[\s;]+/);
+  return host && Object.hasOwn(PROXY_KINDS, kind!)
+    ? `${PROXY_KINDS[kind as keyof typeof PROXY_KINDS]}://${host}`
+    : null;
+}
 
 /** Gives a server up that says nothing for so long. */
 export function silenceLimit(ms: number, message: string) {

@@ -16,6 +16,18 @@ export const fetchWithin =
   (url, init) =>
     fetchOutside(url, { ...init, signal: AbortSignal.timeout(limit) });
 
+/** An answer's body; null, and the rest left unread, once it is longer than `most` bytes. */
+export async function bodyWithin(most: number, { body }: Response): Promise<Buffer | null> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.length;
+    if (size > most) return null;
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
 /** Curl's names for the kinds of proxy that the system tells. */
 const PROXY_KINDS = { PROXY: "http", HTTPS: "https", SOCKS: "socks4a", SOCKS4: "socks4a", SOCKS5: "socks5h" };
 
@@ -40,7 +52,11 @@ export function silenceLimit(ms: number, message: string) {
       clearTimeout(timer);
       timer = setTimeout(giveUp, ms);
     },
-    end: () => clearTimeout(timer),
+    /** The answer is read, or given up: its connection would otherwise stay open for the rest. */
+    end(): void {
+      clearTimeout(timer);
+      limit.abort();
+    },
   };
 }
 

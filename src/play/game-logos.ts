@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { pngUrl } from "../formats/textures/png.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
@@ -47,7 +48,7 @@ async function logoOf(game: GameId, rom: string, checkout: string): Promise<stri
     packFolder,
   });
   const image = (hdNames.length && hdLogoFile(logoTextureIndex(game, checkout), hdNames)) || file;
-  return `data:image/png;base64,${readFileSync(image).toString("base64")}`;
+  return pngUrl(readFileSync(image));
 }
 
 /** The page asks whenever its inputs change; the same trouble is logged once. */

@@ -21,7 +21,10 @@ export const net = {
     if (handler) return handler(new Request(url, init));
     const { status, headers, body } = await fetch(url, init);
     // Electron keeps the connection of an answer that is read no further, until the request is aborted.
-    return new Response(body?.pipeThrough(new TransformStream(), { preventCancel: true }), { status, headers });
+    return new Response(body?.pipeThrough(new TransformStream(), { preventCancel: true }), {
+      status,
+      headers,
+    });
   },
 };
 

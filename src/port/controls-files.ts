@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { isWholePng, pngUrlBytes } from "../formats/textures/png.ts";
+import { isWholePng } from "../formats/textures/png.ts";
 import { dataFolder } from "../main/folders.ts";
 import { recordOf, textOf } from "../rules/values.ts";
 import { fileText } from "../settings/bindings.ts";
@@ -26,12 +26,14 @@ export function bindingsEnvironment({
 
 export const promptDirectory = (): string => join(dataFolder(), "prompts");
 
+const PNG_ADDRESS = /^data:image\/png;base64,([A-Za-z0-9+/=]+)$/;
+
 /** Keeps the strips the page drew, one a style. What isn't a picture leaves that style's earlier one. */
 export async function savePrompts(images: unknown): Promise<void> {
   const strips = recordOf(images);
   await mkdir(promptDirectory(), { recursive: true });
   for (const style of DRAWN) {
-    const picture = pngUrlBytes(textOf(strips[style]));
-    if (picture && isWholePng(picture)) await writeFile(join(promptDirectory(), `${style}.png`), picture);
+    const picture = Buffer.from(PNG_ADDRESS.exec(textOf(strips[style]))?.[1] ?? "", "base64");
+    if (isWholePng(picture)) await writeFile(join(promptDirectory(), `${style}.png`), picture);
   }
 }

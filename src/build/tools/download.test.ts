@@ -6,7 +6,12 @@ import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type Answers, openOnLoopback, startServer, type WorldServer } from "../../../world/servers/server.ts";
+import {
+  type Answers,
+  openOnLoopback,
+  startServer,
+  type WorldServer,
+} from "../../../world/servers/server.ts";
 import { type DownloadOptions, fetchVerified, hashFile } from "./download.ts";
 
 const BODY = Buffer.from("build tools ".repeat(20_000));
@@ -108,7 +113,10 @@ test("what is longer than the published file is read no further", async () => {
   const left = vi.fn();
   const endless = createWebServer((_, answer) => answer.on("close", left).write(Buffer.alloc(1 << 20)));
   const { address, close } = await openOnLoopback(endless);
-  const download = fetchVerified(address, join(folder, "tools"), DIGEST, () => {}, { wait, size: BODY.length });
+  const download = fetchVerified(address, join(folder, "tools"), DIGEST, () => {}, {
+    wait,
+    size: BODY.length,
+  });
   await expect(download).rejects.toThrow("failed their SHA-256 check");
   await expect.poll(() => left.mock.calls.length).toBe(3);
   expect(readdirSync(folder)).toEqual([]);

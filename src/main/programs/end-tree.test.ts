@@ -57,11 +57,14 @@ test.each([
   },
 );
 
-test.skipIf(process.platform === "win32")("stopping what has just ended is no failure, on a Mac too", async () => {
-  const kill = vi.spyOn(process, "kill").mockImplementation(() => {
-    throw Object.assign(new Error("kill EPERM"), { code: "EPERM" });
-  });
-  await expect(endProcessTree(4321)).resolves.toBeUndefined();
-  expect(kill).toHaveBeenCalledWith(-4321, "SIGTERM");
-  kill.mockRestore();
-});
+test.skipIf(process.platform === "win32")(
+  "stopping what has just ended is no failure, on a Mac too",
+  async () => {
+    const kill = vi.spyOn(process, "kill").mockImplementation(() => {
+      throw Object.assign(new Error("kill EPERM"), { code: "EPERM" });
+    });
+    await expect(endProcessTree(4321)).resolves.toBeUndefined();
+    expect(kill).toHaveBeenCalledWith(-4321, "SIGTERM");
+    kill.mockRestore();
+  },
+);

@@ -1,4 +1,4 @@
-import type { Channel, Handlers, ResultOf } from "../src/app/bridge.ts";
+import type { Channel, Handlers, ResultOf } from "../src/app/channels.ts";
 import type { Sender } from "../src/main/bridge.ts";
 
 /** Asks a feature's answers as the page would, without a window and with whatever arguments. */

@@ -18,9 +18,17 @@ export const net = {
   /** A request meets the launcher's own handlers first, unless it asks to go past them. */
   async fetch(url: string, { bypassCustomProtocolHandlers, ...init }: OwnRequest = {}): Promise<Response> {
     const handler = !bypassCustomProtocolHandlers && handlers.get(new URL(url).protocol.slice(0, -1));
-    return handler ? handler(new Request(url, init)) : fetch(url, init);
+    if (handler) return handler(new Request(url, init));
+    const { status, headers, body } = await fetch(url, init);
+    // Electron keeps the connection of an answer that is read no further, until the request is aborted.
+    return new Response(body?.pipeThrough(new TransformStream(), { preventCancel: true }), {
+      status,
+      headers,
+    });
   },
 };
+
+export const session = { defaultSession: { resolveProxy: async (_url: string) => "DIRECT" } };
 
 export const dialog = {
   showOpenDialog: async (..._: unknown[]) => ({ canceled: true, filePaths: [] as string[] }),
@@ -52,4 +60,3 @@ export const isAwake = (): boolean => blockers.size > 0;
 // Named by modules whose windows are only made in Electron itself.
 export const BrowserWindow = {};
 export const screen = {};
-export const session = {};

@@ -11,7 +11,7 @@ import { VISUALIZER_KEY } from "../jukebox/page/visualizer.ts";
 import { attempt } from "../main/files/files.ts";
 import { readCard } from "../saves/model/card.ts";
 import type { GameId } from "../settings/games.ts";
-import type { Channel } from "./bridge.ts";
+import type { Channel } from "./channels.ts";
 
 /** What every page does when another game is chosen, tried in one launcher whose pages are full. */
 

@@ -9,7 +9,7 @@ import { JUNK } from "../../world/junk.ts";
 import { isElectrons, type Launcher, openLauncher } from "../../world/launcher.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { DRAWN } from "../settings/prompts.ts";
-import { type Channel, methodOf, REQUESTS } from "./bridge.ts";
+import { type Channel, methodOf, REQUESTS } from "./channels.ts";
 
 /** Whatever a page sends, on any channel and from either window, writes nothing and ends nothing. */
 

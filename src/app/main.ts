@@ -8,10 +8,11 @@ import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-sto
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
 import { setupAppUpdater } from "../integrations/updates/updater.ts";
 import { setupTelemetry } from "../integrations/usage/usage.ts";
-import { dataFolderTrouble, tryDataFolder } from "../main/files/data-folder-trouble.ts";
+import { tryDataFolder } from "../main/files/data-folder-trouble.ts";
 import { attempt } from "../main/files/files.ts";
 import { shippedFile, useFolders } from "../main/folders.ts";
 import { flushPartialOutput, log } from "../main/logs/log.ts";
+import { isOnlyLauncher } from "../main/only-launcher.ts";
 import { copyScripts, root } from "../main/portable.ts";
 import { exitDescription } from "../main/programs/exit-explanations.ts";
 import { startOptions } from "../main/start-options.ts";
@@ -36,7 +37,6 @@ const options = startOptions(process.argv.slice(1));
 
 takeSandboxNote();
 useLauncherFolders();
-// Without a folder to write in there is no lock either, and the launcher opens to say why.
 tryDataFolder();
 protocol.registerSchemesAsPrivileged([
   { scheme: TEXTURE_SCHEME, privileges: { standard: true, secure: true } },
@@ -46,7 +46,7 @@ joinUp();
 if (isOpenToDebuggers()) {
   console.error("The launcher doesn't start with remote debugging.");
   app.exit(1);
-} else if (app.requestSingleInstanceLock() || dataFolderTrouble) {
+} else if (isOnlyLauncher()) {
   app.on("second-instance", showWindow);
   replaceDefaultMenu();
   keepScripts();

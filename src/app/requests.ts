@@ -28,7 +28,7 @@ import { randomizerRequests } from "../story/runs/randomizer-requests.ts";
 import { storyRequests } from "../story/story-requests.ts";
 import { teamsRequests } from "../teams/teams-requests.ts";
 import { tradeRequests } from "../trades/trade-requests.ts";
-import type { Handlers } from "./bridge.ts";
+import type { Handlers } from "./channels.ts";
 import { coreRequests } from "./core-requests.ts";
 import { preferenceRequests } from "./preference-requests.ts";
 import { state } from "./state.ts";

@@ -41,14 +41,20 @@ const state = async () => (await ask("state")) as StateRecord;
 const lines = async () => (await state()).logs.map(({ text }) => text);
 const ended = (child: Launcher["process"]) => expect.poll(() => child.exitCode ?? child.signalCode);
 
-test("a second start brings the first one's window forward, and is nothing more", async () => {
-  const data = folder();
-  await start({ data });
+/** A second start beside the open launcher ends at once, and brings the first one's window forward. */
+async function startAgain(data: string, env?: Record<string, string>): Promise<void> {
   await ask("minimizeWindow");
   expect(await ask("windowState")).toMatchObject({ minimized: true });
   const args = [...UNSEEN, join(import.meta.dirname, "../../dist"), `--user-data-dir=${data}`, "--game=xd"];
-  expect(spawnSync(await electronProgram(), args, { timeout: 30_000 }).status).toBe(0);
+  const options = { timeout: 30_000, env: { ...process.env, ...env } };
+  expect(spawnSync(await electronProgram(), args, options).status).toBe(0);
   await expect.poll(() => ask("windowState")).toMatchObject({ minimized: false });
+}
+
+test("a second start brings the first one's window forward, and is nothing more", async () => {
+  const data = folder();
+  await start({ data });
+  await startAgain(data);
   expect((await state()).currentGame.id).toBe("colosseum");
 });
 
@@ -75,10 +81,12 @@ test("opens on the game asked for though nothing can be saved", async () => {
   expect(await lines()).toContainEqual(expect.stringMatching(/^Could not save preferences: /));
 });
 
-test.runIf(process.platform === "linux")("opens where nothing can be kept, and says so", async () => {
+test.runIf(process.platform === "linux")("opens where nothing can be kept, once, and says so", async () => {
+  const env = { TMPDIR: folder() };
   // The kernel's own folder takes no files, whoever asks.
-  const { page } = await start({ data: "/sys" });
+  const { page } = await start({ data: "/sys", env });
   await page.getByText("The launcher can't save anything in its data folder (/sys).").waitFor();
+  await startAgain("/sys", env);
 });
 
 test("ends at once when Steam stops its AppImage", async () => {

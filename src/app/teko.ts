@@ -1,6 +1,6 @@
 import type { Events } from "../main/events.ts";
 import type { Teko } from "../page/bridge.ts";
-import { type Channel, EVENTS, methodOf, REQUESTS, type ResultOf, subscriptionOf } from "./bridge.ts";
+import { type Channel, EVENTS, methodOf, REQUESTS, type ResultOf, subscriptionOf } from "./channels.ts";
 
 /** What the bridge needs of the shell's preload script. */
 type Wire = {

@@ -9,7 +9,7 @@ import { makeReleases } from "../../world/port/releases.ts";
 import { makeTools } from "../../world/port/tools.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { startServer, type WorldServer } from "../../world/servers/server.ts";
-import type { Handlers } from "../app/bridge.ts";
+import type { Handlers } from "../app/channels.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";

@@ -1,4 +1,4 @@
-import { fetchOutside } from "../main/outside.ts";
+import { bodyWithin, fetchOutside } from "../main/outside.ts";
 import { httpError } from "../main/retry.ts";
 
 /** Small things from other people's servers, which may send without end or never answer. */
@@ -17,22 +17,10 @@ type Bounds = {
 export async function fetchBounded(url: string, bounds: Bounds, init: RequestInit = {}): Promise<Buffer> {
   const { most, within, naming = "" } = bounds;
   const response = await fetchOutside(url, { ...init, signal: AbortSignal.timeout(within) });
-  const reader = response.body?.getReader();
-  try {
-    if (!response.ok) throw httpError(`${naming}HTTP ${response.status}`, response.status);
-    const chunks: Uint8Array[] = [];
-    let size = 0;
-    for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
-      size += part.value.length;
-      if (size > most) {
-        throw Object.assign(new Error(`${naming}The answer is too large.`), { permanent: true });
-      }
-      chunks.push(part.value);
-    }
-    return Buffer.concat(chunks);
-  } finally {
-    void reader?.cancel().catch(() => {});
-  }
+  if (!response.ok) throw httpError(`${naming}HTTP ${response.status}`, response.status);
+  const body = await bodyWithin(most, response);
+  if (!body) throw Object.assign(new Error(`${naming}The answer is too large.`), { permanent: true });
+  return body;
 }
 
 export const fetchJson = async (url: string, within: number, init?: RequestInit): Promise<unknown> =>

@@ -1,4 +1,4 @@
-/** Every event and what comes with it: `src/app/bridge.ts` fills it with those that the features declare. */
+/** Every event and what comes with it: `src/app/channels.ts` fills it with those that the features declare. */
 export interface Events {}
 
 type Push = (event: keyof Events, payload: unknown) => void;

@@ -1,4 +1,4 @@
-import { net } from "electron";
+import { net, session } from "electron";
 import { refused, type TaskError } from "./tasks/task-error.ts";
 
 /**
@@ -16,6 +16,30 @@ export const fetchWithin =
   (url, init) =>
     fetchOutside(url, { ...init, signal: AbortSignal.timeout(limit) });
 
+/** An answer's body; null, and the rest left unread, once it is longer than `most` bytes. */
+export async function bodyWithin(most: number, { body }: Response): Promise<Buffer | null> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.length;
+    if (size > most) return null;
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+/** Curl's names for the kinds of proxy that the system tells. */
+const PROXY_KINDS = { PROXY: "http", HTTPS: "https", SOCKS: "socks4a", SOCKS4: "socks4a", SOCKS5: "socks5h" };
+
+/** The system's proxy for an address, as programs take it that don't ask the system themselves; null for none. */
+export async function proxyFor(address: string): Promise<string | null> {
+  // Such as "PROXY proxy.example:8080; DIRECT".
+  const [kind, host] = (await session.defaultSession.resolveProxy(address)).split(/[\s;]+/);
+  return host && Object.hasOwn(PROXY_KINDS, kind!)
+    ? `${PROXY_KINDS[kind as keyof typeof PROXY_KINDS]}://${host}`
+    : null;
+}
+
 /** Gives a server up that says nothing for so long. */
 export function silenceLimit(ms: number, message: string) {
   const limit = new AbortController();
@@ -28,7 +52,11 @@ export function silenceLimit(ms: number, message: string) {
       clearTimeout(timer);
       timer = setTimeout(giveUp, ms);
     },
-    end: () => clearTimeout(timer),
+    /** The answer is read, or given up: its connection would otherwise stay open for the rest. */
+    end(): void {
+      clearTimeout(timer);
+      limit.abort();
+    },
   };
 }
 

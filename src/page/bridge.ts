@@ -1,4 +1,4 @@
-/** The main process, as the page sees it: `src/app/bridge.ts` fills it with what the features declare. */
+/** The main process, as the page sees it: `src/app/channels.ts` fills it with what the features declare. */
 export interface Teko {}
 
 declare global {

@@ -13,6 +13,7 @@ import { activityLog } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import { refuseBesideGameFromBefore, runsFromBefore } from "../port/running/game-from-before.ts";
+import { GameLink } from "../port/running/game-link.ts";
 import {
   forgetGameRunning,
   forgetHeldAnswer,
@@ -22,7 +23,6 @@ import {
   linkFile,
   noteGameRunning,
 } from "../port/running/game-note.ts";
-import { GameLink } from "../port/running/link.ts";
 import { running } from "../port/running/running.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
 import { binaryPath } from "../settings/game-paths.ts";

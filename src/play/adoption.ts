@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/logs/log.ts";
 import { slots } from "../main/tasks/task-slots.ts";
+import { GameLink, type Hello } from "../port/running/game-link.ts";
 import {
   forgetGameRunning,
   forgetHeldAnswer,
@@ -10,7 +11,6 @@ import {
   shortGameName,
   writeGameLink,
 } from "../port/running/game-note.ts";
-import { GameLink, type Hello } from "../port/running/link.ts";
 import { running } from "../port/running/running.ts";
 import { storySave } from "../saves/access/live-game.ts";
 import { makeSaveBackup } from "../saves/cards.ts";

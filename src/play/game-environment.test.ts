@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { installedGames } from "../../world/port/installed-game.ts";
-import { GameLink } from "../port/running/link.ts";
+import { GameLink } from "../port/running/game-link.ts";
 import { gameEnvironment } from "./game-environment.ts";
 import { newRun, type RunRequest } from "./run.ts";
 

@@ -1,8 +1,10 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { pngUrl } from "../formats/textures/png.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
+import { asError } from "../main/tasks/task-error.ts";
 import { languageFolder } from "../port/languages/ensure-language.ts";
 import { chosenFolder } from "../port/languages/language-packs.ts";
 import { indexFolders } from "../port/textures/texture-names.ts";
@@ -46,13 +48,16 @@ async function logoOf(game: GameId, rom: string, checkout: string): Promise<stri
     packFolder,
   });
   const image = (hdNames.length && hdLogoFile(logoTextureIndex(game, checkout), hdNames)) || file;
-  return `data:image/png;base64,${readFileSync(image).toString("base64")}`;
+  return pngUrl(readFileSync(image));
 }
 
 /** The page asks whenever its inputs change; the same trouble is logged once. */
 const told = new Set<string>();
 
-/** Each game's title logo as a data URL, or null where the page shows the game's name instead. */
+/**
+ * Each game's title logo as a data URL. Without one the page shows the game's name: the text is empty when the disc
+ * has no logo to give, and null when it couldn't be read now, so that asking again may help.
+ */
 export async function gameLogos(): Promise<Record<GameId, string | null>> {
   const logos: Record<GameId, string | null> = { colosseum: null, xd: null };
   const fields = allFields(config);
@@ -62,7 +67,8 @@ export async function gameLogos(): Promise<Record<GameId, string | null>> {
     try {
       logos[game] = await logoOf(game, rom, repo);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const { message: reason, syscall } = asError(error);
+      if (!syscall) logos[game] = "";
       const trouble = [game, rom, reason].join("\n");
       if (told.has(trouble)) continue;
       told.add(trouble);

@@ -1,4 +1,4 @@
-import type { GameLink } from "../port/running/link.ts";
+import type { GameLink } from "../port/running/game-link.ts";
 import type { LiveChange, LiveGame } from "../saves/access/live-game.ts";
 import type { GameId } from "../settings/games.ts";
 import type { Run } from "./run.ts";

@@ -1,7 +1,7 @@
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/logs/log.ts";
+import { GameLink, type Hello } from "../port/running/game-link.ts";
 import { writeGameLink } from "../port/running/game-note.ts";
-import { GameLink, type Hello } from "../port/running/link.ts";
 import { LiveGame, storySave } from "../saves/access/live-game.ts";
 import type { GameId } from "../settings/games.ts";
 import { additions } from "./play-additions.ts";

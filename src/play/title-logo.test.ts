@@ -87,7 +87,7 @@ test("the page gets both games' logos, the player's own picture first, and one l
   const { hdNames } = await cachedLogo(join(folder, "title-logos"), "colosseum", colosseum);
   const logos = await gameLogos();
   expect(logos.colosseum).toMatch(/^data:image\/png;base64,iVBOR/);
-  expect(logos.xd).toBeNull();
+  expect(logos.xd).toBe("");
 
   mkdirSync(join(folder, "custom-textures"));
   writeFileSync(join(folder, "custom-textures", `${hdNames[0]}.png`), "mine");

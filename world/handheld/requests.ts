@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import type { Handlers } from "../../src/app/bridge.ts";
+import type { Handlers } from "../../src/app/channels.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { readPreferences, useConfig } from "../../src/main/preferences.ts";
 import { slots } from "../../src/main/tasks/task-slots.ts";

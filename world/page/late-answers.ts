@@ -1,7 +1,7 @@
 import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import type { Channel } from "../../src/app/bridge.ts";
+import type { Channel } from "../../src/app/channels.ts";
 import type { World } from "../world.ts";
 
 /** Keeps the main process's true answers from the page for a while, as a slow disc would. */

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { _electron, type ElectronApplication, type Page } from "playwright-core";
-import type { Channel } from "../../src/app/bridge.ts";
+import type { Channel } from "../../src/app/channels.ts";
 import type { Events } from "../../src/main/events.ts";
 import type { StateRecord } from "../../src/main/state-record.ts";
 import { PAGE } from "../../src/main/window/page-origin.ts";

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { expect } from "vitest";
-import { GameLink } from "../../src/port/running/link.ts";
+import { GameLink } from "../../src/port/running/game-link.ts";
 import { LiveGame } from "../../src/saves/access/live-game.ts";
 import { binaryPath } from "../../src/settings/game-paths.ts";
 import type { GameId } from "../../src/settings/games.ts";

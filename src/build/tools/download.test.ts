@@ -1,11 +1,17 @@
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { createServer as createWebServer } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Answers, startServer, type WorldServer } from "../../../world/servers/server.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  type Answers,
+  openOnLoopback,
+  startServer,
+  type WorldServer,
+} from "../../../world/servers/server.ts";
 import { type DownloadOptions, fetchVerified, hashFile } from "./download.ts";
 
 const BODY = Buffer.from("build tools ".repeat(20_000));
@@ -104,8 +110,15 @@ test("so is a network that swallows all it is sent", async () => {
 });
 
 test("what is longer than the published file is read no further", async () => {
-  const endless = { body: Buffer.alloc(1 << 20), noLength: true, stallAfter: 1 << 20 };
-  const options = { size: BODY.length, silenceMs: 5000 };
-  await expect(fetch(endless, options)).rejects.toThrow("failed their SHA-256 check");
+  const left = vi.fn();
+  const endless = createWebServer((_, answer) => answer.on("close", left).write(Buffer.alloc(1 << 20)));
+  const { address, close } = await openOnLoopback(endless);
+  const download = fetchVerified(address, join(folder, "tools"), DIGEST, () => {}, {
+    wait,
+    size: BODY.length,
+  });
+  await expect(download).rejects.toThrow("failed their SHA-256 check");
+  await expect.poll(() => left.mock.calls.length).toBe(3);
   expect(readdirSync(folder)).toEqual([]);
+  await close();
 });

@@ -135,7 +135,6 @@ async function request(address: URL, title: string, signal: AbortSignal): Promis
     throw unreachable(address.host, message);
   }
   if (answer.status === 200) return answer;
-  await answer.body?.cancel();
   throw httpError(`${title} download returned HTTP ${answer.status}.`, answer.status);
 }
 

@@ -3,7 +3,7 @@ import { worldNotes } from "../../../world/desktop/notes.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
-import type { Channel } from "../../app/bridge.ts";
+import type { Channel } from "../../app/channels.ts";
 import { windowsStatus } from "../adapter/gc-adapter.ts";
 import { normalize } from "../changelog/changelog.ts";
 import type { AppUpdate } from "../updates/app-update.ts";

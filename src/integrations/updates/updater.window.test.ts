@@ -31,7 +31,7 @@ function within(page: Page) {
     press: (name: string) => press(name, "body"),
     async choose(channel: string) {
       await openSettings("launcher");
-      await page.getByLabel("Launcher updates").selectOption(channel);
+      await page.getByLabel("Launcher updates", { exact: true }).selectOption(channel);
     },
   };
 }

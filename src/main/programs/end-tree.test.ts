@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { windowsCommands } from "./end-tree.ts";
+import { expect, test, vi } from "vitest";
+import { endProcessTree, windowsCommands } from "./end-tree.ts";
 
 type Process = { pid: number; parent: number; group: number; path: string };
 
@@ -54,5 +54,17 @@ test.each([
       step = commands.next(windows.run(program, args, env));
     }
     expect(windows.names()).toEqual(["vim.exe", "colosseum.exe"]);
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "stopping what has just ended is no failure, on a Mac too",
+  async () => {
+    const kill = vi.spyOn(process, "kill").mockImplementation(() => {
+      throw Object.assign(new Error("kill EPERM"), { code: "EPERM" });
+    });
+    await expect(endProcessTree(4321)).resolves.toBeUndefined();
+    expect(kill).toHaveBeenCalledWith(-4321, "SIGTERM");
+    kill.mockRestore();
   },
 );

@@ -69,7 +69,8 @@ function endGroup(leader: number): void {
     // Every child leads a process group of its own.
     process.kill(-leader, "SIGTERM");
   } catch (error) {
-    if ((error as TaskError).code !== "ESRCH") throw error;
+    // None is left to end; a Mac says EPERM while an ended one isn't cleared away yet.
+    if (!["ESRCH", "EPERM"].includes((error as TaskError).code ?? "")) throw error;
   }
 }
 

@@ -1,4 +1,5 @@
-import { fetchOutside } from "../outside.ts";
+import { attempt } from "../files/files.ts";
+import { bodyWithin, fetchOutside } from "../outside.ts";
 import { endpoint, NO_ANSWER, UNREACHABLE } from "./address.ts";
 
 type Options = {
@@ -18,19 +19,9 @@ export type RoomAnswer = {
 export const REQUEST_LIMIT = 15_000;
 const LARGEST_ANSWER = 4 * 1024 * 1024;
 
-async function readJson({ body }: Response): Promise<unknown> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of (body ?? []) as AsyncIterable<Uint8Array>) {
-    size += chunk.length;
-    if (size > LARGEST_ANSWER) return null;
-    chunks.push(chunk);
-  }
-  try {
-    return JSON.parse(Buffer.concat(chunks).toString());
-  } catch {
-    return null;
-  }
+async function readJson(response: Response): Promise<unknown> {
+  const body = await bodyWithin(LARGEST_ANSWER, response);
+  return attempt(() => JSON.parse(String(body)));
 }
 
 /** Asks the room server. Fails only when no answer came; what a status means is the caller's to say. */

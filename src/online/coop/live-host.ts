@@ -1,6 +1,6 @@
 import { log } from "../../main/logs/log.ts";
 import { asError } from "../../main/tasks/task-error.ts";
-import type { GameLink } from "../../port/running/link.ts";
+import type { GameLink } from "../../port/running/game-link.ts";
 import type { LinkMessage } from "../../port/running/link-reader.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
 import { CoopRelay, type HostHello } from "./relay.ts";

@@ -9,7 +9,7 @@ import { playLabel } from "../../main/tasks/tasks.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
 import type { Run } from "../../play/run.ts";
-import type { GameLink } from "../../port/running/link.ts";
+import type { GameLink } from "../../port/running/game-link.ts";
 import { installed } from "../../port/versions/versions.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
 import { recordOf } from "../../rules/values.ts";

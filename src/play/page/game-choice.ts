@@ -73,7 +73,7 @@ function showLogos(logos: Partial<Record<GameId, unknown>>): void {
   layoutPlayStage();
 }
 
-/** Reads the logos again when the discs, the language or the HD textures have changed, or a disc gave none. */
+/** Reads the logos again when the discs, the language or the HD textures have changed, or a disc was away. */
 export async function syncLogos(config: StateRecord["config"]): Promise<void> {
   const chosen = chosenGame(current()).id;
   const discs = GAME_IDS.map((game) => (game === chosen ? config.rom : config.games[game]?.rom) || "");
@@ -83,8 +83,8 @@ export async function syncLogos(config: StateRecord["config"]): Promise<void> {
   const logos: Partial<Record<GameId, string | null>> = await teko.gameLogos().catch(() => ({}));
   if (key !== logoKey) return;
   showLogos(logos);
-  // Its drive may be back by the next drawing.
-  if (GAME_IDS.some((game, at) => discs[at] && !logos[game])) logoKey = "";
+  // Its drive may be back by the next drawing; a disc that has no logo gives an empty text.
+  if (GAME_IDS.some((game, at) => discs[at] && typeof logos[game] !== "string")) logoKey = "";
 }
 
 /** The waiting game's side of the art under the pointer, where nothing else stands. */

@@ -77,14 +77,22 @@ describe("the two games", () => {
     await expect.poll(() => asked().filter((channel) => channel === "game-logos")).toHaveLength(2);
   });
 
-  it("asks again for the logo of a disc whose drive was missing", async () => {
+  it("asks again for the logo of a disc whose drive was missing, not of one that has none", async () => {
     const pixel = "data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
-    let logos: Record<string, unknown> = { colosseum: null, xd: pixel };
+    const times = () => asked().filter((channel) => channel === "game-logos").length;
+    let logos: Record<string, unknown> = { colosseum: null, xd: "" };
     const page = await show({}, { answers: { "game-logos": () => logos } });
-    await page.waitForSelector("#xd-logo:visible");
-    logos = { colosseum: pixel, xd: pixel };
+    await expect.poll(times).toBe(1);
+    logos = { colosseum: pixel, xd: "" };
     await launcher.renew();
     await page.waitForSelector("#colosseum-logo:visible");
+    const before = times();
+    await launcher.renew();
+    logos = {};
+    launcher.change({ config: { ...launcher.record.config, rom: "" } });
+    await launcher.renew();
+    await page.waitForSelector("#colosseum-name:visible");
+    expect(times()).toBe(before + 1);
   });
 
   it("carries everything along with the line, and ends where it would stand without moving", async () => {

@@ -11,7 +11,7 @@ import { system32 } from "../../main/programs/system32.ts";
 import { slots } from "../../main/tasks/task-slots.ts";
 import { textOf } from "../../rules/values.ts";
 import { type GameId, get } from "../../settings/games.ts";
-import type { GameLink } from "./link.ts";
+import type { GameLink } from "./game-link.ts";
 import { running } from "./running.ts";
 
 /**

@@ -1,5 +1,5 @@
 import type { GameId } from "../../settings/games.ts";
-import type { GameLink } from "./link.ts";
+import type { GameLink } from "./game-link.ts";
 
 /** What the launcher knows of the game that runs. An online battle plays on no save and leaves all of it alone. */
 export const running: {

@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { session } from "../../../world/electron.ts";
 import { makePort, makeRepository, type WorldPort } from "../../../world/port/port.ts";
 import { makeResources } from "../../../world/port/releases.ts";
 import { readText } from "../../main/files/files.ts";
@@ -178,6 +179,24 @@ test.skipIf(process.platform !== "linux")(
     expect(seen.slice(0, 2)).toEqual([header, false]);
   },
 );
+
+test("git goes through the system's proxy too", async () => {
+  const asked: unknown[] = [];
+  const proxy = createServer(({ url }, answer) => {
+    asked.push(url);
+    answer.end(`${pin.decomp}\trefs/heads/main\n`);
+  }).listen(0, "127.0.0.1");
+  await once(proxy, "listening");
+  const { port } = proxy.address() as AddressInfo;
+  const resolveProxy = vi.spyOn(session.defaultSession, "resolveProxy");
+  resolveProxy.mockResolvedValue(`PROXY 127.0.0.1:${port}; DIRECT`);
+  const override = { port: null, decomp: { repository: "http://host.invalid/decomp", ref: "main" } };
+  const found = await resolve(override, { capture, env: { PATH: process.env.PATH }, release: pin });
+  resolveProxy.mockRestore();
+  proxy.close();
+  expect(found.decomp).toBe(pin.decomp);
+  expect(asked).toContain("http://host.invalid/decomp/info/refs?service=git-upload-pack");
+});
 
 test("a stored source that isn't whole is dropped, and one that is holds what the player sees", () => {
   const override = { port: { repository: "https://ann:token@host.invalid/a", ref: "main" }, decomp: null };

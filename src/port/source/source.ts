@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { attempt, removeFolder } from "../../main/files/files.ts";
 import { withoutLogin } from "../../main/logs/redact.ts";
+import { proxyFor } from "../../main/outside.ts";
 import { olderRenderer } from "../../main/releases.ts";
 import { retrying } from "../../main/retry.ts";
 import { refused } from "../../main/tasks/task-error.ts";
@@ -42,14 +43,15 @@ function loginHeader(repository: string): string | null {
 
 /**
  * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
- * a program of its own, so a password goes beside it.
+ * a program of its own, so a password goes beside it. Git knows no system's proxy; a player's own setting for it wins.
  */
-export function withOrigin(env: NodeJS.ProcessEnv, repository: string): NodeJS.ProcessEnv {
+export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {
   const header = loginHeader(repository);
   const settings = header
     ? { "remote.origin.url": withoutLogin(repository), "http.extraHeader": header }
     : { "remote.origin.url": repository };
-  const next = { ...env };
+  const proxy = /^https?:/i.test(repository) && (await proxyFor(withoutLogin(repository)));
+  const next: NodeJS.ProcessEnv = { ...(proxy && { ALL_PROXY: proxy }), ...env };
   let count = Number(env.GIT_CONFIG_COUNT) || 0;
   for (const [key, value] of Object.entries(settings)) {
     next[`GIT_CONFIG_KEY_${count}`] = key;
@@ -146,7 +148,7 @@ function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
   // Git never stops to ask for a login: a repository that needs one fails at once.
   const quiet = { ...env, GIT_TERMINAL_PROMPT: "0", GCM_INTERACTIVE: "never" };
   const reach = (repository: string, args: string[], folder = tmpdir()) =>
-    retrying(() => capture(git, args, folder, withOrigin(quiet, repository)), {
+    retrying(async () => capture(git, args, folder, await withOrigin(quiet, repository)), {
       wait,
       permanent: (error) => GIT_PERMANENT.test(error.message),
     });

@@ -1,5 +1,5 @@
 import { copy, latin1 } from "../../formats/bytes.ts";
-import type { GameLink } from "../../port/running/link.ts";
+import type { GameLink } from "../../port/running/game-link.ts";
 import { LIVE_HEADER, type LivePicture, readPicture } from "./live-picture.ts";
 import { type CommandResult, done, failed } from "./save-access.ts";
 

@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 import { barriers } from "../../../world/page/page-checks.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
-import type { Channel } from "../../app/bridge.ts";
+import type { Channel } from "../../app/channels.ts";
 import type { StateRecord, TaskRecord } from "../../main/state-record.ts";
 import type { SaveBackup } from "../backups/backup-list.ts";
 import type { SaveSlot } from "../slots/slot-summary.ts";

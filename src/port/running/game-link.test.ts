@@ -1,7 +1,7 @@
 import { connect, type Socket } from "node:net";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { eventually, workedMs } from "../../../world/test-time.ts";
-import { GameLink } from "./link.ts";
+import { GameLink } from "./game-link.ts";
 import { createReader, DATA_MAX, formatLine, LINE_MAX, type LinkMessage, parseLine } from "./link-reader.ts";
 
 const bytes = (text: string) => Buffer.from(text, "latin1");

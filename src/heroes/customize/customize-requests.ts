@@ -17,7 +17,7 @@ import { characterStore } from "../import/store.ts";
 import { readLooks, saveLooks } from "../looks/looks-file.ts";
 import { PRESET_LIMIT, presetFileName } from "../looks/presets.ts";
 import type { Sources } from "./hero-look.worker.ts";
-import { heroStopWorker, reader } from "./reader.ts";
+import { heroStopWorker, reader } from "./reader-thread.ts";
 
 const PRESET_KIND = "Hero colours";
 

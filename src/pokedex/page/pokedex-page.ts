@@ -198,7 +198,7 @@ function retry(): void {
   else if (!reading) void readList();
 }
 
-function reload(): void {
+function refresh(): void {
   if (reading) return;
   note.say("");
   void startOver(keptKey());
@@ -285,7 +285,7 @@ const head = () =>
         <button
           type="button"
           title="Read the packs folder again"
-          @click=${reload}
+          @click=${refresh}
         >
           <i class="icon small icon-refresh"></i>Refresh
         </button>

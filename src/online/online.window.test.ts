@@ -280,6 +280,23 @@ test("in XD no battle by X and Y's rules begins without Colosseum's disc", async
   await ann.shows(RESULT, "The other player left the battle.");
 });
 
+test("a story that began without its later Pokémon tells a co-op guest of none", async () => {
+  const disc = bob.world.discs.colosseum;
+  const { settings } = (await bob.ask("state")).config;
+  await bob.ask("saveSettings", { ...settings, generation4Pokemon: true, battleRules: 4 });
+  renameSync(disc, `${disc}.moved`);
+  onTestFinished(() => renameSync(`${disc}.moved`, disc));
+  const story = bob.ask("play");
+  await bob.open("coop");
+  await bob.press("Open current save to co-op");
+  const code = (await codeIn(bob, HOST)).replace("-", "");
+  await expect
+    .poll(() => server.coop.rooms.get(code)?.hello.pokemon)
+    .toMatchObject({ generationPokemon: [], battleRules: 3 });
+  bob.world.tell("exit 0");
+  await story;
+});
+
 const HOST = "#coop-host";
 
 async function joinStory(player: OnlinePlayer, code: string): Promise<void> {

@@ -6,14 +6,18 @@ import { playFolder, type Run } from "../play/run.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { itemIconsReady, megaEffectFile } from "../port/probes.ts";
 import { dropLeftOutPbrTextures } from "../port/textures/texture-packs.ts";
+import type { GenerationSettings } from "../rules/generations.ts";
 import { makeHdSprites } from "./expansion/hd-sprites.ts";
-import { preparePlayPacks } from "./expansion/play-packs.ts";
-import type { SpriteSet } from "./expansion/sprite-store.ts";
+import { type PlayPacks, preparePlayPacks } from "./expansion/play-packs.ts";
 import { ensureItemIcons, ensureModelAssets, ensureModelTextures } from "./models/make-models.ts";
 import { pbrTextureFolder, pbrTexturesWanted, usumTextureFolder } from "./models/model-textures.ts";
 import { itemIconsFolder, pbrWork, usumModels } from "./models/sources.ts";
 
-const spritesOfRun = new WeakMap<Run, SpriteSet[]>();
+/** What each run's expansion file holds. */
+const given = new WeakMap<Run, PlayPacks>();
+
+/** The later generations that a run's game has, which its settings may ask for in vain. */
+export const laterRulesOf = (run: Run): GenerationSettings | undefined => given.get(run)?.rules;
 
 function modelTextures({ settings, options }: Run): void {
   for (const name of pbrTexturesWanted(settings) ? dropLeftOutPbrTextures(pbrWork()) : [])
@@ -23,19 +27,20 @@ function modelTextures({ settings, options }: Run): void {
 }
 
 async function expansion(run: Run): Promise<void> {
-  const { file, own, later, sprites } = await preparePlayPacks({ ...run, folder: playFolder() });
+  const packs = await preparePlayPacks({ ...run, folder: playFolder() });
+  const { file, own, later } = packs;
+  given.set(run, packs);
   if (file) run.variables.TEKO_POKEMON_PACKS = file;
   run.options.packPokemon = own > 0 && onlineFeatures(run.root, run.game.id).randomizerPacks;
   // The randomizer must not choose Pokémon that the game wasn't given.
   if (!later)
     Object.assign(run.options, { laterGenerations: false, gen6Randomizer: false, gen7Randomizer: false });
-  spritesOfRun.set(run, sprites);
 }
 
 async function hdSprites(run: Run): Promise<void> {
   if (!run.settings.textures || !supports("hdTextures")) return;
   const folder = await makeHdSprites(
-    spritesOfRun.get(run) ?? [],
+    given.get(run)?.sprites ?? [],
     join(playFolder(), `hd-sprites-${run.game.id}`),
   );
   if (folder) run.texturesLast.push(folder);

@@ -7,7 +7,7 @@ import { writeWhole } from "../main/files/atomic-file.ts";
 import { dollIconsFolder } from "../packs/models/sources.ts";
 import { recordOf } from "../rules/values.ts";
 import { chosenDisc } from "./chosen-disc.ts";
-import { pkxIn } from "./disc/reader.ts";
+import { pkxIn } from "./disc/kept-disc.ts";
 import type { PosedModel } from "./entries.ts";
 
 const LARGEST_PICTURE = 1024 * 1024;

@@ -15,7 +15,7 @@ import {
   texturePackInstalled,
 } from "../port/textures/texture-packs.ts";
 import type { ShownModel } from "../turntable/shown-model.ts";
-import { discPokedex } from "./disc/reader.ts";
+import { discPokedex } from "./disc/kept-disc.ts";
 import type { DiscEntry } from "./entries.ts";
 import { TEXTURE_SCHEME } from "./list-images.ts";
 

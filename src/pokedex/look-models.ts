@@ -10,7 +10,7 @@ import { discModelFiles, madeModelName } from "../formats/models/model-file.ts";
 import { FORM_LOOK } from "../packs/models/form-looks.ts";
 import { chosenDisc } from "./chosen-disc.ts";
 import { SHINY_FILTER } from "./disc/disc-forms.ts";
-import { lookArchive, pkxIn } from "./disc/reader.ts";
+import { lookArchive, pkxIn } from "./disc/kept-disc.ts";
 import type { LookModel } from "./entries.ts";
 import { withHdTextures } from "./hd-textures.ts";
 import { ownLookFile } from "./own-looks.ts";

@@ -5,7 +5,7 @@ import { FORM_FOLDER, formFolder } from "../packs/models/form-looks.ts";
 import { usumModels } from "../packs/models/sources.ts";
 import { findReplacement } from "../port/textures/texture-names.ts";
 import { chosenDisc } from "./chosen-disc.ts";
-import { discPokedex } from "./disc/reader.ts";
+import { discPokedex } from "./disc/kept-disc.ts";
 import { pokedexTextureIndex } from "./hd-textures.ts";
 import { listImageBytes, TEXTURE_SCHEME } from "./list-images.ts";
 

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
-import { trainerModel } from "../heroes/customize/reader.ts";
+import { trainerModel } from "../heroes/customize/reader-thread.ts";
 import type { Answers, Sender } from "../main/bridge.ts";
 import { choosePaths, chooseSavePath } from "../main/dialogs.ts";
 import { writeWhole } from "../main/files/atomic-file.ts";

@@ -2,6 +2,7 @@
 import type { GameId } from "../../settings/games.ts";
 import { discHeroIn, fieldHero, hero } from "./catalogue.ts";
 import type { ModelKind } from "./hero-record.ts";
+import { ROLES } from "./roles.ts";
 
 export const MOTION_GROUP = { own: "Its own animations", field: "Field", battle: "Battle" } as const;
 
@@ -22,11 +23,11 @@ export type Motion = {
 };
 
 const IDLE: Motion = { id: "idle", label: "Standing", group: "field" };
+const MOVING = ROLES.filter(({ id }) => id !== IDLE.id);
 
 export const MOTIONS: readonly Motion[] = [
   IDLE,
-  { id: "walk", label: "Walking", group: "field", field: { colosseum: 2, xd: 5 } },
-  { id: "run", label: "Running", group: "field", field: { colosseum: 3, xd: 8 } },
+  ...MOVING.map(({ id, label, slot }): Motion => ({ id, label, group: "field", field: slot })),
   { id: "stance", label: "Battle stance", group: "battle", slot: 0 },
   { id: "throw", label: "Poké Ball throw", group: "battle", slot: 1 },
   { id: "snag", label: "Snag Ball throw", group: "battle", slot: 7 },

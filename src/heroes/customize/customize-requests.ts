@@ -9,24 +9,16 @@ import { config, requireFeature } from "../../main/preferences.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";
 import { isRecord, oneOf, recordOf, textOf } from "../../rules/values.ts";
 import { saveHero } from "../../saves/stamps/hero-stamp.ts";
-import { heroesFor, setImported } from "../catalogue/catalogue.ts";
+import { heroesFor } from "../catalogue/catalogue.ts";
 import { heroFolders } from "../colours/texture-folders.ts";
 import type { heroesChannels } from "../heroes-channels.ts";
-import type { CharacterEntry } from "../import/character.ts";
-import { characterStore } from "../import/store.ts";
+import { importedCharacters } from "../import/importer.ts";
 import { readLooks, saveLooks } from "../looks/looks-file.ts";
 import { PRESET_LIMIT, presetFileName } from "../looks/presets.ts";
 import type { Sources } from "./hero-look.worker.ts";
-import { heroStopWorker, reader } from "./reader.ts";
+import { heroStopWorker, reader } from "./reader-thread.ts";
 
 const PRESET_KIND = "Hero colours";
-
-/** Also tells the catalogue of them: the looks may name one. */
-function importedCharacters(): CharacterEntry[] {
-  const imported = characterStore(dataFolder()).list();
-  setImported(imported);
-  return imported;
-}
 
 function sources(): Sources {
   requireFeature("customize", "Customize");

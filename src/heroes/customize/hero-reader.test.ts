@@ -21,7 +21,7 @@ import { storyFolder } from "../import/story/story-folder.ts";
 import { worlds } from "../pose/poser.ts";
 import { createReader } from "./hero-reader.ts";
 import { readModelFile } from "./model-files.ts";
-import { heroStopWorker, trainerModel } from "./reader.ts";
+import { heroStopWorker, trainerModel } from "./reader-thread.ts";
 
 const roms = { colosseum: await fullDisc("colosseum"), xd: await fullDisc("xd") };
 const folder = mkdtempSync(join(tmpdir(), "hero-reader-"));

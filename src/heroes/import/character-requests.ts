@@ -13,7 +13,7 @@ import { chosenDisc } from "../../pokedex/chosen-disc.ts";
 import { saveModel } from "../../pokedex/save-model.ts";
 import { oneOf, textOf } from "../../rules/values.ts";
 import { discHeroIn, drawnModel } from "../catalogue/catalogue.ts";
-import { heroStopWorker } from "../customize/reader.ts";
+import { heroStopWorker } from "../customize/reader-thread.ts";
 import type { heroesChannels } from "../heroes-channels.ts";
 import type { CharacterEntry } from "./character.ts";
 import { checkHead, GLB_HEAD } from "./gltf/glb.ts";

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
-import { CONVERTER_VERSION, convert } from "./convert/convert.ts";
+import { CONVERTER_VERSION } from "../versions.ts";
+import { convert } from "./convert/convert.ts";
 import { characterStore } from "./store.ts";
 
 /** A character's model. One that an older launcher converted is made again, which takes a worker's time. */

@@ -13,7 +13,8 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { smallGlb } from "../../../world/heroes/own/small-glb.ts";
-import { CONVERTER_VERSION, convert } from "./convert/convert.ts";
+import { CONVERTER_VERSION } from "../versions.ts";
+import { convert } from "./convert/convert.ts";
 import { currentModel } from "./current-model.ts";
 import { characterStore, labelOf } from "./store.ts";
 

@@ -4,7 +4,7 @@ import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import type { Hero, HeroColors, Preset, Region } from "../catalogue/hero-record.ts";
 import { effectiveColors } from "../colours/recolor.ts";
-import { read, shown } from "./hero-stage.ts";
+import { onStage } from "./hero-stage.ts";
 import { colourOf, type Hsl, hslOf } from "./hsl.ts";
 import { colorsOf, draw, setColors } from "./page-looks.ts";
 import { swatch } from "./swatch.ts";
@@ -97,6 +97,7 @@ const sameColors = (one: HeroColors, other: HeroColors): boolean =>
 
 export function colourSections(hero: Hero) {
   const chosen = colorsOf(hero.id);
+  const { shown, read } = onStage;
   const refs = read?.id === hero.id ? read.refs : null;
   const painted = refs ? effectiveColors(hero, refs, chosen) : {};
   const rows = hero.regions.flatMap((region, at) =>

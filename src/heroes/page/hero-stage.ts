@@ -31,21 +31,29 @@ const { view, rewind, bar } = createPlayback({
   onContext: (there) => tell(there ? null : { kind: "failed", text: NO_3D_VIEW, retry }),
 });
 
-export let shown: Shown | null = null;
-/** Of the chosen hero's last model. It stays while another of theirs is read, so that the panel stands still. */
-export let read: { id: string; refs: References; hd: number } | null = null;
-export let motion = "idle";
+type OnStage = {
+  shown: Shown | null;
+  /** Of the chosen hero's last model. It stays while another of theirs is read, so that the panel stands still. */
+  read: { id: string; refs: References; hd: number } | null;
+  status: StageStatus | null;
+  /** Of the clip that plays. */
+  frames: number;
+  note: string;
+};
+
+const EMPTY: OnStage = { shown: null, read: null, status: null, frames: 0, note: "" };
+export const onStage = { ...EMPTY };
+
+/** What the player has chosen to see. */
+export const chosen = { motion: "idle", wesMoves: false };
+
 let open = false;
-let wesMoves = false;
-let status: StageStatus | null = null;
-let note = "";
-let frames = 0;
 let paintDue = false;
 /** The number of the newest view asked for; the answers to any other are dropped. */
 let request = 0;
 
 export function tell(next: StageStatus | null): void {
-  status = next;
+  onStage.status = next;
   draw();
 }
 
@@ -53,6 +61,7 @@ const takesWesMoves = ({ id, playable, imported }: Hero): boolean =>
   id !== "wes" && playable !== false && !imported;
 
 function paintNow(): void {
+  const { shown } = onStage;
   paintDue = false;
   if (!shown || shown.hero.imported || shown.colors === colorsOf(shown.hero.id)) return;
   shown.colors = colorsOf(shown.hero.id);
@@ -85,35 +94,35 @@ export async function showMotion(): Promise<void> {
   const hero = chosenHero();
   if (!hero || !looks || !open) return;
   const number = ++request;
+  const { motion, wesMoves } = chosen;
   const asked = { game: looks.game, wesMoves: wesMoves && takesWesMoves(hero) };
   const kind = modelFor(hero.id, motion, asked.game);
-  if (shown?.hero.id !== hero.id || shown.kind !== kind) {
-    shown = null;
-    note = "";
-    if (read?.id !== hero.id) read = null;
+  if (onStage.shown?.hero.id !== hero.id || onStage.shown.kind !== kind) {
+    onStage.shown = null;
+    onStage.note = "";
+    if (onStage.read?.id !== hero.id) onStage.read = null;
     view.fadeOut();
     tell({ kind: "waiting", text: `Reading ${hero.label} from your disc…` });
   }
   try {
     const [model, answer] = await Promise.all([
-      shown ? null : teko.heroModel(hero.id, kind),
+      onStage.shown ? null : teko.heroModel(hero.id, kind),
       teko.heroClip(hero.id, motion, asked.wesMoves),
     ]);
     if (number !== request) return;
     if (model) {
-      read = { id: hero.id, refs: model.refs, hd: model.hd };
+      onStage.read = { id: hero.id, refs: model.refs, hd: model.hd };
       view.show(model.model, answer.clip);
-      shown = staged(hero, model);
+      onStage.shown = staged(hero, model);
       paintNow();
     } else view.viewer()?.setClip(answer.clip);
-    frames = rewind(answer.clip);
-    note = motionNote(hero, answer, asked);
+    onStage.frames = rewind(answer.clip);
+    onStage.note = motionNote(hero, answer, asked);
     const lacking = !answer.clip && !hero.vehicle && motion !== "still";
     tell(lacking ? { kind: "note", text: `${hero.label} has no such motion.` } : null);
   } catch (error) {
     if (number !== request) return;
-    note = "";
-    frames = 0;
+    Object.assign(onStage, { frames: 0, note: "" });
     tell(failureOf(hero, errorText(error)));
   }
 }
@@ -122,18 +131,14 @@ export function showHero(id: string): void {
   // Merely opening the page writes nothing.
   if (looks?.shown !== id) changeLooks({ shown: id });
   const motions = motionsOf(id, looks?.game);
-  motion = (motions.find((one) => one.id === "idle") ?? motions[0])?.id ?? "idle";
+  chosen.motion = (motions.find((one) => one.id === "idle") ?? motions[0])?.id ?? "idle";
   void showMotion();
 }
 
 /** Drops every answer on its way, and frees all that the graphics card holds. */
 export function releaseStage(): void {
   request++;
-  shown = null;
-  read = null;
-  note = "";
-  frames = 0;
-  status = null;
+  Object.assign(onStage, EMPTY);
   view.release();
 }
 
@@ -152,13 +157,13 @@ function motionMenu(hero: Hero, game: GameId) {
   const motions = motionsOf(hero.id, game);
   const groups = [...new Set(motions.map(({ group }) => group))];
   const option = (one: Motion) =>
-    html`<option value=${one.id} .selected=${live(one.id === motion)}>${motionLabel(hero, one)}</option>`;
+    html`<option value=${one.id} .selected=${live(one.id === chosen.motion)}>${motionLabel(hero, one)}</option>`;
   const optionGroup = (group: Motion["group"]) =>
     html`<optgroup label=${groupLabel(hero, group, game)}>
       ${motions.filter((one) => one.group === group).map(option)}
     </optgroup>`;
   function changed({ target }: Event): void {
-    if (target instanceof HTMLSelectElement) motion = target.value;
+    if (target instanceof HTMLSelectElement) chosen.motion = target.value;
     void showMotion();
   }
   return html`<label class="stage-menu">
@@ -170,7 +175,7 @@ function motionMenu(hero: Hero, game: GameId) {
 }
 
 function toggleWesMoves(): void {
-  wesMoves = !wesMoves;
+  chosen.wesMoves = !chosen.wesMoves;
   void showMotion();
 }
 
@@ -179,18 +184,19 @@ const standsStill = (hero: Hero): boolean => Boolean(hero.vehicle || (hero.impor
 
 const controls = (hero: Hero, game: GameId) =>
   html`<label class="stage-menu" title="Play every motion as Wes moves, on this hero" ?hidden=${!takesWesMoves(hero)}>
-      <input type="checkbox" .checked=${live(wesMoves)} @change=${toggleWesMoves} /> Wes's moves
+      <input type="checkbox" .checked=${live(chosen.wesMoves)} @change=${toggleWesMoves} /> Wes's moves
     </label>
     ${motionMenu(hero, game)}`;
 
 /** Colours that aren't saved matter more than a remark on the motion. */
-const statusNow = (): StageStatus | null =>
+const statusNow = ({ status }: OnStage): StageStatus | null =>
   saveFailure && (!status || status.kind === "note") ? { kind: "note", text: saveFailure } : status;
 
 export function heroStage(hero: Hero | null) {
+  const { frames, note } = onStage;
   return html`${stage({
     view: view.element,
-    status: statusNow(),
+    status: statusNow(onStage),
     controls: hero && looks ? controls(hero, looks.game) : nothing,
     footer: hero && standsStill(hero) ? undefined : frames ? bar() : nothing,
   })}

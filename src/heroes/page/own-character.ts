@@ -8,7 +8,7 @@ import type { ImportedHero, Roles } from "../catalogue/hero-record.ts";
 import { ROLES, type Role } from "../catalogue/roles.ts";
 import type { HeroLooks } from "../customize/answers.ts";
 import { chooseHero } from "./hero-list.ts";
-import { motion, releaseStage, retry, showMotion, tell } from "./hero-stage.ts";
+import { chosen, releaseStage, retry, showMotion, tell } from "./hero-stage.ts";
 import { importNote } from "./notes.ts";
 import { draw, looks, refreshLooks } from "./page-looks.ts";
 import { animationName, fieldLabel, figuresOf } from "./words.ts";
@@ -67,7 +67,7 @@ async function setRoles(id: string, roles: Roles): Promise<void> {
   try {
     await teko.heroImportRoles(id, roles);
     const { shown } = await refreshLooks();
-    if (shown === id && motion in roles) void showMotion();
+    if (shown === id && chosen.motion in roles) void showMotion();
   } catch (error) {
     tell({ kind: "failed", text: errorText(error), retry });
   }

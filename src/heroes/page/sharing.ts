@@ -4,7 +4,7 @@ import { teko } from "../../page/bridge.ts";
 import type { Hero } from "../catalogue/hero-record.ts";
 import { presetText, readPreset } from "../looks/presets.ts";
 import { chooseHero } from "./hero-list.ts";
-import { read, shown } from "./hero-stage.ts";
+import { onStage } from "./hero-stage.ts";
 import { modelNote, shareNote } from "./notes.ts";
 import { changeLooks, colorsOf, looks } from "./page-looks.ts";
 import { presetNote } from "./words.ts";
@@ -39,11 +39,11 @@ export const shareSection = (hero: Hero) =>
   html`<section>
     <h3 class="kicker">Share colours</h3>
     <div class="hero-share">
-      ${shareButton("Copy", "Copy this hero's colours as text, to paste for someone else", () => copy(hero), !shown)}
+      ${shareButton("Copy", "Copy this hero's colours as text, to paste for someone else", () => copy(hero), !onStage.shown)}
       ${shareButton("Paste", "Use colours copied from Customize, yours or someone else's", () =>
         teko.heroPresetPaste().then(usePreset),
       )}
-      ${shareButton("Save file…", "Save this hero's colours as a file to share", () => saveFile(hero), !shown)}
+      ${shareButton("Save file…", "Save this hero's colours as a file to share", () => saveFile(hero), !onStage.shown)}
       ${shareButton("Open file…", "Use the colours in a file saved from Customize", () =>
         teko.heroPresetOpen().then(usePreset),
       )}
@@ -52,6 +52,7 @@ export const shareSection = (hero: Hero) =>
   </section>`;
 
 async function saveModel(): Promise<string | null> {
+  const { shown } = onStage;
   if (!shown) return null;
   const { hero, kind } = shown;
   const file = await teko.heroSaveModel(hero.id, kind);
@@ -65,11 +66,11 @@ export const modelSection = () =>
       type="button"
       class="small"
       title="Save the model shown, with all its motions, as your disc has it, to open in a model tool such as Blender"
-      ?disabled=${!shown || modelNote.busy()}
+      ?disabled=${!onStage.shown || modelNote.busy()}
       @click=${() => modelNote.report(saveModel)}
     >
       Save model…
     </button>
     ${modelNote.line()}
-    <p class="hero-note" ?hidden=${!read?.hd}>Shown with the HD texture pack's images.</p>
+    <p class="hero-note" ?hidden=${!onStage.read?.hd}>Shown with the HD texture pack's images.</p>
   </section>`;

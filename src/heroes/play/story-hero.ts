@@ -3,9 +3,9 @@ import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import type { Run } from "../../play/run.ts";
 import type { GameId } from "../../settings/games.ts";
-import { hero, setImported } from "../catalogue/catalogue.ts";
+import { hero } from "../catalogue/catalogue.ts";
 import type { Hero } from "../catalogue/hero-record.ts";
-import { characters } from "../import/importer.ts";
+import { importedCharacters } from "../import/importer.ts";
 import { makeImportedHero, notePlayedCharacter } from "../import/story/story-character.ts";
 import { readLooks } from "../looks/looks-file.ts";
 import { storyHero } from "../looks/looks-record.ts";
@@ -13,7 +13,7 @@ import { storyHero } from "../looks/looks-record.ts";
 /** Null where each save keeps its own hero. */
 const chosenStoryHero = (game: GameId): Hero | null =>
   attempt(() => {
-    setImported(characters().list());
+    importedCharacters();
     return hero(storyHero(readLooks(), game));
   });
 

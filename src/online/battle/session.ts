@@ -8,9 +8,9 @@ import { type PendingAnswer, pendingAnswer } from "../rooms/pending-answer.ts";
 import { shortText } from "../rooms/room-rows.ts";
 import { LEFT, RoomSocket } from "../rooms/room-socket.ts";
 import { type Announcement, type Pair, type Side, winsOf } from "./battle-start.ts";
-import { createBridge } from "./bridge.ts";
 import { createDressing, type Dress } from "./dressing.ts";
 import { configLine, type Features, rulesLines, startLines, WATCHING } from "./game-lines.ts";
+import { createGamePort } from "./game-port.ts";
 
 /** One launcher's time in one room: what a player's and a spectator's have in common. */
 
@@ -103,7 +103,7 @@ export abstract class Session extends EventEmitter<SessionEvents> {
 
   protected readonly features: Features;
   protected readonly room: RoomSocket;
-  protected readonly bridge = createBridge((line) => this.onGameLine(line));
+  protected readonly gamePort = createGamePort((line) => this.onGameLine(line));
   protected readonly dressing;
   protected rules: RoomRules;
   protected process: Process = "none";
@@ -154,12 +154,12 @@ export abstract class Session extends EventEmitter<SessionEvents> {
 
   /** Gives the port for the game's environment. */
   attachGame(): Promise<number> {
-    return this.bridge.listen();
+    return this.gamePort.listen();
   }
 
   /** Asked before each run of the game: waits until one is due and prepares it, or none will be. */
   async again(): Promise<boolean> {
-    await this.bridge.lastWords();
+    await this.gamePort.lastWords();
     while (!this.closing) {
       const { start, process } = this;
       // Whoever closes a game in the midst of it leaves the room.
@@ -182,7 +182,7 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     this.away?.abort();
     this.awaited?.reject(new Error(LEFT));
     this.room.close();
-    this.bridge.close();
+    this.gamePort.close();
     this.emit("end-session");
   }
 
@@ -200,7 +200,7 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   }
 
   protected startGame(process: Process, lines: readonly string[]): boolean {
-    this.bridge.reset();
+    this.gamePort.reset();
     this.tellGame(...lines);
     this.process = process;
     return true;
@@ -216,13 +216,13 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   }
 
   protected tellGame(...lines: readonly string[]): void {
-    for (const line of lines) this.bridge.send(line);
+    for (const line of lines) this.gamePort.send(line);
   }
 
   /** A line of the current battle, whose game may not have started yet. */
   protected deliver(line: string): void {
     if (this.process === "battle due") this.pending.push(line);
-    else this.bridge.send(line);
+    else this.gamePort.send(line);
   }
 
   /** No game comes any more, and all that this one had to say is said. */

@@ -6,6 +6,7 @@ import { type RoomServer, startRoomServer } from "../../../world/servers/room-se
 import type { Peer } from "../../../world/servers/rooms/frame.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
 import { pokemonRules, pokemonText, withHostPokemon } from "../../settings/together.ts";
+import { RoomSocket } from "../rooms/room-socket.ts";
 import { BATCH_MS, createBatcher, MOST_PACKETS, packetsOf } from "./batches.ts";
 import { CoopRelay, HEARTBEAT_EVERY } from "./relay.ts";
 
@@ -112,6 +113,15 @@ test("only a listed host sends heartbeats, and it leaves once", async () => {
   host.close();
   await expect.poll(() => server.coop.rooms.size).toBe(0);
   expect(got).toEqual(["listed", "heartbeat", "leave"]);
+  expect(isAwake()).toBe(false);
+});
+
+test("a room opened again while the last socket still closes keeps the computer awake once", async () => {
+  const room = new RoomSocket({ onMessage() {}, onClose() {} });
+  await room.open("/v1/coop/new");
+  await room.open("/v1/coop/new");
+  expect(isAwake()).toBe(true);
+  room.close();
   expect(isAwake()).toBe(false);
 });
 

@@ -6,6 +6,7 @@ import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
 import type { LaunchResult } from "../../main/programs/child-runner.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
 import { playLabel } from "../../main/tasks/tasks.ts";
+import { laterRulesOf } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
 import type { Run } from "../../play/run.ts";
@@ -87,9 +88,8 @@ function helloFor(name: string, game: GameId): CoopHello {
   return { name, game, build: coopBuild(game, built), version, launcher: launcherVersion() };
 }
 
-/** As far as the game in that folder plays them. */
-const playablePokemon = (settings = config.settings, root = config.repo): PokemonRules =>
-  pokemonRules(withFairyType(settings, root));
+/** As far as the chosen game plays them. */
+const playablePokemon = (): PokemonRules => pokemonRules(withFairyType(config.settings));
 
 function closeRoom(): void {
   room?.relay.close();
@@ -224,7 +224,7 @@ export const coopAdditions = {
     );
   },
   storyPokemon(run: Run): void {
-    storyPokemon = playablePokemon(run.settings, run.root);
+    storyPokemon = pokemonRules(laterRulesOf(run) ?? {});
   },
   coop(run: Run): void {
     storyEdited = "TEKO_STORY_EDITS" in run.variables;

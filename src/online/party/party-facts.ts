@@ -1,7 +1,7 @@
 import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
-import { discList } from "../../pokedex/disc/reader.ts";
+import { discList } from "../../pokedex/disc/kept-disc.ts";
 import { teamDisc } from "../../port/team-disc.ts";
 import { chosenMechanics, type RoomRules } from "../../rules/formats.ts";
 import type { CrossOptions } from "../../rules/rooms/crossplay.ts";

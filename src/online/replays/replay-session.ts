@@ -1,7 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { RoomRules } from "../../rules/formats.ts";
 import type { Side } from "../battle/battle-start.ts";
-import { createBridge } from "../battle/bridge.ts";
 import { createDressing, type Dress } from "../battle/dressing.ts";
 import {
   configLine,
@@ -11,6 +10,7 @@ import {
   WATCHING,
   winnerOf,
 } from "../battle/game-lines.ts";
+import { createGamePort } from "../battle/game-port.ts";
 import { whoWon } from "../battle/outcomes.ts";
 import { type GameSummary, gameSummary, type Replay, type ReplayGame } from "./replay-file.ts";
 import { NORMAL_SPEED, SPEEDS } from "./speeds.ts";
@@ -55,7 +55,7 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
   };
   /** What the game starts with next. */
   private pending: { index: number; seek: number; next: boolean } | null = { index: 0, seek: 0, next: false };
-  private readonly bridge = createBridge((line) => this.onGameLine(line));
+  private readonly gamePort = createGamePort((line) => this.onGameLine(line));
   private readonly features: Features;
   private readonly dressing;
 
@@ -91,11 +91,11 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
   }
 
   attachGame(): Promise<number> {
-    return this.bridge.listen();
+    return this.gamePort.listen();
   }
 
   async again(): Promise<boolean> {
-    await this.bridge.lastWords();
+    await this.gamePort.lastWords();
     this.now.running = false;
     while (this.pending && !this.closing) {
       const due = this.pending;
@@ -114,30 +114,30 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
     const seekTo = Math.min(Math.max(Math.trunc(turn) || 0, 0), game.turns);
     // A game that was told to quit goes nowhere any more.
     if (index === now.index && now.running && !now.ended && !this.pending && seekTo > now.turn) {
-      this.bridge.send(`seek ${seekTo}`);
+      this.gamePort.send(`seek ${seekTo}`);
     } else {
       this.pending = { index, seek: seekTo, next: false };
-      if (now.running) this.bridge.send("quit");
+      if (now.running) this.gamePort.send("quit");
     }
     this.change({ seekTo, paused: false });
   }
 
   setSpeed(speed: number): void {
     if (!SPEEDS.includes(speed)) return;
-    this.bridge.send(`speed ${speed}`);
+    this.gamePort.send(`speed ${speed}`);
     this.change({ speed });
   }
 
   setPaused(wanted: boolean): void {
     const paused = wanted && this.now.running && !this.now.ended;
-    this.bridge.send(`pause ${Number(paused)}`);
+    this.gamePort.send(`pause ${Number(paused)}`);
     this.change({ paused });
   }
 
   close(): void {
     this.closing = true;
     this.pending = null;
-    this.bridge.close();
+    this.gamePort.close();
     this.emit("end-session");
   }
 
@@ -160,8 +160,8 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
       ...(speed === NORMAL_SPEED ? [] : [`speed ${speed}`]),
       ...lines.map(([side, line]) => `from ${side} ${line}`),
     ];
-    this.bridge.reset();
-    this.bridge.send(told.join("\n"));
+    this.gamePort.reset();
+    this.gamePort.send(told.join("\n"));
     this.emit("start", game);
     this.emit("progress");
   }
@@ -179,7 +179,7 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
 
   private onTurn(turn: number): void {
     // A battle saved before its end ends where its lines do.
-    if (turn >= this.game.turns && this.game.result?.reason !== "over") this.bridge.send("left");
+    if (turn >= this.game.turns && this.game.result?.reason !== "over") this.gamePort.send("left");
     const arrived = !this.pending && this.now.seekTo <= turn;
     this.change({ turn, ...(arrived && { seekTo: 0 }) });
   }

@@ -41,6 +41,8 @@ export class RoomSocket {
   async open(path: string): Promise<void> {
     if (this.closed) throw new Error(LEFT);
     const socket = await openRoomSocket(path);
+    // One that is still closing would keep its pings going, and the computer awake.
+    this.release()?.terminate();
     this.socket = socket;
     let answered = true;
     const hear = (): void => {

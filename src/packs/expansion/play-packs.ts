@@ -35,8 +35,10 @@ import type { SpriteSet } from "./sprite-store.ts";
 const MB = 1024 * 1024;
 const RELEARNER: Chunk = { tag: "RELN", body: new Uint8Array() };
 
-type PlayPacks = {
+export type PlayPacks = {
   file: string | null;
+  /** Which later generations the game has and plays by: none where they couldn't be made. */
+  rules: GenerationSettings;
   /** How many Pokémon of the player's own packs it holds. */
   own: number;
   /** Whether it holds a later generation's. */
@@ -44,7 +46,7 @@ type PlayPacks = {
   sprites: SpriteSet[];
 };
 
-type Contents = Compiled & Pick<PlayPacks, "own" | "later">;
+type Contents = Compiled & Pick<PlayPacks, "rules" | "own" | "later">;
 
 type Play = {
   disc: string;
@@ -117,7 +119,7 @@ async function contentsOf({ rules, packs }: Plan, { disc, folder, root }: Play):
     loaded.generationPokemon.length && `${loaded.generationPokemon.length} from later generations`,
   ].filter(Boolean);
   if (counts.length) log(`Pokémon added to the game: ${counts.join(" and ")}.`);
-  return { ...compiled, own: loaded.pokemon.length, later: loaded.generationPokemon.length > 0 };
+  return { ...compiled, rules, own: loaded.pokemon.length, later: loaded.generationPokemon.length > 0 };
 }
 
 const stopsPlay = (message: string) => Object.assign(refused(message), { stopsPlay: true });
@@ -172,11 +174,11 @@ export async function preparePlayPacks(play: Play): Promise<PlayPacks> {
       return null;
     });
   }
-  const { chunks = [], sprites = [], own = 0, later = false } = contents ?? {};
+  const { chunks = [], sprites = [], rules = normalize({}), own = 0, later = false } = contents ?? {};
   if (missing && !play.restarted) await askToGoWithout(missing, later);
   const relearner = supports("moveRelearner") && settings.moveRelearner !== false;
-  if (!chunks.length && (battle || !relearner)) return { file: null, own, later, sprites };
+  if (!chunks.length && (battle || !relearner)) return { file: null, rules, own, later, sprites };
   const file = join(folder, `pokemon-${battle ? "battle" : "packs"}-${activeGame().id}.bin`);
   await write(file, relearner ? [RELEARNER, ...chunks] : chunks, root);
-  return { file, own, later, sprites };
+  return { file, rules, own, later, sprites };
 }

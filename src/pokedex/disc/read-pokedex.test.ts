@@ -17,8 +17,8 @@ import { readSpeciesTable } from "../../formats/disc/species-table.ts";
 import { discLooks } from "../../formats/disc/sprites.ts";
 import { classify } from "./classify.ts";
 import { formsOf } from "./disc-forms.ts";
+import { discList, discPokedex, lookArchive } from "./kept-disc.ts";
 import { readPokedex } from "./read-pokedex.ts";
-import { discList, discPokedex, lookArchive } from "./reader.ts";
 import { colosseumSources, xdSources } from "./sources.ts";
 
 const discs = { colosseum: await fullDisc("colosseum"), xd: await fullDisc("xd") };

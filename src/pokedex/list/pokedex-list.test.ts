@@ -11,7 +11,7 @@ import { useFolders } from "../../main/folders.ts";
 import { readPreferences, useConfig } from "../../main/preferences.ts";
 import { textureNames } from "../../port/textures/texture-names.ts";
 import { pokedexCry } from "../cries.ts";
-import { discPokedex, pkxIn } from "../disc/reader.ts";
+import { discPokedex, pkxIn } from "../disc/kept-disc.ts";
 import { saveDollIcons } from "../doll-pictures.ts";
 import { listImageBytes } from "../list-images.ts";
 import { lookFiles, lookModel } from "../look-models.ts";

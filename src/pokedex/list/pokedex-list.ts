@@ -5,7 +5,7 @@ import { givingWay } from "../../main/tasks/give-way.ts";
 import { storyHasMore } from "../../packs/expansion/play-packs.ts";
 import { teamDisc } from "../../port/team-disc.ts";
 import { criesOn, hasCry } from "../cries.ts";
-import { discList } from "../disc/reader.ts";
+import { discList } from "../disc/kept-disc.ts";
 import type { DiscEntry, PackEntry, PokedexList } from "../entries.ts";
 import { withHdSprites } from "../hd-textures.ts";
 import { ownModelLooks, usumFormLooks } from "../own-looks.ts";

@@ -3,6 +3,7 @@ import { html, nothing, render } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { errorText } from "../../page/errors.ts";
 import { needsDisc } from "../../page/parts/page-states.ts";
+import { pressNote } from "../../page/parts/press-note.ts";
 import { searchField } from "../../page/parts/search-field.ts";
 import { type StageStatus, stage } from "../../page/parts/stage.ts";
 import { chosenGame, current } from "../../page/record.ts";
@@ -49,8 +50,7 @@ let filter = ALL;
 let search = "";
 let shiny = false;
 let status: StageStatus | null = null;
-let noteLine = "";
-const busy = new Set<"pack" | "save">();
+const note = pressNote("pokedex-pack-made", draw);
 
 const list = (): Shown | null => (shown?.outdated ? null : shown);
 
@@ -111,8 +111,9 @@ function setLook(entry: Entry, wantedLook?: string | null): void {
 function choose(entry: Entry, wantedLook?: string | null): void {
   const from = list();
   if (!from) return;
-  if (entry !== from.chosen?.entry) {
-    noteLine = "";
+  // A list that was read again for the same Pokémon changes nothing for the player.
+  if (entry.key !== (from.chosen?.entry.key ?? wanted)) {
+    note.say("");
     // The player may have scrolled down to the last one's family.
     player.element.closest(".pane")?.scrollTo({ top: 0 });
   }
@@ -183,7 +184,6 @@ async function startOver(key: string | null): Promise<void> {
   wanted = key;
   reading = null;
   if (shown) shown.outdated = true;
-  noteLine = "";
   cry.show(null);
   player.release();
   if (visible) await readList();
@@ -198,24 +198,21 @@ function retry(): void {
   else if (!reading) void readList();
 }
 
-/** Runs what a button does, which stays disabled meanwhile; the note line tells how it went. */
-async function report(button: "pack" | "save", work: () => Promise<string | null>): Promise<void> {
-  busy.add(button);
-  draw();
-  noteLine = (await work().catch(errorText)) ?? noteLine;
-  busy.delete(button);
-  draw();
+function refresh(): void {
+  if (reading) return;
+  note.say("");
+  void startOver(keptKey());
 }
 
 const makePack = ({ national }: Entry) =>
-  report("pack", async () => {
+  note.report(async () => {
     const { key, name, folder } = await teko.pokedexMakePack(national);
     await startOver(key);
     return `${name} is now a pack of your own, in ${folder} in your packs folder. Change its pokemon.json there, then press Refresh.`;
   });
 
 const saveModel = ({ key, name }: Entry, look: Look) =>
-  report("save", async () => {
+  note.report(async () => {
     const label = look.label === "Normal" ? name : `${name} (${look.label})`;
     const file = await teko.pokedexSaveModel(key, look.id, label);
     return file && `Saved ${label}'s model as ${file}, with all its motions.`;
@@ -254,7 +251,7 @@ function controls(chosen: Chosen) {
       class="small"
       title="Copy this Pokémon into your packs folder as a pack of your own, to change from there"
       ?hidden=${!shown?.canMakePacks || !canBecomePack(entry)}
-      ?disabled=${busy.has("pack")}
+      ?disabled=${note.busy()}
       @click=${() => makePack(entry)}
     >
       Make a pack
@@ -264,7 +261,7 @@ function controls(chosen: Chosen) {
       class="small"
       title="Save this look's model file, with all its motions, to open in a model tool such as Blender"
       ?hidden=${!look}
-      ?disabled=${busy.has("save")}
+      ?disabled=${note.busy()}
       @click=${() => look && saveModel(entry, look)}
     >
       Save model…
@@ -288,7 +285,7 @@ const head = () =>
         <button
           type="button"
           title="Read the packs folder again"
-          @click=${() => !reading && startOver(keptKey())}
+          @click=${refresh}
         >
           <i class="icon small icon-refresh"></i>Refresh
         </button>
@@ -298,7 +295,7 @@ const head = () =>
       <strong>Some of your Pokémon packs couldn't be loaded:</strong>
       <ul>${shown?.problems.map((problem) => html`<li>${problem}</li>`)}</ul>
     </div>
-    <p id="pokedex-pack-made" role="status" ?hidden=${!noteLine}>${noteLine}</p>`;
+    ${note.line()}`;
 
 function chip({ filter: own, count }: Shown["chips"][number]) {
   function press({ currentTarget }: Event): void {
@@ -370,7 +367,7 @@ export function show(): void {
 
 export function hide(): void {
   visible = false;
-  noteLine = "";
+  note.say("");
   cry.stop();
   player.release();
 }

@@ -101,6 +101,33 @@ test("walking along the list reads the model it ends on next, and the chosen Pok
   release();
 });
 
+test("a pack just made is still told of after the list is read again for it", async () => {
+  const own = { ...record, pokedexKey: "without packs" };
+  const { page, requests, push, release } = await windows.open({
+    record: own,
+    answers: {
+      pokedex: () => LIST,
+      "pokedex-make-pack": () => ({ key: LIST.packs[0]!.key, name: "Bulbasaur", folder: "mine/bulbasaur" }),
+      "pokedex-model": () => parseModel(pkx),
+      "pokedex-clip": () => parseClip(pkx, 0),
+    },
+  });
+  const lists = () => requests.filter(({ channel }) => channel === "pokedex").length;
+  const told = page.getByText("Bulbasaur is now a pack of your own");
+  await page.locator("#nav-pokedex").click();
+  await page.getByRole("button", { name: "Make a pack" }).click();
+  await told.waitFor();
+  // The randomizer may draw from packs, and there is one now.
+  own.pokedexKey = "with packs";
+  await push("settings-changed", undefined);
+  await expect.poll(lists).toBe(3);
+  await page.locator("#pokedex-stage.ready").waitFor();
+  expect(await told.isVisible()).toBe(true);
+  await page.getByRole("button", { name: "#002 Ivysaur" }).click();
+  await told.waitFor({ state: "hidden" });
+  release();
+});
+
 test("a list read while away is there on return, and without a 3D view the page still tells", async () => {
   const lists = held();
   const { page } = await windows.open({

@@ -7,7 +7,7 @@ import type { PackPokemon } from "../../packs/pack-pokemon.ts";
 import { pokedexEntries } from "../../packs/pokedex-entries.ts";
 import { targetOf } from "../../packs/rows/target.ts";
 import { type PackTables, packTables } from "../../packs/tables.ts";
-import { discList } from "../../pokedex/disc/reader.ts";
+import { discList } from "../../pokedex/disc/kept-disc.ts";
 import { withHdSprites } from "../../pokedex/hd-textures.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
 import type { Built } from "../../rules/later/build.ts";

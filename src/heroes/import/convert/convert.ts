@@ -3,6 +3,7 @@ import { parseModel } from "../../../formats/models/hsd-model.ts";
 import { listOf, recordOf } from "../../../rules/values.ts";
 import { asPkx } from "../../dat/pkx.ts";
 import { bodyOf } from "../../pose/body.ts";
+import { CONVERTER_VERSION } from "../../versions.ts";
 import type { CharacterInfo } from "../character.ts";
 import { damaged, readGlb } from "../gltf/glb.ts";
 import { sceneNodes } from "../gltf/scene.ts";
@@ -14,8 +15,6 @@ import { writeCharacter } from "./scene-writer.ts";
 import { jointPlaces, readJoints } from "./skeleton.ts";
 import { mendedStance, type Stance } from "./stance.ts";
 
-/** Raise it whenever a character comes out otherwise: those that are kept are then converted again. */
-export const CONVERTER_VERSION = 3;
 const UNITS_PER_METRE = 10;
 /** About Wes's. */
 const FALLBACK_HEIGHT = 16;

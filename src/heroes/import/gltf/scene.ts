@@ -1,15 +1,8 @@
 /** A model's tree of nodes, and where each stands. */
 import type { Triple } from "../../../formats/models/model-data.ts";
 import { type AnyRecord, listOf, recordOf } from "../../../rules/values.ts";
-import {
-  axisOf,
-  identity,
-  type Matrix,
-  multiply,
-  placeOf,
-  type ReadMatrix,
-} from "../../../turntable/matrices.ts";
-import { length, scaled } from "../../../turntable/vectors.ts";
+import { placementOf } from "../../../turntable/effects/placement.ts";
+import { identity, type Matrix, multiply, type ReadMatrix } from "../../../turntable/matrices.ts";
 import { entry, numbers, whole } from "./glb.ts";
 
 /** The rotation is a quaternion: x, y, z, w. */
@@ -43,20 +36,8 @@ export function fromTrs({ translation, rotation, scale }: Pose): Matrix {
 }
 
 function poseOf(matrix: ReadMatrix): Pose {
-  const scale = [0, 1, 2].map((axis) => length(axisOf(matrix, axis)));
-  const axis = (index: number) => scaled(axisOf(matrix, index), 1 / (scale[index] || 1));
-  const [[xx, xy, xz], [yx, yy, yz], [zx, zy, zz]] = [axis(0), axis(1), axis(2)];
-  // Each of these is the quaternion times one of its own parts; the largest of those loses the least.
-  const [multiple, part] =
-    xx + yy + zz > 0
-      ? [[yz - zy, zx - xz, xy - yx, 1 + xx + yy + zz], 3]
-      : xx > yy && xx > zz
-        ? [[1 + xx - yy - zz, xy + yx, zx + xz, yz - zy], 0]
-        : yy > zz
-          ? [[xy + yx, 1 + yy - xx - zz, yz + zy, zx - xz], 1]
-          : [[zx + xz, yz + zy, 1 + zz - xx - yy, xy - yx], 2];
-  const rotation = multiple.map((value) => value / (2 * Math.sqrt(multiple[part]!)));
-  return { translation: placeOf(matrix), rotation, scale };
+  const { t, q, s } = placementOf(matrix);
+  return { translation: t, rotation: q, scale: s };
 }
 
 function placed({ matrix, translation, rotation, scale }: AnyRecord): Pick<SceneNode, "local" | "pose"> {

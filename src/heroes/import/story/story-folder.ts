@@ -17,7 +17,13 @@ import { archivesOf, type ReadArchive, storedModel } from "../../disc-models.ts"
 import { madeOnce } from "../../made-once.ts";
 import type { HeroJob } from "../../play/hero-files.ts";
 import { buildVehicles, vehiclesOn } from "../../rides/rides.ts";
-import { FIELD_VERSION, IMPORTED_VERSION, SNAG_VERSION, VEHICLES_VERSION } from "../../versions.ts";
+import {
+  CONVERTER_VERSION,
+  FIELD_VERSION,
+  IMPORTED_VERSION,
+  SNAG_VERSION,
+  VEHICLES_VERSION,
+} from "../../versions.ts";
 import { currentModel } from "../current-model.ts";
 import { characterStore } from "../store.ts";
 import { type Character, colosseumFiles, type GameFiles, xdFiles } from "./game-files.ts";
@@ -64,7 +70,7 @@ export function storyFolder({ rom, game, root, roles, data, id }: CharacterJob):
   });
   const glb = readFileSync(characterStore(data).paths(id).glb);
   const character = { pkx: currentModel(data, id), glb, roles };
-  const versions = [IMPORTED_VERSION, FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION];
+  const versions = [IMPORTED_VERSION, CONVERTER_VERSION, FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION];
   const inputs = [
     ["imported-hero", game, ...versions, JSON.stringify(roles)].join(":"),
     character.glb,

@@ -4,7 +4,7 @@ import { teko } from "../../../page/bridge.ts";
 import { showError } from "../../../page/message-bar.ts";
 import type { BattleView } from "../../online-state.ts";
 import type { MyVersions } from "../../rooms/online-versions.ts";
-import { pressButton } from "../controls.ts";
+import { pressButton } from "../buttons-and-fields.ts";
 import { replayPlayer } from "../replays/replay-player.ts";
 import { bannerWords } from "./banner-words.ts";
 import { teamPreview } from "./team-preview.ts";

@@ -6,8 +6,8 @@ import { closeTeamBuilder } from "../../../teams/page/close-builder.ts";
 import { speciesName, speciesSprite } from "../../../teams/page/team-data.ts";
 import type { Preview } from "../../battle/battle-record.ts";
 import type { BattleView } from "../../online-state.ts";
-import { pressButton } from "../controls.ts";
-import { redraw, takeState } from "../held.ts";
+import { pressButton } from "../buttons-and-fields.ts";
+import { redraw, takeState } from "../page-state.ts";
 
 const TICK = 500;
 const LAST_SECONDS = 10;

@@ -12,8 +12,8 @@ import {
 } from "../../../settings/online-setup.ts";
 import { itemName, moveName, speciesName, speciesSprite, teamData } from "../../../teams/page/team-data.ts";
 import type { OnlineState } from "../../online-state.ts";
-import { pressButton, sectionHead, withInput } from "../controls.ts";
-import { changeSetup } from "../held.ts";
+import { pressButton, sectionHead, withInput } from "../buttons-and-fields.ts";
+import { changeSetup } from "../page-state.ts";
 import { joined } from "../wording.ts";
 import { rulesAtLeast, withBattleRules } from "./chosen-party.ts";
 import { copyStory, editParty } from "./party-editing.ts";

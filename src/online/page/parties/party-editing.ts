@@ -12,7 +12,7 @@ import {
 import { PARTY_SIZE, type Party } from "../../../settings/online-setup.ts";
 import { loadTeamData, speciesName, teamData } from "../../../teams/page/team-data.ts";
 import type { StoryState } from "../../party/story-state.ts";
-import { changeSetup, held } from "../held.ts";
+import { changeSetup, held } from "../page-state.ts";
 
 type Copy = { from: TeamSet[]; name: string; generation: number };
 

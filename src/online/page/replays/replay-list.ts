@@ -7,8 +7,8 @@ import { askBeforeLosing } from "../../../page/parts/ask-before-losing.ts";
 import type { OnlineState } from "../../online-state.ts";
 import type { ReplayRow } from "../../replays/replay-folder.ts";
 import type { ReplaysState } from "../../replays/replays.ts";
-import { pressButton, sectionHead } from "../controls.ts";
-import { clearWords, held, redraw, takeState } from "../held.ts";
+import { pressButton, sectionHead } from "../buttons-and-fields.ts";
+import { clearWords, held, redraw, takeState } from "../page-state.ts";
 import { keepingLine, replayLine, replayProblem, versionMark, vsText } from "./replay-words.ts";
 
 const OTHER_VERSION =

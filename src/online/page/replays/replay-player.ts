@@ -7,8 +7,8 @@ import { showError } from "../../../page/message-bar.ts";
 import type { Faint } from "../../replays/replay-file.ts";
 import { NORMAL_SPEED, SPEEDS } from "../../replays/speeds.ts";
 import type { ReplayControl } from "../../replays/watch-replay.ts";
-import { pressButton } from "../controls.ts";
-import { takeState } from "../held.ts";
+import { pressButton } from "../buttons-and-fields.ts";
+import { takeState } from "../page-state.ts";
 import { type Players, type PlayingReplay, playerNote, progressText } from "./replay-words.ts";
 
 /** More would run together. */

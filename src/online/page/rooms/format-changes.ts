@@ -12,8 +12,8 @@ import {
 } from "../../../rules/formats.ts";
 import { describe, rulesText } from "../../../rules/rooms/room-words.ts";
 import { cleanCustom } from "../../../settings/online-setup.ts";
-import { checkBox, choice, pressButton } from "../controls.ts";
-import { changeSetup, redraw } from "../held.ts";
+import { checkBox, choice, pressButton } from "../buttons-and-fields.ts";
+import { changeSetup, redraw } from "../page-state.ts";
 
 type Setting = keyof FormatSettings;
 

@@ -3,8 +3,8 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { teko } from "../../../page/bridge.ts";
 import type { CoopRow, RoomRow } from "../../rooms/room-rows.ts";
-import { pressButton } from "../controls.ts";
-import { held, redraw } from "../held.ts";
+import { pressButton } from "../buttons-and-fields.ts";
+import { held, redraw } from "../page-state.ts";
 import { createRoomPoll } from "./room-poll.ts";
 
 type Row = { code: string; status: string };

@@ -3,8 +3,8 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { chosenMechanics, type RoomRules } from "../../../rules/formats.ts";
 import { changesFrom, MECHANICS } from "../../../rules/mechanics.ts";
 import type { OnlineState } from "../../online-state.ts";
-import { checkBox } from "../controls.ts";
-import { changeSetup, isBusy } from "../held.ts";
+import { checkBox } from "../buttons-and-fields.ts";
+import { changeSetup, isBusy } from "../page-state.ts";
 
 function mechanicBoxes(rules: RoomRules, disabled: boolean): TemplateResult[] {
   const offered = MECHANICS.filter(

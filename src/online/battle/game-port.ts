@@ -13,7 +13,7 @@ const LAST_WORDS_WAIT = 1000;
 /** Any web page can reach a loopback port, over HTTP, TLS or TURN. None of these begins as the game's words do. */
 const beginsLikeGame = (text: string): boolean => /^[a-z]/.test(text);
 
-export function createBridge(onLine: (line: string) => void) {
+export function createGamePort(onLine: (line: string) => void) {
   /** The game, or all who may be: a page can also connect and say nothing, and some games are silent to the end. */
   const callers = new Set<Socket>();
   /** The next game's lines, for each caller until one has said a line, and so is the game. */

@@ -1,9 +1,10 @@
 /** The picked Pokémon, large, with what can be done with it. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { shownName, speciesName } from "../../page/dex.ts";
 import type { PagePokemon, PokemonPageView } from "../model/view.ts";
 import { editIfPossible, editProblem, formSection } from "./editing.ts";
 import { selectedPokemon } from "./held.ts";
-import { picture, shownName, speciesName, typeOf } from "./names.ts";
+import { picture, typeOf } from "./names.ts";
 import { sendButton, sendNote } from "./shadowtrade-send.ts";
 import { ball } from "./trade/scene.ts";
 

@@ -3,13 +3,13 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { gameSpecies, speciesFromColosseum } from "../../generations/numbering.ts";
 import { teko } from "../../page/bridge.ts";
+import { dexEntry, forgetDex, shownName } from "../../page/dex.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import type { EditSaved } from "../../saves/editor/edit-save.ts";
 import { openPokemonEditor } from "../editor/page/pokemon-editor.ts";
 import type { FormChoices, PagePokemon } from "../model/view.ts";
 import { held, refresh } from "./held.ts";
-import { dexEntry, forgetDex, shownName } from "./names.ts";
 import { placeOf } from "./shelf.ts";
 
 export function editProblem(pokemon: PagePokemon): string | null {

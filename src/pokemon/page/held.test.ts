@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { forgetDex, speciesName } from "../../page/dex.ts";
 import { drawWith, held, refresh } from "./held.ts";
-import { forgetDex, speciesName } from "./names.ts";
 
 const teko = vi.hoisted(() => ({ pokemonPage: vi.fn(), pokedex: vi.fn() }));
 vi.mock("../../page/bridge.ts", () => ({ teko }));

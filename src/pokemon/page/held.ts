@@ -1,5 +1,6 @@
 /** What the Pokémon page holds, and the few things that every part of it does: read again, draw. */
 import { teko } from "../../page/bridge.ts";
+import { isReadingDex, readDex } from "../../page/dex.ts";
 import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
@@ -7,7 +8,6 @@ import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import type { LocalTradesView } from "../../trades/local/view.ts";
 import type { OnlineTradesView } from "../../trades/online/view.ts";
 import type { PagePokemon, PokemonPageView } from "../model/view.ts";
-import { isReadingDex, readDex } from "./names.ts";
 
 /** Which part of a save a grid shows. */
 export type Shelf = { area: PokemonPlace["area"]; box: number };

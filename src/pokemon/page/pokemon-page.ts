@@ -1,6 +1,7 @@
 /** The Pokémon page: the chosen game's party and boxes, or the trade window in their place. */
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
+import { forgetDex, isReadingDex } from "../../page/dex.ts";
 import { element, find } from "../../page/dom.ts";
 import { onGameChange } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
@@ -14,7 +15,7 @@ import { drawImport } from "../import/page/import-window.ts";
 import type { PokemonPageView } from "../model/view.ts";
 import { detail } from "./detail.ts";
 import { drawWith, held, redraw, refresh } from "./held.ts";
-import { forgetBattleNames, forgetDex, gameLabel, isReadingDex, tradeNames } from "./names.ts";
+import { forgetBattleNames, gameLabel, tradeNames } from "./names.ts";
 import { setWaitsForGame, shadowtradeDoor, shadowtradeWaits } from "./shadowtrade-panel.ts";
 import { drawSendDialog } from "./shadowtrade-send.ts";
 import { storage } from "./storage.ts";

@@ -1,12 +1,13 @@
 /** Sending the picked Shadow Pokémon to Shadowtrade. */
 import { html, nothing, render } from "lit-html";
 import { teko } from "../../page/bridge.ts";
+import { shownName } from "../../page/dex.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { closeButton, madeDialog } from "../../page/parts/made-dialog.ts";
 import type { ShadowtradeView } from "../../trades/shadowtrade/view.ts";
 import type { PagePokemon, PokemonPageView } from "../model/view.ts";
 import { held, redraw, refresh, selectedPokemon } from "./held.ts";
-import { framedPicture, shownName } from "./names.ts";
+import { framedPicture } from "./names.ts";
 import { fromWhom, setWaitsForGame } from "./shadowtrade-panel.ts";
 import { placeOf, samePlace } from "./shelf.ts";
 

@@ -1,10 +1,10 @@
 /** The party and the PC boxes. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { shownName, spriteOf } from "../../page/dex.ts";
 import { spriteTile } from "../../page/parts/sprite-tile.ts";
 import type { PagePokemon, PageSave } from "../model/view.ts";
 import { editIfPossible } from "./editing.ts";
 import { held, redraw } from "./held.ts";
-import { shownName, spriteOf } from "./names.ts";
 import { levelCaption, placeOf, samePlace, shelfBar, shelfGrid, slotsOf } from "./shelf.ts";
 
 function tile(pokemon: PagePokemon): TemplateResult {

@@ -43,8 +43,7 @@ it("says what an import took and what it passed over", () => {
 it("leaves out what isn't known of a save", () => {
   const save = { slot: 2, active: false, hasSave: true, savedAt: null };
   expect(slotDetail(save)).toBe("Save 2");
-  const party = [{ name: "Espeon", level: 54 }];
-  expect(slotDetail({ ...save, randomized: true, party })).toBe("Save 2 · Randomizer · Espeon Lv. 54");
+  expect(slotDetail({ ...save, randomized: true })).toBe("Save 2 · Randomizer");
 });
 
 it("names Dolphin's files as they are written", () => {

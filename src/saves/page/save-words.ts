@@ -38,13 +38,12 @@ export function localTime(time: string | number): string {
 export const slotName = ({ hasSave, trainer, slot }: SaveSlot): string =>
   hasSave ? trainer || `Save ${slot}` : "New save";
 
-export function slotDetail({ slot, hasSave, savedAt, randomized, party = [] }: SaveSlot): string {
+export function slotDetail({ slot, hasSave, savedAt, randomized }: SaveSlot): string {
   if (!hasSave) return `Save ${slot} · empty: the next New Game saves here`;
   const parts = [
     `Save ${slot}`,
     savedAt ? `saved ${localTime(savedAt)}` : "",
     randomized ? "Randomizer" : "",
-    ...party.map(({ name, level }) => `${name} Lv. ${level}`),
   ];
   return parts.filter(Boolean).join(" · ");
 }

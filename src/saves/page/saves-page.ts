@@ -1,14 +1,16 @@
 import "./saves.css";
-import { html, nothing, render } from "lit-html";
+import { html, nothing, render, type TemplateResult } from "lit-html";
 import type { StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
 import { teko } from "../../page/bridge.ts";
 import { counted } from "../../page/counted.ts";
+import { readDex, shownName, spriteOf } from "../../page/dex.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
-import { onDraw, sync } from "../../page/draw.ts";
+import { onDraw, onGameChange, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { currentPage, onPage } from "../../page/navigation.ts";
-import { current } from "../../page/record.ts";
+import { sprite } from "../../page/parts/sprite-tile.ts";
+import { chosenGame, current } from "../../page/record.ts";
 import { setChoices } from "../../page/settings/settings-controls.ts";
 import type { Choice } from "../../page/settings/settings-lists.ts";
 import type { SaveBackup } from "../backups/backup-list.ts";
@@ -20,9 +22,6 @@ import { backupReason, localTime, slotDetail, slotName } from "./save-words.ts";
 /** The Saves tab: which save plays next, the backups, and the way from and to Dolphin. */
 
 const list = element<HTMLSelectElement>("backup-list");
-
-/** The slots as drawn last: a list that says the same keeps its buttons, and the focus on them. */
-let saveSlotsKey = "";
 
 async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): Promise<void> {
   clearWords();
@@ -38,6 +37,13 @@ async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): 
 
 const act = (...request: Parameters<typeof saveSlotAction>) => void saveSlotAction(...request);
 
+function member(pokemon: NonNullable<SaveSlot["party"]>[number]): TemplateResult {
+  const name = shownName(pokemon);
+  return html`<li title=${name}>
+    ${sprite({ src: spriteOf(pokemon), size: "small" })}<small aria-label="${name}, level ${pokemon.level}">Lv. ${pokemon.level}</small>
+  </li>`;
+}
+
 const slotRow = (slot: SaveSlot, busy: boolean) => html`
   <div role="listitem" class="item save-slot" ?data-active=${slot.active}>
     <span class="number figures">${slot.slot}</span>
@@ -47,8 +53,9 @@ const slotRow = (slot: SaveSlot, busy: boolean) => html`
           ? html`<span class="badge accent">${slot.hasSave ? "Plays next" : "Next New Game"}</span>`
           : nothing
       }
-      <small title=${slotDetail(slot)}>${slotDetail(slot)}</small>
+      <small>${slotDetail(slot)}</small>
     </span>
+    ${slot.party?.length ? html`<ul class="slot-party" aria-label="Party">${slot.party.map(member)}</ul>` : nothing}
     ${
       slot.hasSave && !slot.active
         ? html`<button type="button" class="small" ?disabled=${busy} @click=${() => act("use", slot.slot)}>
@@ -73,9 +80,6 @@ const slotRow = (slot: SaveSlot, busy: boolean) => html`
 `;
 
 function renderSaveSlots(slots: readonly SaveSlot[], busy: boolean): void {
-  const key = JSON.stringify([slots, busy]);
-  if (key === saveSlotsKey) return;
-  saveSlotsKey = key;
   render(
     slots.map((slot) => slotRow(slot, busy)),
     element("save-slots"),
@@ -149,15 +153,16 @@ const askAgain = () => void sync().catch(showError);
 // Only while it shows: the first date that is written costs the start a thirtieth of a second.
 onDraw("saves", (record) => currentPage() === "saves" && renderSaves(record));
 onDraw("backups", (record) => currentPage() === "saves" && renderBackups(record));
-onPage("saves", {
-  show() {
-    const record = current();
-    if (!record) return;
-    renderSaves(record);
-    renderBackups(record);
-    askAgain();
-  },
-});
+function show(): void {
+  const record = current();
+  if (!record || currentPage() !== "saves") return;
+  renderSaves(record);
+  renderBackups(record);
+  askAgain();
+  void readDex(chosenGame(record).id).then(askAgain);
+}
+onPage("saves", { show });
+onGameChange(show);
 teko.onPokemonChanged(() => currentPage() === "saves" && askAgain());
 onClick("new-save-slot", () => act("new"));
 onClick("backup-saves", () => void backUpSaves());

@@ -25,6 +25,7 @@ beforeEach(async () => {
   open = await windows.open({
     answers: {
       state: () => record,
+      pokedex: () => ({ packs: [], species: [{ id: 196, name: "Espeon", types: [] }] }),
       ...Object.fromEntries(asked.map((channel) => [channel, answer(channel as Channel)])),
     },
   });
@@ -36,7 +37,7 @@ afterEach(() => {
 });
 afterAll(() => windows.close());
 
-const party = [{ name: "Espeon", level: 54 }];
+const party = [{ species: 196, nickname: "ESPEON", level: 54 }];
 const saveSlots: SaveSlot[] = [
   { slot: 1, active: true, hasSave: true, savedAt: 1_700_000_000_000, trainer: "Wes", party },
   { slot: 4, active: false, hasSave: true, savedAt: null, trainer: "<b>Rui</b>" },
@@ -66,9 +67,10 @@ describe("save slots", () => {
   it("show each save and what plays next, and keep the focus when nothing changed", async () => {
     const { page } = open;
     expect(await rows().allInnerTexts()).toEqual([
-      expect.stringMatching(/^1\s+Wes\s*Plays next\s+Save 1 · saved .+ · Espeon Lv\. 54\s+Delete$/),
+      expect.stringMatching(/^1\s+Wes\s*Plays next\s+Save 1 · saved .+\s+Lv\. 54\s+Delete$/),
       expect.stringMatching(/^4\s+<b>Rui<\/b>\s+Save 4\s+Play this save\s+Delete$/),
     ]);
+    await page.getByTitle("Espeon", { exact: true }).waitFor();
     await page.getByRole("button", { name: "Play this save" }).focus();
     await tell({ saveSlots: structuredClone(saveSlots) });
     expect(await page.evaluate(() => document.activeElement?.textContent?.trim())).toBe("Play this save");

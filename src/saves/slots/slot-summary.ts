@@ -6,11 +6,13 @@ import type { GameId } from "../../settings/games.ts";
 import { playsSaveSlots } from "../cards.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
+import type { Team } from "../files/team.ts";
 import { runOf, runStampAt } from "../stamps/run-stamp.ts";
 import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
 
 /** What the page and the game's own list show of a save. */
-type SlotSummary = { trainer: string; randomized: boolean; party: { name: string; level: number }[] };
+type SlotSummary = { trainer: string; randomized: boolean; party: Member[] };
+type Member = NonNullable<Team["party"][number]>;
 
 export type SaveSlot = {
   slot: number;
@@ -19,7 +21,7 @@ export type SaveSlot = {
   savedAt: string | number | null;
   trainer?: string;
   randomized?: boolean;
-  party?: { name: string; level: number }[];
+  party?: Member[];
 };
 
 /** The last summary of each save's folder, with what the save then was. Null: it can't be read. */
@@ -40,10 +42,11 @@ function readSummary(directory: string, game: GameId): SlotSummary | null {
   try {
     const file = join(directory, cardFileName(game));
     const { trainer, party, plain } = loadedSave(game, readFileSync(file));
-    const members = party.flatMap((member) =>
-      member ? [{ name: member.nickname, level: member.level }] : [],
-    );
-    return { trainer, randomized: runOf(plain, runStampAt(game, plain)) !== null, party: members };
+    return {
+      trainer,
+      randomized: runOf(plain, runStampAt(game, plain)) !== null,
+      party: party.filter((member) => member !== null),
+    };
   } catch {
     return null;
   }
@@ -68,7 +71,7 @@ export function writeSlotInfos(game: GameId): void {
     const summary = slotSummary(entry, game);
     if (!summary) continue;
     const { trainer, randomized, party } = summary;
-    const members = party.map(({ name, level }) => `${name} Lv. ${level}`);
+    const members = party.map(({ nickname, level }) => `${nickname} Lv. ${level}`);
     const detail = [...(randomized ? ["Randomizer"] : []), ...members].join(" · ");
     try {
       writeSlotInfo(entry.directory, { trainer, detail });

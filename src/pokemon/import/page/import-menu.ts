@@ -1,10 +1,11 @@
 import { html, nothing, render } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
+import { readDex } from "../../../page/dex.ts";
 import { onGameChange } from "../../../page/draw.ts";
 import { setMessage, showError } from "../../../page/message-bar.ts";
 import { chosenGame, current } from "../../../page/record.ts";
 import { refresh } from "../../page/held.ts";
-import { readDex, tradeNames } from "../../page/names.ts";
+import { tradeNames } from "../../page/names.ts";
 import type { ImportKind, ImportWindowView } from "../view.ts";
 import { showImport } from "./import-window.ts";
 

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
+import { knowLater, shownName, spriteOf } from "../../../page/dex.ts";
 import { showDialog } from "../../../page/dialogs.ts";
 import { errorText } from "../../../page/errors.ts";
 import { setMessage } from "../../../page/message-bar.ts";
@@ -9,7 +10,7 @@ import { spriteTile } from "../../../page/parts/sprite-tile.ts";
 import { openSettings } from "../../../page/settings/settings.ts";
 import { everyPokemon, isFull } from "../../../saves/model/save-model.ts";
 import { held, redraw, refresh, type Shelf, waitsForField } from "../../page/held.ts";
-import { gameLabel, knowLater, shownName, spriteOf } from "../../page/names.ts";
+import { gameLabel } from "../../page/names.ts";
 import { WAITS_FOR_FIELD } from "../../page/shadowtrade-panel.ts";
 import { statSheet } from "../../page/sheet/stat-sheet.ts";
 import { placeOf, shelfBar, shelfGrid, slotsOf } from "../../page/shelf.ts";

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { knowLater, shownName } from "../../../page/dex.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { knowLater, shownName, tradeNames } from "../names.ts";
+import { tradeNames } from "../names.ts";
 import { abilityOf } from "./facts.ts";
 
 const teko = vi.hoisted(() => ({ battleData: vi.fn() }));

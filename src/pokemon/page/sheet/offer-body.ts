@@ -1,9 +1,10 @@
 /** One Pokémon at a glance. Every body has the same six parts, so that two side by side line up. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { dexEntry, shownName, speciesName } from "../../../page/dex.ts";
 import { typeKey, typePills } from "../../../page/parts/type-pill.ts";
 import { hiddenPower, NATURES, natureEffect, natureLabel } from "../../../rules/team-sets.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { dexEntry, framedPicture, gameLabel, picture, shownName, speciesName } from "../names.ts";
+import { framedPicture, gameLabel, picture } from "../names.ts";
 import {
   abilityOf,
   ballName,

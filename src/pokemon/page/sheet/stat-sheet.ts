@@ -1,9 +1,10 @@
 /** Every stat of one Pokémon, as the games hold it. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { dexEntry, evolutionName, shownName, speciesName } from "../../../page/dex.ts";
 import { typePill } from "../../../page/parts/type-pill.ts";
 import { hiddenPower, natureEffect, natureLabel, STAT_NAMES } from "../../../rules/team-sets.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { dexEntry, evolutionName, gameLabel, picture, shownName, speciesName } from "../names.ts";
+import { gameLabel, picture } from "../names.ts";
 import {
   abilityOf,
   ballName,

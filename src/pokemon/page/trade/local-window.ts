@@ -1,10 +1,11 @@
 /** The trade window between the player's own two saves. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { evolutionName, shownName } from "../../../page/dex.ts";
 import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
 import type { GameId } from "../../../settings/games.ts";
 import type { LocalTradesView } from "../../../trades/local/view.ts";
 import { held, redraw } from "../held.ts";
-import { evolutionName, gameLabel, shownName } from "../names.ts";
+import { gameLabel } from "../names.ts";
 import { evolvePill, offerScale } from "../sheet/offer-body.ts";
 import { offerCard, type Vacancy } from "./card.ts";
 import { localOverlay } from "./local-overlay.ts";

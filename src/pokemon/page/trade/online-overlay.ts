@@ -1,12 +1,13 @@
 /** A trade room's trade, while it runs and when it has ended. */
 import { html, nothing } from "lit-html";
+import { evolutionName, shownName } from "../../../page/dex.ts";
 import type {
   LastRoomTrade,
   OnlineTradeStage,
   OnlineTradesView,
   TradeRoomView,
 } from "../../../trades/online/view.ts";
-import { evolutionName, framedPicture, shownName } from "../names.ts";
+import { framedPicture } from "../names.ts";
 import { didNotHappen, isCalledOff, type RoomTrade, tradeProgress } from "./online-words.ts";
 import { arrived, ended, type Overlay, steps, swapping } from "./scene.ts";
 import { session } from "./session.ts";

@@ -1,8 +1,9 @@
 /** The trade window in a trade room. */
 import { html, type TemplateResult } from "lit-html";
+import { evolutionName } from "../../../page/dex.ts";
 import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/view.ts";
 import { held, redraw } from "../held.ts";
-import { evolutionName, gameLabel } from "../names.ts";
+import { gameLabel } from "../names.ts";
 import { evolvePill, offerScale } from "../sheet/offer-body.ts";
 import { offerCard, type Vacancy } from "./card.ts";
 import { onlineOverlay } from "./online-overlay.ts";

@@ -1,10 +1,10 @@
 /** The side of a trade window from which a Pokémon is picked. */
 import { html, type TemplateResult } from "lit-html";
+import { shownName, spriteOf } from "../../../page/dex.ts";
 import { spriteTile } from "../../../page/parts/sprite-tile.ts";
 import type { ModelPokemon } from "../../../saves/model/save-model.ts";
 import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
 import { redraw } from "../held.ts";
-import { shownName, spriteOf } from "../names.ts";
 import {
   filled,
   levelCaption,

@@ -1,7 +1,8 @@
 /** What stands over the two cards while a trade runs and when it has ended. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { evolutionName } from "../../../page/dex.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { evolutionName, framedPicture, picture } from "../names.ts";
+import { framedPicture, picture } from "../names.ts";
 import { dismiss } from "./session.ts";
 
 export type Overlay = { complete: boolean; content: TemplateResult };

@@ -1,10 +1,11 @@
 /** Where a trade with a friend, or between the player's games, begins. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { evolutionName, shownName } from "../../../page/dex.ts";
 import type { GameId } from "../../../settings/games.ts";
 import type { OnlineTradeHistoryItem, OnlineTradeRow } from "../../../trades/online/view.ts";
 import { door } from "../door.ts";
 import { held } from "../held.ts";
-import { evolutionName, gameLabel, picture, shownName } from "../names.ts";
+import { gameLabel, picture } from "../names.ts";
 import { recentTrades } from "../shadowtrade-panel.ts";
 import { blockedSave } from "./local-window.ts";
 import { TRADE_STAGE } from "./online-words.ts";

@@ -14,7 +14,7 @@ import {
 import { withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
-import { type GameId, ids } from "../settings/games.ts";
+import { type GameId, ids, isGameId } from "../settings/games.ts";
 import { fromBase64 } from "./journal.ts";
 import { sentFrom } from "./part.ts";
 
@@ -49,8 +49,8 @@ const trouble = fc.oneof(
       command: fc.nat(2),
     }),
   },
-  /** A journal can't be written from some command on, and until the step has ended. */
-  fc.record({ kind: is("disk"), journal: fc.constantFrom(...JOURNALS), after: fc.nat(3) }),
+  /** A journal or a card can't be written from some command on, and until the step has ended. */
+  fc.record({ kind: is("disk"), file: fc.constantFrom(...JOURNALS, ...ids()), after: fc.nat(3) }),
   fc.record({ kind: fc.constantFrom("restore", "damage", "import", "release") }),
 );
 
@@ -162,7 +162,8 @@ function arm(player: TradingPlayer, trouble: Step["trouble"]): () => void {
     let commands = trouble.after;
     const breakIt = () => {
       if (commands-- !== 0) return;
-      mend = player.breakJournal(trouble.journal);
+      const { file } = trouble;
+      mend = isGameId(file) ? player.breakCard(file) : player.breakJournal(file);
       if (player.playing) player.place.tell("next-command unsaved");
     };
     breakIt();

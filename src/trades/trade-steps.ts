@@ -171,10 +171,9 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     const identity = identityOf(game, bytes);
     const { there, relatives, saveTrainer } = lookFor(access, identity, part.doubt);
     if (!part.doubt && !coming.own) {
-      const away = this.options.isClaimed({ game, identity }, part) ? TWIN_AWAY : null;
-      const twin = there ? TWIN : away;
-      if (twin) {
-        await this.wait(entry, twin);
+      const isAway = this.options.isClaimed({ game, identity }, part);
+      if (there || isAway) {
+        await this.wait(entry, there ? TWIN : TWIN_AWAY);
         return false;
       }
     }

@@ -8,6 +8,7 @@ import { cardAccess } from "../../src/saves/access/card-access.ts";
 import { liveAccess } from "../../src/saves/access/live-access.ts";
 import type { SaveAccess } from "../../src/saves/access/save-access.ts";
 import { slotName } from "../../src/saves/card-folders.ts";
+import { cardFileName } from "../../src/saves/files/card-files.ts";
 import { readCard } from "../../src/saves/model/card.ts";
 import { everyPokemon } from "../../src/saves/model/save-model.ts";
 import type { TradeReceiver } from "../../src/saves/pokemon/problems.ts";
@@ -27,6 +28,12 @@ export type TradingPlayer = ReturnType<typeof tradingPlayer>;
 type Story = Awaited<ReturnType<typeof runningStory>>;
 
 const CHANGES = ["take", "give", "restore", "tradeTake", "tradeGive", "evolve", "arrive"] as const;
+
+/** A folder where a file is to be written. */
+function putInTheWay(path: string): () => void {
+  mkdirSync(path, { recursive: true });
+  return () => rmSync(path, { recursive: true, force: true });
+}
 
 export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
   const place = installedGames();
@@ -158,12 +165,9 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       writesLeft = writes;
     },
     cut: (): void => run.cut(),
-    /** Keeps a journal from being written, until what this gives is called. */
-    breakJournal(folder: string): () => void {
-      const inTheWay = join(journals, folder, "state.json.tmp");
-      mkdirSync(inTheWay, { recursive: true });
-      return () => rmSync(inTheWay, { recursive: true, force: true });
-    },
+    /** These keep a journal or a card from being written, until what they give is called. */
+    breakJournal: (folder: string) => putInTheWay(join(journals, folder, "state.json.tmp")),
+    breakCard: (game: GameId) => putInTheWay(join(card(game), `${cardFileName(game)}.${process.pid}.new`)),
     restart(): void {
       run.cut();
       run = start();

@@ -305,6 +305,8 @@ export function start(options: NavigationOptions): void {
     },
     true,
   );
+  // A letter, typed on a keyboard beside the controller.
+  document.addEventListener("keydown", ({ target, key }) => key.length === 1 && release(target), true);
   document.addEventListener("mousemove", ({ movementX, movementY }) => {
     if (movementX || movementY) body.classList.remove("gamepad-active");
   });

@@ -45,6 +45,13 @@ it("goes from the first start to changed settings without a key touched", async 
   expect(await pad.focused()).toBe("nav-play");
 });
 
+it("leaves a field it has reached to whoever types on a keyboard", async () => {
+  const pad = await plugIn();
+  await pad.press("menu", "up");
+  await open.page.keyboard.type("shiny");
+  expect(await open.page.locator("#settings-search").inputValue()).toBe("shiny");
+});
+
 it("types only when asked, and keeps the directions for the on-screen keyboard meanwhile", async () => {
   const pad = await plugIn();
   const search = open.page.locator("#settings-search");

@@ -17,7 +17,7 @@ import { drawWith, type Part, redraw, redrawAll } from "./drawing.ts";
 import { catalogue, current, editor, remember, type View } from "./editor.ts";
 import { list, moreShadows, RESULTS } from "./lists.ts";
 import { fillValues, segments } from "./pieces.ts";
-import { flush, importVersions, load } from "./versions.ts";
+import { flush, gameEnded, importVersions, load } from "./versions.ts";
 
 /** While the player types, only the results in sight are drawn; the rest follow at the first pause. */
 const IN_SIGHT = 12;
@@ -210,7 +210,8 @@ onGameChange(() => {
 
 // A disc that is chosen from this page is read at once.
 let disc = record()?.config.rom;
-onDraw("locations", ({ config }) => {
+onDraw("locations", ({ config, active }) => {
+  if (!active) gameEnded();
   if (config.rom !== disc && visible && !editor.state) show();
   disc = config.rom;
 });

@@ -84,7 +84,7 @@ test("trainers who share a team show each other's changes, and the disc as it is
 });
 
 test("Escape closes a Pokémon's fields before the page, Reset asks first, and a running game has edits from its next start", async () => {
-  const { main, page, editor, tile, level } = await openEditor();
+  const { main, page, push, editor, tile, level } = await openEditor();
   const status = (text: string) => page.locator("#story-status").getByText(text).waitFor();
   await editor.getByLabel("Pokémon", { exact: true }).fill("pika");
   await page.getByRole("option", { name: "Pikachu" }).click();
@@ -101,6 +101,8 @@ test("Escape closes a Pokémon's fields before the page, Reset asks first, and a
   await tile.getByText("Metang").waitFor();
   expect(await tile.evaluate((one) => one === document.activeElement)).toBe(true);
   await status("Saved. The game that runs now has it from its next start.");
+  await push("settings-changed", undefined);
+  await status("You play with this version");
 });
 
 test("the keyboard stays where a control went or was turned off", async () => {

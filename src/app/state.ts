@@ -21,6 +21,7 @@ import { dollIconsReady } from "../packs/models/made-looks.ts";
 import { pbrState, usumState } from "../packs/models/source-state.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
 import { listKey } from "../pokedex/list/list-key.ts";
+import { settingsRun } from "../pokedex/list/settings-ways.ts";
 import { gbaStatus } from "../pokemon/gba/link.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady, isPort } from "../port/checkout.ts";
@@ -113,6 +114,7 @@ export function state() {
   const { gameSource } = shown;
   const disc = discState();
   const [pbr, usum] = [pbrState(), usumState()];
+  const run = settingsRun();
   return {
     config: shown,
     platform: platformInfo(),
@@ -131,10 +133,10 @@ export function state() {
     logs: activityLog.snapshot(),
     logResetSequence: activityLog.resetSequence(),
     ...savesState(),
-    ...randomizerState(checkout.repoReady),
+    ...randomizerState(checkout.repoReady, run),
     pbr,
     usum,
-    pokedexKey: listKey([pbr.made, usum.made]),
+    pokedexKey: listKey(run, [pbr.made, usum.made]),
     crashReports: crashSummary(directory()),
     directPlayFailure: directPlayFailure(),
     dataFolderTrouble,

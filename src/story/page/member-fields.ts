@@ -20,6 +20,7 @@ import {
 import { itemNeedsWhere, NO_ITEM, NO_MOVE, option, options, select } from "./options.ts";
 import { numberField, spriteOf } from "./pieces.ts";
 import { addedShadows, memberOf, type Slot, slotEdited } from "./teams.ts";
+import { insteadText } from "./words.ts";
 
 const STAT_SHORT = ["HP", "Atk", "Def", "SpA", "SpD", "Spe"];
 
@@ -106,15 +107,16 @@ function shadowSwitch({ trainer, member, shadowId, set }: Shown) {
 }
 
 function leftOutNotes(shown: Shown) {
-  const { member } = shown;
+  const { member, trainer, k } = shown;
+  const instead = insteadText(trainer.team[k]);
   const [off, needs] = [whatIsOff(member), itemNeedsWhere(catalogue().items.get(member.item))];
   const [pokemon, moves] = gameIsOld()
     ? [
-        `This version of the game can't play ${nameOf(member)} yet, so the disc's Pokémon battles in its place. Update the game (Play page) to play with it.`,
+        `This version of the game can't play ${nameOf(member)} yet, so ${instead}. Update the game (Play page) to play with it.`,
         "This version of the game leaves out the moves that need an update. Update the game (Play page) to play with them.",
       ]
     : [
-        `${nameOf(member)}'s ${off} is off under Settings → Later generations, so the disc's Pokémon battles in its place until you turn it on.`,
+        `${nameOf(member)}'s ${off} is off under Settings → Later generations, so ${instead} until you turn it on.`,
         `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`,
       ];
   return notes([
@@ -132,7 +134,7 @@ function moveFields({ member, set }: Shown, field: "moves" | "shadowMoves", rows
     const name = catalogue().moves.get(id)?.name || `#${id}`;
     return moveOff(id) ? offText(name, "generation") : name;
   };
-  return html`<div class="se-moves">${member[field]?.map((id, i) =>
+  return html`<div class="se-moves" ?data-off=${member[field]?.some(moveOff)}>${member[field]?.map((id, i) =>
     listField({
       label: `${kind} ${i + 1}`,
       text: id ? textOf(id) : NO_MOVE,

@@ -16,11 +16,14 @@ export const editedMark = (edited: boolean) =>
 export const editedBadge = html`<span class="badge accent">Edited</span>`;
 export const shadowBadge = (text: string) => html`<span class="badge se-shadow">${text}</span>`;
 
-export const movesText = ({ moves }: Member): string =>
-  moves
-    .filter(Boolean)
-    .map((id) => catalogue().moves.get(id)?.name ?? "?")
-    .join(" · ") || "No moves";
+/** Struck through while the game leaves it out. */
+export const playedName = ({ name, available }: { name: string; available?: boolean }) =>
+  available === false ? html`<s>${name}</s>` : name;
+
+export function movesText({ moves }: Member) {
+  const known = moves.filter(Boolean).map((id) => catalogue().moves.get(id) ?? { name: "?" });
+  return known.length ? known.map((move, i) => [i ? " · " : "", playedName(move)]) : "No moves";
+}
 
 /** How a run's Pokémon differs from the disc's. */
 export function runChange(own: Member | null, member: Member | null): string {

@@ -17,7 +17,7 @@ import { drawWith, type Part, redraw, redrawAll } from "./drawing.ts";
 import { catalogue, current, editor, remember, type View } from "./editor.ts";
 import { list, moreShadows, RESULTS } from "./lists.ts";
 import { fillValues, segments } from "./pieces.ts";
-import { flush, importVersions, load } from "./versions.ts";
+import { flush, gameEnded, importVersions, load } from "./versions.ts";
 
 /** While the player types, only the results in sight are drawn; the rest follow at the first pause. */
 const IN_SIGHT = 12;
@@ -85,23 +85,31 @@ function withoutStory() {
     : html`<div id="story-loading">${pageWaiting("Reading your disc…")}</div>`;
 }
 
+const controlsIn = (part: Element) => [
+  ...part.querySelectorAll<HTMLElement>("button, input, select, summary"),
+];
+const canFocus = (control: HTMLElement | null | undefined): boolean =>
+  Boolean(control?.isConnected && control.checkVisibility() && !control.matches(":disabled"));
+
 function drawInto(id: string, content: unknown): void {
   const root = element(id);
-  const focused = root.contains(document.activeElement) ? document.activeElement : null;
-  const card = focused?.closest(".se-card");
-  const tile = card?.querySelector('[aria-expanded="true"]');
+  const focused = controlsIn(root).find((control) => control === document.activeElement);
+  const part = focused?.closest(".se-card") ?? root;
+  const tileNow = (which = "") => part.querySelector<HTMLElement>(`.se-tile${which}`);
+  const openTile = () => tileNow('[aria-expanded="true"]');
+  const tile = openTile();
+  const before = controlsIn(part);
   render(content, root);
   fillValues(root);
   // A control that moved or went must not send the keyboard back to the top of the page.
-  if (!focused || (document.activeElement === focused && !focused.matches(":disabled"))) return;
-  const next = [
-    focused,
-    tile,
-    card?.querySelector(".se-member select"),
-    card?.querySelector(".se-tile, select"),
-  ];
-  const target = next.find((control) => control?.isConnected && !control.matches(":disabled"));
-  if (target instanceof HTMLElement) target.focus({ preventScroll: true });
+  if (!focused || (document.activeElement === focused && canFocus(focused))) return;
+  const now = controlsIn(part);
+  // What is drawn anew above it, such as Reset, doesn't change how many come after it.
+  const place = now.includes(focused)
+    ? now.indexOf(focused)
+    : now.length - before.length + before.indexOf(focused);
+  const near = now.slice(0, Math.max(0, place) + 1).findLast(canFocus) ?? now.find(canFocus);
+  [focused, openTile(), tile, tileNow(), near].find(canFocus)?.focus({ preventScroll: true });
 }
 
 function drawPart(part: Part): void {
@@ -202,7 +210,8 @@ onGameChange(() => {
 
 // A disc that is chosen from this page is read at once.
 let disc = record()?.config.rom;
-onDraw("locations", ({ config }) => {
+onDraw("locations", ({ config, active }) => {
+  if (!active) gameEnded();
   if (config.rom !== disc && visible && !editor.state) show();
   disc = config.rom;
 });

@@ -84,7 +84,7 @@ test("trainers who share a team show each other's changes, and the disc as it is
 });
 
 test("Escape closes a Pokémon's fields before the page, Reset asks first, and a running game has edits from its next start", async () => {
-  const { main, page, editor, tile, level } = await openEditor();
+  const { main, page, push, editor, tile, level } = await openEditor();
   const status = (text: string) => page.locator("#story-status").getByText(text).waitFor();
   await editor.getByLabel("Pokémon", { exact: true }).fill("pika");
   await page.getByRole("option", { name: "Pikachu" }).click();
@@ -99,7 +99,34 @@ test("Escape closes a Pokémon's fields before the page, Reset asks first, and a
   await editor.getByRole("button", { name: "Reset" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Reset" }).click();
   await tile.getByText("Metang").waitFor();
+  expect(await tile.evaluate((one) => one === document.activeElement)).toBe(true);
   await status("Saved. The game that runs now has it from its next start.");
+  await push("settings-changed", undefined);
+  await status("You play with this version");
+});
+
+test("the keyboard stays where a control went or was turned off", async () => {
+  const { page, editor } = await openEditor();
+  const held = () =>
+    page.evaluate(() => [
+      document.activeElement?.textContent,
+      document.activeElement?.closest("li")?.querySelector("strong")?.textContent,
+    ]);
+  await editor
+    .getByRole("button", { name: /^Shops/ })
+    .first()
+    .click();
+  await editor.getByRole("button", { name: /^Pyrite Town Poké Mart/ }).click();
+  const stock = editor.locator(".se-stock li");
+  const [first, , third] = await stock.locator("strong").allInnerTexts();
+  await stock.nth(1).getByRole("button", { name: "Remove" }).press("Enter");
+  expect(await held()).toEqual(["Remove", first]);
+  await stock.nth(1).getByRole("button", { name: "Move up" }).press("Enter");
+  expect((await held())[1]).toBe(third);
+
+  await page.locator("#story-delete").press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).press("Enter");
+  expect(await held()).toEqual(["New", undefined]);
 });
 
 test("in the smallest window a message covers none of the controls above the lists", async () => {

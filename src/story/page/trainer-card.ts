@@ -22,14 +22,16 @@ import {
 import { goToCard } from "./go-to.ts";
 import { addMember, askToReset } from "./member-edits.ts";
 import { memberFields } from "./member-fields.ts";
-import { editedBadge, movesText, runChange, segments, shadowBadge, spriteOf } from "./pieces.ts";
+import { editedBadge, movesText, playedName, runChange, segments, shadowBadge, spriteOf } from "./pieces.ts";
 import { memberOf, type Slot, teamsMatch, trainerEdited } from "./teams.ts";
-import { levelsText, ordinal, placeText, sharedText } from "./words.ts";
+import { insteadText, levelsText, ordinal, placeText, sharedText } from "./words.ts";
 
-const offTitle = (): string =>
-  story().later.shadows.ok
-    ? "Its generation or pack is off under Settings → Later generations: the disc's Pokémon battles in its place"
-    : "The game needs an update to play with it: the disc's Pokémon battles in its place";
+const offTitle = (own: Member | null): string => {
+  const why = story().later.shadows.ok
+    ? "Its generation or pack is off under Settings → Later generations"
+    : "The game needs an update to play with it";
+  return `${why}: ${insteadText(own)}`;
+};
 
 export const shadowIdsOf = (trainers: readonly Trainer[]): number[] => [
   ...new Set(
@@ -40,13 +42,13 @@ export const shadowIdsOf = (trainers: readonly Trainer[]): number[] => [
 ];
 
 function tileWords(member: Member, mark: string) {
-  const item = catalogue().items.get(member.item)?.name;
+  const item = catalogue().items.get(member.item);
   return html`${spriteOf(member)}
     <span class="se-words">
       <span class="se-line"><strong>${nameOf(member)}</strong> <span class="se-level">Lv ${member.level}</span>
         ${member.shadow || member.addShadow ? shadowBadge("Shadow") : nothing}</span>
       <small>${movesText(member)}</small>
-      ${item ? html`<small class="se-held"><i class="icon icon-held"></i>${item}</small>` : nothing}
+      ${item ? html`<small class="se-held"><i class="icon icon-held"></i>${playedName(item)}</small>` : nothing}
       ${mark ? html`<small class="se-mark">${mark}</small>` : nothing}
     </span>`;
 }
@@ -78,7 +80,7 @@ function tile(card: string, slot: Slot, member: Member, isOpen: boolean) {
   }
   const mark = editMark(own, member);
   const off = speciesOf(member)?.available === false;
-  return html`<button type="button" class="se-tile" aria-expanded=${isOpen} title=${off ? offTitle() : nothing}
+  return html`<button type="button" class="se-tile" aria-expanded=${isOpen} title=${off ? offTitle(own) : nothing}
     ?data-shadow=${isShadow} ?data-edited=${mark !== ""} ?data-off=${off}
     @click=${() => openMember(isOpen ? null : { card, trainer: slot.trainer.key, k: slot.k })}>${tileWords(member, mark)}</button>`;
 }

@@ -51,6 +51,13 @@ function savedStatus(state: EditorState): Status {
     : { text: `Saved. ${baseStatus(state, current())}`, kind: "saved" };
 }
 
+/** What was said of the game that ran holds no longer. */
+export function gameEnded(): void {
+  if (!editor.state?.gameRuns) return;
+  editor.state.gameRuns = false;
+  setStatus(null);
+}
+
 export const refuse = (text: string): void => setStatus({ text, kind: "error" });
 
 function showOneOf(...wanted: (string | null)[]): void {

@@ -13,6 +13,7 @@ import { busy } from "../../main/tasks/task-slots.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";
 import type { PackEntry } from "../../pokedex/entries.ts";
 import { pokedexList } from "../../pokedex/list/pokedex-list.ts";
+import { settingsRun } from "../../pokedex/list/settings-ways.ts";
 import { isPort } from "../../port/checkout.ts";
 import { storyGame } from "../../port/running/running.ts";
 import { gameHasCard } from "../../saves/card-lock.ts";
@@ -22,7 +23,7 @@ import type { GameId } from "../../settings/games.ts";
 import { newSeed } from "../../settings/randomizer.ts";
 import type { storyChannels } from "../story-channels.ts";
 import { applyRunToSave } from "./apply-run.ts";
-import { randomizerReady, runOfSettings } from "./randomizer-state.ts";
+import { randomizerReady } from "./randomizer-state.ts";
 import { runSummary, spoilerMatches, spoilerText } from "./spoilers.ts";
 
 export type RandomizerApplied = { revert: boolean; frozenCount: number; backup: boolean };
@@ -70,9 +71,8 @@ async function applyToSave(): Promise<RandomizerApplied> {
     }
   };
   refuseWhileOpen();
-  const repoReady = isPort(config.repo, game);
-  const planned = runOfSettings(repoReady);
-  if (planned && !randomizerReady(repoReady)) {
+  const planned = settingsRun();
+  if (planned && !randomizerReady(isPort(config.repo, game))) {
     throw new Error("Update your game before applying randomizer settings to your save.");
   }
   const folder = currentSaveDirectory(game);

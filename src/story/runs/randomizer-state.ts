@@ -2,11 +2,10 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { config, supports } from "../../main/preferences.ts";
-import { hasOwnPackPokemon } from "../../pokedex/list/settings-ways.ts";
-import { onlineFeatures, randomizerCapabilities } from "../../port/capabilities.ts";
+import { onlineFeatures } from "../../port/capabilities.ts";
 import { currentSaveDirectory } from "../../saves/cards.ts";
 import { saveRun } from "../../saves/stamps/run-stamp.ts";
-import { plannedRun, type Run, runsEqual } from "../../settings/randomizer.ts";
+import { type Run, runsEqual } from "../../settings/randomizer.ts";
 import { runSummary } from "./spoilers.ts";
 
 /** Whether the chosen game plays randomized runs at all. */
@@ -18,16 +17,10 @@ export function randomizerReady(repoReady: boolean): boolean {
     : onlineFeatures(repo).randomizer;
 }
 
-export function runOfSettings(repoReady: boolean): Run | null {
-  const { settings, repo } = config;
-  if (!settings.randomizer) return null;
-  return plannedRun(settings, repoReady ? randomizerCapabilities(repo, hasOwnPackPokemon()) : {});
-}
-
-export function randomizerState(repoReady: boolean) {
+export function randomizerState(repoReady: boolean, planned: Run | null) {
   const { game } = config;
   const save = saveRun(currentSaveDirectory(), game);
-  const [ready, planned] = [randomizerReady(repoReady), runOfSettings(repoReady)];
+  const ready = randomizerReady(repoReady);
   const offered = save.exists && (ready || !planned) && !runsEqual(save.run, planned);
   return {
     randomizerSave: save,

@@ -38,10 +38,19 @@ export function showFailure(error: unknown): void {
   redraw();
 }
 
+/** Shown until the setup is saved after all. */
+let notSaved: ResultLine | null = null;
+
 const saving = saver({
   send: async () => held.state && teko.onlineSave(held.state.setup),
-  saved: (state) => state && takeState(state),
-  failed: showFailure,
+  saved(state) {
+    if (held.result === notSaved) held.result = null;
+    if (state) takeState(state);
+  },
+  failed(error) {
+    showFailure(error);
+    notSaved = held.result;
+  },
   delay: 200,
 });
 

@@ -107,9 +107,9 @@ test("neither an older answer nor a push undoes a newer change, and a room is ma
   await expect.poll(() => asked("online-create")).toHaveLength(1);
 });
 
-test("a change that couldn't be saved is told, kept, and sent again with the next", async () => {
+test("a change that couldn't be saved is told until it is sent again with the next", async () => {
   let full = true;
-  const { field, push, saved, text } = await open({
+  const { page, field, push, saved, text } = await open({
     "online-save": (setup) => (full ? Promise.reject(new Error("The disk is full.")) : savedAs(setup)),
   });
   await field("Level").selectOption("100");
@@ -118,6 +118,7 @@ test("a change that couldn't be saved is told, kept, and sent again with the nex
   await push("online", STATE);
   await field("Games").selectOption("5");
   await saved().toMatchObject({ level: 100, bestOf: 5 });
+  await page.locator("#online-result").waitFor({ state: "hidden" });
 });
 
 test("pushes leave typing, picks and the focus alone, and the deadline fills the picks up on any page, once", async () => {

@@ -172,6 +172,20 @@ test("a team preview takes the place of the team builder, which has kept its par
   await saved().toMatchObject({ parties: [{ id: "kanto", name: "Orre", members: SIX }, {}, {}] });
 });
 
+test("a party's name can be typed while the disc is still being read", async () => {
+  let fail = (_error: Error): void => {};
+  const reading = new Promise<never>((_, reject) => {
+    fail = reject;
+  });
+  const { page, button } = await open({ "battle-data": () => reading });
+  await button("Edit").first().click();
+  await page.getByLabel("Party name").fill("Or");
+  fail(new Error("No disc."));
+  await page.getByText("Reading the Pokédex").waitFor({ state: "hidden" });
+  await page.keyboard.type("re");
+  expect(await page.getByLabel("Party name").inputValue()).toBe("Orre");
+});
+
 test("each room says why it can't be joined, and the list outlasts a server that has gone", async () => {
   const room = { status: "waiting", build: BUILD, version: "2026.1.1" };
   const markup = '<img src=x onerror="alert(1)">';

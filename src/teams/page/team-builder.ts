@@ -239,6 +239,8 @@ async function readData(party: Session): Promise<void> {
   party.loading = false;
   takeOffer(party);
   draw();
+  // The party's name may be half typed.
+  if (party.root.querySelector("header")?.contains(document.activeElement)) return;
   if (party.picker) focusOn(party.root, SEARCH_LABEL);
   else focusSlot(party, party.current);
 }

@@ -186,6 +186,16 @@ test("a party's name can be typed while the disc is still being read", async () 
   expect(await page.getByLabel("Party name").inputValue()).toBe("Orre");
 });
 
+test("Tab goes on from a party that was deleted", async () => {
+  const { page, button, saved } = await open({ "battle-data": () => Promise.reject(new Error("No disc.")) });
+  await button("Edit").first().click();
+  await page.getByRole("button", { name: "Delete party" }).click();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await saved().toMatchObject({ parties: [{ id: "twins" }, { id: "kalos" }] });
+  await page.keyboard.press("Tab");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("<img src=x>");
+});
+
 test("each room says why it can't be joined, and the list outlasts a server that has gone", async () => {
   const room = { status: "waiting", build: BUILD, version: "2026.1.1" };
   const markup = '<img src=x onerror="alert(1)">';

@@ -2,7 +2,6 @@
  * The dialog in which one party is built. Every change is handed over at once, so that none is lost however the
  * launcher ends.
  */
-
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { live } from "lit-html/directives/live.js";

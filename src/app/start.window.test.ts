@@ -89,6 +89,14 @@ test.runIf(process.platform === "linux")("opens where nothing can be kept, once,
   await startAgain("/sys", env);
 });
 
+test("says where it keeps settings that it can't read", async () => {
+  const data = folder();
+  const file = join(data, "preferences.json");
+  writeFileSync(file, "{ half a fi");
+  const { page } = await start({ data });
+  await page.getByText(`couldn't be read. They are kept in ${file}.damaged.`).waitFor();
+});
+
 test("ends at once when Steam stops its AppImage", async () => {
   const { process: child } = await start({ env: { APPIMAGE: "/launcher.AppImage", SteamAppId: "1" } });
   child.kill("SIGTERM");

@@ -10,7 +10,15 @@ import { attempt } from "../main/files/files.ts";
 import { launcherVersion } from "../main/launcher.ts";
 import { activityLog } from "../main/logs/log.ts";
 import { withoutLogins } from "../main/logs/redact.ts";
-import { activeGame, binaryOf, config, portableRoot, setupGuideDue, supports } from "../main/preferences.ts";
+import {
+  activeGame,
+  binaryOf,
+  config,
+  portableRoot,
+  setupGuideDue,
+  supports,
+  unreadPreferences,
+} from "../main/preferences.ts";
 import { pinnedRelease } from "../main/releases.ts";
 import { summary as crashSummary, directory } from "../main/reports/crash-reports.ts";
 import { openglOffer } from "../main/reports/opengl-offer.ts";
@@ -139,7 +147,7 @@ export function state() {
     pokedexKey: listKey(run, [pbr.made, usum.made]),
     crashReports: crashSummary(directory()),
     directPlayFailure: directPlayFailure(),
-    dataFolderTrouble,
+    dataFolderTrouble: dataFolderTrouble ?? unreadPreferences(),
     reportOffer: reportOffer(),
     openglOffer: openglOffer(),
     usage: usageCount(),

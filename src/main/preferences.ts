@@ -41,6 +41,12 @@ export const configFile = (): string => join(dataFolder(), "preferences.json");
 
 const store = storedRecord({ file: configFile, name: "The preferences" });
 
+/** Tells of preferences that couldn't be read at the start; null when all went well. */
+export function unreadPreferences(): string | null {
+  const file = store.unreadFile();
+  return file && `Your settings and parties couldn't be read. They are kept in ${file}.`;
+}
+
 /** The portable folder, or null for an installed launcher. */
 export const portableRoot = (): string | null => root();
 export const relocated = (file: string): string => follow(file, portableRoot());

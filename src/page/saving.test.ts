@@ -51,3 +51,12 @@ test("a failed save stays unsaved until a flush gets it through", async () => {
   sends[1]!.resolve("kept");
   expect([await second, saving.unsaved()]).toEqual([true, false]);
 });
+
+test("a save that failed is tried again when the page closes", async () => {
+  const { sends, saving } = make();
+  saving.changed();
+  sends[0]!.reject(new Error("The drive is full."));
+  await vi.runAllTimersAsync();
+  window.dispatchEvent(new Event("pagehide"));
+  expect(sends).toHaveLength(2);
+});

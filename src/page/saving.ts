@@ -1,6 +1,6 @@
 /**
  * Saves a record that the page edits. Saves are numbered, so that the answer to an older one never undoes a
- * newer change, and a change that still waits is sent when the page hides or closes.
+ * newer change, and what still waits, or failed before, is sent when the page hides or closes.
  */
 
 type Options<Answer> = {
@@ -56,8 +56,17 @@ export function saver<Answer>({ send, saved, failed, delay }: Options<Answer>): 
   const ahead = (): boolean => newest.answered < newest.change;
   const unsaved = (): boolean => newest.saved < newest.change;
 
-  addEventListener("pagehide", sendWaiting);
-  addEventListener("visibilitychange", sendWaiting);
+  async function flush(): Promise<boolean> {
+    if (unsaved() && !ahead()) newest.change++;
+    while (ahead()) {
+      sendWaiting();
+      await underWay;
+    }
+    return !unsaved();
+  }
+
+  addEventListener("pagehide", flush);
+  addEventListener("visibilitychange", flush);
 
   return {
     changes: () => newest.change,
@@ -67,14 +76,7 @@ export function saver<Answer>({ send, saved, failed, delay }: Options<Answer>): 
       if (delay) timer = setTimeout(sendWaiting, delay);
       else sendWaiting();
     },
-    async flush() {
-      if (unsaved() && !ahead()) newest.change++;
-      while (ahead()) {
-        sendWaiting();
-        await underWay;
-      }
-      return !unsaved();
-    },
+    flush,
     ahead,
     unsaved,
   };

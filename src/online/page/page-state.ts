@@ -1,6 +1,6 @@
 /** What all modes of the Online page draw from, and how they change it. */
 import { teko } from "../../page/bridge.ts";
-import { setMessage, showError } from "../../page/message-bar.ts";
+import { messageText, setMessage, showError } from "../../page/message-bar.ts";
 import { saver } from "../../page/saving.ts";
 import type { OnlineSetup } from "../../settings/online-setup.ts";
 import type { OnlineState } from "../online-state.ts";
@@ -35,10 +35,20 @@ export function clearWords(): void {
   redraw();
 }
 
+/** What the message says until the setup is saved after all. */
+let notSaved = "";
+
 const saving = saver({
   send: async () => held.state && teko.onlineSave(held.state.setup),
-  saved: (state) => state && takeState(state),
-  failed: showError,
+  saved(state) {
+    if (notSaved && messageText() === notSaved) setMessage("");
+    notSaved = "";
+    if (state) takeState(state);
+  },
+  failed(error) {
+    showError(error);
+    notSaved = messageText();
+  },
   delay: 200,
 });
 

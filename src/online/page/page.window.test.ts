@@ -107,9 +107,9 @@ test("neither an older answer nor a push undoes a newer change, and a room is ma
   await expect.poll(() => asked("online-create")).toHaveLength(1);
 });
 
-test("a change that couldn't be saved is told, kept, and sent again with the next", async () => {
+test("a change that couldn't be saved is told until it is sent again with the next", async () => {
   let full = true;
-  const { field, push, saved, text } = await open({
+  const { page, field, push, saved, text } = await open({
     "online-save": (setup) => (full ? Promise.reject(new Error("The disk is full.")) : savedAs(setup)),
   });
   await field("Level").selectOption("100");
@@ -118,6 +118,7 @@ test("a change that couldn't be saved is told, kept, and sent again with the nex
   await push("online", STATE);
   await field("Games").selectOption("5");
   await saved().toMatchObject({ level: 100, bestOf: 5 });
+  await page.locator("#message").waitFor({ state: "hidden" });
 });
 
 test("pushes leave typing, picks and the focus alone, and the deadline fills the picks up on any page, once", async () => {
@@ -169,6 +170,30 @@ test("a team preview takes the place of the team builder, which has kept its par
   await page.locator("#team-builder").waitFor({ state: "hidden" });
   await button("Battle").waitFor();
   await saved().toMatchObject({ parties: [{ id: "kanto", name: "Orre", members: SIX }, {}, {}] });
+});
+
+test("a party's name can be typed while the disc is still being read", async () => {
+  let fail = (_error: Error): void => {};
+  const reading = new Promise<never>((_, reject) => {
+    fail = reject;
+  });
+  const { page, button } = await open({ "battle-data": () => reading });
+  await button("Edit").first().click();
+  await page.getByLabel("Party name").fill("Or");
+  fail(new Error("No disc."));
+  await page.getByText("Reading the Pokédex").waitFor({ state: "hidden" });
+  await page.keyboard.type("re");
+  expect(await page.getByLabel("Party name").inputValue()).toBe("Orre");
+});
+
+test("Tab goes on from a party that was deleted", async () => {
+  const { page, button, saved } = await open({ "battle-data": () => Promise.reject(new Error("No disc.")) });
+  await button("Edit").first().click();
+  await page.getByRole("button", { name: "Delete party" }).click();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await saved().toMatchObject({ parties: [{ id: "twins" }, { id: "kalos" }] });
+  await page.keyboard.press("Tab");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("<img src=x>");
 });
 
 test("each room says why it can't be joined, and the list outlasts a server that has gone", async () => {

@@ -1,5 +1,4 @@
 /** The team builder's view of one Pokémon. */
-
 import { html, nothing, type TemplateResult } from "lit-html";
 import { choice } from "../../page/parts/choice.ts";
 import { LEVELS } from "../../rules/formats.ts";

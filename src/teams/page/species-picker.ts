@@ -1,5 +1,4 @@
 /** The list of a generation's Pokémon. Of its hundreds of rows only those in sight are drawn, so typing never waits. */
-
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";

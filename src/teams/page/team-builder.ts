@@ -2,7 +2,6 @@
  * The dialog in which one party is built. Every change is handed over at once, so that none is lost however the
  * launcher ends.
  */
-
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { live } from "lit-html/directives/live.js";
@@ -239,6 +238,8 @@ async function readData(party: Session): Promise<void> {
   party.loading = false;
   takeOffer(party);
   draw();
+  // The party's name may be half typed.
+  if (party.root.querySelector("header")?.contains(document.activeElement)) return;
   if (party.picker) focusOn(party.root, SEARCH_LABEL);
   else focusSlot(party, party.current);
 }

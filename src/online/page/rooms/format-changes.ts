@@ -1,5 +1,4 @@
 /** A competitive format's summary, and the player's changes to it. */
-
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { Option } from "../../../page/parts/choice.ts";
 import {

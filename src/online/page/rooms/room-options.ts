@@ -1,5 +1,4 @@
 /** The room that the player makes: its options, each saved as it changes, and why it can't be made. */
-
 import { html, nothing, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
 import type { Option } from "../../../page/parts/choice.ts";

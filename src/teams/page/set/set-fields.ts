@@ -1,5 +1,4 @@
 /** Who a set is, and what it holds and can do. */
-
 import { html, noChange, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { choice, withField } from "../../../page/parts/choice.ts";

@@ -1,5 +1,4 @@
 /** A set's nature, EVs and IVs, and the stats that come of them. */
-
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { withField } from "../../../page/parts/choice.ts";

@@ -14,9 +14,68 @@ function postIfPossible(renderer: THREE.WebGLRenderer) {
   }
 }
 
+/** The share of its time that a machine without a graphics card may spend on the hall. */
+const SOFTWARE_SHARE = 1 / 3;
+
+export function hasGraphicsCard(): boolean {
+  const context = document
+    .createElement("canvas")
+    .getContext("webgl2", { failIfMajorPerformanceCaveat: true });
+  context?.getExtension("WEBGL_lose_context")?.loseContext();
+  return Boolean(context);
+}
+
+/**
+ * Puts pictures that were drawn on another canvas on the page, each once it is done: the page stands still while it
+ * waits for one that isn't.
+ */
+function createProjector(canvas: HTMLCanvasElement, renderer: THREE.WebGLRenderer) {
+  const pen = canvas.getContext("2d", { alpha: false });
+  const gl = renderer.getContext() as WebGL2RenderingContext;
+  let drawn: WebGLSync | null = null;
+  let begun = 0;
+  let restsUntil = 0;
+
+  function show(): void {
+    if (!drawn) return;
+    if (gl.getSyncParameter(drawn, gl.SYNC_STATUS) !== gl.SIGNALED) {
+      requestAnimationFrame(show);
+      return;
+    }
+    gl.deleteSync(drawn);
+    drawn = null;
+    const { width, height } = renderer.domElement;
+    if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
+    pen?.drawImage(renderer.domElement, 0, 0);
+    const now = performance.now();
+    restsUntil = now + (now - begun) * (1 / SOFTWARE_SHARE - 1);
+  }
+
+  return {
+    isBusy: (): boolean => drawn !== null || performance.now() < restsUntil,
+    begin(): void {
+      begun = performance.now();
+    },
+    showWhenDone(): void {
+      const isWaiting = drawn !== null;
+      gl.deleteSync(drawn);
+      drawn = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
+      gl.flush();
+      if (!isWaiting) requestAnimationFrame(show);
+    },
+    dispose(): void {
+      drawn = null;
+    },
+  };
+}
+
 /** Throws where there is no 3D context. */
-export function createScreen(canvas: HTMLCanvasElement) {
-  const renderer = new THREE.WebGLRenderer({ canvas, antialias: true });
+export function createScreen(canvas: HTMLCanvasElement, inSoftware = false) {
+  const renderer = new THREE.WebGLRenderer({
+    canvas: inSoftware ? document.createElement("canvas") : canvas,
+    antialias: !inSoftware,
+  });
+  const projector = inSoftware ? createProjector(canvas, renderer) : null;
   renderer.setClearColor(DEEP);
   // Asking whether a program is sound waits until it is made.
   renderer.debug.checkShaderErrors = false;
@@ -30,13 +89,16 @@ export function createScreen(canvas: HTMLCanvasElement) {
     fit(width: number, height: number, { pixels, glow }: Tier): void {
       renderer.setDrawingBufferSize(width, height, Math.min(devicePixelRatio, pixels));
       drift.aspect = width / height;
-      if (glow) post?.resize(canvas.width, canvas.height, glow);
+      if (glow) post?.resize(renderer.domElement.width, renderer.domElement.height, glow);
       else post?.free();
     },
+    /** Whether the next picture has to wait. */
+    isBusy: (): boolean => projector?.isBusy() ?? false,
     /** Trails run longer the more intense the song is and wind up before a drop; light colours glow less. */
     draw({ scene, view, palette, conductor }: Show, { step, still }: Frame, { mode }: Tier): void {
       const { energy, buildup } = conductor.mood;
       const glow = mode && !still ? post : null;
+      projector?.begin();
       const sixtieths = 60 * step;
       drift.decay = Math.min(0.9, 0.7 + 0.1 * energy + 0.05 * buildup) ** sixtieths;
       drift.zoom = 1 + (0.004 + 0.007 * energy + 0.012 * buildup) * sixtieths;
@@ -48,8 +110,10 @@ export function createScreen(canvas: HTMLCanvasElement) {
       const bloom =
         (0.14 + 0.28 * energy + 0.18 * conductor.ear.pulse * energy) * (1 + 0.8 * conductor.effects.flash);
       glow?.composite((0.22 + 0.3 * buildup) * dark, bloom * dark);
+      projector?.showWhenDone();
     },
     dispose(): void {
+      projector?.dispose();
       post?.dispose();
       renderer.dispose();
       renderer.forceContextLoss();

@@ -14,8 +14,8 @@ function postIfPossible(renderer: THREE.WebGLRenderer) {
   }
 }
 
-/** The share of its time that a machine without a graphics card may spend on the hall. */
-const SOFTWARE_SHARE = 1 / 3;
+/** Without a graphics card the machine rests this many times as long as a picture took; a first one takes seconds. */
+const REST = { times: 2, mostMs: 250 };
 
 export function hasGraphicsCard(): boolean {
   const context = document
@@ -29,8 +29,9 @@ export function hasGraphicsCard(): boolean {
  * Puts pictures that were drawn on another canvas on the page, each once it is done: the page stands still while it
  * waits for one that isn't.
  */
-function createProjector(canvas: HTMLCanvasElement, renderer: THREE.WebGLRenderer) {
-  const pen = canvas.getContext("2d", { alpha: false });
+function createProjector(canvas: HTMLCanvasElement, aside: OffscreenCanvas, renderer: THREE.WebGLRenderer) {
+  const page = canvas.getContext("bitmaprenderer");
+  canvas.style.filter = "none";
   const gl = renderer.getContext() as WebGL2RenderingContext;
   let drawn: WebGLSync | null = null;
   let begun = 0;
@@ -44,11 +45,9 @@ function createProjector(canvas: HTMLCanvasElement, renderer: THREE.WebGLRendere
     }
     gl.deleteSync(drawn);
     drawn = null;
-    const { width, height } = renderer.domElement;
-    if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
-    pen?.drawImage(renderer.domElement, 0, 0);
+    page?.transferFromImageBitmap(aside.transferToImageBitmap());
     const now = performance.now();
-    restsUntil = now + (now - begun) * (1 / SOFTWARE_SHARE - 1);
+    restsUntil = now + Math.min(REST.mostMs, REST.times * (now - begun));
   }
 
   return {
@@ -71,11 +70,9 @@ function createProjector(canvas: HTMLCanvasElement, renderer: THREE.WebGLRendere
 
 /** Throws where there is no 3D context. */
 export function createScreen(canvas: HTMLCanvasElement, inSoftware = false) {
-  const renderer = new THREE.WebGLRenderer({
-    canvas: inSoftware ? document.createElement("canvas") : canvas,
-    antialias: !inSoftware,
-  });
-  const projector = inSoftware ? createProjector(canvas, renderer) : null;
+  const aside = inSoftware ? new OffscreenCanvas(1, 1) : null;
+  const renderer = new THREE.WebGLRenderer({ canvas: aside ?? canvas, antialias: !inSoftware });
+  const projector = aside && createProjector(canvas, aside, renderer);
   renderer.setClearColor(DEEP);
   // Asking whether a program is sound waits until it is made.
   renderer.debug.checkShaderErrors = false;

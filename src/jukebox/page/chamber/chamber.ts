@@ -8,7 +8,8 @@ import { clamp } from "../../study/spectrum.ts";
 import { remember, remembered } from "../storage.ts";
 import type { Framing } from "./camera.ts";
 import { createLayers } from "./layers.ts";
-import { createScreen, hasGraphicsCard } from "./screen.ts";
+import { hasGraphicsCard } from "./projector.ts";
+import { createScreen } from "./screen.ts";
 import { createShow, type Performer } from "./show.ts";
 
 const QUALITY_KEY = "teko.jukebox.chamber.quality";
@@ -34,14 +35,14 @@ export function createChamber(
   /** A window of its own is there to be left on another screen, so it dances on behind others. */
   ownWindow: boolean,
 ): Chamber {
-  const inSoftware = !hasGraphicsCard();
-  const screen = createScreen(canvas, inSoftware);
+  const hasCard = hasGraphicsCard();
+  const screen = createScreen(canvas, hasCard);
   const show = createShow(game, screen.wipeTrails);
   const layers = createLayers(show);
   const { conductor } = show;
   const size = { width: 0, height: 0 };
   const quality = createQuality(
-    Number(remembered(QUALITY_KEY, inSoftware ? ["0", "1", "2", "3"] : ["3", "2", "1", "0"])),
+    Number(remembered(QUALITY_KEY, hasCard ? ["3", "2", "1", "0"] : ["0", "1", "2", "3"])),
     matchMedia("(prefers-reduced-motion: reduce)").matches,
     (tier) => {
       remember(QUALITY_KEY, String(tier));

@@ -4,6 +4,7 @@ import type { Frame } from "../../dance/conductor.ts";
 import type { Tier } from "../../dance/quality.ts";
 import { createPost, type Drift } from "./glow.ts";
 import { DEEP } from "./palette.ts";
+import { createProjector } from "./projector.ts";
 import type { Show } from "./show.ts";
 
 function postIfPossible(renderer: THREE.WebGLRenderer) {
@@ -14,65 +15,11 @@ function postIfPossible(renderer: THREE.WebGLRenderer) {
   }
 }
 
-/** Without a graphics card the machine rests this many times as long as a picture took; a first one takes seconds. */
-const REST = { times: 2, mostMs: 250 };
-
-export function hasGraphicsCard(): boolean {
-  const context = document
-    .createElement("canvas")
-    .getContext("webgl2", { failIfMajorPerformanceCaveat: true });
-  context?.getExtension("WEBGL_lose_context")?.loseContext();
-  return Boolean(context);
-}
-
-/**
- * Puts pictures that were drawn on another canvas on the page, each once it is done: the page stands still while it
- * waits for one that isn't.
- */
-function createProjector(canvas: HTMLCanvasElement, aside: OffscreenCanvas, renderer: THREE.WebGLRenderer) {
-  const page = canvas.getContext("bitmaprenderer");
-  canvas.style.filter = "none";
-  const gl = renderer.getContext() as WebGL2RenderingContext;
-  let drawn: WebGLSync | null = null;
-  let begun = 0;
-  let restsUntil = 0;
-
-  function show(): void {
-    if (!drawn) return;
-    if (gl.getSyncParameter(drawn, gl.SYNC_STATUS) !== gl.SIGNALED) {
-      requestAnimationFrame(show);
-      return;
-    }
-    gl.deleteSync(drawn);
-    drawn = null;
-    page?.transferFromImageBitmap(aside.transferToImageBitmap());
-    const now = performance.now();
-    restsUntil = now + Math.min(REST.mostMs, REST.times * (now - begun));
-  }
-
-  return {
-    isBusy: (): boolean => drawn !== null || performance.now() < restsUntil,
-    begin(): void {
-      begun = performance.now();
-    },
-    showWhenDone(): void {
-      const isWaiting = drawn !== null;
-      gl.deleteSync(drawn);
-      drawn = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
-      gl.flush();
-      if (!isWaiting) requestAnimationFrame(show);
-    },
-    dispose(): void {
-      drawn = null;
-    },
-  };
-}
-
 /** Throws where there is no 3D context. */
-export function createScreen(canvas: HTMLCanvasElement, inSoftware = false) {
-  const aside = inSoftware ? new OffscreenCanvas(1, 1) : null;
-  const renderer = new THREE.WebGLRenderer({ canvas: aside ?? canvas, antialias: !inSoftware });
-  const projector = aside && createProjector(canvas, aside, renderer);
+export function createScreen(canvas: HTMLCanvasElement, hasCard = true) {
+  const aside = hasCard ? null : new OffscreenCanvas(1, 1);
+  const renderer = new THREE.WebGLRenderer({ canvas: aside ?? canvas, antialias: hasCard });
+  const projector = aside && createProjector(canvas, aside);
   renderer.setClearColor(DEEP);
   // Asking whether a program is sound waits until it is made.
   renderer.debug.checkShaderErrors = false;
@@ -95,7 +42,6 @@ export function createScreen(canvas: HTMLCanvasElement, inSoftware = false) {
     draw({ scene, view, palette, conductor }: Show, { step, still }: Frame, { mode }: Tier): void {
       const { energy, buildup } = conductor.mood;
       const glow = mode && !still ? post : null;
-      projector?.begin();
       const sixtieths = 60 * step;
       drift.decay = Math.min(0.9, 0.7 + 0.1 * energy + 0.05 * buildup) ** sixtieths;
       drift.zoom = 1 + (0.004 + 0.007 * energy + 0.012 * buildup) * sixtieths;
@@ -107,7 +53,7 @@ export function createScreen(canvas: HTMLCanvasElement, inSoftware = false) {
       const bloom =
         (0.14 + 0.28 * energy + 0.18 * conductor.ear.pulse * energy) * (1 + 0.8 * conductor.effects.flash);
       glow?.composite((0.22 + 0.3 * buildup) * dark, bloom * dark);
-      projector?.showWhenDone();
+      projector?.show();
     },
     dispose(): void {
       projector?.dispose();

@@ -138,7 +138,7 @@ describe("opening it", () => {
     expect(faults).toEqual([]);
   });
 
-  test("switched off, it drops what it was waiting for, stays off, and fetches none of its code", async () => {
+  test("switched off, it keeps its hall, and after a restart stays off and fetches none of its code", async () => {
     const waiting: (() => void)[] = [];
     const { page, asked } = await open({
       "jukebox-ludicolo-model": () => new Promise((resolve) => waiting.push(() => resolve(null))),
@@ -147,11 +147,11 @@ describe("opening it", () => {
     await page.locator("#nav-jukebox").click();
     await says(page, "Calling in the Ludicolo…");
     await visualizerSwitch(page).uncheck();
-    await expect.poll(() => waiting.length).toBe(1);
-    waiting.pop()!();
-    await expect.poll(asked).toContain("pokedex");
+    await page.locator("#jukebox-chamber").waitFor({ state: "hidden" });
+    await visualizerSwitch(page).check();
     await page.evaluate("teko.state()");
-    await says(page, "");
+    expect(asked()).toEqual(["jukebox-ludicolo-model"]);
+    await visualizerSwitch(page).uncheck();
 
     await page.reload();
     const fetched: string[] = [];
@@ -163,7 +163,7 @@ describe("opening it", () => {
     expect(chamberCode()).toBe(0);
 
     await visualizerSwitch(page).check();
-    await expect.poll(() => waiting.length, PATIENCE).toBe(1);
+    await expect.poll(() => waiting.length, PATIENCE).toBe(2);
     expect(chamberCode()).toBe(1);
     waiting.pop()!();
     await says(page, "Ludicolo isn't on this disc.");

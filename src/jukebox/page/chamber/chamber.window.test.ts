@@ -52,7 +52,7 @@ test.each([
   const drawn = await countDrawing(page);
   const inFront = (is: boolean) => page.evaluate(`dispatchEvent(new Event("${is ? "focus" : "blur"}"))`);
   await page.locator("#nav-jukebox").click();
-  await page.locator("#jukebox-chamber-canvas:is([width], [style])").waitFor();
+  await page.locator("#jukebox-chamber-canvas:is([width], .unfiltered)").waitFor();
   await inFront(false);
   await page.getByTitle("Pokémon Center").click();
   await page.getByRole("button", { name: "Hide overlay" }).click();

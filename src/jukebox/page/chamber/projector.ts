@@ -13,8 +13,7 @@ export function hasGraphicsCard(): boolean {
 /** Shows on `canvas` what is drawn `aside`, each picture once it is done. */
 export function createProjector(canvas: HTMLCanvasElement, aside: OffscreenCanvas) {
   const screen = canvas.getContext("bitmaprenderer");
-  // It would be worked out anew whenever anything on the page moves.
-  canvas.style.filter = "none";
+  canvas.classList.add("unfiltered");
   const gl = aside.getContext("webgl2")!;
   let drawn: WebGLSync | null = null;
   let began = 0;

@@ -9,7 +9,7 @@ export async function rehearsal(page: Page, song: string): Promise<JSHandle<Rehe
   const kit = await build({ entryPoints, bundle: true, format: "iife", globalName: "kit", write: false });
   await page.locator("#nav-jukebox").click();
   await page.getByRole("button", { name: "Hide overlay" }).click();
-  await page.locator("#jukebox-chamber-canvas[width]").waitFor();
+  await page.locator("#jukebox-chamber-canvas:is([width], .unfiltered)").waitFor();
   // The page's own chamber stops drawing in the background.
   await page.evaluate("dispatchEvent(new Event('blur'))");
   return page.evaluateHandle(`${kit.outputFiles[0]!.text}; kit.rehearse(${JSON.stringify(song)})`);

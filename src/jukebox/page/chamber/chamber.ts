@@ -8,6 +8,7 @@ import { clamp } from "../../study/spectrum.ts";
 import { remember, remembered } from "../storage.ts";
 import type { Framing } from "./camera.ts";
 import { createLayers } from "./layers.ts";
+import { hasGraphicsCard } from "./projector.ts";
 import { createScreen } from "./screen.ts";
 import { createShow, type Performer } from "./show.ts";
 
@@ -34,13 +35,14 @@ export function createChamber(
   /** A window of its own is there to be left on another screen, so it dances on behind others. */
   ownWindow: boolean,
 ): Chamber {
-  const screen = createScreen(canvas);
+  const hasCard = hasGraphicsCard();
+  const screen = createScreen(canvas, hasCard);
   const show = createShow(game, screen.wipeTrails);
   const layers = createLayers(show);
   const { conductor } = show;
   const size = { width: 0, height: 0 };
   const quality = createQuality(
-    Number(remembered(QUALITY_KEY, ["3", "2", "1", "0"])),
+    Number(remembered(QUALITY_KEY, hasCard ? ["3", "2", "1", "0"] : ["0", "1", "2", "3"])),
     matchMedia("(prefers-reduced-motion: reduce)").matches,
     (tier) => {
       remember(QUALITY_KEY, String(tier));
@@ -70,7 +72,7 @@ export function createChamber(
   function tick(now: number): void {
     requested = 0;
     if (isIdle()) return;
-    if (!quality.tooSoon(now - lastFrame)) {
+    if (!screen.isBusy() && !quality.tooSoon(now - lastFrame)) {
       draw(now, false);
       if (!conductor.hasDancers() || now - conductor.lastSound > 2 * SETTLE_MS) {
         if (!listen()?.playing()) return;

@@ -52,7 +52,7 @@ test.each([
   const drawn = await countDrawing(page);
   const inFront = (is: boolean) => page.evaluate(`dispatchEvent(new Event("${is ? "focus" : "blur"}"))`);
   await page.locator("#nav-jukebox").click();
-  await page.locator("#jukebox-chamber-canvas[width]").waitFor();
+  await page.locator("#jukebox-chamber-canvas:is([width], .unfiltered)").waitFor();
   await inFront(false);
   await page.getByTitle("Pokémon Center").click();
   await page.getByRole("button", { name: "Hide overlay" }).click();
@@ -85,6 +85,20 @@ test.each([
   await page.keyboard.press("Escape");
   await page.locator("#page-jukebox").waitFor({ state: "hidden" });
   expect(await drawnSoon(page, drawn)).toBe(0);
+
+  if (tier === "0") {
+    await page.locator("#nav-jukebox").click();
+    const [own] = await Promise.all([
+      page.context().waitForEvent("page"),
+      page.getByRole("button", { name: "Pop out" }).click(),
+    ]);
+    await own.locator("#jukebox-bar").getByText("Playing").waitFor(PATIENCE);
+    const drawnThere = await countDrawing(own);
+    // Left on another screen, it dances on.
+    await own.evaluate("dispatchEvent(new Event('blur'))");
+    await expect.poll(() => drawnSoon(own, drawnThere), PATIENCE).toBeGreaterThan(0);
+    expect(await drawnSoon(page, drawn)).toBe(0);
+  }
   expect(faults).toEqual([]);
 });
 
@@ -124,7 +138,7 @@ describe("opening it", () => {
     expect(faults).toEqual([]);
   });
 
-  test("switched off, it drops what it was waiting for, stays off, and fetches none of its code", async () => {
+  test("switched off, it keeps its hall, and after a restart stays off and fetches none of its code", async () => {
     const waiting: (() => void)[] = [];
     const { page, asked } = await open({
       "jukebox-ludicolo-model": () => new Promise((resolve) => waiting.push(() => resolve(null))),
@@ -133,11 +147,11 @@ describe("opening it", () => {
     await page.locator("#nav-jukebox").click();
     await says(page, "Calling in the Ludicolo…");
     await visualizerSwitch(page).uncheck();
-    await expect.poll(() => waiting.length).toBe(1);
-    waiting.pop()!();
-    await expect.poll(asked).toContain("pokedex");
+    await page.locator("#jukebox-chamber").waitFor({ state: "hidden" });
+    await visualizerSwitch(page).check();
     await page.evaluate("teko.state()");
-    await says(page, "");
+    expect(asked()).toEqual(["jukebox-ludicolo-model"]);
+    await visualizerSwitch(page).uncheck();
 
     await page.reload();
     const fetched: string[] = [];
@@ -149,7 +163,7 @@ describe("opening it", () => {
     expect(chamberCode()).toBe(0);
 
     await visualizerSwitch(page).check();
-    await expect.poll(() => waiting.length, PATIENCE).toBe(1);
+    await expect.poll(() => waiting.length, PATIENCE).toBe(2);
     expect(chamberCode()).toBe(1);
     waiting.pop()!();
     await says(page, "Ludicolo isn't on this disc.");
@@ -172,7 +186,9 @@ describe("opening it", () => {
 
   test("without a 3D context it says so", async () => {
     const { page } = await open({});
-    await page.evaluate("HTMLCanvasElement.prototype.getContext = () => null");
+    await page.evaluate(
+      "for (const { prototype } of [HTMLCanvasElement, OffscreenCanvas]) prototype.getContext = () => null",
+    );
     await page.locator("#nav-jukebox").click();
     await says(page, "The 3D view couldn't start. Restart the launcher to reset its graphics.");
   });

@@ -22,8 +22,8 @@ const overlay = element("jukebox-overlay");
 let pageShows = false;
 let game: GameId = "xd";
 /**
- * From the wish to open a chamber until it is switched off or another game's takes its place: making one anew would
- * hold the page up at each visit. What was begun for an earlier one drops its result.
+ * From the wish to open a chamber until another game's takes its place: making one anew takes seconds without a
+ * graphics card. What was begun for an earlier one drops its result.
  */
 let visit: { chamber?: Chamber; dancersFailed?: boolean } | null = null;
 
@@ -112,8 +112,7 @@ function sync(): void {
   setVisible(box, shows);
   setVisible(hideOverlay, shows);
   for (const name of ["has-chamber", "over-art"]) page.classList.toggle(name, shows);
-  if (!toggle.checked) close();
-  else if (!shows) stopWatching();
+  if (!shows) stopWatching();
   else if (!visit) void open();
   else if (visit.chamber) {
     visit.chamber.wake();

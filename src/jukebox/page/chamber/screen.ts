@@ -4,6 +4,7 @@ import type { Frame } from "../../dance/conductor.ts";
 import type { Tier } from "../../dance/quality.ts";
 import { createPost, type Drift } from "./glow.ts";
 import { DEEP } from "./palette.ts";
+import { createProjector } from "./projector.ts";
 import type { Show } from "./show.ts";
 
 function postIfPossible(renderer: THREE.WebGLRenderer) {
@@ -15,8 +16,10 @@ function postIfPossible(renderer: THREE.WebGLRenderer) {
 }
 
 /** Throws where there is no 3D context. */
-export function createScreen(canvas: HTMLCanvasElement) {
-  const renderer = new THREE.WebGLRenderer({ canvas, antialias: true });
+export function createScreen(canvas: HTMLCanvasElement, hasCard = true) {
+  const aside = hasCard ? null : new OffscreenCanvas(1, 1);
+  const renderer = new THREE.WebGLRenderer({ canvas: aside ?? canvas, antialias: hasCard });
+  const projector = aside && createProjector(canvas, aside);
   renderer.setClearColor(DEEP);
   // Asking whether a program is sound waits until it is made.
   renderer.debug.checkShaderErrors = false;
@@ -30,9 +33,11 @@ export function createScreen(canvas: HTMLCanvasElement) {
     fit(width: number, height: number, { pixels, glow }: Tier): void {
       renderer.setDrawingBufferSize(width, height, Math.min(devicePixelRatio, pixels));
       drift.aspect = width / height;
-      if (glow) post?.resize(canvas.width, canvas.height, glow);
+      if (glow) post?.resize(renderer.domElement.width, renderer.domElement.height, glow);
       else post?.free();
     },
+    /** Whether the next picture has to wait. */
+    isBusy: (): boolean => projector?.isBusy() ?? false,
     /** Trails run longer the more intense the song is and wind up before a drop; light colours glow less. */
     draw({ scene, view, palette, conductor }: Show, { step, still }: Frame, { mode }: Tier): void {
       const { energy, buildup } = conductor.mood;
@@ -48,8 +53,10 @@ export function createScreen(canvas: HTMLCanvasElement) {
       const bloom =
         (0.14 + 0.28 * energy + 0.18 * conductor.ear.pulse * energy) * (1 + 0.8 * conductor.effects.flash);
       glow?.composite((0.22 + 0.3 * buildup) * dark, bloom * dark);
+      projector?.show();
     },
     dispose(): void {
+      projector?.dispose();
       post?.dispose();
       renderer.dispose();
       renderer.forceContextLoss();

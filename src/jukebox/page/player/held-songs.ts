@@ -1,8 +1,9 @@
 /** The rendered songs that the page holds, each with what its study found. */
-import type { SongBeats } from "../../../formats/sound/songs.ts";
+import type { RenderedSong, SongBeats } from "../../../formats/sound/songs.ts";
 import { teko } from "../../../page/bridge.ts";
 import type { Lane } from "../../lanes.ts";
 import type { Study } from "../../study/study.ts";
+import { state } from "../state.ts";
 import { visualizerWanted } from "../visualizer.ts";
 import { type Playable, playableOf } from "./deck.ts";
 import { endStudies, studyOf } from "./studies.ts";
@@ -20,6 +21,17 @@ const KEEP = 4;
 /** The least recently used first. */
 const held = new Map<string, HeldSong>();
 const making = new Map<string, Promise<HeldSong>>();
+
+const underWay: Partial<Record<Lane, Promise<unknown>>> = {};
+
+/** A lane makes one song after another. One that was passed over before its turn is left out. */
+export async function renderSelected(id: string, lane: Lane, most?: number): Promise<RenderedSong> {
+  await underWay[lane];
+  if (state.selected !== id) throw new Error("Another song was picked.");
+  const asked = teko.jukeboxRender(id, lane, most);
+  underWay[lane] = asked.catch(() => {});
+  return asked;
+}
 
 export const heldSong = (id: string): HeldSong | undefined => held.get(id);
 
@@ -42,8 +54,7 @@ export function getSong(id: string, lane: Lane = "now"): Promise<HeldSong> {
 function make(id: string, lane: Lane): Promise<HeldSong> {
   // After a close the id may name a song of the other game's disc.
   const stillWanted = () => making.get(id) === own;
-  const own: Promise<HeldSong> = teko
-    .jukeboxRender(id, lane)
+  const own: Promise<HeldSong> = (lane === "ahead" ? teko.jukeboxRender : renderSelected)(id, lane)
     .then((rendered) => {
       const song: HeldSong = {
         ...playableOf(rendered),

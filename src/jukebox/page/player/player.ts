@@ -6,7 +6,7 @@ import { type Choice, following, poolOf, stepped, trackOf } from "../../what-nex
 import { load, state, update } from "../state.ts";
 import { visualizer } from "../visualizer.ts";
 import { Deck, type Playable, playableOf, type Start } from "./deck.ts";
-import { forgetSongs, getSong, type HeldSong, heldSong } from "./held-songs.ts";
+import { forgetSongs, getSong, type HeldSong, heldSong, renderSelected } from "./held-songs.ts";
 
 /** Fades, in seconds: into the song that follows, into one that was picked, and out of silence. */
 const CROSS = 2.5;
@@ -115,8 +115,7 @@ async function pick({ id, queue }: Choice, begin: (current: () => boolean) => Pr
 
 /** Null when it can't be made: the whole song plays when it comes. */
 const headOf = (id: string): Promise<Playable | null> =>
-  teko
-    .jukeboxRender(id, "head", HEAD)
+  renderSelected(id, "head", HEAD)
     .then((head) => playableOf({ ...head, loop: null }))
     .catch(() => null);
 

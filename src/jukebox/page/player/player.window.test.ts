@@ -105,8 +105,9 @@ test("a song that comes after another was picked is dropped, and one that fails 
   await pick(TRACKS[2]!.name);
   await reads("status", /Preparing the song…/);
   await pick("Second");
-  await reads("status", /Playing/);
   slow.waiting.shift()!.resolve(rendered("3", 0));
+  await reads("status", /Playing/);
+  await reads("length", /0:44/);
   await pick("Long");
   await expect.poll(() => slow.waiting.length).toBe(2);
   for (const { reject } of slow.waiting) reject(new Error("That song is not on the disc."));
@@ -115,18 +116,23 @@ test("a song that comes after another was picked is dropped, and one that fails 
   await page.getByRole("button", { name: "Pause" }).waitFor();
 });
 
-test("quick presses of Next each move on, though no song is ready yet", async () => {
+test("quick presses of Next each move on, and the songs passed over are never made", async () => {
   const slow = held<unknown>();
   const many = Array.from({ length: 8 }, (_, i) => ({
     ...TRACKS[1]!,
     id: `${i + 1}`,
     name: `Song ${i + 1}`,
   }));
-  const { pick, press, reads } = await open({ "jukebox-tracks": () => many, "jukebox-render": slow.ask });
+  const { pick, press, reads, renders } = await open({
+    "jukebox-tracks": () => many,
+    "jukebox-render": slow.ask,
+  });
   await pick("Song 1");
   for (let times = 0; times < 4; times++) await press("Next song");
   await reads("name", /^Song 5$/);
-  for (const { resolve } of slow.waiting) resolve(rendered("2", 0));
+  slow.waiting[0]!.resolve(rendered("2", 0));
+  await expect.poll(renders).toEqual(["1 now 0", "5 now 0"]);
+  slow.waiting[1]!.resolve(rendered("2", 0));
   await reads("status", /^Playing$/);
   await reads("name", /^Song 5$/);
 });

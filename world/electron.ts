@@ -14,17 +14,23 @@ export const protocol = {
   handle: (scheme: string, handler: Handler) => void handlers.set(scheme, handler),
 };
 
+/** The browser's cache, which the launcher's own requests meet too. */
+const cached = new Map<string, Response>();
+
 export const net = {
   /** A request meets the launcher's own handlers first, unless it asks to go past them. */
   async fetch(url: string, { bypassCustomProtocolHandlers, ...init }: OwnRequest = {}): Promise<Response> {
     const handler = !bypassCustomProtocolHandlers && handlers.get(new URL(url).protocol.slice(0, -1));
     if (handler) return handler(new Request(url, init));
+    const kept = init.cache !== "no-store" && cached.get(url);
+    if (kept) return kept.clone();
     const { status, headers, body } = await fetch(url, init);
     // Electron keeps the connection of an answer that is read no further, until the request is aborted.
-    return new Response(body?.pipeThrough(new TransformStream(), { preventCancel: true }), {
-      status,
-      headers,
-    });
+    const open = body?.pipeThrough(new TransformStream(), { preventCancel: true });
+    const answer = new Response(open, { status, headers });
+    const keeps = init.cache !== "no-store" && headers.get("cache-control")?.startsWith("max-age");
+    if (keeps) cached.set(url, answer.clone());
+    return answer;
   },
 };
 

@@ -3,10 +3,10 @@ import { refused, type TaskError } from "./tasks/task-error.ts";
 
 /**
  * Asks a server on the internet. The shell answers every `https` address itself, for the page; the launcher's
- * own requests go past that.
+ * own requests go past that, and past the browser's cache, which would give a wrong answer again at every try.
  */
 export const fetchOutside = (url: string, init?: RequestInit): Promise<Response> =>
-  net.fetch(url, { ...init, bypassCustomProtocolHandlers: true });
+  net.fetch(url, { cache: "no-store", ...init, bypassCustomProtocolHandlers: true });
 
 export type Fetch = typeof fetchOutside;
 

@@ -61,7 +61,9 @@ test("without a length the progress is unknown", async () => {
 });
 
 test("a broken, a changed and a silent download each start again from the beginning", async () => {
-  const file = await fetch([{ body: BODY, breakAfter: 5000 }, { body: "other" }, { body: BODY }]);
+  // Such as a hotel's login page, which its network sends in place of everything.
+  const other = { body: "other", headers: { "cache-control": "max-age=600" } };
+  const file = await fetch([{ body: BODY, breakAfter: 5000 }, other, { body: BODY }]);
   expect(readFileSync(file).equals(BODY)).toBe(true);
   expect(waits).toEqual([2000, 4000]);
   await fetch([{ body: BODY, stallAfter: 5000 }, { body: BODY }], { silenceMs: 100 }, [], "/silent");

@@ -21,9 +21,8 @@ export const artworkFor = (game: string): Piece[] =>
     return url ? [{ suffix, url }] : [];
   });
 
-/** Past the launcher's web cache: the only copy is the one in Steam's folder. */
 export const downloadImage = (url: string): Promise<Buffer> =>
-  retrying(() => fetchBounded(url, { ...BOUNDS, naming: `${url}: ` }, { cache: "no-store" }));
+  retrying(() => fetchBounded(url, { ...BOUNDS, naming: `${url}: ` }));
 
 const isPng = (data: Buffer): boolean =>
   data.length > PNG_SIGNATURE.length && PNG_SIGNATURE.equals(data.subarray(0, PNG_SIGNATURE.length));

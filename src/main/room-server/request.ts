@@ -38,7 +38,6 @@ export async function askRoomServer(
   try {
     const response = await fetchOutside(endpoint() + path, {
       ...(body !== undefined && sent),
-      cache: "no-store",
       signal,
     });
     return { ok: response.ok, status: response.status, body: await readJson(response) };

@@ -202,8 +202,10 @@ def install(directory, folder, archives, patch):
     for archive in wanted:
         # Named for its content, so that a try after a failure takes what has arrived already.
         file = directory / f".{folder}-{archive.sha256[:16]}.zip"
-        if not file.exists():
-            download(archive, file, progress)
+        if file.exists():
+            # Checked again: the power may have gone before all of it was on the drive.
+            move(file, file.with_suffix(".part"))
+        download(archive, file, progress)
         files.append(file)
 
     say("Checking the HD textures")

@@ -1,6 +1,7 @@
 import { execFile } from "node:child_process";
 import {
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -68,6 +69,9 @@ test("a broken download goes on, and a wrong or unsafe one leaves the installed 
   const archive = makeZip({ "pack/a.png": "image a.png" });
   const pack = { ...makeTexturePack(server, "pack"), ...serveArchive(server, "/pack-0.zip", archive) };
   server.serve("/pack-0.zip", [{ body: archive, breakAfter: 20 }, { body: archive }]);
+  // The power went before all of an earlier download was on the drive.
+  mkdirSync(textures());
+  writeFileSync(join(textures(), `.pack-${pack.sha256.slice(0, 16)}.zip`), Buffer.alloc(archive.length));
   await install(pack);
   expect(server.requests[1]?.headers.range).toBe("bytes=20-");
 

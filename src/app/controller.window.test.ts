@@ -102,6 +102,8 @@ test.concurrent.for([
         }
       }
       await pad("back");
+      // What the page had open went first.
+      if ((await shown()) !== "play") await pad("back");
       expect(await shown()).toBe("play");
     }
     expect(unreached).toEqual([]);

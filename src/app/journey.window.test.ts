@@ -260,7 +260,7 @@ async function lookIntoTheRun(): Promise<void> {
   await player.press("Your run");
   await shows(
     "#page-story",
-    /Osan Brawler Shadow Treecko Lucario Lv 7 .* was Mareep .* Treecko .* was Vulpix/,
+    /Osan Brawler Shadow Treecko Lucario Lv\. 7 .* was Mareep .* Treecko .* was Vulpix/,
   );
 }
 

@@ -22,8 +22,6 @@ export type Services = {
   };
   /** Opens Settings on its Co-op tab. */
   tekoOpenSplitSettings(): void;
-  /** Brings the Jukebox's songs back over its visualizer; true when they were away. */
-  stopWatching(): boolean;
 
   // The Play page
   closePlayMenu(): boolean;

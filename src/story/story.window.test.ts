@@ -165,7 +165,7 @@ test("a pair changes together, no edit is dropped while saving fails, and the li
   await button("Export").click();
   await says("Couldn't save:");
   await card.getByRole("button", { name: "Already snagged" }).click();
-  await first.getByText("Lv 77").waitFor();
+  await first.getByText("Lv. 77").waitFor();
   rmSync(`${store}.tmp`, { recursive: true });
 
   await button("Edit them separately").click();

@@ -14,7 +14,8 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#nav-story").click();
   await press(/Phenac City/);
   await editor.locator("button.se-tile").first().click();
-  await editor.getByLabel("Pokémon", { exact: true }).selectOption({ label: "Arcanine" });
+  await editor.getByLabel("Pokémon", { exact: true }).fill("Arcanine");
+  await page.keyboard.press("Enter");
   await press("Use competitive moves");
   await editor.getByText("Ability, nature and stats").click();
   await shown("story-member");

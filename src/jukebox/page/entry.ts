@@ -10,7 +10,6 @@ import type { Snapshot } from "../snapshot.ts";
 const page = lazyPage(() => import("./jukebox-page.ts"));
 export const jukeboxServices = {
   tekoJukebox: { ...page, reset: () => page.loaded()?.reset() },
-  stopWatching: () => page.loaded()?.stopWatching() ?? false,
 } satisfies Partial<Services>;
 
 function windowChanged(open: boolean, handoff: Snapshot | null): void {

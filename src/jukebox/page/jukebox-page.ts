@@ -147,5 +147,3 @@ if (inJukeboxWindow()) {
   teko.jukeboxWindowTake().then(carryOn, ignore);
   setInterval(() => void teko.jukeboxWindowReport(snapshot()).catch(ignore), EVERY_MS.report);
 }
-
-export const stopWatching = (): boolean => visualizer?.stopWatching() ?? false;

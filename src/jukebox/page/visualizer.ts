@@ -9,8 +9,6 @@ export type Visualizer = {
   reset(): void;
   /** A song starts or resumes. */
   wake(): void;
-  /** Brings the songs back over it; true when they were away. */
-  stopWatching(): boolean;
 };
 
 export const VISUALIZER_KEY = "teko.jukebox.chamber";

@@ -1,8 +1,6 @@
 import type { RoomRules } from "../../rules/formats.ts";
 import { describe } from "../../rules/rooms/room-words.ts";
 
-export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? "" : "s"}`;
-
 /** A room's rules, and for a set how long it is. */
 export const termsText = (rules: RoomRules, bestOf = 1): string =>
   describe(rules).summary + (bestOf > 1 ? ` · Best of ${bestOf}` : "");

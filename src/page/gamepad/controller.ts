@@ -4,6 +4,7 @@ import { consoleOpen, setConsoleOpen, showActivityLog } from "../log-drawer.ts";
 import { currentPage, pages, showPage, stepPage } from "../navigation.ts";
 import { current, isGameTask } from "../record.ts";
 import { services } from "../services.ts";
+import { pressKey } from "./gamepad-fields.ts";
 import { start } from "./gamepad-nav.ts";
 
 /** B: the nearest thing that can be left. */
@@ -17,9 +18,9 @@ function gamepadBack(): void {
   } else if (consoleOpen()) {
     setConsoleOpen(false);
   } else if (currentPage() !== "play") {
-    if (services.stopWatching()) return;
-    showPage("play");
-    element(pages.play.button).focus();
+    // What a page has open, it closes on Escape.
+    pressKey(document.activeElement ?? document.body, "Escape");
+    if (currentPage() === "play") element(pages.play.button).focus();
   } else {
     const back = [...document.querySelectorAll<HTMLButtonElement>("[data-setup-back]")];
     back.find((button) => !button.disabled && button.checkVisibility())?.click();

@@ -1,7 +1,9 @@
 /** The right side: a room, a Shadow Pokémon or a shop. */
+
 import { html, nothing } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { keyed } from "lit-html/directives/keyed.js";
+import { counted } from "../../page/counted.ts";
 import type { CardEntry, RoomEntry } from "./catalogue.ts";
 import { drawingNumber } from "./drawing.ts";
 import { cardEdited, catalogue, editor, nameOf, shownRun, shownShadow, story } from "./editor.ts";
@@ -10,7 +12,7 @@ import { memberFields } from "./member-fields.ts";
 import { movesText, promptOf, runChange, shadowBadge, spriteOf } from "./pieces.ts";
 import { PRICE_NOTE, shopCard } from "./shop-card.ts";
 import { shadowIdsOf, trainerCard } from "./trainer-card.ts";
-import { counted, placeText } from "./words.ts";
+import { placeText } from "./words.ts";
 
 const heading = (crumb: string, title: unknown, badges: unknown = nothing) =>
   html`<div class="se-head se-title"><div class="se-words"><p class="kicker">${crumb}</p><h2>${title}</h2></div><div class="actions">${badges}</div></div>`;
@@ -63,7 +65,7 @@ function shadowView(id: number) {
       <span class="se-words"><strong>${entry.card.name}</strong><small>${placeText(entry)}</small></span></button>`,
   )}</div></div>`;
   const fields = trainer ? memberFields({ trainer, k: trainer.team.findIndex(holds) }) : nothing;
-  return html`${heading(`Shadow Pokémon #${id}${change && ` · ${change}`}`, html`${nameOf(member)} <span class="se-level">Lv ${member.level}</span>`)}
+  return html`${heading(`Shadow Pokémon #${id}${change && ` · ${change}`}`, html`${nameOf(member)} <span class="se-level">Lv. ${member.level}</span>`)}
     ${met.length ? battledBy : nothing}
     ${shownRun() ? html`<div class="se-member se-head" data-shadow>${spriteOf(member, "large")}<p>${movesText(member)}</p></div>` : fields}`;
 }

@@ -1,7 +1,9 @@
 /** The left side's lists: the places, what a search finds, the Shadow Pokémon and the shops. */
+
 import { html, nothing } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { counted } from "../../page/counted.ts";
 import { portraitHtml } from "../../pokedex/page/trainer-portraits.ts";
 import { sameMember } from "../edit-rules.ts";
 import type { Member, Shop } from "../story-data.ts";
@@ -25,7 +27,6 @@ import {
 import { goTo, goToCard, showFromTop } from "./go-to.ts";
 import { editedMark, spriteOf } from "./pieces.ts";
 import { addedShadows, shadowOf } from "./teams.ts";
-import { counted } from "./words.ts";
 
 export const RESULTS = 120;
 
@@ -127,7 +128,7 @@ const shadowRow = (
   html`<button type="button" class="se-row" aria-current=${chosen} @click=${press}>
     ${spriteOf(member)}
     <span class="se-words">
-      <span class="se-line"><strong>${nameOf(member)}</strong> <span class="se-level">Lv ${member?.level ?? "?"}</span>${editedMark(edited)}</span>
+      <span class="se-line"><strong>${nameOf(member)}</strong> <span class="se-level">Lv. ${member?.level ?? "?"}</span>${editedMark(edited)}</span>
       <small>${under}</small>
     </span>
   </button>`;

@@ -29,8 +29,8 @@ export function movesText({ moves }: Member) {
 export function runChange(own: Member | null, member: Member | null): string {
   if (!member) return "";
   if (!own) return "added to the team";
-  if (own.species !== member.species) return `was ${nameOf(own)} Lv ${own.level}`;
-  return own.level === member.level ? "" : `was Lv ${own.level}`;
+  if (own.species !== member.species) return `was ${nameOf(own)} Lv. ${own.level}`;
+  return own.level === member.level ? "" : `was Lv. ${own.level}`;
 }
 
 export const promptOf = (icon: string, title: string, text = "") =>

@@ -1,7 +1,9 @@
 /** What one shop sells, and what each item costs. */
+
 import { html, nothing } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { counted } from "../../page/counted.ts";
 import { element } from "../../page/dom.ts";
 import { listField } from "../../page/parts/list-field.ts";
 import { type Edits, itemPrice, MAX_PRICE, MAX_SHOP_ITEMS } from "../edit-rules.ts";
@@ -11,7 +13,6 @@ import { catalogue, current, editor, itemName, ownPrices, shopEdited, shopItems,
 import { itemNeedsWhere, options } from "./options.ts";
 import { editedBadge, numberField } from "./pieces.ts";
 import { changed, editable, refuse } from "./versions.ts";
-import { counted } from "./words.ts";
 
 export const PRICE_NOTE =
   "A price is the item's own: change it here and it costs that in every shop that sells it, and selling it pays half. An item at 0 is free.";

@@ -58,11 +58,11 @@ test("a change made during a load stays, and a controller steps a number", async
   await level.press("Enter");
   release();
   await page.locator("#story-teams-note").waitFor();
-  expect(await tile.innerText()).toContain("Lv 77");
+  expect(await tile.innerText()).toContain("Lv. 77");
 
   const press = await plugInController(page);
   await press("next", "next", "previous");
-  await tile.getByText("Lv 78").waitFor();
+  await tile.getByText("Lv. 78").waitFor();
 });
 
 test("trainers who share a team show each other's changes, and the disc as it is says what is played instead", async () => {
@@ -74,11 +74,11 @@ test("trainers who share a team show each other's changes, and the disc as it is
   await tileOf("Calus").click();
   await level.fill("77");
   await level.press("Enter");
-  await tileOf("Joro").getByText("Lv 77").waitFor();
+  await tileOf("Joro").getByText("Lv. 77").waitFor();
 
   await page.locator("#story-version").selectOption("");
   await page.locator("#story-status").getByText('You play with "My edits".').waitFor();
-  await tileOf("Joro").getByText("Lv 30").waitFor();
+  await tileOf("Joro").getByText("Lv. 30").waitFor();
   await editor.getByRole("button", { name: "Play without edits" }).click();
   await page.locator("#story-status").getByText("The game plays as the disc has it").waitFor();
 });
@@ -91,6 +91,11 @@ test("Escape closes a Pokémon's fields before the page, Reset asks first, and a
   await page.keyboard.press("Escape");
   await tile.getByText("Pikachu").waitFor();
   expect(await level.count()).toBe(0);
+  await tile.click();
+  await level.waitFor();
+  await (await plugInController(page))("back");
+  await level.waitFor({ state: "detached" });
+  expect(await tile.isVisible()).toBe(true);
 
   main.gameRuns = true;
   await editor.getByRole("button", { name: "Reset" }).click();

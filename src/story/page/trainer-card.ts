@@ -45,7 +45,7 @@ function tileWords(member: Member, mark: string) {
   const item = catalogue().items.get(member.item);
   return html`${spriteOf(member)}
     <span class="se-words">
-      <span class="se-line"><strong>${nameOf(member)}</strong> <span class="se-level">Lv ${member.level}</span>
+      <span class="se-line"><strong>${nameOf(member)}</strong> <span class="se-level">Lv. ${member.level}</span>
         ${member.shadow || member.addShadow ? shadowBadge("Shadow") : nothing}</span>
       <small>${movesText(member)}</small>
       ${item ? html`<small class="se-held"><i class="icon icon-held"></i>${playedName(item)}</small>` : nothing}
@@ -56,7 +56,7 @@ function tileWords(member: Member, mark: string) {
 function editMark(own: Member | null, member: Member): string {
   if (sameMember(own, member)) return "";
   if (member.addShadow && membersMatch(own, member)) return "made a Shadow Pokémon";
-  return own ? `was ${nameOf(own)} Lv ${own.level}` : "added to the team";
+  return own ? `was ${nameOf(own)} Lv. ${own.level}` : "added to the team";
 }
 
 function revealFields(): void {
@@ -95,7 +95,7 @@ function team(card: string, trainer: Trainer) {
   };
   return html`<div class="se-team">
       ${members.map((member, k) => (member ? tile(card, { trainer, k }, member, k === open) : nothing))}
-      ${free < 0 ? nothing : html`<button type="button" class="se-tile se-add" @click=${add}>+ Add a Pokémon</button>`}
+      ${free < 0 ? nothing : html`<button type="button" class="se-tile se-add" aria-label="Add a Pokémon to ${trainer.name}'s team" @click=${add}>+ Add a Pokémon</button>`}
     </div>
     ${open < 0 || shownRun() ? nothing : memberFields({ trainer, k: open }, () => openMember(null))}`;
 }

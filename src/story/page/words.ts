@@ -1,9 +1,8 @@
 /** The Story editor's sentences that are put together from what it shows. */
+import { counted } from "../../page/counted.ts";
 import type { Member } from "../story-data.ts";
 import type { EditorState, GameVersions, ShownVersion } from "../versions/editor-state.ts";
 import type { RoomEntry } from "./catalogue.ts";
-
-export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? "" : "s"}`;
 
 /** The version that the game gets while the page shows the disc as it is. */
 export const playedUnseen = ({ versions, active }: GameVersions, version: ShownVersion | null) =>
@@ -84,7 +83,7 @@ export function levelsText(team: readonly (Member | null)[]): string {
   const levels = team.flatMap((member) => member?.level ?? []);
   const [lowest, highest] = [Math.min(...levels), Math.max(...levels)];
   if (!levels.length) return "";
-  return lowest === highest ? `Lv ${lowest}` : `Lv ${lowest}–${highest}`;
+  return lowest === highest ? `Lv. ${lowest}` : `Lv. ${lowest}–${highest}`;
 }
 
 export function sharedText(sharedWith: readonly string[]): string {

@@ -68,7 +68,7 @@ test.each(["data", "dol", "bag"] as const)(
 );
 
 test.each([
-  [3, 2, "Razor Leaf", "Lv 22"],
+  [3, 2, "Razor Leaf", "Lv. 22"],
   [3, 2, "Toxic", "TM06"],
   [3, 2, "Cut", "HM01"],
   [3, 2, "Body Slam", "Tutor"],
@@ -104,7 +104,7 @@ test.each([3, 4, 6, 7])("generation %i offers exactly what its rooms allow", (ge
 test("the disc's learnsets go from levels over machines to earlier forms", () => {
   const kinds = facts(3, 2).learnset.map(([, how]) => how.replace(/ ?\d+$/, ""));
   expect([...new Set(kinds)].filter((kind) => kind !== "Event")).toEqual([
-    "Lv",
+    "Lv.",
     "TM",
     "HM",
     "Tutor",
@@ -150,6 +150,6 @@ test("a generation's list is made once, and the Fairy type comes only with its s
   const { moves, retyped, learnsets } = fairyData();
   expect(moves.map(({ id }) => id)).toEqual([577, 580, 586, 587, 588, 608, 611]);
   expect(retyped).toContain(move(3, "Charm")?.id);
-  expect(new Map(learnsets[35]).get(588)).toMatch(/^Lv \d+ \(Gen 6\)$/);
+  expect(new Map(learnsets[35]).get(588)).toMatch(/^Lv\. \d+ \(Gen 6\)$/);
   expect(new Map(learnsets[36]).get(588)).toBe("Earlier form");
 });

@@ -120,7 +120,7 @@ const FIRST_AFTER_LEVELS = 256;
 const WAY_ORDER = [...MACHINE_NAMES, ...Object.values(WAYS), EARLIER_FORM];
 
 const orderOf = ([, how]: Learned): number =>
-  how.startsWith("Lv ") ? Number(how.slice(3)) : FIRST_AFTER_LEVELS + WAY_ORDER.indexOf(how);
+  how.startsWith("Lv. ") ? Number(how.slice(4)) : FIRST_AFTER_LEVELS + WAY_ORDER.indexOf(how);
 
 /** The disc's own ways, then those of the generation's other games, which a traded Pokémon may have come by. */
 function ownMoves({ row, national }: SpeciesRow, machines: readonly number[]): Learned[] {

@@ -14,7 +14,7 @@ export const WAYS = {
   earlier: "Earlier game",
 } as const;
 
-export const atLevel = (level: number): string => `Lv ${level}`;
+export const atLevel = (level: number): string => `Lv. ${level}`;
 
 /** An entry of a learnsets file, in the game's numbers. */
 export function generationMoves(entry: Learnset = {}): Learned[] {

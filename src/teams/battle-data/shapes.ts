@@ -22,7 +22,7 @@ export type HeldItem = Described & { berry: boolean; generation?: number };
 /** Slot 2 is the hidden one. */
 export type Ability = Described & { slot: number; hidden?: true };
 
-/** A move, and the first way by which it is learned: "Lv 20", "TM06", "Egg (Gen 3)", "Earlier form". */
+/** A move, and the first way by which it is learned: "Lv. 20", "TM06", "Egg (Gen 3)", "Earlier form". */
 export type Learned = readonly [move: number, how: string];
 
 export type SpeciesFacts = {

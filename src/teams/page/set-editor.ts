@@ -49,7 +49,7 @@ function levelChoice(builder: Builder): TemplateResult {
   return html`<div class="segments" role="group" aria-label="Show stats at">
     ${LEVELS.map(
       (level) =>
-        html`<button type="button" aria-pressed=${level === builder.level} @click=${() => show(level)}>Lv ${level}</button>`,
+        html`<button type="button" aria-pressed=${level === builder.level} @click=${() => show(level)}>Lv. ${level}</button>`,
     )}
   </div>`;
 }

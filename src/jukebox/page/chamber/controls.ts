@@ -144,7 +144,6 @@ export function wireChamber(): void {
     { capture: true },
   );
   useVisualizer({
-    stopWatching,
     show: () => setPageShows(true),
     hide: () => setPageShows(false),
     reset() {

@@ -72,7 +72,7 @@ function storyCard({ story, setup }: OnlineState): TemplateResult {
     slots: story.members.map((member) => ({
       species: member.species,
       title: memberTitle(member, speciesName(member.species)),
-      caption: `Lv${member.level}`,
+      caption: `Lv. ${member.level}`,
     })),
     notes: storyNotes(story, setup.crossplay).map((note) => html`<p class="party-note">${note}</p>`),
     button: story.members.length && setup.parties.length < MAX_PARTIES ? pressButton(copy) : nothing,

@@ -38,7 +38,7 @@ export function memberTitle(
 ): string {
   const name =
     nickname && nickname !== species.toUpperCase() ? `${nickname} (${species})` : nickname || species;
-  return `${name}, Lv ${level} in your save${shiny ? ", shiny" : ""}`;
+  return `${name}, Lv. ${level} in your save${shiny ? ", shiny" : ""}`;
 }
 
 export const generationTitle = (generation: number): string =>

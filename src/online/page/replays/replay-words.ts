@@ -1,7 +1,8 @@
+import { counted } from "../../../page/counted.ts";
 import type { BattleView } from "../../online-state.ts";
 import type { ReplaySummary } from "../../replays/replay-file.ts";
 import type { ReplaysState } from "../../replays/replays.ts";
-import { counted, gameName, joined, termsText } from "../wording.ts";
+import { gameName, joined, termsText } from "../wording.ts";
 
 export type PlayingReplay = NonNullable<BattleView["replay"]>;
 export type Players = readonly (string | null)[] | null;

@@ -1,7 +1,9 @@
 /** The open battle rooms, and the way into one by its code. */
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { tekoUpdateFlow } from "../../../integrations/updates/page/entry.ts";
 import { teko } from "../../../page/bridge.ts";
+import { counted } from "../../../page/counted.ts";
 import type { RoomRules } from "../../../rules/formats.ts";
 import type { OnlineState } from "../../online-state.ts";
 import type { Fit } from "../../rooms/online-versions.ts";
@@ -9,7 +11,6 @@ import type { RoomRow } from "../../rooms/room-rows.ts";
 import { codeField, pressButton, sectionHead } from "../buttons-and-fields.ts";
 import { enterRoom, isBusy } from "../page-state.ts";
 import { partyCount, partyProblems } from "../parties/chosen-party.ts";
-import { counted } from "../wording.ts";
 import { battleLobby, lobbyList, lobbyRow, refreshButton } from "./lobbies.ts";
 import { CANNOT_WATCH, type Standing, standingOf, versionsLine } from "./room-standing.ts";
 

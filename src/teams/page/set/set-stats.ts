@@ -122,7 +122,7 @@ export function statsSection(editing: Editing, level: number, beside: unknown = 
     ${natureField(editing)}
     <div class="stat-table figures">
       <div class="stat-row stat-heads" aria-hidden="true">
-        <span>Base</span><span>EVs</span><span>IVs</span><span>Lv ${level}</span>
+        <span>Base</span><span>EVs</span><span>IVs</span><span>Lv. ${level}</span>
       </div>
       ${stats(listed?.stats ?? [], set, level).map((value, stat) => statRow(editing, stat, value))}
     </div>

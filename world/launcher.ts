@@ -15,6 +15,8 @@ const DIST = join(import.meta.dirname, "../dist");
 export const UNSEEN = [
   "--ozone-platform=headless",
   "--enable-unsafe-swiftshader",
+  // Chromium drops presses until a new page's first picture, which a test can be too quick for.
+  "--allow-pre-commit-input",
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
 ];
 

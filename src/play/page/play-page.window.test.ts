@@ -39,12 +39,9 @@ describe("the two games", () => {
       },
     );
     const { width = 0, height = 0 } = page.viewportSize() ?? {};
-    // Anywhere on the other game's side will do. On a busy machine the first press can fall into the page's layout.
-    const pressSide = async () => {
-      await page.mouse.click(width - 20, height / 2);
-      return page.getAttribute("#choose-xd", "aria-pressed");
-    };
-    await expect.poll(pressSide).toBe("true");
+    // Anywhere on the other game's side will do.
+    await page.mouse.click(width - 20, height / 2);
+    expect(await page.getAttribute("#choose-xd", "aria-pressed")).toBe("true");
     await page.click("#choose-colosseum");
     choice.answer();
     await expect.poll(() => text("message-text")).toMatch(/^Finish the current task/);

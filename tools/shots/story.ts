@@ -30,6 +30,8 @@ export async function scene(folder: string): Promise<void> {
   await press(/^Shops/);
   await press(/The Under Poké Mart/);
   await editor.getByLabel("Revive price").fill("0");
+  await editor.getByPlaceholder("Choose an item").fill("Repel");
+  await page.keyboard.press("Enter");
   await press("Add to the shop");
   await take(page, "story-shop");
   await press("Delete");

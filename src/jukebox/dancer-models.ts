@@ -1,5 +1,4 @@
 /** The chamber's dancers, straight from their files on the disc: the Pokédex's list need not be read for them. */
-
 import { withDisc } from "../formats/disc/disc.ts";
 import { isXd } from "../formats/disc/game-tables.ts";
 import { imageStamp } from "../formats/disc/image-file.ts";

@@ -1,5 +1,4 @@
 /** The Pokédex draws with the HD textures that the game would load. */
-
 import { readFile } from "node:fs/promises";
 import type { ModelData } from "../formats/models/model-data.ts";
 import { dataFolder } from "../main/folders.ts";

@@ -1,5 +1,4 @@
 /** The model of one look of one Pokémon: where it is, its motions, and its files. */
-
 import { readFileSync } from "node:fs";
 import { copy } from "../formats/bytes.ts";
 import { withDisc } from "../formats/disc/disc.ts";

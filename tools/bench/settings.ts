@@ -1,5 +1,4 @@
 /** How long the settings take at every save and every start of the game. */
-
 import { buildEnvironment } from "../../src/port/settings-environment.ts";
 import { normalizeSettings } from "../../src/settings/settings.ts";
 import { median, type Row, took } from "../measuring.ts";

@@ -1,5 +1,4 @@
 /** Draws a Flash movie's quads as the game does, onto premultiplied floating-point RGBA from 0 to 255. */
-
 import type { Picture } from "../textures/gx-texture.ts";
 import type { Point, Quad } from "./flash-frame.ts";
 import type { Colours } from "./flash-movie.ts";

@@ -1,5 +1,4 @@
 /** XD's title logo: its title menu, drawn as it stands before the small print comes in. */
-
 import type { Disc } from "../disc/disc.ts";
 import { entries } from "../disc/fsys.ts";
 import type { Logo } from "./colosseum-logo.ts";

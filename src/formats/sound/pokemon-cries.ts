@@ -1,5 +1,4 @@
 /** Pokémon's cries as WAV files, from either game's disc. */
-
 import { type Disc, withDisc } from "../disc/disc.ts";
 import { isXd } from "../disc/game-tables.ts";
 import { imageStamp } from "../disc/image-file.ts";

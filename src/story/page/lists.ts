@@ -1,5 +1,4 @@
 /** The left side's lists: the places, what a search finds, the Shadow Pokémon and the shops. */
-
 import { html, nothing } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";

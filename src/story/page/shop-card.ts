@@ -1,5 +1,4 @@
 /** What one shop sells, and what each item costs. */
-
 import { html, nothing } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { repeat } from "lit-html/directives/repeat.js";

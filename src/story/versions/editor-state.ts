@@ -1,5 +1,4 @@
 /** The versions as the Story editor's page gets them and hands them back. */
-
 import { storyGame } from "../../port/running/running.ts";
 import { recordOf } from "../../rules/values.ts";
 import { type GameId, ids } from "../../settings/games.ts";

@@ -1,5 +1,4 @@
 /** The way into the team builder, and what becomes of the party that it gives back. */
-
 import { showError } from "../../../page/message-bar.ts";
 import {
   GENDER,

@@ -1,5 +1,4 @@
 /** The open battle rooms, and the way into one by its code. */
-
 import { html, nothing, type TemplateResult } from "lit-html";
 import { tekoUpdateFlow } from "../../../integrations/updates/page/entry.ts";
 import { teko } from "../../../page/bridge.ts";

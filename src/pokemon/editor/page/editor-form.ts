@@ -1,5 +1,4 @@
 /** The editor's fields: a set's, and what only a Pokémon of a save has. */
-
 import { html, nothing, type TemplateResult } from "lit-html";
 import { choice } from "../../../page/parts/choice.ts";
 import { listField } from "../../../page/parts/list-field.ts";

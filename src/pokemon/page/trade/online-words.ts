@@ -1,5 +1,4 @@
 /** The sentences of a trade room. */
-
 import { shownName } from "../../../page/dex.ts";
 import type { ModelPokemon } from "../../../saves/model/save-model.ts";
 import type { LastRoomTrade, OnlineTradeStage, TradeRoomView } from "../../../trades/online/view.ts";

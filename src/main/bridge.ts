@@ -1,6 +1,6 @@
 /**
  * What crosses between the page and the main process. Each feature declares its requests and events in its
- * `…-channels.ts`; `src/app/channels.ts` joins them, and makes of them the page's `teko` object.
+ * `…-channels.ts`; `src/app/channels.ts` joins them, and `src/app/teko.ts` makes the page's `teko` object of them.
  */
 
 type Request<Args extends unknown[], Result> = { args: Args; result: Result };

@@ -3,7 +3,7 @@ import type { StateRecord, TaskRecord } from "../../src/main/state-record.ts";
 import { stateRecord } from "./page-state.ts";
 import { type PageWindow, pageWindows } from "./page-window.ts";
 
-/** The Play page in a real browser, for one test file: each test shows it in the state it is about. */
+/** The Play page in a window of its own, for one test file: each test shows it in the state it is about. */
 
 type Parts = NonNullable<Parameters<typeof stateRecord>[0]>;
 type Windows = Awaited<ReturnType<typeof pageWindows>>;

@@ -37,29 +37,30 @@ const panel = (hero: Hero, held: HeroLooks) =>
     </header>
     ${keyed(hero.id, html`<div class="scrolls">${sections(hero, held)}</div>`)}`;
 
-function content() {
+const head = html`<header class="page-head">
+  <div>
+    <h1 class="page-title">Customize</h1>
+    <p class="page-lead">
+      Each hero's colours, on their model from your disc. The story shows your heroes in these colours, and online battles show you as your hero in them.
+    </p>
+  </div>
+</header>`;
+
+function panes() {
   const hero = looks && chosenHero();
-  return html`<header class="page-head">
-      <div>
-        <h1 class="page-title">Customize</h1>
-        <p class="page-lead">
-          Each hero's colours, on their model from your disc. The story shows your heroes in these colours, and online battles show you as your hero in them.
-        </p>
-      </div>
-    </header>
-    <div class="panes">
-      <div class="pane narrow hero-choice">${heroList()} ${importButton()}</div>
-      <div class="pane">${heroStage(hero)}</div>
-      <div id="customize-panel" class="pane narrow ${hero ? "sheet" : ""}" role="tabpanel" aria-label=${hero?.label ?? "Hero"}>
-        ${hero && looks ? panel(hero, looks) : nothing}
-      </div>
-    </div>`;
+  return html`<div class="panes">
+    <div class="pane narrow hero-choice">${heroList()} ${importButton()}</div>
+    <div class="pane">${heroStage(hero)}</div>
+    <div id="customize-panel" class="pane narrow sheet" role="tabpanel" aria-label=${hero?.label ?? "Hero"}>
+      ${hero && looks ? panel(hero, looks) : nothing}
+    </div>
+  </div>`;
 }
 
 function draw(): void {
   const text = `Customize shows each hero on their model from your ${chosenGame(current()).name} disc.`;
   render(
-    html`<div class="full-page">${lacksDisc() ? needsDisc({ text }) : content()}</div>`,
+    html`<div class="full-page">${head} ${lacksDisc() ? needsDisc({ text }) : panes()}</div>`,
     element("page-customize"),
   );
   paint();

@@ -159,7 +159,10 @@ function take({ problems, canMakePacks, ...answer }: PokedexList): void {
 }
 
 async function readList(): Promise<void> {
-  if (lacksDisc()) return draw();
+  if (lacksDisc()) {
+    shown = null;
+    return draw();
+  }
   const asked = teko.pokedex();
   reading = asked;
   tell({ kind: "waiting", text: "Reading your disc…" });
@@ -269,7 +272,7 @@ function controls(chosen: Chosen) {
 }
 
 const head = () =>
-  html`<header class="page-head long-lead">
+  html`<header class="page-head">
       <div>
         <h1 class="page-title">Pokédex</h1>
         <p id="pokedex-summary" class="page-lead">${shown?.summary ?? "Every Pokémon on your disc, in 3D."}</p>
@@ -285,6 +288,7 @@ const head = () =>
         <button
           type="button"
           title="Read the packs folder again"
+          ?disabled=${lacksDisc()}
           @click=${refresh}
         >
           <i class="icon small icon-refresh"></i>Refresh
@@ -353,7 +357,7 @@ function panes() {
 function draw(): void {
   const text = `The Pokédex shows every Pokémon on your ${chosenGame(current()).name} disc, in 3D.`;
   render(
-    html`<div class="full-page">${lacksDisc() ? needsDisc({ text }) : [head(), panes()]}</div>`,
+    html`<div class="full-page">${head()} ${lacksDisc() ? needsDisc({ text }) : panes()}</div>`,
     section,
   );
 }

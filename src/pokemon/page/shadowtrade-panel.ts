@@ -1,12 +1,12 @@
 /** The chosen game's Shadowtrades: those on their way, and the last ones done. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
+import { shownName } from "../../page/dex.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import type {
   ShadowtradeHistoryEntry,
   ShadowtradeRow,
   ShadowtradeStage,
-  ShadowtradeSummary,
 } from "../../trades/shadowtrade/view.ts";
 import type { PokemonPageView } from "../model/view.ts";
 import { door } from "./door.ts";
@@ -36,13 +36,11 @@ export function setWaitsForGame(waits: boolean): void {
 export const fromWhom = ({ from, crossed }: Pick<ShadowtradeHistoryEntry, "from" | "crossed">): string =>
   `from ${from || "another player"}${crossed ? ` in Pokémon ${gameLabel(crossed)}` : ""}`;
 
-const called = ({ nickname, species }: ShadowtradeSummary): string => nickname || `#${species}`;
-
 function progress({ stage, message, received }: ShadowtradeRow): string {
   if (waitsForGame && (stage === "taking" || stage === "giving")) return WAITS_FOR_FIELD;
   if (message) return message;
   return received && !received.returned
-    ? `${STAGE[stage]}: ${called(received)} ${fromWhom(received)}`
+    ? `${STAGE[stage]}: ${shownName(received)} ${fromWhom(received)}`
     : STAGE[stage];
 }
 
@@ -56,7 +54,7 @@ async function cancel(tradeId: string): Promise<void> {
 
 function tradeRow(trade: ShadowtradeRow): TemplateResult {
   const { tradeId, stage, sent, received } = trade;
-  const name = `${called(sent)} (Lv. ${sent.level})`;
+  const name = `${shownName(sent)} (Lv. ${sent.level})`;
   return html`<li>
     ${picture(sent, 30)}
     <strong>${received?.returned || stage === "taken" ? `${name} is coming back` : `Sent ${name}`}</strong>
@@ -78,8 +76,8 @@ function tradeRow(trade: ShadowtradeRow): TemplateResult {
 function historyRow(item: ShadowtradeHistoryEntry): TemplateResult {
   const { sent, received, returned } = item;
   const text = returned
-    ? `${sent.nickname} came back to you`
-    : `${sent.nickname} for ${received.nickname} (Lv. ${received.level}) ${fromWhom(item)}`;
+    ? `${shownName(sent)} came back to you`
+    : `${shownName(sent)} for ${shownName(received)} (Lv. ${received.level}) ${fromWhom(item)}`;
   return html`<li>${picture(received, 30)}<p>${text}</p></li>`;
 }
 

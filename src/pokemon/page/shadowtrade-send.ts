@@ -45,8 +45,8 @@ function outcome(name: string, before: ShadowtradeView, after: ShadowtradeView):
   const done = after.history.find(({ tradeId }) => !known.has(tradeId));
   if (!done)
     return `${name} is in the Shadowtrade pool. A Shadow Pokémon comes back when another player trades.`;
-  if (done.returned) return `${done.sent.nickname} came back to you`;
-  return `Traded! ${done.received.nickname} ${fromWhom(done)} is in your save.`;
+  if (done.returned) return `${shownName(done.sent)} came back to you`;
+  return `Traded! ${shownName(done.received)} ${fromWhom(done)} is in your save.`;
 }
 
 async function send(pokemon: PagePokemon, { source, trades }: PokemonPageView): Promise<void> {

@@ -35,7 +35,7 @@ const moveSong = (from: number, to: number): void => change(move(state.playlists
 
 export const star = ({ id, name }: Track): TemplateResult =>
   html`<button type="button" class="quiet small icon-button song-star" aria-label="Favorite: ${name}" title="Favorite"
-    aria-pressed=${isFavorite(state.playlists, id)} @click=${() => toggleStar(id)}><i class="icon small"></i></button>`;
+    aria-pressed=${isFavorite(state.playlists, id)} @click=${() => toggleStar(id)}><i class="icon small icon-star"></i></button>`;
 
 function playFavorites(shuffled: boolean, from?: string): void {
   const choice = startOf(state, FAVORITES, shuffled, from);

@@ -74,7 +74,7 @@ function replayRow(row: ReplayRow, shown: ReplaysState, state: OnlineState): Tem
       label: row.kept
         ? "Kept: it stays until you delete it. Press to let it go with the oldest."
         : `Keep: it stays when newer battles push out the oldest of the ${shown.keep}`,
-      picture: "keep",
+      picture: "star",
       style: "quiet replay-star",
       pressed: row.kept,
       onPress: () => changeList(teko.replaysKeep(file, !row.kept)),

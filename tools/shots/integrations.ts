@@ -78,7 +78,8 @@ async function updateToBattle(folder: string): Promise<void> {
   }
   world.shipGame("2.0", { "game/version.h": '#define PORT_VERSION "2"\n' });
   world.appImage.build("0.2.0");
-  await inLauncher({ ...world, app: `${folder}/app-0.2.0` }, async (updated) => {
+  const program = `${folder}/app-0.2.0-program/quarn-launcher`;
+  await inLauncher({ ...world, program }, async (updated) => {
     await updated.getByText("You're up to date").waitFor({ timeout: 120_000 });
     await take(updated, "update-done");
   });

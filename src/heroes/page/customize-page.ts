@@ -29,13 +29,17 @@ function sections(hero: Hero, held: HeroLooks) {
     : [colourSections(hero), casting, shareSection(hero), modelSection()];
 }
 
-/** Made anew for each hero, so that it starts at its top. */
 const panel = (hero: Hero, held: HeroLooks) =>
-  html`<header>
+  html`<div id="customize-panel" class="pane narrow sheet" role="tabpanel" aria-label=${hero.label}>
+    <header>
       <h2>${hero.label}</h2>
       <p class="hero-note">${hero.from}</p>
     </header>
-    ${keyed(hero.id, html`<div class="scrolls">${sections(hero, held)}</div>`)}`;
+    ${
+      // Made anew for each hero, so that it starts at its top.
+      keyed(hero.id, html`<div class="scrolls">${sections(hero, held)}</div>`)
+    }
+  </div>`;
 
 const head = html`<header class="page-head">
   <div>
@@ -51,9 +55,7 @@ function panes() {
   return html`<div class="panes">
     <div class="pane narrow hero-choice">${heroList()} ${importButton()}</div>
     <div class="pane">${heroStage(hero)}</div>
-    <div id="customize-panel" class="pane narrow sheet" role="tabpanel" aria-label=${hero?.label ?? "Hero"}>
-      ${hero && looks ? panel(hero, looks) : nothing}
-    </div>
+    ${hero && looks ? panel(hero, looks) : nothing}
   </div>`;
 }
 

@@ -14,7 +14,6 @@ export const pages = {
   saves: { section: "page-saves", button: "nav-saves" },
   pokedex: { section: "page-pokedex", button: "nav-pokedex", feature: "pokedex", module: "tekoPokedex" },
   pokemon: { section: "page-pokemon", button: "nav-pokemon", module: "tekoPokemon" },
-  jukebox: { section: "page-jukebox", button: "nav-jukebox", feature: "jukebox", module: "tekoJukebox" },
   customize: {
     section: "page-customize",
     button: "nav-customize",
@@ -22,6 +21,7 @@ export const pages = {
     module: "tekoCustomize",
   },
   story: { section: "page-story", button: "nav-story", feature: "storyEditor", module: "tekoStoryEditor" },
+  jukebox: { section: "page-jukebox", button: "nav-jukebox", feature: "jukebox", module: "tekoJukebox" },
   online: { section: "page-online", button: "nav-online", feature: "online", module: "tekoOnline" },
   changelog: { section: "changelog", button: "open-changelog", module: "tekoChangelog" },
   settings: { section: "page-settings", button: "settings-cog", module: "tekoSettings" },

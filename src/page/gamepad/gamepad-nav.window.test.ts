@@ -45,6 +45,17 @@ it("goes from the first start to changed settings without a key touched", async 
   expect(await pad.focused()).toBe("nav-play");
 });
 
+it("steps through the pages as they stand in the bar", async () => {
+  const pad = await plugIn();
+  const bar = open.page.locator('#navigation [id^="nav-"]:visible');
+  const [first, ...others] = await bar.evaluateAll((buttons) => buttons.map(({ id }) => id));
+  expect([first, others.length]).toEqual(["nav-play", 7]);
+  for (const button of others) {
+    await pad.press("next");
+    expect(await pad.focused()).toBe(button);
+  }
+});
+
 it("leaves a field it has reached to whoever types on a keyboard", async () => {
   const pad = await plugIn();
   await pad.press("menu", "up");

@@ -158,9 +158,16 @@ function take({ problems, canMakePacks, ...answer }: PokedexList): void {
   draw();
 }
 
+/** What is left on screen may be another disc's. */
+function forgetList(): void {
+  shown = null;
+  noneFound.hidden = true;
+  entryList.take([]);
+}
+
 async function readList(): Promise<void> {
   if (lacksDisc()) {
-    shown = null;
+    forgetList();
     return draw();
   }
   const asked = teko.pokedex();
@@ -173,10 +180,7 @@ async function readList(): Promise<void> {
     if (visible) chooseWanted();
   } catch (error) {
     if (reading !== asked) return;
-    // What is left on screen may be another disc's.
-    shown = null;
-    noneFound.hidden = true;
-    entryList.take([]);
+    forgetList();
     tell({ kind: "failed", text: errorText(error), retry });
   }
   reading = null;

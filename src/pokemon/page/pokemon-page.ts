@@ -13,7 +13,7 @@ import { ecardPanel, refreshEcards } from "../ecards/page/ecard-panel.ts";
 import { setGameRunning } from "../editor/page/pokemon-editor.ts";
 import { importMenu } from "../import/page/import-menu.ts";
 import { drawImport } from "../import/page/import-window.ts";
-import type { PokemonPageView } from "../model/view.ts";
+import type { PokemonPageView } from "../model/page-view.ts";
 import { detail } from "./detail.ts";
 import { drawWith, held, redraw, refresh } from "./held.ts";
 import { gameLabel } from "./names.ts";

@@ -16,8 +16,8 @@ import { STILL_TRADING, UNDER_WAY } from "../surroundings.ts";
 import { type LocalTradeEntry, otherGame, type Side } from "./entry.ts";
 import { asItIsNow, twinProblem } from "./judge.ts";
 import { type LocalOptions, LocalSteps } from "./local-steps.ts";
-import { localView, type TradeWindow } from "./local-view.ts";
-import type { LocalTradesView } from "./view.ts";
+import type { LocalTradesView } from "./local-view.ts";
+import { localView, type TradeWindow } from "./make-local-view.ts";
 
 const freshWindow = (isOpen: boolean): TradeWindow => ({ isOpen, picks: {}, last: null });
 

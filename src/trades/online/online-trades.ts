@@ -21,10 +21,10 @@ import {
 } from "../surroundings.ts";
 import { type Offered, type OnlineTradeEntry, rowOf } from "./entry.ts";
 import { type CalledOff, CHANGED, OnlineSteps } from "./online-steps.ts";
+import type { OnlineTradesView } from "./online-view.ts";
 import { type Judgement, offered, type Room, roomView } from "./room.ts";
 import type { PeerOffer, RoomTrade, TradeRoomState } from "./room-state.ts";
 import { type CloseReason, type OpenSocket, TradeSession } from "./trade-session.ts";
-import type { OnlineTradesView } from "./view.ts";
 
 type Options = Surroundings & {
   ask: AskServer;

@@ -26,7 +26,7 @@ import {
 import { Pool, UNCONFIRMED } from "./pool.ts";
 import { checkReceived, madeOwn } from "./received.ts";
 import type { ShadowBytes } from "./shadow-convert.ts";
-import type { ShadowtradeHistoryEntry, ShadowtradeView } from "./view.ts";
+import type { ShadowtradeHistoryEntry, ShadowtradeView } from "./shadowtrade-view.ts";
 
 type Options = Surroundings & { ask: AskServer };
 

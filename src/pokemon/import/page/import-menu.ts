@@ -6,7 +6,7 @@ import { setMessage, showError } from "../../../page/message-bar.ts";
 import { chosenGame, current } from "../../../page/record.ts";
 import { loadTeamData } from "../../../teams/page/team-data.ts";
 import { refresh } from "../../page/held.ts";
-import type { ImportKind, ImportWindowView } from "../view.ts";
+import type { ImportKind, ImportWindowView } from "../import-view.ts";
 import { showImport } from "./import-window.ts";
 
 const KINDS: { kind: ImportKind; title: string; line: string }[] = [

@@ -16,7 +16,7 @@ import { coopAdditions } from "../online/coop/story-coop.ts";
 import { broadcastOnline } from "../online/online-state.ts";
 import { packAdditions } from "../packs/play-additions.ts";
 import { usePlayAdditions } from "../play/play-additions.ts";
-import { gbaLink } from "../pokemon/gba/link.ts";
+import { gbaLink } from "../pokemon/gba/gba-link.ts";
 import { installed } from "../port/versions/versions.ts";
 import { giveStoryEdits } from "../story/edits/story-play.ts";
 import { syncWaitingTrades, tradesIdle, watchSave } from "../trades/trade-timer.ts";

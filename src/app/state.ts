@@ -30,7 +30,7 @@ import { pbrState, usumState } from "../packs/models/source-state.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
 import { listKey } from "../pokedex/list/list-key.ts";
 import { settingsRun } from "../pokedex/list/settings-ways.ts";
-import { gbaStatus } from "../pokemon/gba/link.ts";
+import { gbaStatus } from "../pokemon/gba/gba-link.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady, isPort } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";

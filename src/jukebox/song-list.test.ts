@@ -16,6 +16,7 @@ const tracks: Track[] = [
 test.each<[Partial<Choice>, string, string]>([
   [{}, "1 2 3 Short tracks and jingles 4", "4"],
   [{ search: "POKEMON" }, "2", "1 of 4"],
+  [{ search: "battle 10" }, "1", "1 of 4"],
   [{ search: "win" }, "Short tracks and jingles 4", "1 of 4"],
   [{ search: "none" }, "", "0 of 4"],
   [{ filter: "battles", sort: "name" }, "3 1", "2 of 4"],

@@ -1,4 +1,5 @@
 /** Which tracks the list shows, in what order and under which headings, and how it writes their times. */
+import { searchKey } from "../rules/search-key.ts";
 import { kindOf } from "./covers.ts";
 import type { Track } from "./tracks.ts";
 
@@ -38,13 +39,6 @@ export function filtersOf(tracks: readonly Track[], tab: ListTab): Filter[] {
   return groups.length < 2 ? [] : [ALL, ...groups.map((group) => ofType(group, group, group))];
 }
 
-/** So that "pokemon" finds "Pokémon". */
-const plain = (text: string): string =>
-  text
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .toLowerCase();
-
 function sorted(tracks: Track[], sort: Sort): Track[] {
   if (sort === "game") return tracks;
   const names = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
@@ -68,8 +62,9 @@ const headingOf = (track: Track): string =>
 export function listing(tracks: readonly Track[], { tab, filter, search, sort }: Choice): Listing {
   const all = tracks.filter((track) => tabOf(track) === tab);
   const { passes } = filtersOf(tracks, tab).find(({ id }) => id === filter) ?? ALL;
+  const searched = searchKey(search);
   const shown = sorted(
-    all.filter((track) => plain(track.name).includes(plain(search)) && passes(track)),
+    all.filter((track) => searchKey(track.name).includes(searched) && passes(track)),
     sort,
   );
   const sections: Listing["sections"] = [];

@@ -2,6 +2,7 @@
 import { gameName } from "../generations/numbering.ts";
 import type { GameId } from "../settings/games.ts";
 import { teko } from "./bridge.ts";
+import { current } from "./record.ts";
 
 type DexEntry = {
   name: string;
@@ -12,44 +13,55 @@ type DexEntry = {
 };
 export type Pictured = { species: number; shiny?: boolean; egg?: boolean };
 
+type Pokedex = Awaited<ReturnType<typeof teko.pokedex>>;
+type Asked = { under?: string; list: Promise<Pokedex>; names?: Promise<void>; isKnown?: boolean };
+
 // By the chosen game's species numbers.
 let dex = new Map<number, DexEntry>();
 let unlisted: Readonly<Record<number, DexEntry>> = {};
 let dexGame: GameId | null = null;
-let dexRead: Promise<void> | null = null;
-let isReading = false;
+let asked: Asked | null = null;
 
-/** Asks once for a game, and again only after a failure. Never fails. */
+function askOnce(): Asked {
+  const under = current()?.pokedexKey;
+  if (asked && asked.under === under) return asked;
+  const own: Asked = { under, list: teko.pokedex() };
+  own.list.catch(() => asked === own && forgetDex());
+  asked = own;
+  return own;
+}
+
+/** The chosen game's list, asked for once while nothing changes that it is made of, and again after a failure. */
+export const pokedexList = (): Promise<Pokedex> => askOnce().list;
+
+/** Has the names and pictures of a game's Pokémon known. Never fails. */
 export function readDex(game: GameId): Promise<void> {
-  if (dexGame === game && dexRead) return dexRead;
   // The other game numbers the later species apart.
   if (dexGame !== game) {
     dex = new Map();
     unlisted = {};
+    if (dexGame) forgetDex();
   }
   dexGame = game;
-  isReading = true;
-  const read: Promise<void> = teko
-    .pokedex()
-    .catch(() => null)
-    .then((list) => {
-      if (dexRead !== read) return;
-      isReading = false;
-      if (!list) return forgetDex();
-      dex = new Map();
-      for (const entry of list.packs) dex.set(entry.speciesId, entry);
-      for (const entry of list.species) dex.set(entry.id, entry);
-    });
-  dexRead = read;
-  return read;
+  const own = askOnce();
+  own.names ??= own.list.then(
+    ({ packs, species }) => {
+      own.isKnown = true;
+      if (asked !== own) return;
+      dex = new Map(packs.map((entry) => [entry.speciesId, entry]));
+      for (const entry of species) dex.set(entry.id, entry);
+    },
+    () => {},
+  );
+  return own.names;
 }
 
 /** What is known stays until the next reading has come. */
 export function forgetDex(): void {
-  dexRead = null;
+  asked = null;
 }
 
-export const isReadingDex = (): boolean => isReading;
+export const isReadingDex = (): boolean => Boolean(asked?.names && !asked.isKnown);
 
 /** For species that the list lacks while their generation is off. */
 export function knowLater(species: Readonly<Record<number, DexEntry>>): void {

@@ -1,17 +1,10 @@
 import { onDraw } from "./draw.ts";
 import { chosenGame } from "./record.ts";
+import { remember } from "./storage.ts";
 
 const root = document.documentElement;
 
-/** Remembers what the next start shall look like before its first record is there. */
-function remember(name: string, value: string): void {
-  try {
-    localStorage.setItem(name, value);
-  } catch {
-    // A page without storage starts in the document's own colours.
-  }
-}
-
+/** Remembered, as is the accent, for how the next start looks before its first record is there. */
 export function setTheme(dark: boolean): void {
   const theme = dark ? "dark" : "light";
   if (root.dataset.theme === theme) return;

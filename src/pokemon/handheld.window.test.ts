@@ -191,7 +191,7 @@ describe.each([
 
     if (game === "colosseum") {
       await player.chooseImport("WISHMAKER Jirachi");
-      await reads("#page-pokemon", /JIRACHI is in your PC, box \d+, holding a \w+ Berry\./);
+      await reads("#message-text", /JIRACHI is in your PC, box \d+, holding a \w+ Berry\./);
       expect(saved()).toContain("JIRACHI");
 
       await page.getByRole("button", { name: "Scan next" }).nth(1).click();

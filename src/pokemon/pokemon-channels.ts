@@ -8,8 +8,8 @@ import type { EcardState } from "./ecards/ecard-requests.ts";
 import type { EditOpened } from "./editor/editor-requests.ts";
 import type { FoundSave } from "./gba/found-saves.ts";
 import type { GbaFileKind } from "./gba/gba-requests.ts";
-import type { ImportAction, Imported, ImportWindowView } from "./import/view.ts";
-import type { PokemonPageView } from "./model/view.ts";
+import type { ImportAction, Imported, ImportWindowView } from "./import/import-view.ts";
+import type { PokemonPageView } from "./model/page-view.ts";
 
 export const pokemonChannels = {
   "pokemon-edit-open": request<[place: PokemonPlace], EditOpened>(),

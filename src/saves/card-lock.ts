@@ -1,3 +1,4 @@
+import { Queue } from "../main/tasks/queue.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
 import { cardIsOpen, runsFromBefore } from "../port/running/game-from-before.ts";
 import type { GameId } from "../settings/games.ts";
@@ -7,9 +8,9 @@ import type { GameId } from "../settings/games.ts";
  * it and keeps it until the game has ended; nobody gets it while that game runs.
  */
 
-type Lock = { last: Promise<unknown>; playing: boolean };
+type Lock = { changes: Queue; playing: boolean };
 
-const free = (): Lock => ({ last: Promise.resolve(), playing: false });
+const free = (): Lock => ({ changes: new Queue(), playing: false });
 const locks: Record<GameId, Lock> = { colosseum: free(), xd: free() };
 
 /** Whether the card is its game's: it runs, or a play of it is being prepared. */
@@ -18,14 +19,11 @@ export const gameHasCard = (game: GameId): boolean => locks[game].playing || run
 /** Changes a card once the changes asked before are done. `change` must not ask for the same card again. */
 export async function holdCard<T>(game: GameId, change: () => T | Promise<T>): Promise<T> {
   if (gameHasCard(game)) throw cardIsOpen(game);
-  const lock = locks[game];
-  const turn = lock.last.then(() => {
+  return locks[game].changes.run(() => {
     // A game left running by an earlier launcher may have been found meanwhile.
     if (runsFromBefore(game)) throw cardIsOpen(game);
     return change();
   });
-  lock.last = turn.catch(() => {});
-  return turn;
 }
 
 /** For a change by which another save is played. */
@@ -45,7 +43,7 @@ export async function playOnCard<T>(game: GameId, run: () => Promise<T>): Promis
   const lock = locks[game];
   lock.playing = true;
   try {
-    await lock.last;
+    await lock.changes.busy;
     return await run();
   } finally {
     lock.playing = false;

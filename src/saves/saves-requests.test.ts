@@ -71,7 +71,7 @@ test("the page sees each save with its trainer and party, and the backups of the
       hasSave: true,
       trainer: "WES",
       randomized: true,
-      party: [{ name: "EEVEE", level: 10 }],
+      party: [{ nickname: "EEVEE", level: 10 }],
     },
     { slot: 3, active: true, hasSave: true },
   ]);

@@ -3,13 +3,7 @@ import type { GameId } from "../settings/games.ts";
 
 export const TEAM = 6;
 export const EV_MAX = 255;
-export const IV_MAX = 31;
-export const HIDDEN_ABILITY = 2;
 
-export const NATURES: readonly string[] = (
-  "Hardy Lonely Brave Adamant Naughty Bold Docile Relaxed Impish Lax Timid Hasty Serious " +
-  "Jolly Naive Modest Mild Quiet Bashful Rash Calm Gentle Sassy Careful Quirky"
-).split(" ");
 export const GENDERS: readonly string[] = ["Male", "Female", "Genderless"];
 
 export const STORY_GROUP = "Story";

@@ -1,5 +1,5 @@
 /** The story of the disc that was asked for last; it is read again only when the file has changed. */
-import { statSync } from "node:fs";
+import { imageStamp } from "../formats/disc/image-file.ts";
 import { config } from "../main/preferences.ts";
 import { chosenDisc } from "../pokedex/chosen-disc.ts";
 import { readStoryData } from "./disc/read-story.ts";
@@ -9,8 +9,7 @@ import type { DiscStory, StoryData } from "./story-data.ts";
 let storyDisc: { key: string; story: DiscStory } | null = null;
 
 export function discStory(rom: string): DiscStory {
-  const { size, mtimeMs } = statSync(rom);
-  const key = `${size}:${mtimeMs}:${rom}`;
+  const key = imageStamp(rom);
   if (storyDisc?.key !== key) storyDisc = { key, story: readStoryData(rom, key) };
   return storyDisc.story;
 }

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { type StoredRecord, storedRecord } from "../main/files/stored-record.ts";
+import { Queue } from "../main/tasks/queue.ts";
 import { type AnyRecord, isRecord, recordOf } from "../rules/values.ts";
 import { isGameId } from "../settings/games.ts";
-import { Queue } from "./queue.ts";
 
 /** Every kind of trade writes here what it is about to do to a save, and afterwards what it did. */
 

@@ -1,9 +1,9 @@
 import { event, request } from "../main/bridge.ts";
 import type { PokemonPlace } from "../saves/pokemon/identity.ts";
 import type { GameId } from "../settings/games.ts";
-import type { LocalTradeAction, LocalTradesView } from "./local/view.ts";
-import type { OnlineTradeAction, OnlineTradesView } from "./online/view.ts";
-import type { ShadowtradeView } from "./shadowtrade/view.ts";
+import type { LocalTradeAction, LocalTradesView } from "./local/local-view.ts";
+import type { OnlineTradeAction, OnlineTradesView } from "./online/online-view.ts";
+import type { ShadowtradeView } from "./shadowtrade/shadowtrade-view.ts";
 
 export const tradesChannels = {
   "shadowtrade-offer": request<[place: PokemonPlace], ShadowtradeView>(),

@@ -1,5 +1,5 @@
 /** Where a visualizer joins the Jukebox. The music plays the same without one. */
-import { remembered } from "./storage.ts";
+import { remembered } from "../../page/storage.ts";
 
 export type Visualizer = {
   /** The Jukebox's page shows, or is left or moved to its own window. */

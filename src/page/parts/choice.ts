@@ -1,5 +1,5 @@
 /** A list to choose from, made of its options. */
-import { html, type TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
 
@@ -15,6 +15,8 @@ export type Option<Value> = readonly [value: Value, text: string, disabled?: boo
 
 export type Choice<Value> = {
   label: string;
+  id?: string;
+  title?: string;
   options: readonly Option<Value>[];
   value: Value;
   disabled?: boolean;
@@ -22,7 +24,8 @@ export type Choice<Value> = {
 };
 
 /** Shows the first option for a value that it doesn't have; with one option there is nothing to choose. Written to only where it differs: an open list would close. */
-export function choice<Value>({ label, options, value, disabled, onChange }: Choice<Value>): TemplateResult {
+export function choice<Value>(list: Choice<Value>): TemplateResult {
+  const { label, id, title, options, value, disabled, onChange } = list;
   const chosen = Math.max(
     0,
     options.findIndex(([own]) => own === value),
@@ -31,12 +34,13 @@ export function choice<Value>({ label, options, value, disabled, onChange }: Cho
     const option = currentTarget instanceof HTMLSelectElement && options[currentTarget.selectedIndex];
     if (option) onChange(option[0]);
   }
-  return html`<select aria-label=${label} ?disabled=${disabled || options.length < 2} @change=${changed}>
+  return html`<select id=${id ?? nothing} aria-label=${label} title=${title ?? nothing}
+    ?disabled=${disabled || options.length < 2} @change=${changed}>
     ${repeat(
       options,
       ([own]) => own,
       ([own, text, off = false], index) =>
-        html`<option value=${String(own)} ?disabled=${off} .selected=${live(index === chosen)}>${text}</option>`,
+        html`<option value=${String(own ?? "")} ?disabled=${off} .selected=${live(index === chosen)}>${text}</option>`,
     )}
   </select>`;
 }

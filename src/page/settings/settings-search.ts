@@ -1,4 +1,5 @@
 /** Finds settings over all tabs by the words they show. What doesn't match is marked, not removed. */
+import { withoutAccents } from "../../rules/search-key.ts";
 
 const MISS = "miss";
 const ROWS = [
@@ -21,8 +22,11 @@ function wordsOf(node: Node): string {
 }
 
 export const matcher = (query: string): Matches => {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
-  return (text) => words.every((word) => text.toLowerCase().includes(word));
+  const words = withoutAccents(query).split(/\s+/).filter(Boolean);
+  return (text) => {
+    const plain = withoutAccents(text);
+    return words.every((word) => plain.includes(word));
+  };
 };
 
 function hiddenForNow(element: Element, pane: Element): boolean {

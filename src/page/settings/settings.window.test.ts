@@ -207,6 +207,9 @@ it("finds settings over all tabs", async () => {
   const { page, search } = await openSettings();
   expect(await search("ultrawide")).toEqual(["Screen format"]);
   expect(await search("sound speed up")).toEqual(["Speed up sound effects"]);
+  const aboutPokemon = await search("Pokémon");
+  expect(aboutPokemon).not.toEqual([]);
+  expect(await search("pokemon")).toEqual(aboutPokemon);
   expect(await search("poké spot"), "Colosseum has none").toEqual([]);
   expect(await page.textContent("#settings-none")).toContain("No settings match.");
   // A word that only hidden options hold shows the switch that brings them.

@@ -11,7 +11,7 @@ import { readGen3 } from "../handheld/gen3-save.ts";
 import type { pokemonChannels } from "../pokemon-channels.ts";
 import { readBios, readGamePak } from "./dumps.ts";
 import { suggestions } from "./found-saves.ts";
-import { gbaBackupFolder } from "./link.ts";
+import { gbaBackupFolder } from "./gba-link.ts";
 
 const KINDS = {
   bios: {

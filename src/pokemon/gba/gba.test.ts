@@ -7,8 +7,8 @@ import { config, savedPreferences } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { checkBios, checkGamePak } from "./dumps.ts";
 import { findSaves, searchFolders } from "./found-saves.ts";
+import { gbaBackupFolder, gbaEnvironment, gbaStatus } from "./gba-link.ts";
 import { gbaRequests } from "./gba-requests.ts";
-import { gbaBackupFolder, gbaEnvironment, gbaStatus } from "./link.ts";
 import { standing } from "./page/gba-words.ts";
 
 function player() {

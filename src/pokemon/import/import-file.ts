@@ -13,8 +13,8 @@ import type { HandheldSave } from "../handheld/handheld-save.ts";
 import type { ImportEntry } from "./entry.ts";
 import { fromDs, fromLater } from "./from-ds.ts";
 import { fromGba } from "./from-gba.ts";
+import type { FileFacts, Stored } from "./import-view.ts";
 import { dsTitle, unicodeTitle } from "./names.ts";
-import type { FileFacts, Stored } from "./view.ts";
 
 /** Tells which kind of handheld save a file is, and reads its Pokémon. */
 

@@ -31,7 +31,6 @@ import {
 import { isInTrade } from "../../trades/trades.ts";
 import { type ImportEntry, speciesData } from "./entry.ts";
 import { type ImportFile, mapStored, readFile } from "./import-file.ts";
-import { type ImportJudgement, type ImportReceiver, judge } from "./judge.ts";
 import {
   ALREADY,
   type FileView,
@@ -40,7 +39,8 @@ import {
   type ImportResult,
   type ImportWindowView,
   type LaterSpecies,
-} from "./view.ts";
+} from "./import-view.ts";
+import { type ImportJudgement, type ImportReceiver, judge } from "./judge.ts";
 
 /** The handheld save that is open for import, and the copying of its Pokémon into the chosen game's save. */
 

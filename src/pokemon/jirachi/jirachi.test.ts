@@ -10,7 +10,7 @@ import { fullSave } from "../../../world/saves/played.ts";
 import { config } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { running } from "../../port/running/running.ts";
-import { gbaBackupFolder } from "../gba/link.ts";
+import { gbaBackupFolder } from "../gba/gba-link.ts";
 import { blocks, factsOf, partyOf } from "../handheld/gen3-save.ts";
 import { le16, listOf } from "../handheld/little-endian.ts";
 import { fromGba } from "../import/from-gba.ts";

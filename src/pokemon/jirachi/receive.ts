@@ -15,7 +15,7 @@ import { identityOf } from "../../saves/pokemon/identity.ts";
 import { socketOf } from "../../settings/gba.ts";
 import { onlineTradeAccess, saveDirectoryOf } from "../../trades/trade-access.ts";
 import { checked, readGamePak } from "../gba/dumps.ts";
-import { gbaBackupFolder } from "../gba/link.ts";
+import { gbaBackupFolder } from "../gba/gba-link.ts";
 import { readGen3Bytes } from "../handheld/gen3-save.ts";
 import { fromGba } from "../import/from-gba.ts";
 import { importReceiver, requireReachable, whereIn } from "../import/importing.ts";

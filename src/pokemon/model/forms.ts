@@ -13,7 +13,7 @@ import { identityOf, type PokemonIdentity, type PokemonPlace } from "../../saves
 import type { GameId } from "../../settings/games.ts";
 import { isHeld, saveDirectoryOf } from "../../trades/trade-access.ts";
 import { isInTrade, tellArrivals } from "../../trades/trades.ts";
-import type { FormChoices } from "./view.ts";
+import type { FormChoices } from "./page-view.ts";
 
 /** Only with this generation's Pokémon on is a form with stats of its own a Pokémon of its own. */
 const FORMS_GENERATION = 6;

@@ -14,7 +14,7 @@ import type { GameId } from "../../settings/games.ts";
 import { isHeld, OWN_ENTRIES, saveDirectoryOf, shadowtradeReady } from "../../trades/trade-access.ts";
 import { trades } from "../../trades/trades.ts";
 import { formChoices, gameRuns } from "./forms.ts";
-import type { PagePokemon, PageSave, PokemonPageView } from "./view.ts";
+import type { PagePokemon, PageSave, PokemonPageView } from "./page-view.ts";
 
 type Reading = { model: SaveModel | null; notice: string | null; canTrade: boolean };
 

@@ -1,7 +1,7 @@
 /** The picked Pokémon, large, with what can be done with it. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { shownName, speciesName } from "../../page/dex.ts";
-import type { PagePokemon, PokemonPageView } from "../model/view.ts";
+import type { PagePokemon, PokemonPageView } from "../model/page-view.ts";
 import { editIfPossible, editProblem, formSection } from "./editing.ts";
 import { selectedPokemon } from "./held.ts";
 import { picture, typeOf } from "./names.ts";

@@ -8,7 +8,7 @@ import { setMessage, showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import type { EditSaved } from "../../saves/editor/edit-save.ts";
 import { openPokemonEditor } from "../editor/page/pokemon-editor.ts";
-import type { FormChoices, PagePokemon } from "../model/view.ts";
+import type { FormChoices, PagePokemon } from "../model/page-view.ts";
 import { held, refresh } from "./held.ts";
 import { placeOf } from "./shelf.ts";
 

@@ -5,9 +5,9 @@ import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
-import type { LocalTradesView } from "../../trades/local/view.ts";
-import type { OnlineTradesView } from "../../trades/online/view.ts";
-import type { PagePokemon, PokemonPageView } from "../model/view.ts";
+import type { LocalTradesView } from "../../trades/local/local-view.ts";
+import type { OnlineTradesView } from "../../trades/online/online-view.ts";
+import type { PagePokemon, PokemonPageView } from "../model/page-view.ts";
 
 /** Which part of a save a grid shows. */
 export type Shelf = { area: PokemonPlace["area"]; box: number };

@@ -1,21 +1,22 @@
 /** The Pokémon page: the chosen game's party and boxes, or the trade window in their place. */
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
-import { forgetDex, isReadingDex } from "../../page/dex.ts";
+import { isReadingDex } from "../../page/dex.ts";
 import { element, find } from "../../page/dom.ts";
 import { onGameChange } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { showPage } from "../../page/navigation.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
 import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
+import { loadTeamData } from "../../teams/page/team-data.ts";
 import { ecardPanel, refreshEcards } from "../ecards/page/ecard-panel.ts";
 import { setGameRunning } from "../editor/page/pokemon-editor.ts";
 import { importMenu } from "../import/page/import-menu.ts";
 import { drawImport } from "../import/page/import-window.ts";
-import type { PokemonPageView } from "../model/view.ts";
+import type { PokemonPageView } from "../model/page-view.ts";
 import { detail } from "./detail.ts";
 import { drawWith, held, redraw, refresh } from "./held.ts";
-import { forgetBattleNames, gameLabel, tradeNames } from "./names.ts";
+import { gameLabel } from "./names.ts";
 import { setWaitsForGame, shadowtradeDoor, shadowtradeWaits } from "./shadowtrade-panel.ts";
 import { drawSendDialog } from "./shadowtrade-send.ts";
 import { storage } from "./storage.ts";
@@ -112,7 +113,7 @@ async function readLocalTrades(): Promise<void> {
 }
 
 async function readTrades(): Promise<void> {
-  await tradeNames();
+  await loadTeamData();
   keepOnline(await teko.onlineTrade("view"));
   await readLocalTrades();
 }
@@ -128,7 +129,7 @@ function refreshByHand(): void {
   setMessage("");
   held.unread = null;
   readSave();
-  void tradeNames().then(redraw);
+  void loadTeamData().then(redraw);
   teko.shadowtradeSync().then(refresh, showError);
 }
 
@@ -180,9 +181,7 @@ export function hide(): void {
 }
 
 export function resetDex(): void {
-  forgetDex();
-  forgetBattleNames();
   if (!held.shown) return;
   void refresh();
-  void tradeNames().then(redraw);
+  void loadTeamData().then(redraw);
 }

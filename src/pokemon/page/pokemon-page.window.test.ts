@@ -101,7 +101,7 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await says("#message-text", /^Traded! \w+ from .+ is in your save\.$/);
 
   await press("Boxes", "Previous box");
-  expect(await page.getByLabel("Box", { exact: true }).inputValue()).toBe("BOX 32 (0/30)");
+  await says("#pokemon-storage option:checked", "BOX 32 (0/30)");
   await says("#pokemon-storage", "This box is empty.");
   await press("Next box", "Next box", /Egg/);
   await says("#pokemon-detail", "Eggs can't be edited.");

@@ -7,8 +7,8 @@ import type {
   ShadowtradeHistoryEntry,
   ShadowtradeRow,
   ShadowtradeStage,
-} from "../../trades/shadowtrade/view.ts";
-import type { PokemonPageView } from "../model/view.ts";
+} from "../../trades/shadowtrade/shadowtrade-view.ts";
+import type { PokemonPageView } from "../model/page-view.ts";
 import { door } from "./door.ts";
 import { redraw, refresh } from "./held.ts";
 import { gameLabel, picture } from "./names.ts";

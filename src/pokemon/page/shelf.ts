@@ -1,6 +1,6 @@
 /** A save's party or one of its boxes, as the page and the trade window both show it. */
 import { html, nothing, type TemplateResult } from "lit-html";
-import { live } from "lit-html/directives/live.js";
+import { choice } from "../../page/parts/choice.ts";
 import type { ModelPokemon } from "../../saves/model/save-model.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { redraw, type Shelf } from "./held.ts";
@@ -40,15 +40,17 @@ export function shelfBar(
   const boxes = save?.boxes ?? [];
   const shown = save ? boxShown(save, shelf) : 0;
 
-  function boxList(): TemplateResult {
-    const choose = ({ currentTarget }: Event) => {
-      if (currentTarget instanceof HTMLSelectElement) shelf.box = currentTarget.selectedIndex;
-      redraw();
-    };
-    const option = (box: Box<unknown>, index: number) =>
-      html`<option .selected=${live(index === shown)}>${box.name || `Box ${index + 1}`} (${filled(box)})</option>`;
-    return html`<select aria-label="Box" @change=${choose}>${boxes.map(option)}</select>`;
+  function show(box: number): void {
+    shelf.box = box;
+    redraw();
   }
+  const boxList = () =>
+    choice({
+      label: "Box",
+      options: boxes.map((box, index) => [index, `${box.name || `Box ${index + 1}`} (${filled(box)})`]),
+      value: shown,
+      onChange: show,
+    });
   function tab(area: Shelf["area"], label: string) {
     const choose = () => {
       shelf.area = area;
@@ -58,10 +60,7 @@ export function shelfBar(
     return html`<button type="button" aria-pressed=${shelf.area === area} @click=${choose}>${label}</button>`;
   }
   function arrow(step: number, label: string, sign: string) {
-    const turn = () => {
-      shelf.box = (shown + step + boxes.length) % boxes.length;
-      redraw();
-    };
+    const turn = () => show((shown + step + boxes.length) % boxes.length);
     return html`<button type="button" class="icon-button" aria-label=${label} title=${label} @click=${turn}>${sign}</button>`;
   }
   return html`<div class="shelf-bar">

@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { shownName, spriteOf } from "../../page/dex.ts";
 import { spriteTile } from "../../page/parts/sprite-tile.ts";
-import type { PagePokemon, PageSave } from "../model/view.ts";
+import type { PagePokemon, PageSave } from "../model/page-view.ts";
 import { editIfPossible } from "./editing.ts";
 import { held, redraw } from "./held.ts";
 import { levelCaption, placeOf, samePlace, shelfBar, shelfGrid, slotsOf } from "./shelf.ts";

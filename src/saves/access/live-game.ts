@@ -1,4 +1,5 @@
 import { copy, latin1 } from "../../formats/bytes.ts";
+import { Queue } from "../../main/tasks/queue.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
 import { LIVE_HEADER, type LivePicture, readPicture } from "./live-picture.ts";
 import { type CommandResult, done, failed } from "./save-access.ts";
@@ -37,7 +38,7 @@ export class LiveGame {
   /** Only the commands that are waited for. */
   private readonly results = new Map<string, CommandResult | null>();
   private readonly sleepers = new Set<() => void>();
-  private lastCommand: Promise<unknown> = Promise.resolve();
+  private readonly commands = new Queue();
 
   constructor(link: GameLink, onChange: (change: LiveChange) => void = () => {}) {
     this.link = link;
@@ -70,9 +71,7 @@ export class LiveGame {
 
   /** Runs one command at a time, whichever trade sends it. */
   exclusive<T>(work: () => Promise<T>): Promise<T> {
-    const turn = this.lastCommand.then(work);
-    this.lastCommand = turn.catch(() => {});
-    return turn;
+    return this.commands.run(work);
   }
 
   /** Keeps the game's answer to a command, until `forget`. */

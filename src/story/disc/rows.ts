@@ -1,7 +1,8 @@
 /** A trainer's Pokémon as each game's table holds it, read and written. */
 import { copy, dataView, u8, u16 } from "../../formats/bytes.ts";
 import { DDPK_STORY_ROW, DPKM_ROW } from "../../formats/disc/decks.ts";
-import { type DiscMember, HIDDEN_ABILITY, IV_MAX, type Member, NATURES, TEAM } from "../story-data.ts";
+import { HIDDEN_ABILITY, IV_MAX, NATURES } from "../../rules/team-sets.ts";
+import { type DiscMember, type Member, TEAM } from "../story-data.ts";
 
 export const COLOSSEUM_ROW = 0x50;
 const COLOSSEUM = {

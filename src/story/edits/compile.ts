@@ -2,6 +2,8 @@
  * A version as the lines that the game applies to its own tables. The launcher works out every byte, and only
  * what differs from the disc goes in.
  */
+
+import { HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import { colosseumRow, xdRow } from "../disc/rows.ts";
 import {
   itemPrice,
@@ -15,7 +17,6 @@ import {
 import { idsOf } from "../later/ids.ts";
 import {
   DECK,
-  HIDDEN_ABILITY,
   type Member,
   rowKey,
   type ShadowPokemon,

@@ -13,20 +13,13 @@ import { config } from "../../main/preferences.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
 import type { GenerationSettings } from "../../rules/generations.ts";
+import { HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
 import { battleData } from "../../teams/battle-data/battle-data.ts";
 import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
 import { tradeReceiver } from "../../trades/trade-access.ts";
 import { abilityIds, LEARNSET_AT, learnset, shownName } from "../disc/tables.ts";
-import {
-  type AbilityChoice,
-  type DiscStory,
-  HIDDEN_ABILITY,
-  type ItemGroup,
-  type Later,
-  type LaterItem,
-  type LaterSpecies,
-} from "../story-data.ts";
+import type { AbilityChoice, DiscStory, ItemGroup, Later, LaterItem, LaterSpecies } from "../story-data.ts";
 import { setKey } from "./competitive-sets.ts";
 
 const STORY_ALL_GENERATIONS = { battleRules: 7, generationPokemon: [4, 6, 7] };

@@ -3,6 +3,7 @@ import { html, noChange, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { element, find } from "../../page/dom.ts";
 import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
+import { choice } from "../../page/parts/choice.ts";
 import { cutName, NAME_LENGTH } from "../edit-rules.ts";
 import type { ShownVersion } from "../versions/editor-state.ts";
 import { redraw, redrawAll } from "./drawing.ts";
@@ -76,10 +77,18 @@ export function bar() {
     </header>
     <div class="se-versions">
       <label for="story-version" class="kicker">Version</label>
-      <select id="story-version" data-value=${version?.id ?? ""} ?disabled=${!state} @change=${() => selectVersion(field("story-version").value || null)}>
-        <option value="">The disc as it is (no edits)</option>
-        ${state?.versions.map((one) => html`<option value=${one.id}>${one.name}${one.id === state.active ? " ▶" : ""}</option>`)}
-      </select>
+      ${choice({
+        id: "story-version",
+        label: "Version",
+        options: [
+          [null, "The disc as it is (no edits)"],
+          ...(state?.versions.map(
+            ({ id, name }) => [id, id === state.active ? `${name} ▶` : name] as const,
+          ) ?? []),
+        ],
+        value: version?.id ?? null,
+        onChange: selectVersion,
+      })}
       <input type="text" id="story-name" data-version=${version?.id ?? nothing} aria-label="Version name" placeholder="Version name" maxlength=${NAME_LENGTH} autocomplete="off"
         .value=${typing ? noChange : live(version?.name ?? "")} ?disabled=${!version} @input=${rename} @blur=${() => queueMicrotask(() => redraw("bar"))} />
       <button type="button" id="story-new" ?disabled=${!state} @click=${startNew}>New</button>
@@ -105,13 +114,13 @@ function showTeams(showing: typeof editor.showing): void {
 export function teamsNote() {
   const text = editor.state && runNote(editor.state, editor.showing);
   if (!text) return nothing;
-  const choice = (showing: typeof editor.showing, label: string) => ({
+  const segment = (showing: typeof editor.showing, label: string) => ({
     label,
     on: editor.showing === showing,
     press: () => showTeams(showing),
   });
   return html`<div id="story-teams-note" class="note">
     <p id="story-teams-text">${text}</p>
-    ${segments("Teams shown", [choice("disc", "The disc's teams"), choice("run", "Your run")], "story-show")}
+    ${segments("Teams shown", [segment("disc", "The disc's teams"), segment("run", "Your run")], "story-show")}
   </div>`;
 }

@@ -1,4 +1,5 @@
 /** What the Story editor's page has loaded, what it shows of it, and what it reads from the two together. */
+import * as storage from "../../page/storage.ts";
 import { itemPrice, sameList } from "../edit-rules.ts";
 import type { Member, Shop, StoryView, Trainer } from "../story-data.ts";
 import type { EditorState, ShownVersion } from "../versions/editor-state.ts";
@@ -46,21 +47,8 @@ export const current = (): ShownVersion | null =>
 type Remembered = "editor" | "room" | "show";
 const storageKey = (what: Remembered): string => `quarn-story-${what}-${loaded().game}`;
 
-export function recall(what: Remembered): string | null {
-  try {
-    return localStorage.getItem(storageKey(what));
-  } catch {
-    return null;
-  }
-}
-
-export function remember(what: Remembered, value: string): void {
-  try {
-    localStorage.setItem(storageKey(what), value);
-  } catch {
-    // The choice then holds for this visit only.
-  }
-}
+export const recall = (what: Remembered): string | null => storage.recall(storageKey(what));
+export const remember = (what: Remembered, value: string): void => storage.remember(storageKey(what), value);
 
 /** The run's teams, while they are the ones shown. */
 export function shownRun() {

@@ -4,6 +4,7 @@ import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import { counted } from "../../page/counted.ts";
 import { portraitHtml } from "../../pokedex/page/trainer-portraits.ts";
+import { searchKey } from "../../rules/search-key.ts";
 import { sameMember } from "../edit-rules.ts";
 import type { Member, Shop } from "../story-data.ts";
 import { addTo, type CardEntry, type ShownArea, type ShownRoom } from "./catalogue.ts";
@@ -29,9 +30,9 @@ import { addedShadows, shadowOf } from "./teams.ts";
 
 export const RESULTS = 120;
 
-const searched = (): string => editor.search.trim().toLowerCase();
+const searched = (): string => searchKey(editor.search);
 const matches = (...words: (string | number)[]): boolean =>
-  words.join(" ").toLowerCase().includes(searched());
+  words.some((word) => searchKey(String(word)).includes(searched()));
 const none = (text: string) => html`<p class="se-none">${text}</p>`;
 const group = (title: string) => html`<p class="kicker se-group">${title}</p>`;
 
@@ -61,7 +62,7 @@ function areaRows(area: ShownArea) {
 }
 
 function rankOf({ card, trainers, room, area }: CardEntry, text: string): number | null {
-  const at = card.name.toLowerCase().indexOf(text);
+  const at = searchKey(card.name).indexOf(text);
   if (at >= 0) return at ? 1 : 0;
   if (matches(card.className)) return 2;
   return matches(...trainers.flatMap(shownTeam).filter(Boolean).map(nameOf), room.name, area.name) ? 3 : null;

@@ -2,10 +2,13 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { element } from "../../page/dom.ts";
+import { choice, type Option } from "../../page/parts/choice.ts";
 import { type ListField, listField } from "../../page/parts/list-field.ts";
+import { numberField } from "../../page/parts/number-field.ts";
+import { HIDDEN_ABILITY, IV_MAX, NATURES, STATS } from "../../rules/team-sets.ts";
 import { focusOn } from "../../teams/page/set/editing.ts";
 import { addedShadowLimit, levelUpMoves, MAX_LEVEL, takesAddedShadow } from "../edit-rules.ts";
-import { type AbilityChoice, EV_MAX, GENDERS, HIDDEN_ABILITY, IV_MAX, type Member } from "../story-data.ts";
+import { type AbilityChoice, EV_MAX, GENDERS, type Member } from "../story-data.ts";
 import { catalogue, current, itemName, nameOf, speciesOf, story } from "./editor.ts";
 import {
   abilitiesOf,
@@ -17,12 +20,10 @@ import {
   withShadowMark,
   withSpecies,
 } from "./member-edits.ts";
-import { itemNeedsWhere, NO_ITEM, NO_MOVE, option, options, select } from "./options.ts";
-import { numberField, spriteOf } from "./pieces.ts";
+import { itemNeedsWhere, NO_ITEM, NO_MOVE, options } from "./options.ts";
+import { spriteOf } from "./pieces.ts";
 import { addedShadows, memberOf, type Slot, slotEdited } from "./teams.ts";
 import { insteadText } from "./words.ts";
-
-const STAT_SHORT = ["HP", "Atk", "Def", "SpA", "SpD", "Spe"];
 
 type Shown = Slot & {
   member: Member;
@@ -71,7 +72,7 @@ function basics(shown: Shown) {
         onNext: () => goOnTo("Level"),
       }),
     )}
-    ${labelled("Level", numberField({ label: "Level", value: member.level, low: 1, high: MAX_LEVEL, set: (level) => set(() => ({ level })) }))}
+    ${labelled("Level", numberField({ label: "Level", value: member.level, least: 1, most: MAX_LEVEL, onChange: (level) => set(() => ({ level })) }))}
     ${labelled(
       "Held item",
       listField({
@@ -168,22 +169,23 @@ function hiddenOff(ability: AbilityChoice): boolean {
   return !ok || !on || ability.off === true;
 }
 
-function abilityOptions(member: Member): TemplateResult[] {
+type Trait = Option<number | null>;
+const RANDOM: Trait = [null, "Random"];
+const numbered = (names: readonly string[]): Trait[] => names.map((name, i) => [i, name]);
+
+function abilityOptions(member: Member): Trait[] {
   const choices = abilitiesOf(speciesOf(member));
-  const list = choices.map((one) =>
-    option(
+  const list = choices.map(
+    (one): Trait => [
       one.slot,
       one.slot === HIDDEN_ABILITY ? `${one.name} (Hidden${hiddenOff(one) ? ", off" : ""})` : one.name,
-    ),
+    ],
   );
   const { ability } = member;
   if (ability !== null && !choices.some(({ slot }) => slot === ability)) {
-    list.push(option(ability, ability === HIDDEN_ABILITY ? "Hidden ability" : `Ability ${ability + 1}`));
+    list.push([ability, ability === HIDDEN_ABILITY ? "Hidden ability" : `Ability ${ability + 1}`]);
   }
-  return [
-    ...(story().game === "xd" ? [] : [option("", "Random")]),
-    ...(list.length ? list : [option(0, "—")]),
-  ];
+  return [...(story().game === "xd" ? [] : [RANDOM]), ...(list.length ? list : [[0, "—"] as const])];
 }
 
 function hiddenNote(member: Member): string {
@@ -200,16 +202,16 @@ function hiddenNote(member: Member): string {
 }
 
 function statFields({ member, set }: Shown, field: "ivs" | "evs", disabled: boolean) {
-  const [kind, high] = field === "ivs" ? (["IV", IV_MAX] as const) : (["EV", EV_MAX] as const);
-  return html`<div class="se-stats">${STAT_SHORT.map((stat, i) =>
+  const [kind, most] = field === "ivs" ? (["IV", IV_MAX] as const) : (["EV", EV_MAX] as const);
+  return html`<div class="se-stats">${STATS.map((stat, i) =>
     labelled(
       stat,
       numberField({
         label: `${stat} ${kind}`,
         value: member[field]?.[i] ?? 0,
-        high,
+        most,
         disabled,
-        set: (value) => set((now) => ({ [field]: now[field]?.with(i, value) })),
+        onChange: (value) => set((now) => ({ [field]: now[field]?.with(i, value) })),
       }),
     ),
   )}</div>`;
@@ -220,23 +222,22 @@ function traits(shown: Shown) {
   const xd = story().game === "xd";
   const rolled = xd && member.nature === null;
   const randomIvs = html`<label class="se-check"><input type="checkbox" .checked=${live(!member.ivs)}
-    @change=${(event: Event) => set(() => ({ ivs: isChecked(event) ? null : STAT_SHORT.map(() => IV_MAX) }))} />Random</label>`;
+    @change=${(event: Event) => set(() => ({ ivs: isChecked(event) ? null : STATS.map(() => IV_MAX) }))} />Random</label>`;
   return html`<details class="fold">
     <summary>Ability, nature and stats</summary>
     <div class="se-fields">
       <div class="se-traits">
-        ${labelled("Ability", select({ label: "Ability", list: abilityOptions(member), value: member.ability, set: (ability) => set(() => ({ ability })) }))}
-        ${labelled("Nature", select({ label: "Nature", list: options().natures, value: member.nature, set: (nature) => set((now) => withNature(now, nature)) }))}
+        ${labelled("Ability", choice({ label: "Ability", options: abilityOptions(member), value: member.ability, onChange: (ability) => set(() => ({ ability })) }))}
+        ${labelled("Nature", choice({ label: "Nature", options: [RANDOM, ...numbered(NATURES)], value: member.nature, onChange: (nature) => set((now) => withNature(now, nature)) }))}
         ${labelled(
           "Gender",
-          select({
+          choice({
             label: "Gender",
-            list: options().genders,
-            value: member.gender !== null && member.gender < GENDERS.length ? member.gender : null,
             // XD has no way to roll the gender alone.
-            first: option("", "Random", xd),
+            options: [[null, "Random", xd], ...numbered(GENDERS)],
+            value: member.gender,
             disabled: rolled,
-            set: (gender) => set(() => ({ gender })),
+            onChange: (gender) => set(() => ({ gender })),
           }),
         )}
       </div>

@@ -1,9 +1,7 @@
 /** The long lists that the fields offer, made once for each load. */
-import { html, nothing, type TemplateResult } from "lit-html";
-import { guard } from "lit-html/directives/guard.js";
 import type { ListField, ListRow } from "../../page/parts/list-field.ts";
 import { searchKey } from "../../rules/search-key.ts";
-import { GENDERS, type ItemGroup, NATURES, type StoryView } from "../story-data.ts";
+import type { ItemGroup, StoryView } from "../story-data.ts";
 import type { AnyItem } from "./catalogue.ts";
 import { story } from "./editor.ts";
 
@@ -42,9 +40,6 @@ function itemNeeds(item: AnyItem | undefined): string {
 /** The same, with where it is turned on. */
 export const itemNeedsWhere = (item: AnyItem | undefined): string =>
   itemNeeds(item) && itemNeeds(item) + (story().later.shadows.ok ? " (Settings → Later generations)" : "");
-
-export const option = (value: number | "", text: string, disabled = false): TemplateResult =>
-  html`<option value=${value} ?disabled=${disabled}>${text}</option>`;
 
 type Named = { id: number; name: string };
 type Choice = Extract<ListRow, { value: number }> & { name: string };
@@ -102,8 +97,6 @@ function makeOptions({ game, species, moves, items, later }: StoryView) {
     shadowMoves: moveList(moves.filter(({ shadow }) => shadow)),
     items: itemList("held", undefined, NO_ITEM),
     shopItems: itemList("sold", ({ price }) => [`₽${price}`]),
-    natures: [option("", "Random"), ...NATURES.map((name, i) => option(i, name))],
-    genders: GENDERS.map((name, i) => option(i, name)),
   };
 }
 
@@ -112,23 +105,4 @@ let made: { data: StoryView; lists: ReturnType<typeof makeOptions> } | null = nu
 export function options(): ReturnType<typeof makeOptions> {
   if (made?.data !== story()) made = { data: story(), lists: makeOptions(story()) };
   return made.lists;
-}
-
-type Select = {
-  label: string;
-  list: readonly TemplateResult[];
-  /** Null is the random one. */
-  value: number | null;
-  /** What stands before the list, such as a value that it doesn't offer now. */
-  first?: TemplateResult | false;
-  disabled?: boolean;
-  set(value: number | null): void;
-};
-
-export function select({ label, list, value, first, disabled = false, set }: Select): TemplateResult {
-  const commit = ({ target }: Event): void => {
-    if (target instanceof HTMLSelectElement) set(target.value === "" ? null : Number(target.value));
-  };
-  return html`<select aria-label=${label} data-value=${value ?? ""} ?disabled=${disabled} @change=${commit}
-    >${first || nothing}${guard([list], () => list)}</select>`;
 }

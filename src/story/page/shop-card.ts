@@ -5,12 +5,13 @@ import { repeat } from "lit-html/directives/repeat.js";
 import { counted } from "../../page/counted.ts";
 import { element } from "../../page/dom.ts";
 import { listField } from "../../page/parts/list-field.ts";
+import { numberField } from "../../page/parts/number-field.ts";
 import { type Edits, itemPrice, MAX_PRICE, MAX_SHOP_ITEMS } from "../edit-rules.ts";
 import type { Prices, Shop } from "../story-data.ts";
 import { redraw, redrawAll } from "./drawing.ts";
 import { catalogue, current, editor, itemName, ownPrices, shopEdited, shopItems, story } from "./editor.ts";
 import { itemNeedsWhere, options } from "./options.ts";
-import { editedBadge, numberField } from "./pieces.ts";
+import { editedBadge } from "./pieces.ts";
 import { changed, editable, refuse } from "./versions.ts";
 
 export const PRICE_NOTE =
@@ -60,10 +61,10 @@ function priceField(id: number, field: keyof Prices) {
       label: `${itemName(id)} price${coupons ? " in Poké Coupons" : ""}`,
       title: value === own ? free : onDisc,
       value,
-      high: MAX_PRICE,
+      most: MAX_PRICE,
       stride: PRICE_STRIDE,
       disabled: !story().later.prices.ok,
-      set: (price) => setPrice(id, field, price),
+      onChange: (price) => setPrice(id, field, price),
     })}
     ${coupons ? "coupons" : nothing}
   </span>`;

@@ -16,7 +16,7 @@ import { detail } from "./detail.ts";
 import { drawWith, type Part, redraw, redrawAll } from "./drawing.ts";
 import { catalogue, current, editor, remember, type View } from "./editor.ts";
 import { list, moreShadows, RESULTS } from "./lists.ts";
-import { fillValues, segments } from "./pieces.ts";
+import { segments } from "./pieces.ts";
 import { flush, gameEnded, importVersions, load } from "./versions.ts";
 
 /** While the player types, only the results in sight are drawn; the rest follow at the first pause. */
@@ -100,7 +100,6 @@ function drawInto(id: string, content: unknown): void {
   const tile = openTile();
   const before = controlsIn(part);
   render(content, root);
-  fillValues(root);
   // A control that moved or went must not send the keyboard back to the top of the page.
   if (!focused || (document.activeElement === focused && canFocus(focused))) return;
   const now = controlsIn(part);

@@ -1,4 +1,6 @@
 /** Makes anything a valid version of one disc's story: a shared file comes from a stranger. */
+
+import { HIDDEN_ABILITY, IV_MAX, NATURES } from "../../rules/team-sets.ts";
 import { type AnyRecord, isRecord, listOf, numberOf, recordOf, textOf } from "../../rules/values.ts";
 import {
   addedShadowLimit,
@@ -21,17 +23,7 @@ import {
   type VersionHead,
 } from "../edit-rules.ts";
 import { type Ids, idsOf } from "../later/ids.ts";
-import {
-  EV_MAX,
-  GENDERS,
-  HIDDEN_ABILITY,
-  IV_MAX,
-  type Member,
-  NATURES,
-  type StoryView,
-  TEAM,
-  type Trainer,
-} from "../story-data.ts";
+import { EV_MAX, GENDERS, type Member, type StoryView, TEAM, type Trainer } from "../story-data.ts";
 
 const MOST = 0xffff;
 const LAST_TIME = 8_640_000_000_000_000;

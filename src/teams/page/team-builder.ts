@@ -6,7 +6,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { live } from "lit-html/directives/live.js";
 import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
-import { withField } from "../../page/parts/choice.ts";
+import { choice, withField } from "../../page/parts/choice.ts";
 import { closeList } from "../../page/parts/list-field.ts";
 import { closeButton, drawingOnce, madeDialog } from "../../page/parts/made-dialog.ts";
 import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
@@ -143,16 +143,13 @@ function generationField(party: Session): TemplateResult {
   const { generation: own, loading } = party;
   const lacking = (generation: number) =>
     !loading && generation > Math.max(own, 4) && !teamData()?.generations[generation];
-  return html`<select
-    aria-label="Generation"
-    title=${GENERATION_HELP}
-    @change=${withField(({ value }) => setGeneration(party, Number(value)))}
-  >
-    ${GENERATIONS.map(
-      (generation) =>
-        html`<option value=${generation} ?disabled=${lacking(generation)} .selected=${live(generation === own)}>Gen ${generation}</option>`,
-    )}
-  </select>`;
+  return choice({
+    label: "Generation",
+    title: GENERATION_HELP,
+    options: GENERATIONS.map((generation) => [generation, `Gen ${generation}`, lacking(generation)]),
+    value: own,
+    onChange: (generation) => setGeneration(party, generation),
+  });
 }
 
 function noteOf({ generation, offer }: Session): string {

@@ -1,5 +1,6 @@
 /** The party's six slots. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { counted } from "../../page/counted.ts";
 import type { TeamSet } from "../../rules/team-sets.ts";
 import { PARTY_SIZE } from "../../saves/layouts.ts";
 import { type Builder, focusSlot, moveSet, openPicker, showSet } from "./builder.ts";
@@ -8,18 +9,16 @@ import { itemName, listedPokemon, speciesName } from "./team-data.ts";
 
 let drag: { from: number; over: number | null } | null = null;
 
-const movesText = (count: number): string => `${count} ${count === 1 ? "move" : "moves"}`;
-
 function caption({ item, moves }: TeamSet): string {
   if (item) return itemName(item) ?? "Item";
-  return moves.length ? movesText(moves.length) : "Level-up moves";
+  return moves.length ? counted(moves.length, "move") : "Level-up moves";
 }
 
 function warning({ offer }: Builder, { species, moves }: TeamSet) {
   const learnset = offer?.learnset(species);
   const count = moves.filter((move) => !learnset?.has(move)).length;
   if (!offer || !count) return nothing;
-  const text = `${movesText(count)} it can't learn in Gen ${offer.generation}`;
+  const text = `${counted(count, "move")} it can't learn in Gen ${offer.generation}`;
   return html`<span class="badge warning" role="img" aria-label=${text} title=${text}>!</span>`;
 }
 

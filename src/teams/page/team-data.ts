@@ -1,11 +1,18 @@
 /** The Pokémon, moves and items of Colosseum's disc, read once for the page's run. */
 import type { TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
+import { pokedexList } from "../../page/dex.ts";
 import { errorText } from "../../page/errors.ts";
 import { type Sprite, sprite } from "../../page/parts/sprite-tile.ts";
 import { current } from "../../page/record.ts";
 import { validSpecies } from "../../rules/team-sets.ts";
-import { type BuilderData, type ListedPokemon, laterOffers, type Named } from "../battle-data/shapes.ts";
+import {
+  type BattleMove,
+  type BuilderData,
+  type ListedPokemon,
+  laterOffers,
+  type Named,
+} from "../battle-data/shapes.ts";
 
 let disc: readonly ListedPokemon[] | null = null;
 let battle: BuilderData | null = null;
@@ -15,33 +22,32 @@ let loading: Promise<void> | null = null;
 let readUnder = "";
 
 let species = new Map<number, ListedPokemon>();
-let moves = new Map<number, Named>();
-let items = new Map<number, Named>();
+let moves = new Map<number, BattleMove>();
+let items = new Map<number, Named & { doc?: string }>();
 
 /** Of two with one number, the last. */
 const byId = <Entry extends Named>(lists: readonly (readonly Entry[])[]) =>
   new Map(lists.flat().map((entry) => [entry.id, entry]));
 
-async function readSpecies(): Promise<void> {
-  // XD's list ends with its Bonsly and Munchlax, whose numbers are other Pokémon's in a party.
-  disc ??= (await teko.pokedex()).species.filter(({ id }) => validSpecies(id));
-}
-
-async function readBattleData(): Promise<void> {
-  battle ??= await teko.battleData();
-}
-
 async function readMissing(): Promise<void> {
-  const results = await Promise.allSettled([readSpecies(), readBattleData()]);
-  const failed = results.find((result) => result.status === "rejected");
+  const under = readUnder;
+  const [list, data] = await Promise.allSettled([disc ?? readSpecies(), battle ?? teko.battleData()]);
+  if (under !== readUnder) return loadTeamData();
+  if (list.status === "fulfilled") disc = list.value;
+  if (data.status === "fulfilled") battle = data.value;
+  const failed = [list, data].find((result) => result.status === "rejected");
   failure = failed ? errorText(failed.reason) : "";
   const later = battle ? laterOffers(battle) : [];
   const offers = battle ? [battle, ...later].reverse() : [];
   species = byId([disc ?? [], ...later.map(({ dex }) => dex)]);
   moves = byId(offers.map((offer) => offer.moves));
-  items = byId([battle?.otherItems ?? [], ...offers.map((offer) => offer.items)]);
+  items = byId<Named & { doc?: string }>([battle?.otherItems ?? [], ...offers.map((offer) => offer.items)]);
   if (failed) loading = null;
 }
+
+/** XD's list ends with its Bonsly and Munchlax, whose numbers are other Pokémon's in a party. */
+const readSpecies = async (): Promise<ListedPokemon[]> =>
+  (await pokedexList()).species.filter(({ id }) => validSpecies(id));
 
 /** The rules in the settings, the discs and the built game all have a say in what there is. */
 function circumstances(): string {
@@ -65,8 +71,10 @@ export const loadFailure = (): string => failure;
 
 export const listedPokemon = (id: number): ListedPokemon | undefined => species.get(id);
 export const speciesName = (id: number): string => species.get(id)?.name ?? `#${id}`;
-export const moveName = (id: number): string | undefined => moves.get(id)?.name;
-export const itemName = (id: number): string | undefined => items.get(id)?.name;
+export const moveOf = (id: number): BattleMove | undefined => moves.get(id);
+export const itemOf = (id: number): (Named & { doc?: string }) | undefined => items.get(id);
+export const moveName = (id: number): string | undefined => moveOf(id)?.name;
+export const itemName = (id: number): string | undefined => itemOf(id)?.name;
 
 export const speciesSprite = (id: number, size?: Sprite["size"]): TemplateResult =>
   sprite({ src: species.get(id)?.sprite, size });

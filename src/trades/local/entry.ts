@@ -2,7 +2,7 @@ import { isRecord, listOf } from "../../rules/values.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
 import { holdsOnly, isIdentity, Journal, type JournalPlace } from "../journal.ts";
 import { type Part, renewDoubt, type Sent } from "../part.ts";
-import type { LocalTradeStage } from "./view.ts";
+import type { LocalTradeStage } from "./local-view.ts";
 
 /** The journal of trades between the player's games. Bytes are Base64, each in its side's own layout. */
 

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { attempt } from "../../main/files/files.ts";
+import { Queue } from "../../main/tasks/queue.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
 import { failed } from "../../saves/access/save-access.ts";
@@ -11,13 +12,12 @@ import { type GameId, ids, isGameId } from "../../settings/games.ts";
 import { localTradeError } from "../command-errors.ts";
 import { toBase64 } from "../journal.ts";
 import { identityOnly } from "../pokemon.ts";
-import { Queue } from "../queue.ts";
 import { STILL_TRADING, UNDER_WAY } from "../surroundings.ts";
 import { type LocalTradeEntry, otherGame, type Side } from "./entry.ts";
 import { asItIsNow, twinProblem } from "./judge.ts";
 import { type LocalOptions, LocalSteps } from "./local-steps.ts";
-import { localView, type TradeWindow } from "./local-view.ts";
-import type { LocalTradesView } from "./view.ts";
+import type { LocalTradesView } from "./local-view.ts";
+import { localView, type TradeWindow } from "./make-local-view.ts";
 
 const freshWindow = (isOpen: boolean): TradeWindow => ({ isOpen, picks: {}, last: null });
 

@@ -2,8 +2,8 @@ import { isRecord } from "../../rules/values.ts";
 import { holdsOnly, isTrade, Journal, type JournalPlace } from "../journal.ts";
 import { type Part, renewStage, type Sent, stageShown } from "../part.ts";
 import type { TradeSummary } from "../summary.ts";
+import type { OnlineTradeHistoryItem, OnlineTradeRow, OnlineTradeStage, TradeRole } from "./online-view.ts";
 import type { WirePokemon } from "./room-state.ts";
-import type { OnlineTradeHistoryItem, OnlineTradeRow, OnlineTradeStage, TradeRole } from "./view.ts";
 
 /** Online Trades' journal. It holds the player's keys to rooms. */
 

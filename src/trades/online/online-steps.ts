@@ -11,8 +11,8 @@ import { speciesOf, summary } from "../summary.ts";
 import type { AskServer, Surroundings } from "../surroundings.ts";
 import { TradeSteps } from "../trade-steps.ts";
 import { type OnlineTradeEntry, openJournal, rowOf } from "./entry.ts";
+import type { OnlineTradeHistoryItem } from "./online-view.ts";
 import { type RoomTrade, roomTradeFrom } from "./room-state.ts";
-import type { OnlineTradeHistoryItem } from "./view.ts";
 
 type Options = Surroundings & { ask: AskServer };
 

@@ -1,4 +1,5 @@
 import { attempt } from "../../main/files/files.ts";
+import { Queue } from "../../main/tasks/queue.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { findPokemon, holds, placeOf } from "../../saves/model/places.ts";
 import { isFull, pokemonAt } from "../../saves/model/save-model.ts";
@@ -9,7 +10,6 @@ import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
 import { fromBase64, toBase64 } from "../journal.ts";
 import { identityOnly, takingAll } from "../pokemon.ts";
-import { Queue } from "../queue.ts";
 import { summary } from "../summary.ts";
 import {
   type AskServer,
@@ -21,10 +21,10 @@ import {
 } from "../surroundings.ts";
 import { type Offered, type OnlineTradeEntry, rowOf } from "./entry.ts";
 import { type CalledOff, CHANGED, OnlineSteps } from "./online-steps.ts";
+import type { OnlineTradesView } from "./online-view.ts";
 import { type Judgement, offered, type Room, roomView } from "./room.ts";
 import type { PeerOffer, RoomTrade, TradeRoomState } from "./room-state.ts";
 import { type CloseReason, type OpenSocket, TradeSession } from "./trade-session.ts";
-import type { OnlineTradesView } from "./view.ts";
 
 type Options = Surroundings & {
   ask: AskServer;

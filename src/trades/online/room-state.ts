@@ -1,7 +1,7 @@
 import { type AnyRecord, isRecord, numberOf, recordOf, textOf } from "../../rules/values.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
 import { nameFrom, sentenceFrom } from "../exchange.ts";
-import type { LastRoomTrade } from "./view.ts";
+import type { LastRoomTrade } from "./online-view.ts";
 
 /** What a trade room says, made safe to read. */
 

@@ -6,9 +6,9 @@ import { fromBase64 } from "../journal.ts";
 import { stageShown } from "../part.ts";
 import { summary } from "../summary.ts";
 import type { Offered, OnlineTradeEntry } from "./entry.ts";
+import type { OfferProblem, PeerOfferView, TradeRoomView } from "./online-view.ts";
 import type { PeerOffer, TradeRoomState } from "./room-state.ts";
 import type { TradeSession } from "./trade-session.ts";
-import type { OfferProblem, PeerOfferView, TradeRoomView } from "./view.ts";
 
 /** This player's side of the open room; nothing of it is written down. */
 

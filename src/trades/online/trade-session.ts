@@ -7,8 +7,8 @@ import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, recordOf, textOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { nameFrom } from "../exchange.ts";
+import type { TradeRole } from "./online-view.ts";
 import { roomStateFrom, type TradeRoomState, type WirePokemon } from "./room-state.ts";
-import type { TradeRole } from "./view.ts";
 
 const TRADE_PROTOCOL = 1;
 const PING_EVERY = 30_000;

@@ -10,7 +10,7 @@ import type {
   ShadowtradeRow,
   ShadowtradeStage,
   ShadowtradeSummary,
-} from "./view.ts";
+} from "./shadowtrade-view.ts";
 
 /** Shadowtrade's journal. */
 

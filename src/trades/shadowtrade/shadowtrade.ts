@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { Queue } from "../../main/tasks/queue.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import type { SaveAccess } from "../../saves/access/save-access.ts";
 import { shadowsMet } from "../../saves/model/changes.ts";
@@ -10,7 +11,6 @@ import { acceptsAfterTaking, offerProblem, shadowtradeKind } from "../../saves/m
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { shadowtradeError } from "../command-errors.ts";
 import { identityOnly } from "../pokemon.ts";
-import { Queue } from "../queue.ts";
 import { speciesOf } from "../summary.ts";
 import { type AskServer, NO_SAVE, STILL_TRADING, type Surroundings } from "../surroundings.ts";
 import { TradeSteps } from "../trade-steps.ts";
@@ -26,7 +26,7 @@ import {
 import { Pool, UNCONFIRMED } from "./pool.ts";
 import { checkReceived, madeOwn } from "./received.ts";
 import type { ShadowBytes } from "./shadow-convert.ts";
-import type { ShadowtradeHistoryEntry, ShadowtradeView } from "./view.ts";
+import type { ShadowtradeHistoryEntry, ShadowtradeView } from "./shadowtrade-view.ts";
 
 type Options = Surroundings & { ask: AskServer };
 

@@ -1,4 +1,5 @@
 import { current } from "../../../page/record.ts";
+import { recall, remember } from "../../../page/storage.ts";
 import { type AnyRecord, isRecord } from "../../../rules/values.ts";
 import { type Flow, NOTHING, type Notes, type Plan, plan } from "../update-plan.ts";
 
@@ -19,29 +20,16 @@ export function currentPlan(): Plan {
 const CONTINUE = "teko.updateContinue";
 const BOTH = "teko.updateBoth";
 
-function stored(key: string): unknown {
+/** The update that the next launcher is to carry on. */
+export function storedFlow(): AnyRecord | null {
   try {
-    return JSON.parse(localStorage.getItem(key) ?? "null");
+    const flow: unknown = JSON.parse(recall(CONTINUE) ?? "null");
+    return isRecord(flow) ? flow : null;
   } catch {
     return null;
   }
 }
+export const storeFlow = (flow: AnyRecord | null): void => remember(CONTINUE, flow && JSON.stringify(flow));
 
-function store(key: string, value: unknown): void {
-  try {
-    if (value === null) localStorage.removeItem(key);
-    else localStorage.setItem(key, JSON.stringify(value));
-  } catch {
-    // Then the new launcher offers the game's update instead of going on with it.
-  }
-}
-
-/** The update that the next launcher is to carry on. */
-export function storedFlow(): AnyRecord | null {
-  const flow = stored(CONTINUE);
-  return isRecord(flow) ? flow : null;
-}
-export const storeFlow = (flow: AnyRecord | null): void => store(CONTINUE, flow);
-
-export const updatesBoth = (): boolean => stored(BOTH) === 1;
-export const setUpdatesBoth = (both: boolean): void => store(BOTH, both ? 1 : null);
+export const updatesBoth = (): boolean => recall(BOTH) === "1";
+export const setUpdatesBoth = (both: boolean): void => remember(BOTH, both ? "1" : null);

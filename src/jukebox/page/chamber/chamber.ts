@@ -1,11 +1,12 @@
 /** The Purification Chamber on a canvas. It draws only while it is in front and there is something to dance to. */
+
+import { remember, remembered } from "../../../page/storage.ts";
 import type { GameId } from "../../../settings/games.ts";
 import { type Frame, SETTLE_MS } from "../../dance/conductor.ts";
 import type { ListeningSource } from "../../dance/ear.ts";
 import type { Role } from "../../dance/hall.ts";
 import { createQuality } from "../../dance/quality.ts";
 import { clamp } from "../../study/spectrum.ts";
-import { remember, remembered } from "../storage.ts";
 import type { Framing } from "./camera.ts";
 import { createLayers } from "./layers.ts";
 import { hasGraphicsCard } from "./projector.ts";

@@ -2,11 +2,11 @@
 import { inJukeboxWindow, teko } from "../../../page/bridge.ts";
 import { element, onClick, setText, setVisible } from "../../../page/dom.ts";
 import { errorText } from "../../../page/errors.ts";
+import { remember } from "../../../page/storage.ts";
 import type { GameId } from "../../../settings/games.ts";
 import { releaseHdImages } from "../../../turntable/page/hd-images.ts";
 import type { Role } from "../../dance/hall.ts";
 import { listen, studyForVisualizer } from "../player/listening.ts";
-import { remember } from "../storage.ts";
 import { useVisualizer, VISUALIZER_KEY, visualizerWanted } from "../visualizer.ts";
 import type { Chamber } from "./chamber.ts";
 import { loadLudicolo, loadStar } from "./performers.ts";

@@ -4,8 +4,9 @@ import { classMap } from "lit-html/directives/class-map.js";
 import { guard } from "lit-html/directives/guard.js";
 import { keyed } from "lit-html/directives/keyed.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { choice, withField } from "../../../page/parts/choice.ts";
 import { searchField } from "../../../page/parts/search-field.ts";
-import { oneOf } from "../../../rules/values.ts";
+import { remember, remembered } from "../../../page/storage.ts";
 import { isFavorite } from "../../playlists.ts";
 import {
   type Choice,
@@ -24,7 +25,6 @@ import type { Track } from "../../tracks.ts";
 import { openOwnMusic } from "../player/own-music.ts";
 import { play } from "../player/player.ts";
 import { ownFileOf, state, update } from "../state.ts";
-import { remember, remembered } from "../storage.ts";
 import { star } from "./favorites.ts";
 import { marksOf, songButton } from "./song-row.ts";
 
@@ -65,14 +65,11 @@ function listingOf(tracks: readonly Track[], choice: Choice): Listing {
   return last.listing;
 }
 
-const valueIn = ({ target }: Event): string =>
-  target instanceof HTMLInputElement || target instanceof HTMLSelectElement ? target.value : "";
-
 function tools(tracks: readonly Track[], tab: ListTab, count: string): TemplateResult {
   const filters = filtersOf(tracks, tab);
   return html`<div class="jukebox-tools">
     ${searchField(html`<input type="search" placeholder="Search" aria-label="Search" .value=${chosen.typed}
-      @input=${(event: Event) => choose({ typed: valueIn(event) })}>`)}
+      @input=${withField(({ value }) => choose({ typed: value }))}>`)}
     <div class="filter-chips" role="group" aria-label="Filter" ?hidden=${!filters.length}>
       ${filters.map(({ id, label }) => html`<button type="button" aria-pressed=${id === chosen.filter} @click=${() => choose({ filter: id })}>${label}</button>`)}
     </div>
@@ -80,9 +77,13 @@ function tools(tracks: readonly Track[], tab: ListTab, count: string): TemplateR
     <button type="button" class="quiet" ?hidden=${!state.soundtrack || tab !== "music"} @click=${openOwnMusic}
       title="Your own music files, which the game plays in place of its songs. Pick a song and press the note in the player to choose one."
     ><i class="icon small icon-folder"></i>Your music</button>
-    <select aria-label="Sort" title="Sort" @change=${(event: Event) => choose({ sort: oneOf(SORTS, valueIn(event), "game") })}>
-      ${SORTS.map((sort) => html`<option value=${sort} .selected=${sort === chosen.sort}>${SORT_LABELS[sort]}</option>`)}
-    </select>
+    ${choice({
+      label: "Sort",
+      title: "Sort",
+      options: SORTS.map((sort) => [sort, SORT_LABELS[sort]]),
+      value: chosen.sort,
+      onChange: (sort) => choose({ sort }),
+    })}
     <div class="segments" role="group" aria-label="View">
       ${VIEWS.map(
         (

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../../page/bridge.ts";
+import { counted } from "../../../page/counted.ts";
 import { errorText } from "../../../page/errors.ts";
 import { current, gameHas } from "../../../page/record.ts";
 import { explainedTitle } from "../../page/door.ts";
@@ -76,7 +77,7 @@ function row(card: EcardListing): TemplateResult {
 
 function statusLine({ imported, skipped = [], moved, folder, cards }: EcardState): string {
   if (typeof imported === "number") {
-    const cardsCame = `Imported ${imported} ${imported === 1 ? "card" : "cards"}`;
+    const cardsCame = `Imported ${counted(imported, "card")}`;
     const kind = "Pokémon Colosseum-e card dump";
     const others = skipped.length === 1 ? `; 1 wasn't a ${kind}` : `; ${skipped.length} weren't ${kind}s`;
     const nowOwn = " The launcher's own folder is now in use: choose yours again to go back to it.";

@@ -2,6 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { choice } from "../../../page/parts/choice.ts";
 import { listField } from "../../../page/parts/list-field.ts";
+import { numberField } from "../../../page/parts/number-field.ts";
 import { typePills } from "../../../page/parts/type-pill.ts";
 import { LAST_LEVEL } from "../../../rules/experience.ts";
 import { searchKey } from "../../../rules/search-key.ts";
@@ -12,7 +13,6 @@ import {
   focusOn,
   labelled,
   nationalOf,
-  numberField,
   numberText,
   setHead,
 } from "../../../teams/page/set/editing.ts";

@@ -7,7 +7,7 @@ import { current } from "../../../page/record.ts";
 import type { Socket } from "../../../settings/gba.ts";
 import type { Bios, Checked } from "../dumps.ts";
 import type { FoundSave } from "../found-saves.ts";
-import type { GbaStatus, SocketStatus } from "../link.ts";
+import type { GbaStatus, SocketStatus } from "../gba-link.ts";
 import { saveName } from "./gba-words.ts";
 
 /** The rows of the Game Boy Advance tab that show the player's files. */

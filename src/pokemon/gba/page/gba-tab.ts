@@ -14,7 +14,7 @@ import { onDraw, onGameChange } from "../../../page/draw.ts";
 import { setMessage, showError } from "../../../page/message-bar.ts";
 import { chosenGame, current } from "../../../page/record.ts";
 import type { FoundSave } from "../found-saves.ts";
-import type { GbaStatus } from "../link.ts";
+import type { GbaStatus } from "../gba-link.ts";
 import { biosRow, foundRow, gamePakRow, saveRow } from "./gba-rows.ts";
 import { standing, TONES } from "./gba-words.ts";
 

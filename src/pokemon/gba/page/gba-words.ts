@@ -1,5 +1,5 @@
 import type { FoundSave } from "../found-saves.ts";
-import type { GbaStatus } from "../link.ts";
+import type { GbaStatus } from "../gba-link.ts";
 
 export const saveName = ({
   trainer,

@@ -4,9 +4,9 @@ import { readDex } from "../../../page/dex.ts";
 import { onGameChange } from "../../../page/draw.ts";
 import { setMessage, showError } from "../../../page/message-bar.ts";
 import { chosenGame, current } from "../../../page/record.ts";
+import { loadTeamData } from "../../../teams/page/team-data.ts";
 import { refresh } from "../../page/held.ts";
-import { tradeNames } from "../../page/names.ts";
-import type { ImportKind, ImportWindowView } from "../view.ts";
+import type { ImportKind, ImportWindowView } from "../import-view.ts";
 import { showImport } from "./import-window.ts";
 
 const KINDS: { kind: ImportKind; title: string; line: string }[] = [
@@ -45,7 +45,7 @@ export function importMenu(): HTMLElement {
   }
 
   async function openSave(kind: ImportKind): Promise<void> {
-    const [view] = await Promise.all([ask("open", kind), tradeNames()]);
+    const [view] = await Promise.all([ask("open", kind), loadTeamData()]);
     if (view.file) await readDex(view.game);
     showImport(view);
   }

@@ -14,7 +14,7 @@ import { gameLabel } from "../../page/names.ts";
 import { WAITS_FOR_FIELD } from "../../page/shadowtrade-panel.ts";
 import { statSheet } from "../../page/sheet/stat-sheet.ts";
 import { placeOf, shelfBar, shelfGrid, slotsOf } from "../../page/shelf.ts";
-import type { FileView, ImportWindowView, PlaceView } from "../view.ts";
+import type { FileView, ImportWindowView, PlaceView } from "../import-view.ts";
 import { copyNote, KICKERS, outcome, placeKey, reasonsOf, type StatusLine, saveOf } from "./import-words.ts";
 
 /** A handheld save's party and boxes, to pick the Pokémon that come over. The main process judges and copies them. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ImportResult } from "../view.ts";
+import type { ImportResult } from "../import-view.ts";
 import { outcome } from "./import-words.ts";
 
 test("a bring that stops says who came, who didn't, and how many weren't tried", () => {

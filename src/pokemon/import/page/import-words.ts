@@ -1,5 +1,5 @@
 import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
-import { ALREADY, type FileView, type ImportResult, type PlaceView } from "../view.ts";
+import { ALREADY, type FileView, type ImportResult, type PlaceView } from "../import-view.ts";
 
 export const placeKey = ({ area, box, slot }: PokemonPlace): string => `${area}:${box}:${slot}`;
 

@@ -1,15 +1,16 @@
 import { expect, test, vi } from "vitest";
 import { knowLater, shownName } from "../../../page/dex.ts";
+import { loadTeamData } from "../../../teams/page/team-data.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { tradeNames } from "../names.ts";
 import { abilityOf } from "./facts.ts";
 
-const teko = vi.hoisted(() => ({ battleData: vi.fn() }));
+const teko = vi.hoisted(() => ({ battleData: vi.fn(), pokedex: async () => ({ species: [], packs: [] }) }));
 vi.mock("../../../page/bridge.ts", () => ({ teko }));
 
 test("an ability that only later generations gave a Pokémon of the disc is named, and never its first in its place", async () => {
   const MACHAMP = 68;
   const offer = (...names: string[]) => ({
+    dex: [],
     moves: [],
     items: [],
     species: { [MACHAMP]: { abilities: names.map((name, slot) => ({ slot, name })) } },
@@ -19,7 +20,7 @@ test("an ability that only later generations gave a Pokémon of the disc is name
     otherItems: [],
     generations: { 4: offer("Guts", "No Guard"), 6: offer("Guts", "No Guard", "Steadfast") },
   });
-  await tradeNames();
+  await loadTeamData();
   const named = (abilitySlot: number) =>
     abilityOf({ dataSpecies: MACHAMP, abilitySlot } as TradeSummary)?.name;
   expect([0, 1, 2, 3].map(named)).toEqual(["Guts", "No Guard", "Steadfast", "Guts"]);

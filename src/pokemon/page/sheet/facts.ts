@@ -1,8 +1,9 @@
 /** What the games would show of a Pokémon, worked out from its raw numbers. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { genderOf } from "../../../rules/team-sets.ts";
+import { laterOffers, type SpeciesFacts } from "../../../teams/battle-data/shapes.ts";
+import { itemOf, moveOf, teamData } from "../../../teams/page/team-data.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { battleNames } from "../names.ts";
 
 export const MOST_IVS = 186;
 export const MOST_EVS = 510;
@@ -13,21 +14,26 @@ export const ballName = (ball: number): string | undefined => BALLS[ball - 1] &&
 
 export const sum = (values: readonly number[]): number => values.reduce((all, value) => all + value, 0);
 
-const speciesFacts = ({ dataSpecies, species }: TradeSummary) =>
-  battleNames.species.get(dataSpecies || species);
+/** As the disc has the species, then as later generations do. */
+function speciesFacts({ dataSpecies, species }: TradeSummary): SpeciesFacts[] {
+  const data = teamData();
+  const offers = data ? [data, ...laterOffers(data).reverse()] : [];
+  return offers.flatMap((offer) => offer.species[dataSpecies || species] ?? []);
+}
 
 export function abilityOf(summary: TradeSummary) {
-  const abilities = speciesFacts(summary)?.abilities;
-  return abilities?.find(({ slot }) => slot === summary.abilitySlot) ?? abilities?.[0];
+  // The disc's record lacks the abilities that later generations gave its Pokémon.
+  const abilities = speciesFacts(summary).flatMap((facts) => facts.abilities);
+  return abilities.find(({ slot }) => slot === summary.abilitySlot) ?? abilities[0];
 }
 
 export function heldItem({ item, dataItem }: TradeSummary): { name: string; doc?: string } {
   if (!item) return { name: "Nothing" };
-  return battleNames.items.get(dataItem || item) ?? { name: `Item #${item}` };
+  return itemOf(dataItem || item) ?? { name: `Item #${item}` };
 }
 
 export function moveFacts({ id, dataId, pp, ppUps }: TradeSummary["moves"][number]) {
-  const move = battleNames.moves.get(dataId || id);
+  const move = moveOf(dataId || id);
   return {
     move,
     name: move?.name ?? `Move #${id}`,
@@ -47,7 +53,7 @@ export const trainerName = ({ otName, otGender }: TradeSummary): string =>
 export const trainerId = ({ otId }: TradeSummary): string => String(otId).padStart(5, "0");
 
 export function genderMark(summary: TradeSummary): TemplateResult | typeof nothing {
-  const facts = speciesFacts(summary);
+  const [facts] = speciesFacts(summary);
   const gender = facts && genderOf(summary.personality >>> 0, facts.gender);
   if (gender === "M") return html`<span class="gender male" role="img" aria-label="male"> ♂</span>`;
   if (gender === "F") return html`<span class="gender female" role="img" aria-label="female"> ♀</span>`;

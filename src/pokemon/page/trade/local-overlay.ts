@@ -1,7 +1,7 @@
 /** A trade between the player's games, while it runs and when it has ended. */
 import { html, nothing } from "lit-html";
 import { evolutionName, shownName, speciesName } from "../../../page/dex.ts";
-import type { LocalSideView, LocalTradesView } from "../../../trades/local/view.ts";
+import type { LocalSideView, LocalTradesView } from "../../../trades/local/local-view.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
 import { gameLabel } from "../names.ts";
 import { arrived, ended, type Overlay, steps, swapping } from "./scene.ts";

@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { evolutionName, shownName } from "../../../page/dex.ts";
 import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
 import type { GameId } from "../../../settings/games.ts";
-import type { LocalTradesView } from "../../../trades/local/view.ts";
+import type { LocalTradesView } from "../../../trades/local/local-view.ts";
 import { held, redraw } from "../held.ts";
 import { gameLabel } from "../names.ts";
 import { evolvePill, offerScale } from "../sheet/offer-body.ts";

@@ -6,7 +6,7 @@ import type {
   OnlineTradeStage,
   OnlineTradesView,
   TradeRoomView,
-} from "../../../trades/online/view.ts";
+} from "../../../trades/online/online-view.ts";
 import { framedPicture } from "../names.ts";
 import { didNotHappen, isCalledOff, type RoomTrade, tradeProgress } from "./online-words.ts";
 import { arrived, ended, type Overlay, steps, swapping } from "./scene.ts";

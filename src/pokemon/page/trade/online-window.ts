@@ -1,7 +1,7 @@
 /** The trade window in a trade room. */
 import { html, type TemplateResult } from "lit-html";
 import { evolutionName } from "../../../page/dex.ts";
-import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/view.ts";
+import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/online-view.ts";
 import { held, redraw } from "../held.ts";
 import { gameLabel } from "../names.ts";
 import { evolvePill, offerScale } from "../sheet/offer-body.ts";

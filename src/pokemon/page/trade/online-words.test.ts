@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { savedPokemon } from "../../../../world/saves/pokemon.ts";
 import { FIRST_PLACE } from "../../../saves/pokemon/identity.ts";
-import type { TradeRoomView } from "../../../trades/online/view.ts";
+import type { TradeRoomView } from "../../../trades/online/online-view.ts";
 import { summary } from "../../../trades/summary.ts";
 import { didNotHappen, footStatus } from "./online-words.ts";
 

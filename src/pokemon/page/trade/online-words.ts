@@ -1,7 +1,7 @@
 /** The sentences of a trade room. */
 import { shownName } from "../../../page/dex.ts";
 import type { ModelPokemon } from "../../../saves/model/save-model.ts";
-import type { LastRoomTrade, OnlineTradeStage, TradeRoomView } from "../../../trades/online/view.ts";
+import type { LastRoomTrade, OnlineTradeStage, TradeRoomView } from "../../../trades/online/online-view.ts";
 import type { Foot } from "./window.ts";
 
 export type RoomTrade = NonNullable<TradeRoomView["trade"]>;

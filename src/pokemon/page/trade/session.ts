@@ -2,7 +2,7 @@
 import { teko } from "../../../page/bridge.ts";
 import { errorText } from "../../../page/errors.ts";
 import type { GameId } from "../../../settings/games.ts";
-import type { LocalTradesView } from "../../../trades/local/view.ts";
+import type { LocalTradesView } from "../../../trades/local/local-view.ts";
 import { held, redraw, type Shelf } from "../held.ts";
 import { keepOnline } from "./traded-pair.ts";
 

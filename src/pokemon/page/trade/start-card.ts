@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { evolutionName, shownName } from "../../../page/dex.ts";
 import type { GameId } from "../../../settings/games.ts";
-import type { OnlineTradeHistoryItem, OnlineTradeRow } from "../../../trades/online/view.ts";
+import type { OnlineTradeHistoryItem, OnlineTradeRow } from "../../../trades/online/online-view.ts";
 import { door } from "../door.ts";
 import { held } from "../held.ts";
 import { gameLabel, picture } from "../names.ts";

@@ -1,5 +1,5 @@
 /** The two Pokémon of a trade room's trade: the room forgets the offers before its window is done with them. */
-import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/view.ts";
+import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/online-view.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
 import { held } from "../held.ts";
 import type { RoomTrade } from "./online-words.ts";

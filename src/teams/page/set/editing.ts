@@ -1,8 +1,6 @@
 /** What the parts of a set's editor work on. The team builder and the save editor both draw them. */
 import { html, nothing, type TemplateResult } from "lit-html";
-import { live } from "lit-html/directives/live.js";
 import { FIRST_FORM } from "../../../generations/numbering.ts";
-import { withField } from "../../../page/parts/choice.ts";
 import { type Sprite, sprite } from "../../../page/parts/sprite-tile.ts";
 import { typePills } from "../../../page/parts/type-pill.ts";
 import { formOfRow } from "../../../rules/form-rows.ts";
@@ -76,44 +74,3 @@ export const labelled = (label: string, control: unknown, doc?: string): Templat
   html`<div class="set-field">
     <label><span>${label}</span>${control}</label>${doc === undefined ? nothing : html`<small>${doc}</small>`}
   </div>`;
-
-export const keptTo = (text: string, least: number, most: number): number =>
-  Math.max(least, Math.min(most, Math.round(Number(text)) || 0));
-
-type NumberField = {
-  label: string;
-  value: number;
-  least?: number;
-  most: number;
-  disabled?: boolean;
-  onChange(value: number): void;
-  /** After Enter. */
-  onNext?(): void;
-};
-
-export function numberField({
-  label,
-  value,
-  least = 0,
-  most,
-  disabled,
-  onChange,
-  onNext,
-}: NumberField): TemplateResult {
-  function onKey(event: KeyboardEvent): void {
-    if (event.key !== "Enter" || !onNext) return;
-    event.preventDefault();
-    onNext();
-  }
-  return html`<input
-    type="number"
-    class="figures"
-    aria-label=${label}
-    min=${least}
-    max=${most}
-    ?disabled=${disabled}
-    .value=${live(String(value))}
-    @change=${withField((field) => onChange(keptTo(field.value, least, most)))}
-    @keydown=${onKey}
-  />`;
-}

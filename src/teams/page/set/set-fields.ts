@@ -3,6 +3,7 @@ import { html, noChange, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { choice, withField } from "../../../page/parts/choice.ts";
 import { type ListRow, listField } from "../../../page/parts/list-field.ts";
+import { numberField } from "../../../page/parts/number-field.ts";
 import { searchKey } from "../../../rules/search-key.ts";
 import {
   cleanNickname,
@@ -11,7 +12,7 @@ import {
   MOST_FRIENDSHIP,
   NICKNAME_LENGTH,
 } from "../../../rules/team-sets.ts";
-import { change, type Editing, focusOn, labelled, numberField } from "./editing.ts";
+import { change, type Editing, focusOn, labelled } from "./editing.ts";
 
 const GENDER_NAMES = { M: "Male ♂", F: "Female ♀" } as const;
 const NO_ITEM: ListRow = { value: 0, cells: ["No item", "It holds nothing."] };

@@ -3,6 +3,7 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { withField } from "../../../page/parts/choice.ts";
 import { listField } from "../../../page/parts/list-field.ts";
+import { keptTo, numberField } from "../../../page/parts/number-field.ts";
 import { searchKey } from "../../../rules/search-key.ts";
 import {
   defaultSet,
@@ -17,7 +18,7 @@ import {
   STAT_NAMES,
   stats,
 } from "../../../rules/team-sets.ts";
-import { change, type Editing, focusOn, keptTo, labelled, numberField } from "./editing.ts";
+import { change, type Editing, focusOn, labelled } from "./editing.ts";
 
 /** So many EVs make one point at level 100. */
 const EV_STEP = 4;

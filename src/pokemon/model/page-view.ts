@@ -1,7 +1,7 @@
 import type { LiveHead } from "../../saves/access/save-access.ts";
 import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
 import type { GameId } from "../../settings/games.ts";
-import type { ShadowtradeView } from "../../trades/shadowtrade/view.ts";
+import type { ShadowtradeView } from "../../trades/shadowtrade/shadowtrade-view.ts";
 
 /** The Pokémon page as the page is given it. */
 

@@ -305,6 +305,22 @@ async function joinStory(player: OnlinePlayer, code: string): Promise<void> {
   await player.page.keyboard.press("Enter");
 }
 
+test("no room opens, and no friend is joined, for a game that can't start", async () => {
+  const disc = cat.world.discs.colosseum;
+  await ann.open("coop");
+  await ann.press("Host game");
+  const code = await codeIn(ann, HOST);
+  renameSync(disc, `${disc}.moved`);
+  onTestFinished(() => renameSync(`${disc}.moved`, disc));
+  await joinStory(cat, code);
+  await cat.shows("#coop-refusal", "Your Pokémon Colosseum disc file isn't at ");
+  await cat.press("Host game");
+  await cat.shows("#message-text", "Your Pokémon Colosseum disc file isn't at ");
+  expect(await cat.log()).not.toMatch(/Joining|Hosting/);
+  await ann.shows(HOST, "waiting for Player 2");
+  ann.world.tell("exit 0");
+});
+
 test("a story hosted and joined, with the host's Pokémon", async () => {
   await ann.open("coop");
   await ann.page.getByLabel("Show in public lobby").check();

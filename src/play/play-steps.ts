@@ -2,6 +2,7 @@ import { mkdirSync } from "node:fs";
 import { hdVisualsReady } from "../build/hd-visuals.ts";
 import { log } from "../main/logs/log.ts";
 import { supports } from "../main/preferences.ts";
+import { refused } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { ensureLanguage } from "../port/languages/ensure-language.ts";
@@ -31,9 +32,9 @@ function checkDisc(run: Run): void {
 }
 
 function checkGame({ root, game, settings }: Run): void {
-  if (!binaryReady(root, game.id)) throw new Error("Set up this version of the game before playing.");
+  if (!binaryReady(root, game.id)) throw refused("Set up this version of the game before playing.");
   if (!hdVisualsReady(root, settings)) {
-    throw new Error(
+    throw refused(
       "HD visuals need to be set up. Return to the main screen to finish setup, or turn them off in Settings.",
     );
   }

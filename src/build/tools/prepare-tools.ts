@@ -4,7 +4,7 @@ import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
 import { type LaunchOptions, launch } from "../../main/programs/child-runner.ts";
-import { asError, type TaskError } from "../../main/tasks/task-error.ts";
+import { asError, refused, type TaskError } from "../../main/tasks/task-error.ts";
 import { pushActivity, slots } from "../../main/tasks/task-slots.ts";
 import { mainWindow } from "../../main/window/window.ts";
 import { isPort } from "../../port/checkout.ts";
@@ -29,7 +29,7 @@ export const buildToolsFolder = (): string => toolsFolderOf(dataFolder());
 
 export function requireRepo(): string {
   if (isPort(config.repo, activeGame().id)) return config.repo;
-  throw new Error("Download the setup files or choose a folder that already has them.");
+  throw refused("Download the setup files or choose a folder that already has them.");
 }
 
 type Preparation = Pick<PrepareOptions, "compared"> & {

@@ -10,6 +10,8 @@ import { laterRulesOf } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
 import type { Run } from "../../play/run.ts";
+import { validateRom } from "../../port/disc-check.ts";
+import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
 import { installed } from "../../port/versions/versions.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
@@ -29,6 +31,8 @@ import {
   request,
   withHostPokemon,
 } from "../../settings/together.ts";
+import { gameIsSetUp } from "../party/game-build.ts";
+import { SET_UP_FIRST } from "../party/readiness.ts";
 import { HOSTS_LIVE, type Hosted, type LiveHost, wireLiveHost } from "./live-host.ts";
 import { type CoopHello, CoopRelay } from "./relay.ts";
 import { followPeer, joinsWith, onRoomGone, type RoomState, withPeer } from "./room-state.ts";
@@ -125,7 +129,15 @@ async function enterRoom(asked: CoopRequest, relay: CoopRelay): Promise<CoopPlay
   return { mode: "host", port: hosted.gamePort, code, name, build, listed: relay.listed };
 }
 
+/** Nobody is called to a game that can't start. */
+function requireGame(): void {
+  if (!gameIsSetUp()) throw refused(SET_UP_FIRST);
+  validateRom(config.rom, activeGame().id);
+  refuseBesideGameFromBefore();
+}
+
 async function playInRoom(asked: CoopRequest): Promise<LaunchResult> {
+  requireGame();
   const relay = new CoopRelay();
   try {
     playing = await enterRoom(asked, relay).catch((error) => {

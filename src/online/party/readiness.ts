@@ -3,11 +3,13 @@ import { STORY, selectedParty } from "../../settings/online-setup.ts";
 import { gameCan, gameIsSetUp } from "./game-build.ts";
 import { SMALLEST_ROOM, storyBlocked } from "./story-state.ts";
 
+export const SET_UP_FIRST = "Set up the game on the Play page first.";
+
 /** Why the chosen game can do nothing online: battle, watch or play a replay. */
 export function gameMissing(): string | null {
   if (!supports("online"))
     return `Online battles aren't in ${activeGame().shortName} yet. Choose Colosseum on the Play page.`;
-  return gameIsSetUp() ? null : "Set up the game on the Play page first.";
+  return gameIsSetUp() ? null : SET_UP_FIRST;
 }
 
 /** Why a room can't be made or joined now. */

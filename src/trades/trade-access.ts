@@ -12,7 +12,7 @@ import { type LiveGame, storySave } from "../saves/access/live-game.ts";
 import type { SaveAccess } from "../saves/access/save-access.ts";
 import { type BackupReason, backupRoot, backupSaves } from "../saves/backups/backups.ts";
 import { cardDirectory, currentSaveDirectory } from "../saves/cards.ts";
-import { readCard } from "../saves/model/card.ts";
+import { damageOf, readCard } from "../saves/model/card.ts";
 import type { SaveModel } from "../saves/model/save-model.ts";
 import type { TradeReceiver } from "../saves/pokemon/problems.ts";
 import { allFields } from "../settings/game-fields.ts";
@@ -108,6 +108,8 @@ export function localTradeUnavailable(game: GameId): string {
   if (runs(game) && !loadedStory()?.link.has("trade.1")) {
     return `This version of ${name} can't trade while it runs: update it, or close it and trade.`;
   }
+  const damage = damageOf(saveDirectoryOf(game), game);
+  if (damage) return `Your ${name} save can't be read: ${damage}`;
   return `There's no ${name} save yet: play ${name} and save once, and you can trade between your games.`;
 }
 

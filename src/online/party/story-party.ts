@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import {
   isPackSpecies,
@@ -9,9 +9,7 @@ import {
 import { MOVE_LAST, shinyFor } from "../../rules/team-sets.ts";
 import { type MemberFields, wireOf } from "../../rules/wire-member.ts";
 import { cardFileName } from "../../saves/files/card-files.ts";
-import { loadedSave } from "../../saves/files/loaded-save.ts";
-import { isRefusal } from "../../saves/files/refusal.ts";
-import { newestCopy } from "../../saves/model/card.ts";
+import { damageOf, newestCopy } from "../../saves/model/card.ts";
 import { party } from "../../saves/model/party.ts";
 import type { GameId } from "../../settings/games.ts";
 
@@ -54,15 +52,6 @@ function memberOf(game: GameId, own: ReturnType<typeof party>["party"][number]):
   };
 }
 
-/** Tells a save that is damaged from one that was never written. */
-function requireUndamaged(file: string, game: GameId): void {
-  try {
-    loadedSave(game, readFileSync(file), "Restore a backup from the Saves tab.");
-  } catch (error) {
-    if (!isRefusal(error) || error.code !== "NO_PROGRESS") throw error;
-  }
-}
-
 /** Null while there is no save; fails with the sentence for one that can't be read. */
 export function readStoryParty(saveDir: string, game: GameId = "colosseum"): StoryParty | null {
   const file = join(saveDir, cardFileName(game));
@@ -70,7 +59,8 @@ export function readStoryParty(saveDir: string, game: GameId = "colosseum"): Sto
   if (modified === undefined) return null;
   const copy = newestCopy(saveDir, game);
   if (!copy) {
-    requireUndamaged(file, game);
+    const damage = damageOf(saveDir, game);
+    if (damage) throw new Error(damage);
     return null;
   }
   const saved = party(copy.ctx);

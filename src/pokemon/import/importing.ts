@@ -16,6 +16,7 @@ import { cardAccess } from "../../saves/access/card-access.ts";
 import { storySave } from "../../saves/access/live-game.ts";
 import { type CommandResult, done, type SaveAccess } from "../../saves/access/save-access.ts";
 import { backupRoot, backupSaves } from "../../saves/backups/backups.ts";
+import { damageOf } from "../../saves/model/card.ts";
 import { everyPokemon } from "../../saves/model/save-model.ts";
 import { identityOf, keyOf, type PokemonPlace, placeFrom } from "../../saves/pokemon/identity.ts";
 import { write } from "../../saves/pokemon/record.ts";
@@ -184,7 +185,10 @@ function importAccess(game: GameId): SaveAccess {
     if (!("empty" in made)) log(`Saved ${made.count} memory card file(s) to ${made.directory}`);
   }
   const card = cardAccess({ game, saveDir, backup });
-  if (!attempt(card.read)) throw new Error(`There's no ${name} save yet: play and save once, then import.`);
+  if (!attempt(card.read)) {
+    const missing = `There's no ${name} save yet: play and save once, then import.`;
+    throw new Error(damageOf(saveDir, game) ?? missing);
+  }
   return card;
 }
 

@@ -10,7 +10,7 @@ import { log } from "../../main/logs/log.ts";
 import { activeGame, changeConfig, config } from "../../main/preferences.ts";
 import { heldGame, shortGameName } from "../../port/running/game-note.ts";
 import { running } from "../../port/running/running.ts";
-import { readCard } from "../../saves/model/card.ts";
+import { damageOf, readCard } from "../../saves/model/card.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
 import { socketOf } from "../../settings/gba.ts";
 import { onlineTradeAccess, saveDirectoryOf } from "../../trades/trade-access.ts";
@@ -119,8 +119,12 @@ function waitingTrainer(): number {
     throw new Error("Choose Pokémon Colosseum first: WISHMAKER Jirachi goes into its save.");
   }
   requireReachable("colosseum");
-  const save = attempt(() => readCard(saveDirectoryOf("colosseum"), "colosseum"));
-  if (!save) throw new Error("There's no Colosseum save yet: play and save once, then receive Jirachi.");
+  const folder = saveDirectoryOf("colosseum");
+  const save = attempt(() => readCard(folder, "colosseum"));
+  if (!save) {
+    const missing = "There's no Colosseum save yet: play and save once, then receive Jirachi.";
+    throw new Error(damageOf(folder, "colosseum") ?? missing);
+  }
   if (config.jirachiTrainers.includes(save.trainerId)) throw new Error(GIVEN_BEFORE);
   return save.trainerId;
 }

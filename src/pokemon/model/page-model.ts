@@ -6,7 +6,7 @@ import { heldMessage } from "../../port/running/game-note.ts";
 import { running } from "../../port/running/running.ts";
 import { storySave } from "../../saves/access/live-game.ts";
 import { type LiveHead, poolFor } from "../../saves/access/save-access.ts";
-import { readCard } from "../../saves/model/card.ts";
+import { damageOf, readCard } from "../../saves/model/card.ts";
 import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
 import { offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
 import { allFields } from "../../settings/game-fields.ts";
@@ -47,7 +47,8 @@ function fromCard(game: GameId, head: LiveHead | null): Reading {
   const notice = lastSaveNotice(game, head);
   try {
     const model = readCard(saveDirectoryOf(game), game);
-    if (notice || !model) return { model, notice, canTrade: false };
+    if (!model) return { model, notice: notice ?? damageOf(saveDirectoryOf(game), game), canTrade: false };
+    if (notice) return { model, notice, canTrade: false };
     const canTrade = shadowtradeReady(game);
     return { model, canTrade, notice: canTrade ? null : whyNoShadowtrade(game) };
   } catch (error) {

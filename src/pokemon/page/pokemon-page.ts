@@ -8,6 +8,7 @@ import { setMessage, showError } from "../../page/message-bar.ts";
 import { showPage } from "../../page/navigation.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
 import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
+import { current } from "../../page/record.ts";
 import { loadTeamData } from "../../teams/page/team-data.ts";
 import { ecardPanel, refreshEcards } from "../ecards/page/ecard-panel.ts";
 import { setGameRunning } from "../editor/page/pokemon-editor.ts";
@@ -32,8 +33,12 @@ const ignore = (): void => {};
 
 const importButton = importMenu();
 
+/** The notice says why the save can't be read. */
+const isUnread = ({ model, notice, gameRunning }: PokemonPageView): boolean =>
+  !model && notice !== null && !gameRunning;
+
 function lead(view: PokemonPageView | null): string {
-  if (!view) return "Your party and PC boxes, from your save.";
+  if (!view || isUnread(view)) return "Your party and PC boxes, from your save.";
   const label = gameLabel(view.game);
   if (!view.model) return `No ${label} save yet: play and save, and your Pokémon show here.`;
   const { trainer } = view.model;
@@ -47,11 +52,27 @@ const SOURCES = {
 
 const READING_NAMES = html`<span class="reading-names fine-print" role="status"><span class="spinner"></span>Reading names and pictures…</span>`;
 
-const NO_SAVE = html`<div class="page-state empty">
+/** The save that plays next can be a new one, with the player's others still there. */
+const OTHER_SAVES = html`<p>Your next New Game starts a new save. Your other saves are still there: choose one on the Saves page to see its Pokémon.</p>
+  <button type="button" @click=${() => showPage("saves")}>Go to Saves</button>`;
+
+function newSaveNext(): boolean {
+  const slots = current()?.saveSlots ?? [];
+  return slots.some(({ active, hasSave }) => active && !hasSave) && slots.some(({ hasSave }) => hasSave);
+}
+
+const UNREAD = html`<div class="page-state empty">
+  ${ball()}
+  <h2>Your save can't be read</h2>
+  <button type="button" class="primary" @click=${() => showPage("saves")}>Go to Saves</button>
+</div>`;
+
+const noSave = () => html`<div class="page-state empty">
   ${ball()}
   <h2>No Pokémon to show yet</h2>
   <p>Your party and PC boxes appear once you have saved in the game.</p>
   <button type="button" class="primary" @click=${() => showPage("play")}>Go to Play</button>
+  ${newSaveNext() ? OTHER_SAVES : nothing}
 </div>`;
 
 /** A Pokémon that is away comes first, where it and its Cancel are seen without scrolling. */
@@ -65,7 +86,7 @@ const body = (view: PokemonPageView) =>
   html`<div class="panes">
     <div class="pane">
       ${view.notice ? html`<p id="pokemon-notice" class="note warning">${view.notice}</p>` : nothing}
-      <div class="sheet pokemon-pc">${view.model ? [storage(view.model), detail(view)] : NO_SAVE}</div>
+      <div class="sheet pokemon-pc">${view.model ? [storage(view.model), detail(view)] : isUnread(view) ? UNREAD : noSave()}</div>
     </div>
     <div class="pane narrow scrolls pokemon-side">${sideCards(view)}</div>
   </div>`;

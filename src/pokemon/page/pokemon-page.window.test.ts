@@ -205,6 +205,24 @@ test.each(ids())("the running %s is shown, and trades in all three ways", async 
   await page.locator("#pokemon-notice").waitFor({ state: "hidden" });
 });
 
+test.each(ids())(
+  "in %s a new save, and one that can't be read, aren't taken for a first start",
+  async (game) => {
+    const { world, page, press, says } = await opened(game);
+    const openPage = (name: "saves" | "pokemon") => page.locator(`#nav-${name}`).click();
+    await openPage("saves");
+    await page.getByRole("button", { name: "Start a new save" }).click();
+    await openPage("pokemon");
+    await says("#page-pokemon", /No Pokémon to show yet.*Your other saves are still there/);
+    await press("Go to Saves");
+    await page.getByRole("button", { name: "Play this save" }).click();
+    putSave(world.cards[game], game, { damaged: [0, 1, 2] });
+    await openPage("pokemon");
+    await says("#page-pokemon", /This save is damaged.*Restore a backup from the Saves tab.*can't be read/);
+    await says("#page-pokemon", /^(?!.*(save yet|No Pokémon))/);
+  },
+);
+
 test.each(ids())("a Pokémon that came to %s changes its form, and is not given again", async (game) => {
   const { world, page, button, press, says, saved, play, log, other } = await opened(game, {
     generation6Pokemon: true,

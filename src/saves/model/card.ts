@@ -4,11 +4,14 @@ import { copy, u16 } from "../../formats/bytes.ts";
 import { FIRST_LATER_ROW, speciesToColosseum } from "../../generations/numbering.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt } from "../../main/files/files.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { isRow, toRow, toStored } from "../../rules/form-rows.ts";
 import type { GameId } from "../../settings/games.ts";
 import { holdCard } from "../card-lock.ts";
 import { cardFileName, cardFileSize } from "../files/card-files.ts";
 import { loadableCopies, storeCopy } from "../files/colosseum-save.ts";
+import { loadedSave } from "../files/loaded-save.ts";
+import { isRefusal } from "../files/refusal.ts";
 import { type CardFile, contentOf } from "../files/replace-files.ts";
 import { loadablePacks, storePack } from "../files/xd-save.ts";
 import { identityOf, keyOf } from "../pokemon/identity.ts";
@@ -87,6 +90,17 @@ export function newestCopy(folder: string, game: GameId): CardCopy | null {
 export function readCard(folder: string, game: GameId): SaveModel | null {
   const newest = newestCopy(folder, game);
   return newest && modelOf(newest.ctx, newest.count, "card");
+}
+
+/** What is wrong with a save that has been written and can't be read, and what helps; null also for no save. */
+export function damageOf(folder: string, game: GameId): string | null {
+  const data = contentOf(join(folder, cardFileName(game)));
+  try {
+    if (data) loadedSave(game, data, "Restore a backup from the Saves tab.");
+    return null;
+  } catch (error) {
+    return isRefusal(error) && error.code === "NO_PROGRESS" ? null : asError(error).message;
+  }
 }
 
 /** How many Pokémon a plain copy has in the boxes beside it. */

@@ -63,9 +63,9 @@ export async function openWorld(folder: string, port: WorldPort): Promise<World>
   const app = join(folder, "app");
   rmSync(app, { recursive: true, force: true });
   for (const part of [DIST, resources]) cpSync(part, app, { recursive: true });
-  // Without it the game would leave at once.
+  // Without it the game would leave at once. In a world opened again the game goes on where it stopped reading.
   const commands = join(folder, "game-commands");
-  writeFileSync(commands, "");
+  appendFileSync(commands, "");
   const env = {
     WORLD_GAME_COMMANDS: commands,
     HOME: home,

@@ -107,6 +107,15 @@ describe("an update", () => {
     await asked("launch-game", 2);
   });
 
+  test("takes its card off the navigation at the next press elsewhere, and stays in reach", async () => {
+    const page = await open({ record: outdated() });
+    await read("Game G2");
+    await page.locator("#nav-saves").click();
+    await page.locator("#update-card").waitFor({ state: "hidden" });
+    await press("Update ready");
+    await read("Update now");
+  });
+
   test("of the game goes on hidden, and ends with a word under Play", async () => {
     const record = outdated();
     let finish = () => {};

@@ -24,6 +24,12 @@ test.each<[string, Error, string | undefined, string]>([
     undefined,
     OURS,
   ],
+  [
+    "a file where a folder belongs",
+    failure("ENOTDIR", "mkdir", { path: "/media/backups/a" }),
+    undefined,
+    "Nothing can be saved in /media/backups. Choose another folder, or check that its drive isn't write-protected.",
+  ],
   ["a file in it", failure("EACCES", "open", { path: "/data/a.tmp" }), "/data/a", OURS],
   [
     "another's folder",

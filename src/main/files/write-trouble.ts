@@ -23,8 +23,8 @@ const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "
 /** A file can also have been opened to be read, unless the caller knows better. */
 function isLocked({ code, syscall }: TaskError, writing: boolean): boolean {
   if (code === "EROFS") return true;
-  // Made with all folders above it, a folder that may not be made is told as missing.
-  if (syscall === "mkdir") return code === "EACCES" || code === "EPERM" || code === "ENOENT";
+  // Made with all folders above it, a folder that may not be made is told as missing; ENOTDIR is a file in its way.
+  if (syscall === "mkdir") return ["EACCES", "EPERM", "ENOENT", "ENOTDIR"].includes(code ?? "");
   return writing && syscall === "open" && (code === "EACCES" || code === "EPERM");
 }
 

@@ -90,6 +90,10 @@ function wire(): void {
     });
   });
   window.addEventListener("resize", placeUpdateCard);
+  // It covers part of the navigation. The chip stays.
+  document.addEventListener("pointerdown", ({ target }) => {
+    if (!element("update-card").contains(target as Node)) hideUpdateCard();
+  });
 
   onClick("update-primary", () => void press("primary").catch(stopWith));
   onClick("update-secondary", () => void press("secondary").catch(stopWith));

@@ -3,8 +3,8 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { shownName, speciesName } from "../../page/dex.ts";
 import type { PagePokemon, PokemonPageView } from "../model/page-view.ts";
 import { editIfPossible, editProblem, formSection } from "./editing.ts";
-import { selectedPokemon } from "./held.ts";
 import { picture, typeOf } from "./names.ts";
+import { selectedPokemon } from "./page-state.ts";
 import { sendButton, sendNote } from "./shadowtrade-send.ts";
 import { ball } from "./trade/scene.ts";
 

@@ -9,7 +9,7 @@ import { chosenGame, current } from "../../page/record.ts";
 import type { EditSaved } from "../../saves/editor/edit-save.ts";
 import { openPokemonEditor } from "../editor/page/pokemon-editor.ts";
 import type { FormChoices, PagePokemon } from "../model/page-view.ts";
-import { held, refresh } from "./held.ts";
+import { held, refresh } from "./page-state.ts";
 import { placeOf } from "./shelf.ts";
 
 export function editProblem(pokemon: PagePokemon): string | null {

@@ -10,8 +10,8 @@ import type {
 } from "../../trades/shadowtrade/shadowtrade-view.ts";
 import type { PokemonPageView } from "../model/page-view.ts";
 import { door } from "./door.ts";
-import { redraw, refresh } from "./held.ts";
 import { gameLabel, picture } from "./names.ts";
+import { redraw, refresh } from "./page-state.ts";
 
 const RECENT = 8;
 

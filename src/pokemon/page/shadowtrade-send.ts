@@ -6,8 +6,8 @@ import { setMessage, showError } from "../../page/message-bar.ts";
 import { closeButton, madeDialog } from "../../page/parts/made-dialog.ts";
 import type { ShadowtradeView } from "../../trades/shadowtrade/shadowtrade-view.ts";
 import type { PagePokemon, PokemonPageView } from "../model/page-view.ts";
-import { held, redraw, refresh, selectedPokemon } from "./held.ts";
 import { framedPicture } from "./names.ts";
+import { held, redraw, refresh, selectedPokemon } from "./page-state.ts";
 import { fromWhom, setWaitsForGame } from "./shadowtrade-panel.ts";
 import { placeOf, samePlace } from "./shelf.ts";
 

@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { choice } from "../../page/parts/choice.ts";
 import type { ModelPokemon } from "../../saves/model/save-model.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
-import { redraw, type Shelf } from "./held.ts";
+import { redraw, type Shelf } from "./page-state.ts";
 
 type Box<Pokemon> = { name: string; pokemon: (Pokemon | null)[] };
 export type Shelves<Pokemon> = { party: (Pokemon | null)[]; boxes: Box<Pokemon>[] };

@@ -4,7 +4,7 @@ import { shownName, spriteOf } from "../../page/dex.ts";
 import { spriteTile } from "../../page/parts/sprite-tile.ts";
 import type { PagePokemon, PageSave } from "../model/page-view.ts";
 import { editIfPossible } from "./editing.ts";
-import { held, redraw } from "./held.ts";
+import { held, redraw } from "./page-state.ts";
 import { levelCaption, placeOf, samePlace, shelfBar, shelfGrid, slotsOf } from "./shelf.ts";
 
 function tile(pokemon: PagePokemon): TemplateResult {

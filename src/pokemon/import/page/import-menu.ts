@@ -5,7 +5,7 @@ import { onGameChange } from "../../../page/draw.ts";
 import { setMessage, showError } from "../../../page/message-bar.ts";
 import { chosenGame, current } from "../../../page/record.ts";
 import { loadTeamData } from "../../../teams/page/team-data.ts";
-import { refresh } from "../../page/held.ts";
+import { refresh } from "../../page/page-state.ts";
 import type { ImportKind, ImportWindowView } from "../import-view.ts";
 import { showImport } from "./import-window.ts";
 

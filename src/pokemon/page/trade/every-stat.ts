@@ -2,8 +2,8 @@
 import { html, render, type TemplateResult } from "lit-html";
 import { find } from "../../../page/dom.ts";
 import { closeButton, madeDialog } from "../../../page/parts/made-dialog.ts";
-import { held } from "../held.ts";
 import { gameLabel } from "../names.ts";
+import { held } from "../page-state.ts";
 import { statSheet } from "../sheet/stat-sheet.ts";
 import { localShown } from "./session.ts";
 

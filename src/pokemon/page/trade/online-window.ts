@@ -2,8 +2,8 @@
 import { html, type TemplateResult } from "lit-html";
 import { evolutionName } from "../../../page/dex.ts";
 import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/online-view.ts";
-import { held, redraw } from "../held.ts";
 import { gameLabel } from "../names.ts";
+import { held, redraw } from "../page-state.ts";
 import { evolvePill, offerScale } from "../sheet/offer-body.ts";
 import { offerCard, type Vacancy } from "./card.ts";
 import { onlineOverlay } from "./online-overlay.ts";

@@ -4,7 +4,7 @@ import { shownName, spriteOf } from "../../../page/dex.ts";
 import { spriteTile } from "../../../page/parts/sprite-tile.ts";
 import type { ModelPokemon } from "../../../saves/model/save-model.ts";
 import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
-import { redraw } from "../held.ts";
+import { redraw } from "../page-state.ts";
 import {
   filled,
   levelCaption,

@@ -3,7 +3,7 @@ import { teko } from "../../../page/bridge.ts";
 import { errorText } from "../../../page/errors.ts";
 import type { GameId } from "../../../settings/games.ts";
 import type { LocalTradesView } from "../../../trades/local/local-view.ts";
-import { held, redraw, type Shelf } from "../held.ts";
+import { held, redraw, type Shelf } from "../page-state.ts";
 import { keepOnline } from "./traded-pair.ts";
 
 type Session = {

@@ -1,7 +1,7 @@
 /** The two Pokémon of a trade room's trade: the room forgets the offers before its window is done with them. */
 import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/online-view.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { held } from "../held.ts";
+import { held } from "../page-state.ts";
 import type { RoomTrade } from "./online-words.ts";
 
 type Pair = { tradeId: string; mine?: TradeSummary; theirs?: TradeSummary; evolvesInto?: number };

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { forgetDex, speciesName } from "../../page/dex.ts";
-import { drawWith, held, refresh } from "./held.ts";
+import { drawWith, held, refresh } from "./page-state.ts";
 
 const teko = vi.hoisted(() => ({ pokemonPage: vi.fn(), pokedex: vi.fn() }));
 vi.mock("../../page/bridge.ts", () => ({ teko }));

@@ -3,7 +3,7 @@ import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { launch } from "../main/programs/child-runner.ts";
 import { asError, type TaskError } from "../main/tasks/task-error.ts";
-import { wasStopped } from "../main/tasks/task-slots.ts";
+import { watchStop } from "../main/tasks/task-slots.ts";
 import { buildCommand } from "../port/commands.ts";
 import { buildJobs } from "../port/jobs.ts";
 import { buildFolder, buildSafely } from "../port/versions/build-transaction.ts";
@@ -71,7 +71,7 @@ function compileOnce({ root, source, card }: Version, environment: Environment) 
 
 const compileSteadily = (version: Version, env: Environment, record: SteadyRecord) =>
   buildSteadily((jobs) => compileOnce(version, { ...env, JOBS: String(jobs) }), record, {
-    stopped: wasStopped,
+    watchStop,
     toolsMissing: lacksTools,
     log,
     dllRetries: DLL_INIT_RETRIES,
@@ -80,13 +80,13 @@ const compileSteadily = (version: Version, env: Environment, record: SteadyRecor
   });
 
 export async function compileGame(version: Version) {
-  const startedAt = Date.now();
+  const wasStopped = watchStop();
   const base = toolEnv({ ...process.env, NINJA_STATUS: "[%f/%t] " });
   const env = withJobs(await withBuildCaches(base, version.root));
   const steady: SteadyRecord = { jobs: Number(env.JOBS) || 2 };
   const result = await compileSteadily(version, env, steady).catch((error: TaskError) => {
     const causeKnown = error.buildHint || error.blockedTool || error.code || lacksTools();
-    if (!env.TEKO_UNIT_CACHE || wasStopped(startedAt) || causeKnown) throw error;
+    if (!env.TEKO_UNIT_CACHE || wasStopped() || causeKnown) throw error;
     return compileWithoutCaches(version, env, steady);
   });
   if (builtUnsteadily(steady)) tellUnsteady(steady);

@@ -2,7 +2,7 @@ import { readdirSync } from "node:fs";
 import { isFolder, isThere } from "../main/files/files.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { capture, launch } from "../main/programs/child-runner.ts";
-import { wasStopped } from "../main/tasks/task-slots.ts";
+import { watchStop } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { checkout } from "../port/source/source-download.ts";
 import { requireSource } from "../port/source/source-tasks.ts";
@@ -15,7 +15,7 @@ export const isTaken = (path: string): boolean =>
 /** Downloads what the chosen game is built from now into a folder that isn't there yet. */
 export async function downloadSource(root: string): Promise<void> {
   const source = requireSource();
-  await checkout(root, { git: "git", run: launch, capture, env: toolEnv(), source, stopped: wasStopped });
+  await checkout(root, { git: "git", run: launch, capture, env: toolEnv(), source, watchStop });
 }
 
 /** Fills the chosen setup folder, unless it has the game's source already. */

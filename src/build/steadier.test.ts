@@ -25,7 +25,7 @@ async function play(jobs: number, ends: TaskError[], options: { stopAt?: number;
     return "built";
   };
   const end = await buildSteadily(compile, record, {
-    stopped: () => tries.length === options.stopAt,
+    watchStop: () => () => tries.length === options.stopAt,
     toolsMissing: () => false,
     log: (line) => lines.push(line),
     repairTools: options.repair === false ? undefined : async (error) => repairs.push(error),
@@ -103,7 +103,7 @@ test("a compiler that crashes at the same places is set up again once", async ()
 
 test("a second run on the same record keeps what the first one learned", async () => {
   const record: SteadyRecord = { jobs: 16 };
-  const options = { stopped: () => false, toolsMissing: () => false, log: () => {} };
+  const options = { watchStop: () => () => false, toolsMissing: () => false, log: () => {} };
   const first = buildSteadily(() => Promise.reject(step("a")), record, options);
   await expect(first).rejects.toThrow();
   let jobs = 0;

@@ -25,8 +25,8 @@ export type SteadyRecord = {
 };
 
 type Options = {
-  /** Whether the player pressed Stop since then. */
-  stopped: (since: number) => boolean;
+  /** Its answer tells whether the player has pressed Stop since. */
+  watchStop: () => () => boolean;
   toolsMissing: () => boolean;
   log: (line: string) => void;
   /** How often in a row Windows may fail to start a program. */
@@ -97,20 +97,20 @@ export async function buildSteadily<T>(
   record: SteadyRecord,
   options: Options,
 ): Promise<T> {
-  const { stopped, toolsMissing, log, dllRetries = 2, repairTools, folder } = options;
+  const { watchStop, toolsMissing, log, dllRetries = 2, repairTools, folder } = options;
   record.failures ??= [];
   record.fullJobs ??= record.jobs;
   /** Tries since the jobs last changed, of which only those that Windows didn't start repeat. */
   let tries = 1;
   for (;;) {
-    const startedAt = Date.now();
+    const wasStopped = watchStop();
     let error: TaskError;
     try {
       return await compile(record.jobs);
     } catch (thrown) {
       error = thrown as TaskError;
     }
-    if (stopped(startedAt) || error.blockedTool || toolsMissing()) throw error;
+    if (wasStopped() || error.blockedTool || toolsMissing()) throw error;
     // The system refused something around the build, such as to move a folder: no program failed by chance.
     if (error.code) throw error;
 

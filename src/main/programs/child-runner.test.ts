@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { standAlone, withHooks } from "../../../world/alone.ts";
 import { eventually } from "../../../world/test-time.ts";
 import { sendEventsTo } from "../events.ts";
@@ -10,7 +10,7 @@ import { useFolders } from "../folders.ts";
 import type { ActivityEntry } from "../logs/activity-log.ts";
 import { activityLog, sessionLog, startNewLog } from "../logs/log.ts";
 import type { TaskError } from "../tasks/task-error.ts";
-import { activityState, endTasksForQuit, slots, stopActive, wasStopped } from "../tasks/task-slots.ts";
+import { activityState, endTasksForQuit, slots, stopActive, watchStop } from "../tasks/task-slots.ts";
 import { capture, launch } from "./child-runner.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "runner-"));
@@ -115,7 +115,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
   });
 
   test("ends with everything it started when the player stops it", async () => {
-    const before = Date.now();
+    const wasStopped = watchStop();
     const run = failure(
       sh("sleep 60 & echo $! > inner; sh -c 'sleep 60 & echo $! > deeper; wait'", "Build game"),
     );
@@ -125,7 +125,16 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
     expect(stopActive()).toBe(true);
     expect((await run).message).toBe("Build game terminated by SIGTERM. See the activity log.");
     await eventually(() => expect(pids.map(alive)).toEqual([false, false]));
-    expect([wasStopped(before), wasStopped(Date.now() + 1000), stopActive()]).toEqual([true, false, false]);
+    expect([wasStopped(), watchStop()(), stopActive()]).toEqual([true, false, false]);
+  });
+
+  test("is known as stopped though the computer's clock was set back meanwhile", async () => {
+    const run = sh("echo running; sleep 60", "Play", true);
+    await eventually(() => expect(shown()).toContain("stdout: running"));
+    const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() - 3_600_000);
+    onTestFinished(() => clock.mockRestore());
+    stopActive();
+    expect(await run).toEqual({ ok: true });
   });
 
   test("is stopped though a program that left it holds its output open", async () => {

@@ -6,7 +6,7 @@ import { withoutLogin } from "../logs/redact.ts";
 import { createActivityReader } from "../tasks/progress.ts";
 import { asError, type TaskError } from "../tasks/task-error.ts";
 import { hooks } from "../tasks/task-hooks.ts";
-import { isQuitting, pushActivity, slots, wasStopped } from "../tasks/task-slots.ts";
+import { isQuitting, pushActivity, slots, watchStop } from "../tasks/task-slots.ts";
 import {
   exitDescription,
   failureMessage,
@@ -43,9 +43,9 @@ function refuseWhenQuitting(): void {
  * Logs a failure, once for all its ways up. What the player stopped hasn't failed, and without the internet the
  * log, which the page opens on a cross, would tell no more than the message.
  */
-function logged(thrown: unknown, since: number): TaskError {
+function logged(thrown: unknown, stopped: boolean): TaskError {
   const error = asError(thrown);
-  log(`${wasStopped(since) || offline(error) ? "" : "✕ "}${error.message}`);
+  log(`${stopped || offline(error) ? "" : "✕ "}${error.message}`);
   error.activityLogged = true;
   return error;
 }
@@ -139,12 +139,12 @@ export async function launch(
 ): Promise<LaunchResult> {
   if (slots.active) throw new Error(`Wait for ${slots.active.label} to finish, or stop it first.`);
   refuseWhenQuitting();
-  const since = Date.now();
+  const wasStopped = watchStop();
   log(`▶ ${label}`);
   try {
     const child = start(command, args, options, isGame);
     const detail = label.includes("build tools") ? "Downloading and preparing tools…" : "Starting…";
-    slots.active = { label, child, detail, percent: null, startedAt: since, game: isGame };
+    slots.active = { label, child, detail, percent: null, startedAt: Date.now(), game: isGame };
     pushActivity();
 
     const record = createOutputRecord(isGame);
@@ -185,7 +185,7 @@ export async function launch(
       log("Soft reset (B+X+START): starting the game again.");
       return { ok: true, softReset: true };
     }
-    if (isGame && wasStopped(since)) {
+    if (isGame && wasStopped()) {
       log("Stopped the game.");
       return { ok: true };
     }
@@ -200,7 +200,7 @@ export async function launch(
   } catch (thrown) {
     const error = asError(thrown);
     const explained = isGame && spawnFailed(error);
-    throw logged(explained ? explainSpawnFailure(error, command, options.cwd) : error, since);
+    throw logged(explained ? explainSpawnFailure(error, command, options.cwd) : error, wasStopped());
   }
 }
 
@@ -212,7 +212,7 @@ export async function capture(
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<string> {
   refuseWhenQuitting();
-  const since = Date.now();
+  const wasStopped = watchStop();
   log(`▶ ${[command, ...args].join(" ")}`);
   try {
     const child = spawn(command, args, {
@@ -234,6 +234,6 @@ export async function capture(
     }
     return stdout.trim();
   } catch (thrown) {
-    throw logged(thrown, since);
+    throw logged(thrown, wasStopped());
   }
 }

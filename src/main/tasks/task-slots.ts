@@ -21,7 +21,7 @@ export const slots: {
   preparingTools: boolean;
 } = { operation: null, active: null, preparingTools: false };
 
-let stoppedAt = 0;
+let stops = 0;
 let quitting = false;
 
 /** Whether a task or a child process is under way. */
@@ -59,14 +59,17 @@ function letGoOfOutput(child: ChildProcess): void {
 export function stopActive(): boolean {
   const { active } = slots;
   if (!active?.child?.pid) return false;
-  stoppedAt = Date.now();
+  stops++;
   active.ending = endProcessTree(active.child.pid);
   letGoOfOutput(active.child);
   return true;
 }
 
-/** Whether a failure of work begun at `since` is the player's own doing, so nothing to retry or report. */
-export const wasStopped = (since: number): boolean => quitting || stoppedAt >= since;
+/** For work that begins now: whether its failure is the player's own doing, so nothing to retry or report. */
+export function watchStop(): () => boolean {
+  const before = stops;
+  return () => quitting || stops > before;
+}
 
 export const isQuitting = (): boolean => quitting;
 

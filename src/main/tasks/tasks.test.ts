@@ -13,7 +13,7 @@ import { launch } from "../programs/child-runner.ts";
 import { offerOpengl, openglOffer } from "../reports/opengl-offer.ts";
 import { dismissReport, manualReportOffer, reportOffer } from "../reports/report-offer.ts";
 import type { TaskError } from "./task-error.ts";
-import { endTasksForQuit, slots, stopActive, taskProgress, wasStopped } from "./task-slots.ts";
+import { endTasksForQuit, slots, stopActive, taskProgress, watchStop } from "./task-slots.ts";
 import { exclusive, isPlayLabel, playLabel } from "./tasks.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "tasks-"));
@@ -149,10 +149,11 @@ test.skipIf(process.platform === "win32")("Stop is no failure to explain or repo
 });
 
 test.skipIf(process.platform === "win32")("quitting ends a build for good, but no game", async () => {
-  expect([stopActive(), wasStopped(Date.now())]).toEqual([false, false]);
+  const wasStopped = watchStop();
+  expect([stopActive(), wasStopped()]).toEqual([false, false]);
   const play = launch("/bin/sh", ["-c", "sleep 0.1"], {}, playLabel(), true);
   endTasksForQuit(isPlayLabel);
   expect(await play).toEqual({ ok: true });
   await expect(launch("/bin/true", [], {}, "Build game")).rejects.toThrow("The launcher is closing.");
-  expect(wasStopped(Date.now() + 1000)).toBe(true);
+  expect(wasStopped()).toBe(true);
 });

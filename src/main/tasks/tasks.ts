@@ -8,7 +8,7 @@ import { offerOpengl } from "../reports/opengl-offer.ts";
 import { clearReportOffer, offerReport } from "../reports/report-offer.ts";
 import { asError, type TaskError } from "./task-error.ts";
 import { hooks } from "./task-hooks.ts";
-import { pushActivity, slots, wasStopped } from "./task-slots.ts";
+import { pushActivity, slots, watchStop } from "./task-slots.ts";
 
 /** Causes outside the game that the message says how to mend: no log tells the developers more of them. */
 const SELF_EXPLAINED: ReadonlySet<string> = new Set(["disk-full", "mandatory-aslr", "dll-init-failed"]);
@@ -50,8 +50,8 @@ export async function exclusive<T>(
     offerOpengl();
   }
   const mayRest = stayAwake();
-  const startedAt = Date.now();
-  slots.operation = { label, detail: "Starting…", percent: null, startedAt };
+  const wasStopped = watchStop();
+  slots.operation = { label, detail: "Starting…", percent: null, startedAt: Date.now() };
   pushActivity();
   try {
     await hooks.endOldVersionRemoval();
@@ -65,7 +65,7 @@ export async function exclusive<T>(
       error.activityLogged = true;
     }
     if (hint || SELF_EXPLAINED.has(error.buildHint ?? "")) throw error;
-    if (wasStopped(startedAt)) throw stopped(error);
+    if (wasStopped()) throw stopped(error);
     offerReport(label, error);
     throw error;
   } finally {

@@ -6,7 +6,7 @@ import { log } from "../../main/logs/log.ts";
 import { config, requireFeature, supports } from "../../main/preferences.ts";
 import { launch } from "../../main/programs/child-runner.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
-import { wasStopped } from "../../main/tasks/task-slots.ts";
+import { watchStop } from "../../main/tasks/task-slots.ts";
 import { itemIconsCommand, itemIconsScript, pbrTextureCommand } from "../../port/commands.ts";
 import { itemIconsReady } from "../../port/probes.ts";
 import { SOURCE_IDS, SOURCE_NAMES, type SourceId } from "../source-names.ts";
@@ -58,13 +58,13 @@ async function forEachSource(
   work: (id: SourceId) => Promise<void>,
   failed: (id: SourceId, why: string) => string,
 ) {
-  const since = Date.now();
+  const wasStopped = watchStop();
   for (const id of supports("pbrAssets") ? SOURCE_IDS : []) {
     try {
       await work(id);
     } catch (error) {
       log(failed(id, asError(error).message));
-      if (wasStopped(since)) return;
+      if (wasStopped()) return;
     }
   }
 }

@@ -27,8 +27,8 @@ type Options = {
   capture: Capture;
   env: NodeJS.ProcessEnv;
   source: GameRelease;
-  /** Whether the player pressed Stop since then. */
-  stopped: (since: number) => boolean;
+  /** Its answer tells whether the player has pressed Stop since. */
+  watchStop: () => () => boolean;
   wait?: (ms: number) => Promise<void>;
   platform?: NodeJS.Platform;
 };
@@ -107,11 +107,10 @@ async function shallowCheckout(
 }
 
 async function download(words: string[], folder: string, label: string, options: Options): Promise<void> {
-  const { git, run, env, stopped, wait = sleep, platform = process.platform } = options;
-  let startedAt = 0;
+  const { git, run, env, watchStop, wait = sleep, platform = process.platform } = options;
+  const wasStopped = watchStop();
   await retrying(
     (n) => {
-      startedAt = Date.now();
       if (n === 1) return run(git, words, { cwd: folder, env }, label);
       // The resets that drop long downloads don't happen over HTTP/1.1.
       const plain = ["-c", "http.version=HTTP/1.1", ...words];
@@ -122,7 +121,7 @@ async function download(words: string[], folder: string, label: string, options:
       wait,
       delay: (n) => n * 3000,
       permanent: (error) =>
-        stopped(startedAt) ||
+        wasStopped() ||
         errorLines(error).some((line) => GIT_PERMANENT.test(line)) ||
         outOfSpace(error) ||
         forkFailed(error, platform),

@@ -75,7 +75,7 @@ const options = (source: GameRelease) => ({
   capture,
   env: process.env,
   source,
-  stopped: () => false,
+  watchStop: () => () => false,
   wait: async () => {},
 });
 

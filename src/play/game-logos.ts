@@ -18,9 +18,7 @@ import { type GameId, get, ids, supports } from "../settings/games.ts";
 import { normalizeLanguage } from "../settings/language.ts";
 import { cachedLogo, hdLogoFile } from "./title-logo.ts";
 
-let kept: { key: string; index: Map<string, string> } = { key: "", index: new Map() };
-
-/** The HD images that may stand for a game's logo; the folders are read again only when they are others. */
+/** The HD images that may stand for a game's logo. */
 function logoTextureIndex(game: GameId, checkout: string): Map<string, string> {
   const { settings } = config;
   const textures =
@@ -33,9 +31,7 @@ function logoTextureIndex(game: GameId, checkout: string): Map<string, string> {
     checkout,
     customTextureDirectory(dataFolder()),
   );
-  const key = folders.join("\n");
-  if (kept.key !== key) kept = { key, index: indexFolders(folders) };
-  return kept.index;
+  return indexFolders(folders);
 }
 
 async function logoOf(game: GameId, rom: string, checkout: string): Promise<string> {

@@ -94,6 +94,11 @@ test("the page gets both games' logos, the player's own picture first, and one l
   expect((await gameLogos()).colosseum).toBe(
     `data:image/png;base64,${Buffer.from("mine").toString("base64")}`,
   );
+  rmSync(join(folder, "custom-textures", `${hdNames[0]}.png`));
+  writeFileSync(join(folder, "custom-textures", `${hdNames[1]}.png`), "other");
+  expect((await gameLogos()).colosseum).toBe(
+    `data:image/png;base64,${Buffer.from("other").toString("base64")}`,
+  );
   const lines = activityLog.snapshot().filter(({ text }) => text.includes("logo couldn't be read"));
   expect(lines.map(({ text }) => text)).toEqual([
     "The Pokémon XD: Gale of Darkness logo couldn't be read from its disc, so the Play page shows its name: " +

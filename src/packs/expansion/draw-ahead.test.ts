@@ -25,5 +25,11 @@ test("workers keep the very files that the store would, and pass over a bad pict
   await drawAhead(ahead, [bad!, ...good]);
   good.forEach(spriteStore(inTurn));
   expect(filesOf(ahead)).toEqual(filesOf(inTurn));
+
+  // So a power cut leaves a file that hadn't reached the drive.
+  const [[name, drawn]] = filesOf(ahead) as [[string, Buffer]];
+  writeFileSync(join(ahead, name), new Uint8Array(drawn.length));
+  good.forEach(spriteStore(ahead));
+  expect(filesOf(ahead)).toEqual(filesOf(inTurn));
   expect(() => spriteStore(ahead)(bad!)).toThrow("0.png isn't a PNG image.");
 });

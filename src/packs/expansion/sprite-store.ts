@@ -4,7 +4,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:f
 import { join } from "node:path";
 import { imageStamp } from "../../formats/disc/image-file.ts";
 import { GX, textureSize } from "../../formats/textures/gx-texture.ts";
-import { attempt, namesIn } from "../../main/files/files.ts";
+import { attempt, firstBytes, namesIn } from "../../main/files/files.ts";
 import { renameOver } from "../../main/files/rename.ts";
 import type { Chunk } from "./chunks.ts";
 import { drawSprite, rgba8, type Sprite } from "./sprite-art.ts";
@@ -22,14 +22,21 @@ function digest(parts: readonly (string | Uint8Array)[]): string {
 const sizeOf = (sprite: Sprite | null): number =>
   sprite ? sprite.header.length + textureSize(GX.RGBA8, sprite.width, sprite.height) : 0;
 
-function chunkBody(sprites: SpriteSet["sprites"]): Buffer {
+function headOf(sprites: SpriteSet["sprites"]): Buffer {
   const head = Buffer.alloc(HEAD);
   for (const [index, sprite] of sprites.entries()) head.writeUInt32BE(sizeOf(sprite), index * 4);
-  return Buffer.concat([
-    head,
+  return head;
+}
+
+const chunkBody = (sprites: SpriteSet["sprites"]): Buffer =>
+  Buffer.concat([
+    headOf(sprites),
     ...sprites.flatMap((sprite) => (sprite ? [sprite.header, rgba8(drawSprite(sprite))] : [])),
   ]);
-}
+
+/** After a power cut a file can have its length and hold only zeros. */
+const isWhole = (file: string, length: number, sprites: SpriteSet["sprites"]): boolean =>
+  attempt(() => statSync(file).size) === length && firstBytes(file, HEAD)?.equals(headOf(sprites)) === true;
 
 const pathsName = (sprites: SpriteSet["sprites"]): string =>
   digest([JSON.stringify(sprites.map((sprite) => sprite?.files))]);
@@ -65,7 +72,7 @@ export function spriteStore(folder: string): (sprites: SpriteSet["sprites"]) => 
     );
     const name = `${paths}-${digest(state)}.bin`;
     const [file, length] = [join(folder, name), sprites.reduce((sum, sprite) => sum + sizeOf(sprite), HEAD)];
-    if (attempt(() => statSync(file).size) !== length) {
+    if (!isWhole(file, length, sprites)) {
       const bytes = chunkBody(sprites);
       if (!attempt(() => keep(file, bytes, kept.get(paths)))) return { sprites, body: bytes };
     }

@@ -8,7 +8,7 @@ import { readPreferences, useConfig } from "../../main/preferences.ts";
 import { storyTeamsKey } from "../runs/run-view.ts";
 import { storyDiscData } from "../story-disc.ts";
 import { pick } from "./competitive-moves.ts";
-import { storyLaterLists } from "./lists.ts";
+import { storyAbilities, storyLaterLists } from "./lists.ts";
 
 vi.mock("./lists.ts", { spy: true });
 
@@ -61,7 +61,9 @@ test("XD without Colosseum's disc has no lists, but its own movesets", async () 
 test("lists that couldn't be read are read again the next time", async () => {
   vi.mocked(storyLaterLists).mockRejectedValueOnce(new Error("EIO: i/o error, read"));
   expect((await laterOf("xd", { battleRules: 4 })).partial).toBe(true);
-  expect((await laterOf("xd", { battleRules: 4 })).partial).toBe(false);
+  vi.mocked(storyAbilities).mockRejectedValueOnce(new Error("EIO: i/o error, read"));
+  expect(await laterOf("xd", { battleRules: 4 })).toMatchObject({ partial: false, abilities: {} });
+  expect((await laterOf("xd", { battleRules: 4 })).abilities[307]).toHaveLength(3);
 }, 60_000);
 
 test("the lists are kept until a Pokémon is added inside a pack", async () => {

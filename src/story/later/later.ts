@@ -30,16 +30,18 @@ type Sources = {
   takes: Record<"later" | "prices" | "hidden", boolean>;
 };
 
-async function orLogged<Made>(what: string, make: () => Made | Promise<Made>): Promise<Made | undefined> {
-  try {
-    return await make();
-  } catch (error) {
-    log(`Story editor: ${what} couldn't be read (${asError(error).message}).`);
-    return undefined;
+async function makeLater(story: DiscStory, { disc, root, chosen, takes }: Sources) {
+  let allRead = true;
+  async function orLogged<Made>(what: string, make: () => Made | Promise<Made>): Promise<Made | undefined> {
+    try {
+      return await make();
+    } catch (error) {
+      log(`Story editor: ${what} couldn't be read (${asError(error).message}).`);
+      allRead = false;
+      return undefined;
+    }
   }
-}
 
-async function makeLater(story: DiscStory, { disc, root, chosen, takes }: Sources): Promise<Later> {
   const read = disc
     ? await orLogged("the later generations' Pokémon", () =>
         storyLaterLists(story, disc, { chosen, takes: takes.later, root }),
@@ -51,7 +53,7 @@ async function makeLater(story: DiscStory, { disc, root, chosen, takes }: Source
         storyAbilities(story, disc, lists.species, chosen),
       )
     : undefined;
-  return {
+  const later: Later = {
     ...lists,
     shadows: { ok: takes.later, pool: ADDED_SHADOWS[story.game] },
     prices: { ok: takes.prices },
@@ -60,6 +62,7 @@ async function makeLater(story: DiscStory, { disc, root, chosen, takes }: Source
     partial: !read,
     sets: await orLogged("the competitive movesets", () => competitiveSets(story, lists, chosen)),
   };
+  return { later, allRead };
 }
 
 let made: { story: DiscStory; key: string; data: Promise<StoryData> } | null = null;
@@ -79,8 +82,8 @@ export function storyLater(story: DiscStory, rom: string, root: string): Promise
   };
   const key = JSON.stringify([sources, packsTimes(), tradeReceiver(game)]);
   if (made?.story !== story || made.key !== key) {
-    const data = makeLater(story, sources).then((later) => {
-      if (sources.disc && later.partial && made?.data === data) made = null;
+    const data = makeLater(story, sources).then(({ later, allRead }) => {
+      if (!allRead && made?.data === data) made = null;
       return { ...story, later };
     });
     made = { story, key, data };

@@ -1,4 +1,5 @@
 import { net, session } from "electron";
+import { attempt } from "./files/files.ts";
 import { refused, type TaskError } from "./tasks/task-error.ts";
 
 /**
@@ -26,6 +27,14 @@ export async function bodyWithin(most: number, { body }: Response): Promise<Buff
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);
+}
+
+const LARGEST_JSON = 4 * 1024 * 1024;
+
+/** The JSON that a service answered; null for anything else, such as the page of a hotel's network. */
+export async function jsonOf(response: Response): Promise<unknown> {
+  const body = await bodyWithin(LARGEST_JSON, response);
+  return attempt(() => JSON.parse(String(body)));
 }
 
 /** Curl's names for the kinds of proxy that the system tells. */

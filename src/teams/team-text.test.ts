@@ -44,6 +44,12 @@ test.each<[string, Partial<TeamSet>]>([
   expect(read(text)).toEqual({ sets: [{ ...defaultSet(25), ...set }], problems: [] });
 });
 
+test("of a text that is no team, such as a log, only the beginning is read", () => {
+  const log = `Pikachu\n${"- nothing\n".repeat(10_000)}\n${"a line\n\n".repeat(100_000)}`;
+  const { sets, problems } = read(log);
+  expect([sets.length, problems.length]).toEqual([1, 79]);
+});
+
 test("what can't be used is told", () => {
   const odd = "Pikachu @ Life Orb\nAbility: Levitate\nOdd Nature\n- Roost\n- Hidden Power Ice\nIVs: 0 Atk";
   const text = [

@@ -159,6 +159,10 @@ function readLine(reading: Reading, line: string): void {
   else if (label) readField(reading, searchKey(label), value.trim());
 }
 
+/** Far more than a party has. What was copied may be no team at all, but a whole log. */
+const MOST_BLOCKS = 40;
+const MOST_LINES = 40;
+
 /** Never fails: what can't be used is skipped, and told where the player would miss it. */
 export function parseShowdown(
   text: string,
@@ -167,7 +171,7 @@ export function parseShowdown(
 ): { sets: TeamSet[]; problems: string[] } {
   const sets: TeamSet[] = [];
   const problems: string[] = [];
-  for (const [first = "", ...lines] of blocksOf(text)) {
+  for (const [first = "", ...lines] of blocksOf(text).slice(0, MOST_BLOCKS)) {
     const { name, nickname, gender, item } = firstLine(first);
     const species = speciesNamed(dex, name);
     if (!species || !validSpecies(species.id, generation)) problems.push(speciesProblem(name, species));
@@ -179,7 +183,7 @@ export function parseShowdown(
       set.gender = genders(dex.gender(species.id)).find((one) => one === gender) ?? "";
       const reading: Reading = { set, name: species.name, dex, problems };
       if (item) readItem(reading, item, generation);
-      for (const line of lines) readLine(reading, line);
+      for (const line of lines.slice(0, MOST_LINES)) readLine(reading, line);
       if (reading.hiddenType && !reading.gaveIvs) set.ivs = hiddenPowerIvs(reading.hiddenType) ?? set.ivs;
       const { type } = hiddenPower(set.ivs);
       if (reading.hiddenType && reading.hiddenType !== type)

@@ -181,10 +181,10 @@ export const lastInspection = (): Inspection | null => held?.inspection ?? null;
 
 /** Inspects again when asked to or when the last one is old; a caller that comes meanwhile waits for that one. */
 export async function renewInspection(look: () => Promise<Inspection>, refresh: boolean): Promise<void> {
-  if (!running && (refresh || !held || Date.now() - held.at > FRESH_MS)) {
+  if (!running && (refresh || !held || performance.now() - held.at > FRESH_MS)) {
     running = look()
       .then((inspection) => {
-        held = { inspection, at: Date.now() };
+        held = { inspection, at: performance.now() };
       })
       .finally(() => {
         running = null;

@@ -114,21 +114,19 @@ test("XD's cries are streams, mixed to one channel", () => {
   expect([reader.tablesOf(rom).has(5), reader.wav(rom, 5)]).toEqual([false, null]);
 });
 
-test("a disc is opened once for its tables and once for a cry, until the file changes", () => {
+test("a disc is opened once for its tables and once for a cry, until the file changes or a reading failed", () => {
   const opened = vi.spyOn(images, "openImageFile");
-  const cry = { sound: 1, national: 1, nibbles: [1] };
-  const empty = { "common.fsys": commonArchive([]) };
-  const rom = writeDisc(join(folder, "again.iso"), { files: empty });
+  const rom = colosseum("again.iso", [{ sound: 1, national: 1, nibbles: [1] }]);
   const reader = create();
-  for (let i = 0; i < 3; i++) {
-    expect(() => reader.soundOf(rom, 1)).toThrow("The game disc has no Pokémon cries.");
-    expect(() => reader.tablesOf(rom)).toThrow();
-  }
-  expect(opened).toHaveBeenCalledTimes(1);
-
-  colosseum("again.iso", [cry]);
-  utimesSync(rom, 1, 1);
-  expect(reader.tablesOf(rom).has(1)).toBe(true);
+  opened.mockImplementationOnce(() => {
+    throw new Error("EIO: i/o error, open");
+  });
+  expect(() => reader.soundOf(rom, 1)).toThrow("EIO");
+  for (let i = 0; i < 3; i++) expect(reader.tablesOf(rom).has(1)).toBe(true);
   expect(reader.wav(rom, 1)).toBe(reader.wav(rom, 1));
   expect(opened).toHaveBeenCalledTimes(3);
+
+  writeDisc(rom, { files: { "common.fsys": commonArchive([]) } });
+  utimesSync(rom, 1, 1);
+  expect(() => reader.tablesOf(rom)).toThrow("The game disc has no Pokémon cries.");
 });

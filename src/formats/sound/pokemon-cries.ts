@@ -43,20 +43,13 @@ type CriesReader = {
   wav(rom: string, sound: number): Uint8Array | null;
 };
 
-/** A reader that keeps the last disc's tables, or why it has none, and the last cry. */
+/** A reader that keeps the last disc's tables and the last cry. */
 export function create(): CriesReader {
-  let held: { stamp: string; cries: Cries } | { stamp: string; error: unknown } | null = null;
+  let held: { stamp: string; cries: Cries } | null = null;
   let last: { stamp: string; sound: number; wav: Uint8Array | null } | null = null;
 
   function read(rom: string, stamp: string): Cries {
-    if (held?.stamp !== stamp) {
-      try {
-        held = { stamp, cries: withDisc(rom, readCries) };
-      } catch (error) {
-        held = { stamp, error };
-      }
-    }
-    if ("error" in held) throw held.error;
+    if (held?.stamp !== stamp) held = { stamp, cries: withDisc(rom, readCries) };
     return held.cries;
   }
 

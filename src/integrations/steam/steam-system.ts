@@ -65,9 +65,9 @@ export function steamRunning(): Promise<boolean> {
 
 /** SteamOS can start Steam again straight away, and that one would write its own list over ours. */
 export async function waitForSteamToClose(running = steamRunning): Promise<void> {
-  const deadline = Date.now() + CLOSING_TIME;
+  const deadline = performance.now() + CLOSING_TIME;
   for (let closed = 0; closed < CLOSED_CHECKS; await sleep(CHECK_EVERY)) {
-    if (Date.now() > deadline) {
+    if (performance.now() > deadline) {
       throw refused("Steam didn't close. Close Steam yourself, then choose Add to Steam again.");
     }
     closed = (await running().catch(() => true)) ? 0 : closed + 1;

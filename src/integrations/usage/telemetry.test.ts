@@ -40,6 +40,7 @@ test("players who share nothing still see the count, which outlives failures", a
       { body: '{"online":7,"playing":2}' },
       { status: 500, body: '{"online":9}' },
       { body: "<html>" },
+      { body: '{"online":9}'.padEnd(5 * 1024 * 1024) },
     ],
     "/v1/heartbeat": { body: '{"online":8}' },
   });
@@ -60,6 +61,7 @@ test("players who share nothing still see the count, which outlives failures", a
   expect(server.requests).toHaveLength(1);
   now = REFRESH_REST;
   await reporter.refresh();
+  await reporter.tick();
   await reporter.tick();
   sharing = true;
   await reporter.tick();

@@ -1,4 +1,4 @@
-import type { Fetch } from "../../main/outside.ts";
+import { type Fetch, jsonOf } from "../../main/outside.ts";
 
 /** The count of players online that the room server keeps. */
 
@@ -54,7 +54,7 @@ type ReporterOptions = {
 export type Reporter = ReturnType<typeof createReporter>;
 
 export function createReporter(options: ReporterOptions) {
-  const { url, sharing, getPayload, onCount, intervalMs = INTERVAL, now = Date.now } = options;
+  const { url, sharing, getPayload, onCount, intervalMs = INTERVAL, now = () => performance.now() } = options;
   let timer: NodeJS.Timeout | null = null;
   let lastTick = Number.NEGATIVE_INFINITY;
 
@@ -71,7 +71,7 @@ export function createReporter(options: ReporterOptions) {
     lastTick = now();
     try {
       const reply = await ask();
-      const count = reply.ok ? onlineCount(await reply.json()) : null;
+      const count = reply.ok ? onlineCount(await jsonOf(reply)) : null;
       if (count) onCount(count);
     } catch {
       // Offline: the last count stays.

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
-import type { Fetch } from "../outside.ts";
+import { recordOf } from "../../rules/values.ts";
+import { type Fetch, jsonOf } from "../outside.ts";
 import { endpoint as roomServer } from "../room-server/address.ts";
 import { gzip, type LongText, partOf, readBounded as readLong, sizeOf } from "./long-text.ts";
 
@@ -196,8 +197,8 @@ async function post({ fetch, url }: Post, body: Buffer, contentType: string): Pr
       );
     }
     if (reply.status !== 429 || attempt > 1) return reply.status;
-    const answer = (await reply.json().catch(() => null)) as { retry_after?: unknown } | null;
-    const seconds = Number(answer?.retry_after) || 2;
+    const answer = recordOf(await jsonOf(reply).catch(() => null));
+    const seconds = Number(answer.retry_after) || 2;
     // The server's own limit, not worth waiting for.
     if (seconds > 10) return reply.status;
     await wait(seconds * 1000);

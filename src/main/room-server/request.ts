@@ -1,5 +1,4 @@
-import { attempt } from "../files/files.ts";
-import { bodyWithin, fetchOutside } from "../outside.ts";
+import { fetchOutside, jsonOf } from "../outside.ts";
 import { endpoint, NO_ANSWER, UNREACHABLE } from "./address.ts";
 
 type Options = {
@@ -17,12 +16,6 @@ export type RoomAnswer = {
 };
 
 export const REQUEST_LIMIT = 15_000;
-const LARGEST_ANSWER = 4 * 1024 * 1024;
-
-async function readJson(response: Response): Promise<unknown> {
-  const body = await bodyWithin(LARGEST_ANSWER, response);
-  return attempt(() => JSON.parse(String(body)));
-}
 
 /** Asks the room server. Fails only when no answer came; what a status means is the caller's to say. */
 export async function askRoomServer(
@@ -40,7 +33,7 @@ export async function askRoomServer(
       ...(body !== undefined && sent),
       signal,
     });
-    return { ok: response.ok, status: response.status, body: await readJson(response) };
+    return { ok: response.ok, status: response.status, body: await jsonOf(response) };
   } catch (cause) {
     throw new Error(signal.aborted ? NO_ANSWER : UNREACHABLE, { cause });
   }

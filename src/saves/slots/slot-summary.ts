@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -24,7 +25,7 @@ export type SaveSlot = {
   party?: Member[];
 };
 
-/** The last summary of each save's folder, with what the save then was. Null: it can't be read. */
+/** The last summary of each save's folder, with what the save then was. Null: it is damaged. */
 const known = new Map<string, SlotSave & { summary: SlotSummary | null }>();
 
 /** A save that can't be read here has none; the game may well load it all the same. */
@@ -33,15 +34,16 @@ export function slotSummary({ directory, save }: Slot, game: GameId): SlotSummar
   const last = known.get(directory);
   // The game writes its saves itself, so each is read again once it changed.
   if (last && last.savedAt === save.savedAt && last.size === save.size) return last.summary;
-  const summary = readSummary(directory, game);
+  const data = attempt(() => readFileSync(join(directory, cardFileName(game))));
+  if (!data) return null;
+  const summary = summaryOf(data, game);
   known.set(directory, { ...save, summary });
   return summary;
 }
 
-function readSummary(directory: string, game: GameId): SlotSummary | null {
+function summaryOf(data: Uint8Array, game: GameId): SlotSummary | null {
   try {
-    const file = join(directory, cardFileName(game));
-    const { trainer, party, plain } = loadedSave(game, readFileSync(file));
+    const { trainer, party, plain } = loadedSave(game, data);
     return {
       trainer,
       randomized: runOf(plain, runStampAt(game, plain)) !== null,

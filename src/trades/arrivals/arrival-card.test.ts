@@ -1,9 +1,19 @@
-import { expect, test } from "vitest";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { fullDisc } from "../../../world/index.ts";
 import { savedPokemon } from "../../../world/saves/pokemon.ts";
 import { png, pngUrl } from "../../formats/textures/png.ts";
+import { useFolders } from "../../main/folders.ts";
+import { readPreferences, useConfig } from "../../main/preferences.ts";
+import { pokedexList } from "../../pokedex/list/pokedex-list.ts";
+import { toBase64 } from "../journal.ts";
 import { summary } from "../summary.ts";
 import { arrivalArt } from "./arrival-art.ts";
+import { describeArrival } from "./arrival-card.ts";
 import { arrivalLines, type CardNames } from "./arrival-show.ts";
+import type { Arrival } from "./arrivals.ts";
 
 const kadabra = {
   ...summary(
@@ -103,4 +113,26 @@ test("a large sprite is made small without a fringe, and an unreadable one is le
   ]);
   for (const link of [null, "data:image/png;base64,AAAA", "file:///nowhere.png"])
     expect(await arrivalArt(link)).toBeNull();
+});
+
+test("an arrival's card names a pack's Pokémon, also of a pack that came since the last arrival", async () => {
+  const data = mkdtempSync(join(tmpdir(), "arrival-"));
+  onTestFinished(() => rmSync(data, { recursive: true }));
+  useFolders({ data, resources: join(import.meta.dirname, "../../port") });
+  const rom = await fullDisc("colosseum");
+  useConfig(readPreferences({ rom, repo: join(data, "game") }));
+  const nameOf = async (species: number) => {
+    const arrival = { game: "colosseum", data: toBase64(savedPokemon("colosseum", { species })) } as Arrival;
+    return (await describeArrival(arrival)).lines.find((line) => line.startsWith("show species"));
+  };
+  expect(await nameOf(25)).toBe("show species Pikachu");
+
+  const folder = join(data, "mods/pokemon/mine/spark");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "pokemon.json"), JSON.stringify({ name: "Spark", base: 25 }));
+  const { packs } = await pokedexList(rom);
+  expect(await nameOf(packs[0]!.speciesId)).toBe("show species Spark");
+  // The other game was chosen while this one plays on.
+  useConfig(readPreferences({ game: "xd" }));
+  expect(await nameOf(packs[0]!.speciesId)).toBe("show species Spark");
 });

@@ -22,23 +22,21 @@ import type { Arrival, ArrivalCard } from "./arrivals.ts";
 /** By the species number in the game's saves. */
 type Dex = ReadonlyMap<number, DiscEntry | PackEntry>;
 
-/** Only a list that was read is kept, and only while the same later generations are turned on. */
-let kept: { of: string; dex: Dex } | null = null;
+/** The last list that could be read: the other game may be chosen by now, or the disc be out of reach. */
+let last: { game: GameId; dex: Dex } | null = null;
 
 async function dexOf(game: GameId): Promise<Dex> {
-  const of = [game, ...config.settings.generationPokemon].join();
-  if (kept?.of === of) return kept.dex;
-  if (game !== config.game) return new Map();
-  try {
-    const { species, packs } = await pokedexList(chosenDisc());
-    const dex = new Map<number, DiscEntry | PackEntry>(packs.map((entry) => [entry.speciesId, entry]));
-    for (const entry of species) dex.set(entry.id, entry);
-    kept = { of, dex };
-    return dex;
-  } catch (error) {
-    log(`Trades: no Pokédex for the game's card (${asError(error).message}).`);
-    return new Map();
+  if (game === config.game) {
+    try {
+      const { species, packs } = await pokedexList(chosenDisc());
+      const dex = new Map<number, DiscEntry | PackEntry>(packs.map((entry) => [entry.speciesId, entry]));
+      for (const entry of species) dex.set(entry.id, entry);
+      last = { game, dex };
+    } catch (error) {
+      log(`Trades: no Pokédex for the game's card (${asError(error).message}).`);
+    }
   }
+  return last?.game === game ? last.dex : new Map();
 }
 
 /** Species by the game's numbers; moves and items by Colosseum's, whose disc names them for both games. */

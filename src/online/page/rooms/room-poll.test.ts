@@ -9,7 +9,7 @@ const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 function polled(answers: (string | null)[]) {
   const world = { paused: false, asked: [] as number[] };
   const load = async () =>
-    answers[world.asked.push(Date.now() / 1000) - 1] ?? Promise.reject(new Error("down"));
+    answers[world.asked.push(performance.now() / 1000) - 1] ?? Promise.reject(new Error("down"));
   return { world, poll: createRoomPoll({ load, paused: () => world.paused }) };
 }
 
@@ -33,5 +33,12 @@ test("a pause asks only on Refresh, and a wake only for an old list", async () =
   world.paused = false;
   poll.wake();
   await pass(30);
-  expect(world.asked).toEqual([0, 100, 140]);
+  world.paused = true;
+  await pass(100);
+  // The computer's clock was set back meanwhile.
+  vi.setSystemTime(0);
+  world.paused = false;
+  poll.wake();
+  await pass(0);
+  expect(world.asked).toEqual([0, 100, 140, 240]);
 });

@@ -26,7 +26,7 @@ export function createRoomPoll({ load, paused }: PollOptions) {
       .then((answer) => {
         delay = answer === seen ? Math.min(delay * 2, SLOWEST) : FASTEST;
         seen = answer;
-        askedAt = Date.now();
+        askedAt = performance.now();
         asking = null;
       });
     return asking;
@@ -45,7 +45,7 @@ export function createRoomPoll({ load, paused }: PollOptions) {
   /** Something changed that may mean the lists are wanted again. */
   function wake(): void {
     if (!wanted()) return;
-    if (Date.now() - askedAt >= FASTEST) void ask().then(plan);
+    if (performance.now() - askedAt >= FASTEST) void ask().then(plan);
     else if (planned === undefined) plan();
   }
 

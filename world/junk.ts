@@ -10,6 +10,7 @@ export const JUNK: readonly unknown[] = [
   "__proto__",
   "constructor",
   "--upload-pack=x\0",
+  "\u202eيوسف 👨‍👩‍👧 \ud83d",
   "x".repeat(20_000),
   [[], null, {}],
   // It can't be made a text or a number, and claims to be a long list.

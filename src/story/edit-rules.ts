@@ -1,4 +1,5 @@
 /** What a version of story edits is, and the rules that the page and the main process both hold it to. */
+import { cutText } from "../rules/short-text.ts";
 import type { GameId } from "../settings/games.ts";
 import { fourMoves } from "./later/competitive-moves.ts";
 import {
@@ -48,17 +49,11 @@ export const newId = (): string =>
     .toString(36)
     .padStart(4, "0")}`;
 
-const letters = new Intl.Segmenter();
-
-/** Cuts between the letters that a reader sees, never within an emoji. */
-export const cutName = (name: string, most = NAME_LENGTH): string =>
-  name.slice(0, letters.segment(name).containing(most)?.index);
-
 /** A name that none of `taken` is; the base gives way to the ending and the number. */
 export function uniqueName(base: string, taken: readonly string[], ending = ""): string {
   for (let count = 1; ; count++) {
     const end = count > 1 ? `${ending} (${count})` : ending;
-    const name = cutName(base, NAME_LENGTH - end.length).trimEnd() + end;
+    const name = cutText(base, NAME_LENGTH - end.length).trimEnd() + end;
     if (!taken.includes(name)) return name;
   }
 }

@@ -1,4 +1,5 @@
-import { type AnyRecord, recordOf, textOf } from "../rules/values.ts";
+import { shortText } from "../rules/short-text.ts";
+import { type AnyRecord, recordOf } from "../rules/values.ts";
 import type { AskServer } from "./surroundings.ts";
 
 /** Asking the room server about a trade, and reading what others wrote. */
@@ -6,8 +7,8 @@ import type { AskServer } from "./surroundings.ts";
 const LONGEST_TEXT = 300;
 const LONGEST_NAME = 40;
 
-export const sentenceFrom = (value: unknown): string | null => textOf(value).slice(0, LONGEST_TEXT) || null;
-export const nameFrom = (value: unknown): string => textOf(value).slice(0, LONGEST_NAME);
+export const sentenceFrom = (value: unknown): string | null => shortText(value, LONGEST_TEXT) || null;
+export const nameFrom = (value: unknown): string => shortText(value, LONGEST_NAME);
 
 class Refusal extends Error {
   readonly status: number;

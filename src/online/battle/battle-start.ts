@@ -1,8 +1,8 @@
 import { bestOf, normalize, type RoomRules } from "../../rules/formats.ts";
 import { parseRoomCode } from "../../rules/room-code.ts";
+import { shortText } from "../../rules/short-text.ts";
 import { type AnyRecord, isRecord, listOf, numberOf, recordOf, wholeWithin } from "../../rules/values.ts";
 import { PARTY_SIZE, validWireMember, variantOf, type WireMember } from "../../rules/wire-member.ts";
-import { shortText } from "../rooms/room-rows.ts";
 
 /** What a room says before a game, made into values that are safe to hand to the game. */
 

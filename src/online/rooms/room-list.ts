@@ -1,8 +1,9 @@
 import { NO_ANSWER, UNREACHABLE } from "../../main/room-server/address.ts";
 import { askRoomServer, type RoomAnswer } from "../../main/room-server/request.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
+import { shortText } from "../../rules/short-text.ts";
 import { type AnyRecord, isRecord, recordOf } from "../../rules/values.ts";
-import { type CoopRow, coopRow, type RoomRow, roomRow, rowsOf, shortText } from "./room-rows.ts";
+import { type CoopRow, coopRow, type RoomRow, roomRow, rowsOf } from "./room-rows.ts";
 
 function bodyOf({ ok, status, body }: RoomAnswer): AnyRecord {
   if (ok && isRecord(body)) return body;

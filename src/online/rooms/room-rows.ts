@@ -1,5 +1,6 @@
 import { bestOf, normalize, type RoomRules } from "../../rules/formats.ts";
 import { parseCode } from "../../rules/room-code.ts";
+import { shortText } from "../../rules/short-text.ts";
 import { listOf, recordOf, textOf, wholeWithin } from "../../rules/values.ts";
 
 /** What the room server says of its rooms, made safe to draw. A text that it left out is empty. */
@@ -34,12 +35,6 @@ export type CoopRow = {
 };
 
 const MOST_ROWS = 500;
-
-/** A stranger's text as one short line. */
-export const shortText = (value: unknown, length = 64): string =>
-  textOf(value)
-    .slice(0, length)
-    .replace(/[\p{Cc}\u2028\u2029]/gu, " ");
 
 export const namesOf = (players: unknown): string[] | null =>
   Array.isArray(players) ? players.slice(0, 2).map((name) => shortText(name)) : null;

@@ -1,8 +1,8 @@
 import type { WebSocket } from "ws";
 import { stayAwake } from "../../main/awake.ts";
 import { openRoomSocket } from "../../main/room-server/socket.ts";
+import { shortText } from "../../rules/short-text.ts";
 import type { AnyRecord } from "../../rules/values.ts";
-import { shortText } from "./room-rows.ts";
 import { recordIn } from "./strangers-json.ts";
 
 /** A launcher's socket to a battle or co-op room: messages in and out, kept alive, closed for good. */

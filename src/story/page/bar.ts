@@ -4,7 +4,8 @@ import { live } from "lit-html/directives/live.js";
 import { element, find } from "../../page/dom.ts";
 import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
 import { choice } from "../../page/parts/choice.ts";
-import { cutName, NAME_LENGTH } from "../edit-rules.ts";
+import { cutText } from "../../rules/short-text.ts";
+import { NAME_LENGTH } from "../edit-rules.ts";
 import type { ShownVersion } from "../versions/editor-state.ts";
 import { redraw, redrawAll } from "./drawing.ts";
 import { current, editor, loaded, remember } from "./editor.ts";
@@ -30,7 +31,7 @@ const withShown = (use: (version: ShownVersion) => unknown) => (): void => {
 };
 
 const rename = withShown((version) => {
-  version.name = cutName(field("story-name").value);
+  version.name = cutText(field("story-name").value, NAME_LENGTH);
   changed();
 });
 

@@ -1,10 +1,10 @@
 /** Makes anything a valid version of one disc's story: a shared file comes from a stranger. */
 
+import { shortText } from "../../rules/short-text.ts";
 import { HIDDEN_ABILITY, IV_MAX, NATURES } from "../../rules/team-sets.ts";
 import { type AnyRecord, isRecord, listOf, numberOf, recordOf, textOf } from "../../rules/values.ts";
 import {
   addedShadowLimit,
-  cutName,
   type Edits,
   firstShadowMoves,
   itemPrice,
@@ -12,6 +12,7 @@ import {
   MAX_PRICE,
   MAX_SHOP_ITEMS,
   memberAt,
+  NAME_LENGTH,
   NEW_NAME,
   newId,
   type Place,
@@ -35,13 +36,8 @@ function whole<Fallback>(value: unknown, low: number, high: number, fallback: Fa
   return Number.isInteger(number) && number >= low && number <= high ? number : fallback;
 }
 
-/** Control characters, and the marks that turn the direction of the text around them. */
-const NOT_IN_NAMES = /[\p{Cc}\p{Bidi_Control}]/gu;
-
-export function versionName(value: unknown, fallback = NEW_NAME): string {
-  const plain = textOf(value).replace(NOT_IN_NAMES, "");
-  return cutName(plain.trim()).trim() || fallback;
-}
+export const versionName = (value: unknown, fallback = NEW_NAME): string =>
+  shortText(textOf(value).trim(), NAME_LENGTH).trim() || fallback;
 
 /** A version as the store holds it: its edits have their shape, but no disc has seen them. */
 export type StoredVersion = VersionHead & Record<keyof Edits, AnyRecord>;

@@ -1,0 +1,15 @@
+import { textOf } from "./values.ts";
+
+/** Texts that strangers wrote, made safe to stand in a sentence of the launcher's own. */
+
+const letters = new Intl.Segmenter();
+
+/** Cuts between the letters that a reader sees, never within an emoji. */
+export const cutText = (text: string, most: number): string =>
+  text.slice(0, letters.segment(text).containing(most)?.index);
+
+/** One short line, without the marks that would turn the direction of the text around it. */
+export const shortText = (value: unknown, most = 64): string =>
+  cutText(textOf(value), most)
+    .replace(/\p{Bidi_Control}/gu, "")
+    .replace(/[\p{Cc}\u2028\u2029]/gu, " ");

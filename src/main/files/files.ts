@@ -56,6 +56,20 @@ export function inside(folder: string, path: string, platform: string = process.
 export const namesIn = (folder: string): string[] =>
   (existsSync(folder) && attempt(() => readdirSync(folder))) || [];
 
+const SYNC_NAMES = new Set([
+  ".stfolder",
+  ".stignore",
+  ".stversions",
+  ".sync",
+  ".DS_Store",
+  "desktop.ini",
+  "Thumbs.db",
+]);
+
+/** What synchronisation tools and file browsers leave in the folders they look after. */
+export const isSyncMetadata = (name: string): boolean =>
+  SYNC_NAMES.has(name) || name.startsWith("._") || /^(\.syncthing\.|~syncthing~).*\.tmp$/s.test(name);
+
 export const readText = (file: string): string | null => attempt(() => readFileSync(file, "utf8"));
 
 /** The record that a JSON file holds, or null. */

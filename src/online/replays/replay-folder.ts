@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
-import { attempt } from "../../main/files/files.ts";
+import { attempt, isSyncMetadata } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { recordIn } from "../rooms/strangers-json.ts";
@@ -59,7 +59,7 @@ function rowsOf(file: string): ReplayRow[] {
 /** Newest first. */
 export const list = (folder: string): ReplayRow[] =>
   (attempt(() => readdirSync(folder)) ?? [])
-    .filter((name) => name.endsWith(EXTENSION))
+    .filter((name) => name.endsWith(EXTENSION) && !isSyncMetadata(name))
     .flatMap((name) => rowsOf(join(folder, name)))
     .sort(({ savedAt: a = "" }, { savedAt: b = "" }) => Number(a < b) - Number(a > b));
 

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { standsDamage } from "../../../world/damage.ts";
+import { browse } from "../../../world/desktop/stray.ts";
 import { connectGame } from "../../../world/port/battle-game.ts";
 import { Recorder } from "./recorder.ts";
 import { MAX_BYTES, parse, type Replay } from "./replay-file.ts";
@@ -139,6 +140,7 @@ test("a file from elsewhere joins once, and nothing outside the folder is touche
   setKept(folder, file, false);
   expect(importFile(sent)).toEqual({ file, added: false });
   expect(importing(folder)(file)).toEqual({ file, added: false });
+  browse(folder);
   expect(list(folder)).toMatchObject([{ kept: true }]);
   expect(() => remove(folder, join(folder, "..", basename(join(sent, "..")), "sent.replay"))).toThrow(
     "isn't in the",

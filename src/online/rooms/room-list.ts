@@ -21,7 +21,7 @@ export async function lookup(code: string): Promise<RoomRow> {
 
 export async function listCoopRooms(): Promise<CoopRow[]> {
   const { ok, body } = await askRoomServer("/v1/coop");
-  if (!ok) throw new Error(UNREACHABLE);
+  if (!ok || !isRecord(body)) throw new Error(UNREACHABLE);
   return rowsOf(body, coopRow);
 }
 

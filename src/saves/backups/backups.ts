@@ -2,7 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { writeNew } from "../../main/files/atomic-file.ts";
-import { attempt } from "../../main/files/files.ts";
+import { attempt, isSyncMetadata } from "../../main/files/files.ts";
 import { root } from "../../main/portable.ts";
 import { type Computer, HERE, homeFolder } from "../card-folders.ts";
 
@@ -51,20 +51,6 @@ export const backupRoot = (computer: Computer = HERE): string => {
 /** The memory card's own files, the rows of Pokémon packs that a save relies on, and its side files. */
 export const isCardFile = (name: string): boolean =>
   name === "index.txt" || name === "pokemon-packs.json" || /\.(dat|stat|boxes2?|shadows)$/.test(name);
-
-const SYNC_NAMES = new Set([
-  ".stfolder",
-  ".stignore",
-  ".stversions",
-  ".sync",
-  ".DS_Store",
-  "desktop.ini",
-  "Thumbs.db",
-]);
-
-/** What synchronisation tools and file browsers leave in the folders they look after. */
-export const isSyncMetadata = (name: string): boolean =>
-  SYNC_NAMES.has(name) || name.startsWith("._") || /^(\.syncthing\.|~syncthing~).*\.tmp$/s.test(name);
 
 /** The files to back up; a card folder with anything unexpected in it fails, lest a part of a save be missed. */
 export function cardFiles(folder: string): string[] {

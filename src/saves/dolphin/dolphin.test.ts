@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { browse } from "../../../world/desktop/stray.ts";
 import { cardsHome } from "../../../world/saves/cards.ts";
 import { colosseumSave, gciFile, otherGameGci, xdSave } from "../../../world/saves/saves.ts";
 import { listBackups } from "../backups/backup-list.ts";
@@ -63,6 +64,7 @@ test("a Dolphin folder holds every game's saves, and the chosen game's is found"
   file("01-GC6E-pokemon_colosseum.gci", gciFile(COLOSSEUM));
   file("01-GXXE-PokemonXD.gci", gciFile(xdSave(), XD));
   file("01-GZZE-another.gci", otherGameGci());
+  browse(folder);
   expect(readGciFiles([folder])).toMatchObject({
     file: join(folder, "01-GC6E-pokemon_colosseum.gci"),
     converted: { trainer: "WES", party: ["UMBREON", "ESPEON"], saveCount: 7, damaged: 0 },

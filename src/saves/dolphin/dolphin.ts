@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
+import { isSyncMetadata } from "../../main/files/files.ts";
 import { refused } from "../../main/tasks/task-error.ts";
 import { type GameId, get } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
@@ -46,7 +47,7 @@ export type ChosenSave = { file: string; converted: ConvertedGci; skipped: Skipp
 /** A folder stands for the GCI files in it: Dolphin keeps every game's saves in one. */
 function gciFilesOf(item: unknown): unknown[] {
   if (typeof item !== "string" || !statSync(item, { throwIfNoEntry: false })?.isDirectory()) return [item];
-  const names = readdirSync(item).filter(isGci);
+  const names = readdirSync(item).filter((name) => isGci(name) && !isSyncMetadata(name));
   return names.sort().map((name) => join(item, name));
 }
 

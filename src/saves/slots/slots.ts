@@ -1,9 +1,9 @@
 import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
-import { attempt, isThere, namesIn, readText } from "../../main/files/files.ts";
+import { attempt, isSyncMetadata, isThere, namesIn, readText } from "../../main/files/files.ts";
 import type { GameId } from "../../settings/games.ts";
-import { backupRoot, backupSaves, cardFiles, isSyncMetadata } from "../backups/backups.ts";
+import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
 import {
   activeSlot,
   type Computer,

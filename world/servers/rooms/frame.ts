@@ -26,9 +26,11 @@ export type Peer = {
 
 /**
  * `hang`: accepted and never answered. `lose`: a request is carried out and its answer lost; a socket opens
- * and is cut at once. A reply refuses in the service's stead.
+ * and is cut at once. `page`: a network on the way answers with a page of its own, as a success. A reply refuses in
+ * the service's stead.
  */
-type Trouble = "hang" | "lose" | Reply;
+type Trouble = "hang" | "lose" | "page" | Reply;
+const PAGE = "<!DOCTYPE html><title>Sign in to this network</title>";
 
 export type Frame = Awaited<ReturnType<typeof openFrame>>;
 
@@ -74,6 +76,7 @@ export async function openFrame() {
     const trouble = troubleOf(request);
     const bytes = await bodyOf(request).catch(() => null);
     if (!bytes || trouble === "hang") return;
+    if (trouble === "page") return void response.writeHead(200, { "content-type": "text/html" }).end(PAGE);
     const [answer, asked] = routeTo(request.method === "POST" ? posts : gets, request.url);
     const served = () =>
       asked && answer?.({ ...asked, body: jsonOf(bytes), bytes, headers: request.headers });
@@ -103,6 +106,7 @@ export async function openFrame() {
     const trouble = troubleOf(request);
     const [accept, asked] = routeTo(sockets, request.url);
     raw.on("error", () => {});
+    if (trouble === "page") return void raw.end(`HTTP/1.1 200 OK\r\n\r\n${PAGE}`);
     if (typeof trouble === "object" || !accept || !asked)
       return void raw.end("HTTP/1.1 404 Not Found\r\n\r\n");
     upgrades.handleUpgrade(request, raw, head, (socket) => {

@@ -14,6 +14,7 @@ import { isRecord } from "../../src/rules/values.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { madeOnce, runApart } from "../cache/cache.ts";
 import { fingerprint, modulesEnding, ROOT, WORLD } from "../cache/sources.ts";
+import { browse } from "../desktop/stray.ts";
 import { fullDisc } from "../discs/full-disc.ts";
 import { openPort } from "../port/port.ts";
 import { openWorld, type Places, placesIn, type World } from "../world.ts";
@@ -120,6 +121,7 @@ export async function livedInWorld(
   const added = [...all].flatMap(([name, made]) => (had.includes(name) ? [] : [unpack(made, folder)]));
   const chosen = [...added, preferences, choices].reduce(merged, readJson(preferencesFile, {}));
   writeFileSync(preferencesFile, JSON.stringify(chosen));
+  if (!had.length) for (const seen of [places.home, join(places.data, "replays")]) browse(seen);
   writeFileSync(list, JSON.stringify([...all.keys()]));
   await putFullDiscs(places);
   if (!firstPlay)

@@ -5,12 +5,13 @@ import { join } from "node:path";
 const TWIN = Buffer.concat([Buffer.from("0005160700020000", "hex"), Buffer.from("Mac OS X        ")], 4096);
 
 /**
- * Leaves in a folder, and in those inside it, what file browsers do: on a USB stick a Mac gives every file a twin,
+ * Leaves in a folder, and in those it shows, what file browsers do: on a USB stick a Mac gives every file a twin,
  * whose name ends as the file's.
  */
 export function browse(folder: string): void {
   const entries = readdirSync(folder, { withFileTypes: true });
-  for (const entry of entries) if (entry.isDirectory()) browse(join(folder, entry.name));
+  const shown = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith("."));
+  for (const { name } of shown) browse(join(folder, name));
   const twins = entries.filter((entry) => entry.isFile()).map(({ name }) => `._${name}`);
   for (const name of [...twins, ".DS_Store", "desktop.ini", "Thumbs.db"])
     writeFileSync(join(folder, name), TWIN);

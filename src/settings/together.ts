@@ -1,6 +1,7 @@
 import { COLOSSEUM_RULES } from "../generations/numbering.ts";
 import { LATER_GENERATIONS, normalize } from "../rules/generations.ts";
 import { parseCode } from "../rules/room-code.ts";
+import { shortText } from "../rules/short-text.ts";
 import { type AnyRecord, isRecord, recordOf, textOf } from "../rules/values.ts";
 import type { Settings } from "./settings.ts";
 
@@ -16,10 +17,8 @@ export function remembered(value: unknown): { code: string; listed: boolean } {
   return { code: parseCode(saved.code) ?? "", listed: Boolean(saved.listed) };
 }
 
-export function name(value: unknown): string {
-  const shown = [...textOf(value)].filter((letter) => letter >= " ");
-  return shown.join("").trim().slice(0, NAME_LENGTH) || "Player";
-}
+export const name = (value: unknown): string =>
+  shortText(textOf(value).trim(), NAME_LENGTH).trim() || "Player";
 
 export type CoopRequest =
   { mode: "host"; name: string; listed: boolean } | { mode: "join"; name: string; code: string };

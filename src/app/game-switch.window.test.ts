@@ -26,7 +26,7 @@ beforeAll(async () => {
   // As an AppImage it can be added to Steam.
   world = await asAppImage(await livedInWorld(folder, { settings: { randomizer: true } }));
   const replays = join(world.data, "replays");
-  const onlyInColosseum = join(replays, readdirSync(replays)[0]!);
+  const onlyInColosseum = join(replays, readdirSync(replays).find((name) => /^\d.*\.replay$/.test(name))!);
   writeFileSync(
     onlyInColosseum,
     readFileSync(onlyInColosseum, "utf8").replace('"cross":true', '"cross":false'),

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { atRest } from "../../../world/launcher.ts";
 import { building, held, newcomer, playPage } from "../../../world/page/play-page.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 
@@ -54,6 +55,8 @@ describe("a newcomer's way to the game", () => {
 
   it("stands there at once when the player comes back to the page", async () => {
     const page = await show(newcomer, { reducedMotion: false });
+    // It has come in for the first time.
+    await atRest(page);
     await page.click("#nav-saves");
     await page.click("#nav-play");
     expect(await page.locator("#setup-panel").evaluate((panel) => getComputedStyle(panel).opacity)).toBe("1");

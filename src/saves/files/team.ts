@@ -5,7 +5,7 @@ import { readName } from "../pokemon/names.ts";
 
 /** Who a save belongs to and the Pokémon that travel with them; empty places of the party are null. */
 export type Team = { trainer: string; party: (Member | null)[] };
-type Member = { species: number; nickname: string; level: number };
+export type Member = { species: number; nickname: string; level: number };
 
 /** `hero` is where the trainer's record lies in the plain bytes. */
 export function readTeam(game: GameId, plain: Uint8Array, hero: number): Team {

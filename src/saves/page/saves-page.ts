@@ -14,6 +14,7 @@ import { chosenGame, current } from "../../page/record.ts";
 import { setChoices } from "../../page/settings/settings-controls.ts";
 import type { Choice } from "../../page/settings/settings-lists.ts";
 import type { SaveBackup } from "../backups/backup-list.ts";
+import type { Member } from "../files/team.ts";
 import type { SaveSlot } from "../slots/slot-summary.ts";
 import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
 import { clearWords } from "./notes.ts";
@@ -37,7 +38,7 @@ async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): 
 
 const act = (...request: Parameters<typeof saveSlotAction>) => void saveSlotAction(...request);
 
-function member(pokemon: NonNullable<SaveSlot["party"]>[number]): TemplateResult {
+function memberItem(pokemon: Member): TemplateResult {
   const name = shownName(pokemon);
   return html`<li title=${name}>
     ${sprite({ src: spriteOf(pokemon), size: "small" })}<small aria-label="${name}, level ${pokemon.level}">Lv. ${pokemon.level}</small>
@@ -55,7 +56,7 @@ const slotRow = (slot: SaveSlot, busy: boolean) => html`
       }
       <small>${slotDetail(slot)}</small>
     </span>
-    ${slot.party?.length ? html`<ul class="slot-party" aria-label="Party">${slot.party.map(member)}</ul>` : nothing}
+    ${slot.party?.length ? html`<ul class="slot-party" aria-label="Party">${slot.party.map(memberItem)}</ul>` : nothing}
     ${
       slot.hasSave && !slot.active
         ? html`<button type="button" class="small" ?disabled=${busy} @click=${() => act("use", slot.slot)}>
@@ -159,7 +160,7 @@ function show(): void {
   renderSaves(record);
   renderBackups(record);
   askAgain();
-  void readDex(chosenGame(record).id).then(askAgain);
+  void readDex(chosenGame(record).id).then(() => renderSaves(current() ?? record));
 }
 onPage("saves", { show });
 onGameChange(show);

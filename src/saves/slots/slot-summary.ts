@@ -7,13 +7,12 @@ import type { GameId } from "../../settings/games.ts";
 import { playsSaveSlots } from "../cards.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
-import type { Team } from "../files/team.ts";
+import type { Member } from "../files/team.ts";
 import { runOf, runStampAt } from "../stamps/run-stamp.ts";
 import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
 
 /** What the page and the game's own list show of a save. */
 type SlotSummary = { trainer: string; randomized: boolean; party: Member[] };
-type Member = NonNullable<Team["party"][number]>;
 
 export type SaveSlot = {
   slot: number;

@@ -113,7 +113,7 @@ async function pick({ id, queue }: Choice, begin: (current: () => boolean) => Pr
   if (current()) update({ busy: false });
 }
 
-/** Null when it can't be made: the whole song plays when it comes. */
+/** Null when it can't be made: the whole song plays then. */
 const headOf = (id: string): Promise<Playable | null> =>
   renderSelected(id, "head", HEAD)
     .then((head) => playableOf({ ...head, loop: null }))
@@ -123,9 +123,8 @@ export function play(choice: Choice): Promise<void> {
   const { id } = choice;
   return pick(choice, async (current) => {
     const long = !heldSong(id) && (trackOf(state, id)?.seconds ?? 0) >= HEAD_MIN;
-    const head = long ? headOf(id) : null;
-    const whole = getSong(id);
-    const first = await (head ? Promise.race([whole, head.then((sound) => sound ?? whole)]) : whole);
+    // The whole song waits: made at the same time, it would hold up its own first seconds.
+    const first = (long && (await headOf(id))) || (await getSong(id));
     if (!current()) return;
     const fade = crossing(id, isPaused() ? QUICK : MANUAL);
     await openDeck().wake();
@@ -135,7 +134,7 @@ export function play(choice: Choice): Promise<void> {
     // The first seconds may be over before the whole song is there.
     const opening = sounding;
     update({ busy: false });
-    const song = await whole;
+    const song = await getSong(id);
     if (!current()) return;
     if (sounding) start(id, song, { takesOver: true, fade: HANDOVER });
     else start(id, song, { place: first.buffer.duration, fade: QUICK });

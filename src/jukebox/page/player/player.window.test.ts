@@ -109,8 +109,10 @@ test("a song that comes after another was picked is dropped, and one that fails 
   await reads("status", /Playing/);
   await reads("length", /0:44/);
   await pick("Long");
-  await expect.poll(() => slow.waiting.length).toBe(2);
-  for (const { reject } of slow.waiting) reject(new Error("That song is not on the disc."));
+  for (const _ of ["its first seconds", "the whole song"]) {
+    await expect.poll(() => slow.waiting.length).toBe(1);
+    slow.waiting.shift()!.reject(new Error("That song is not on the disc."));
+  }
   await reads("status", /^That song is not on the disc.$/);
   await reads("length", /0:44/);
   await page.getByRole("button", { name: "Pause" }).waitFor();

@@ -318,7 +318,6 @@ test("no room opens, and no friend is joined, for a game that can't start", asyn
   await cat.shows("#message-text", "Your Pokémon Colosseum disc file isn't at ");
   expect(await cat.log()).not.toMatch(/Joining|Hosting/);
   await ann.shows(HOST, "waiting for Player 2");
-  ann.world.tell("exit 0");
 });
 
 test("a story hosted and joined, with the host's Pokémon", async () => {

@@ -46,9 +46,14 @@ test("the same inputs are made once, and again when the marker is gone", async (
   expect(markerOf(await madeOnce(what("abc"), writing("two")))).toEqual({ text: "two" });
 });
 
-test("a failure leaves the standing folder, and the next success leaves only its own", async () => {
+test("a failure leaves only the standing folder, and the next success leaves only its own", async () => {
   const old = await madeOnce(what("old"), writing("old"));
-  await expect(madeOnce(what("new"), () => Promise.reject(new Error("No.")))).rejects.toThrow("No.");
+  const failing = async (write: WriteFile) => {
+    write("inner/file", "half");
+    throw new Error("No.");
+  };
+  await expect(madeOnce(what("new"), failing)).rejects.toThrow("No.");
+  expect(readdirSync(root)).toEqual([basename(old)]);
   expect(markerOf(old)).toEqual({ text: "old" });
   writeFileSync(join(root, "stray"), "");
   const made = await madeOnce(what("new"), writing("new"));

@@ -63,17 +63,15 @@ function clean({ root, keep }: MadeOnce, key: string): void {
   }
 }
 
+/** Where another job was quicker, its folder stays: the game may have been given it already. */
 async function moveIntoPlace(fresh: string, folder: string): Promise<void> {
+  if (isMade(folder)) return;
   try {
-    if (!isMade(folder)) {
-      remove(folder);
-      return await renameRetrying(fresh, folder);
-    }
+    remove(folder);
+    await renameRetrying(fresh, folder);
   } catch (error) {
     if (!isMade(folder)) throw error;
   }
-  // Another job was quicker, and the game may have been given its folder already.
-  attempt(() => remove(fresh));
 }
 
 /** The path of the made folder. Where it isn't there yet, `make` writes its files and answers its marker. */
@@ -93,9 +91,13 @@ export async function madeOnce(
     // Flushed, or a power cut could leave the marker beside empty files.
     writeFileSync(join(fresh, path), bytes, { flush: true });
   };
-  mkdirSync(fresh, { recursive: true });
-  write(MARKER, JSON.stringify(await make(write, key)));
-  await moveIntoPlace(fresh, folder);
+  try {
+    write(MARKER, JSON.stringify(await make(write, key)));
+    await moveIntoPlace(fresh, folder);
+  } finally {
+    // What can't be made is tried again at every play, and would fill the disk.
+    attempt(() => remove(fresh));
+  }
   clean(what, key);
   return folder;
 }

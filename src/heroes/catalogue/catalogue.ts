@@ -53,7 +53,3 @@ export const drawnModel = (shown: DiscHero, kind: ModelKind): ModelReference =>
 
 /** The game's own hero, whose field clips the others borrow. Battle clips are always Wes's. */
 export const fieldHero = (game: GameId): "wes" | "michael" => (game === "xd" ? "michael" : "wes");
-
-/** Whether being imported lets a hero be the story's in that game. */
-export const importedStory = (id: unknown, game: string): boolean =>
-  !hero(id)?.imported || game === "colosseum" || game === "xd";

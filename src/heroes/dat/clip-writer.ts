@@ -18,7 +18,7 @@ export type Keying = { keyed: Keyed; tolerances: Tolerances };
 /** Too little to see on a body of that height: a twentieth of a degree. */
 export const tolerancesFor = (height: number): Tolerances => [1e-4, Math.PI / 3600, height * 1e-4];
 
-export const FIELD_MISFIT = "A field motion doesn't fit the hero's skeleton.";
+const FIELD_MISFIT = "A field motion doesn't fit the hero's skeleton.";
 
 /** Answers where a joint's animation lies; 0 for one without keys. */
 export function addTracks(

@@ -77,9 +77,8 @@ test("new clips replace the old, which leave the file; the model is drawn as bef
   expect(after.textures.map(({ rgba, disc }) => [rgba, disc.pixels % 32])).toEqual(
     model.textures.map(({ rgba }) => [rgba, 0]),
   );
-  expect(made.length).toBeLessThan(
-    fieldDat(scene, [null, swing(), null], { ...keying, compact: false }).length - 500,
-  );
+  const clipless = sceneFile({ ...smallBody(), clips: [] });
+  expect(made).toHaveLength(fieldDat(clipless, [null, swing(), null], keying).length);
 });
 
 test("a clip of another skeleton is refused", () => {

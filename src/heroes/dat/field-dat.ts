@@ -1,5 +1,5 @@
 /** Gives a model a whole new list of clips, as the games' people models have them. */
-import { addClip, FIELD_MISFIT, type Keying, type TimedClip } from "./clip-writer.ts";
+import { addClip, type Keying, type TimedClip } from "./clip-writer.ts";
 import { compactDat, objectsOf, startsReached } from "./compact.ts";
 import { Added, type EditableDat, readDat, writeDat } from "./editable-dat.ts";
 import { ANIM_JOINT, JOBJ, JOBJ_IK_MASK, SET } from "./layout.ts";
@@ -28,17 +28,16 @@ export function editRig(dat: EditableDat, { plain, unpinned }: RigEdits): number
   return [...plain, ...unpinned].map((joint) => dat.cut(joints[joint]! + JOBJ.constraints));
 }
 
-type Options = Keying & { edits?: RigEdits; compact?: boolean };
+type Options = Keying & { edits?: RigEdits };
 
 /** The model with these clips in place of its own, and without its materials' animations. */
 export function fieldDat(
   file: Uint8Array,
   slots: readonly (TimedClip | null)[],
-  { edits = { plain: [], unpinned: [] }, compact = true, ...keying }: Options,
+  { edits = { plain: [], unpinned: [] }, ...keying }: Options,
 ): Uint8Array<ArrayBuffer> {
   const dat = readDat(file);
   const set = sceneSet(dat);
-  if (jointOffsets(dat).length !== keying.keyed.length) throw new Error(FIELD_MISFIT);
   const objects = objectsOf(dat);
   const lists = [dat.pointer(set + SET.clips), dat.pointer(set + SET.materialClips)];
   const removable = startsReached(objects, [...lists, ...editRig(dat, edits)]);
@@ -48,6 +47,5 @@ export function fieldDat(
   const empty = added.alloc(ANIM_JOINT.size).at;
   const trees = slots.map((clip) => (clip ? addClip(added, dat, clip, keying) : empty));
   dat.setPointer(set + SET.clips, added.list(trees));
-  const written = writeDat(dat, added);
-  return compact ? compactDat(written, objects.starts, removable) : written;
+  return compactDat(writeDat(dat, added), objects.starts, removable);
 }

@@ -60,14 +60,13 @@ function inSlot({ frames, values }: Clip, { end, flags }: Timing): TimedClip {
 type Options = {
   /** The hero's own clips, by the slot they stand in. */
   replace?: ReadonlyMap<number, Clip>;
-  compact?: boolean;
 };
 
 /** A bare model of the hero, from a file in Colosseum's layout. The first source that has a clip gives it. */
 export function withClipsOf(
   sources: readonly [Source, ...Source[]],
   heroPkx: Uint8Array,
-  { replace, compact }: Options = {},
+  { replace }: Options = {},
 ): Uint8Array {
   const hero = bodyOf(parseModel(heroPkx));
   const rest = restValues(hero.model);
@@ -85,6 +84,5 @@ export function withClipsOf(
     keyed: movedChannels(clips, rest),
     tolerances: tolerancesFor(hero.height),
     edits: rigEdits(readDat(file), movedWith(pairings[0]!())),
-    compact,
   });
 }

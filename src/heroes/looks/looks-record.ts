@@ -1,7 +1,7 @@
 /** What the player chose on the Customize page. Set the imported characters first: a choice may name one. */
 import { recordOf, textOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
-import { hero, heroIn, importedStory } from "../catalogue/catalogue.ts";
+import { hero, heroIn } from "../catalogue/catalogue.ts";
 import type { Hero, HeroColors } from "../catalogue/hero-record.ts";
 import { HEROES } from "../catalogue/hero-table.ts";
 import { isColour } from "../colours/lab.ts";
@@ -41,4 +41,4 @@ export function normalizeLooks(saved: unknown): Looks {
 
 /** The hero that every save of the game is played as, or null where each keeps its own. */
 export const storyHero = ({ story }: Looks, game: GameId = "colosseum"): string | null =>
-  playable(heroIn(story, game)) && importedStory(story, game) ? story : null;
+  playable(heroIn(story, game)) ? story : null;

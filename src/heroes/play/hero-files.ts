@@ -83,7 +83,7 @@ export function fieldModels({ rom, game, root }: HeroJob): Promise<string> {
 export function rides({ rom, game, root }: HeroJob): Promise<string> {
   const { heroes, vehicles } = withDisc(rom, (disc) => ({
     heroes: otherHeroes(game)
-      .filter(({ battle }) => battle.entry === undefined && disc.files.has(battle.file))
+      .filter(({ battle }) => disc.files.has(battle.file))
       .map(({ id, battle }) => {
         const file = battleFile(disc, battle.file);
         return { id, pkx: game === "xd" ? colosseumPkx(file) : file };

@@ -34,7 +34,7 @@ export function align32(size: number): number {
 type Slots = { at: number; count: number };
 
 /** Null where the file has none, or they don't fit it. */
-function slotsOf(pkx: Uint8Array): Slots | null {
+export function slotsOf(pkx: Uint8Array): Slots | null {
   if (pkx.length < HEADER_SIZE || u32(pkx, 0x10) !== LOAD_MODE) return null;
   const at = HEADER_SIZE + align32(u32(pkx, 0x00)) + align32(u32(pkx, 0x04));
   const count = u32(pkx, 0x08);

@@ -14,13 +14,13 @@ import { placeOf } from "../../turntable/matrices.ts";
 import { discHeroesFor, discHeroIn, setImported } from "../catalogue/catalogue.ts";
 import { modelFor, motionsOf } from "../catalogue/motions.ts";
 import { asPng } from "../colours/hd-images.ts";
-import { asPkx, colosseumSlotClip } from "../dat/pkx.ts";
+import { asPkx } from "../dat/pkx.ts";
 import { convert } from "../import/convert/convert.ts";
 import { characterStore } from "../import/store.ts";
 import { storyFolder } from "../import/story/story-folder.ts";
 import { worlds } from "../pose/poser.ts";
 import { createReader } from "./hero-reader.ts";
-import { readModelFile } from "./model-files.ts";
+import { modelFile, readModelFile } from "./model-files.ts";
 import { heroStopWorker, trainerModel } from "./reader-thread.ts";
 
 const roms = { colosseum: await fullDisc("colosseum"), xd: await fullDisc("xd") };
@@ -95,13 +95,14 @@ test.each(["colosseum", "xd"] as const)(
     const story = await storyFolder({ ...job, roles: store.list()[0]!.roles! });
     const [field, battle] = ["field.dat", "battle.pkx"].map((name) => readFileSync(join(story, name)));
     const fought = game === "xd" ? colosseumPkx(battle!) : battle!;
+    const { slots } = modelFile(fought);
     const native = game === "xd" ? "michael" : "wes";
     for (const [motion, file, index, from] of [
       ["walk", asPkx(field!), game === "xd" ? 5 : 2, null],
       ["run", asPkx(field!), game === "xd" ? 8 : 3, native],
-      ["stance", fought, colosseumSlotClip(fought, 0), "wes"],
-      ["throw", fought, colosseumSlotClip(fought, 1), native],
-      ["snag", fought, colosseumSlotClip(fought, 7), native],
+      ["stance", fought, slots[0], "wes"],
+      ["throw", fought, slots[1], native],
+      ["snag", fought, slots[7], native],
     ] as const) {
       const shown = clip(id, motion);
       expect(shown.from, motion).toBe(from);

@@ -6,11 +6,11 @@ import { dataView, s32, u32 } from "../../formats/bytes.ts";
 import {
   align32,
   HEADER_SIZE,
-  LOAD_MODE,
   MOST_MOTIONS,
   MOST_SLOTS,
   SLOT_MOTIONS,
   SLOT_SIZE,
+  slotsOf,
 } from "../../formats/models/pkx-header.ts";
 import { TIMING_RATE, TIMINGS, X_HEAD } from "../../formats/models/xd-model.ts";
 import { joined } from "./editable-dat.ts";
@@ -48,11 +48,8 @@ export function xdLayout(pkx: Uint8Array): { count: number; modelAt: number; siz
 
 /** The sizes of the model (`dat`) and the particles (`gpt`), and the slots' number and place. */
 export function colosseumLayout(pkx: Uint8Array): { dat: number; gpt: number; count: number; slots: number } {
-  if (pkx.length < HEADER_SIZE || u32(pkx, 0x10) !== LOAD_MODE) damaged();
-  const [dat, gpt, count] = [u32(pkx, 0x00), u32(pkx, 0x04), u32(pkx, 0x08)];
-  const slots = HEADER_SIZE + align32(dat) + align32(gpt);
-  if (count > MOST_SLOTS || slots + count * SLOT_SIZE > pkx.length) damaged();
-  return { dat, gpt, count, slots };
+  const { at: slots, count } = slotsOf(pkx) ?? damaged();
+  return { dat: u32(pkx, 0x00), gpt: u32(pkx, 0x04), count, slots };
 }
 
 const slotFrom = (pkx: Uint8Array, first: number, slot: number) =>
@@ -96,10 +93,6 @@ export const slotAsColosseum = (slot: Uint8Array): Uint8Array =>
   otherLayout(slot, (view, at) =>
     view.setUint32(at, Math.max(0, Math.round(view.getFloat32(at) * TIMING_RATE))),
   );
-
-/** The clip that a slot of a file in Colosseum's layout plays; null also where the file has no such slot. */
-export const colosseumSlotClip = (pkx: Uint8Array, slot: number): number | null =>
-  slot < colosseumLayout(pkx).count ? slotClip(slotAsXd(colosseumSlot(pkx, slot))) : null;
 
 /** Sizes, slots, particles and model of a file of Colosseum's in XD's layout; the rest of the header stays zero. */
 export function xdOf(pkx: Uint8Array): Uint8Array<ArrayBuffer> {

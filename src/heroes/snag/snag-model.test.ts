@@ -8,13 +8,14 @@ import type { RigOptions } from "../../../world/heroes/people/skeleton.ts";
 import { apart, stickFigure, watch } from "../../../world/heroes/watching.ts";
 import { parseClip } from "../../formats/models/hsd-model.ts";
 import type { Triple } from "../../formats/models/model-data.ts";
+import { slotClips } from "../../formats/models/pkx-header.ts";
 import { colosseumPkx } from "../../formats/models/xd-model.ts";
 import { restValues } from "../../turntable/skeleton.ts";
 import { dot, scaled, sub, unit } from "../../turntable/vectors.ts";
 import { keyedChannels } from "../dat/clip-slots.ts";
 import { readDat } from "../dat/editable-dat.ts";
 import { SET } from "../dat/layout.ts";
-import { bareDat, colosseumSlot, colosseumSlotClip, slotClip, slotJoints, xdSlot } from "../dat/pkx.ts";
+import { bareDat, colosseumSlot, slotClip, slotJoints, xdSlot } from "../dat/pkx.ts";
 import { sceneSet } from "../dat/scene.ts";
 import { fitToKeys } from "./fit-to-keys.ts";
 import { buildColosseumSnagModel, buildSnagModel, CAMERA_SCALE } from "./snag-model.ts";
@@ -114,13 +115,17 @@ test("in Colosseum a hero crouches and throws as Wes does, on his pinned hips", 
   const [before, wesPkx] = [heroBattle("leaf", "colosseum"), heroBattle("wes", "colosseum")];
   const made = buildColosseumSnagModel(before, wesPkx, { cameraScale: 0.884 });
   const [leaf, wes] = [watch(made), watch(wesPkx)];
-  expect([1, 6, 7].map((slot) => colosseumSlotClip(made, slot))).toEqual([1, 8, 9]);
+  const [hers, his] = [
+    slotClips(made, leaf.model.animations.length),
+    slotClips(wesPkx, wes.model.animations.length),
+  ];
+  expect([1, 6, 7].map((slot) => hers[slot])).toEqual([1, 8, 9]);
   expect(colosseumSlot(made, 7).subarray(0x10, 0x20)).toEqual(colosseumSlot(wesPkx, 7).subarray(0x10, 0x20));
   expect(made.subarray(4, 0x40)).toEqual(before.subarray(4, 0x40));
   expect(made.subarray(-36, -16)).toEqual(before.subarray(-20));
   expect(tail(made).readFloatBE(4)).toBe(Math.fround(0.884));
   leaf.at(9, 72);
-  wes.at(colosseumSlotClip(wesPkx, 7)!, 72);
+  wes.at(his[7]!, 72);
   for (const joint of ["kneeL", "ankleR", "head", "wristL"]) {
     expect(apart(leaf.place(joint), scaled(wes.place(joint), CAST.leaf.size / CAST.wes.size))).toBeLessThan(
       0.5,

@@ -3,6 +3,12 @@ import type { Triple } from "../formats/models/model-data.ts";
 
 export type Vector = Readonly<Triple>;
 
+export const tripleAt = (values: ArrayLike<number>, at: number): Triple => [
+  values[at]!,
+  values[at + 1]!,
+  values[at + 2]!,
+];
+
 export const add = (a: Vector, b: Vector): Triple => [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
 export const sub = (a: Vector, b: Vector): Triple => [a[0] - b[0], a[1] - b[1], a[2] - b[2]];
 export const scaled = (v: Vector, by: number): Triple => [v[0] * by, v[1] * by, v[2] * by];
@@ -39,3 +45,9 @@ export function turnAbout(axis: Vector, angle: number, v: Vector): Triple {
 
 export const clamp = (value: number, least: number, most: number): number =>
   Math.min(most, Math.max(least, value));
+
+/** The way from 0 to 1, which begins and ends slowly. */
+export function ease(t: number): number {
+  const within = clamp(t, 0, 1);
+  return within * within * (3 - 2 * within);
+}

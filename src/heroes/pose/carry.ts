@@ -1,7 +1,7 @@
 /** Plays one person's clips on another, whatever the two are like. Bones keep their own lengths. */
 import { apply, applyVector, invertAffine, multiply } from "../../turntable/matrices.ts";
 import { restValues } from "../../turntable/skeleton.ts";
-import { addScaled, sub, unit, type Vector } from "../../turntable/vectors.ts";
+import { addScaled, ease, sub, unit, type Vector } from "../../turntable/vectors.ts";
 import type { Clip } from "../dat/clip-writer.ts";
 import { CHANNELS } from "../dat/layout.ts";
 import { bendLimb } from "./bend.ts";
@@ -14,11 +14,6 @@ import { rotationOf, transposed, turnBetween } from "./turns.ts";
 /** In shares of the source's height: a sole this near the ground stands on it, and is clear of it this much higher. */
 const PLANTED = 0.005;
 const LEAVING = 0.01;
-
-export function ease(t: number): number {
-  const within = Math.min(1, Math.max(0, t));
-  return within * within * (3 - 2 * within);
-}
 
 function lowest({ world }: Poser, sole: Sole): number {
   let least = Infinity;

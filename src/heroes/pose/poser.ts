@@ -10,7 +10,7 @@ import {
   type ReadMatrix,
 } from "../../turntable/matrices.ts";
 import { createSkeleton, type Skeleton } from "../../turntable/skeleton.ts";
-import type { Vector } from "../../turntable/vectors.ts";
+import { tripleAt, type Vector } from "../../turntable/vectors.ts";
 import { CHANNELS, ROTATION, TRANSLATION } from "../dat/layout.ts";
 import { eulerOf, rotationOf, transposed } from "./turns.ts";
 
@@ -23,12 +23,6 @@ export const builderSkeleton = ({ joints }: Jointed): Skeleton =>
 /** Each joint's matrix on a frame, without bent limbs and pins; the caller's to keep. */
 export const worlds = (model: Jointed, values: ArrayLike<number>, frame = 0): Matrix[] =>
   builderSkeleton(model).plainPose(values, frame);
-
-export const tripleAt = (values: ArrayLike<number>, at: number): Triple => [
-  values[at]!,
-  values[at + 1]!,
-  values[at + 2]!,
-];
 
 /** A joint under its parent, from the nine values at `at`. */
 export const localAt = (values: ArrayLike<number>, at: number, out?: Matrix): Matrix =>

@@ -2,8 +2,8 @@
 import type { ModelData, Shape, Triple } from "../../formats/models/model-data.ts";
 import { apply, type Matrix, multiply, placeOf } from "../../turntable/matrices.ts";
 import { restValues } from "../../turntable/skeleton.ts";
-import { add, length, scaled, sub, type Vector } from "../../turntable/vectors.ts";
-import { tripleAt, worlds } from "./poser.ts";
+import { add, length, scaled, sub, tripleAt, type Vector } from "../../turntable/vectors.ts";
+import { worlds } from "./poser.ts";
 import { ORIGIN } from "./turns.ts";
 
 export type SkinnedModel = Pick<ModelData, "joints" | "inverseBind" | "draw"> & {

@@ -1,9 +1,8 @@
 /** Readies moved clips for a game that draws straight lines between keys and blends one clip into the next. */
 import type { Triple } from "../../formats/models/model-data.ts";
-import type { Vector } from "../../turntable/vectors.ts";
+import { tripleAt, type Vector } from "../../turntable/vectors.ts";
 import type { Clip, Keyed } from "../dat/clip-writer.ts";
 import { CHANNELS, ROTATION, TRANSLATION } from "../dat/layout.ts";
-import { tripleAt } from "./poser.ts";
 import { turnApart, turnOf } from "./turns.ts";
 
 const WHOLE_TURN = 2 * Math.PI;

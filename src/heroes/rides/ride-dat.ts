@@ -1,4 +1,5 @@
 /** Puts a hero's scene into a vehicle's. The rider's joints stay, bare, so that every joint keeps its number. */
+import { tripleAt } from "../../turntable/vectors.ts";
 import { addClip, type Keying, type TimedClip } from "../dat/clip-writer.ts";
 import { compactDat, objectsOf, startsReached } from "../dat/compact.ts";
 import { Added, type EditableDat, readDat, writeDat } from "../dat/editable-dat.ts";
@@ -6,7 +7,6 @@ import { editRig, rigEdits } from "../dat/field-dat.ts";
 import { ANIM_JOINT, CHANNELS, JOBJ, ROTATION, TRANSLATION } from "../dat/layout.ts";
 import { bareDat } from "../dat/pkx.ts";
 import { animNodes, clipRoots, firstJoint, jointOffsets, lastChildField } from "../dat/scene.ts";
-import { tripleAt } from "../pose/poser.ts";
 import { unexpectedVehicle, type Vehicle } from "./vehicles.ts";
 
 const MISFIT = "A ride doesn't fit the hero's skeleton.";

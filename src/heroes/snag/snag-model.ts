@@ -4,6 +4,7 @@
  */
 import { dataView } from "../../formats/bytes.ts";
 import { MOST_MOTIONS, SLOT_MOTIONS } from "../../formats/models/pkx-header.ts";
+import { ease } from "../../turntable/vectors.ts";
 import { keyedChannels } from "../dat/clip-slots.ts";
 import { tolerancesFor } from "../dat/clip-writer.ts";
 import { joined } from "../dat/editable-dat.ts";
@@ -22,7 +23,6 @@ import {
   xdSlot,
 } from "../dat/pkx.ts";
 import { bodyOf } from "../pose/body.ts";
-import { ease } from "../pose/carry.ts";
 import { partnerOf } from "../pose/partners.ts";
 import { type SnagMotion, snagClip, sourceFor, type Trainer, trainerOf } from "./snag-clips.ts";
 import { withBall, withClips } from "./snag-dat.ts";

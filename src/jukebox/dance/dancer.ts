@@ -1,11 +1,12 @@
 /** One dancer in one frame: what it dances, where it stands and how its body moves. */
 import type { BakedClip } from "../../formats/models/model-data.ts";
+import { ease } from "../../turntable/vectors.ts";
 import { clamp } from "../study/spectrum.ts";
 import type { Ear } from "./ear.ts";
 import { DANCERS, facingOf, ROLES, type Role, SPOTS } from "./hall.ts";
 import { type Hop, leapFrame } from "./hop.ts";
 import type { Readings } from "./mood.ts";
-import { angleLerp, type Bounce, clamp01, ease, move, NO_BOUNCE, type Spot, TURN, wrap } from "./motion.ts";
+import { angleLerp, type Bounce, clamp01, move, NO_BOUNCE, type Spot, TURN, wrap } from "./motion.ts";
 import { idleFrame, type Leap, type Repertoire } from "./repertoire.ts";
 import { chooseStep, type createRingChoices, type Step, type Variant } from "./steps.ts";
 

@@ -10,11 +10,6 @@ export const wrap = (value: number, length: number): number => ((value % length)
 export const toward = (from: number, to: number, share: number): number =>
   from + (to - from) * Math.min(1, share);
 
-export function ease(t: number): number {
-  const x = clamp01(t);
-  return x * x * (3 - 2 * x);
-}
-
 /** Turns the shorter way. */
 export const angleLerp = (a: number, b: number, t: number): number =>
   a + (wrap(b - a + Math.PI, TURN) - Math.PI) * t;

@@ -1,6 +1,7 @@
 import type { BakedClip } from "../../formats/models/model-data.ts";
 import { JOINT_VALUES } from "../../turntable/skeleton.ts";
-import { angleLerp, ease } from "./motion.ts";
+import { ease } from "../../turntable/vectors.ts";
+import { angleLerp } from "./motion.ts";
 import { ROTATION } from "./repertoire.ts";
 
 /** Seconds that a dancer takes to settle from one motion into the next. */

@@ -1,10 +1,9 @@
 /** A model's animations frame by frame, at the game's rate. */
 import { listOf, recordOf, textOf } from "../../../rules/values.ts";
 import { type Matrix, multiply } from "../../../turntable/matrices.ts";
-import { clamp } from "../../../turntable/vectors.ts";
+import { clamp, tripleAt } from "../../../turntable/vectors.ts";
 import type { Clip } from "../../dat/clip-writer.ts";
 import { CHANNELS, ROTATION, TRANSLATION } from "../../dat/layout.ts";
-import { tripleAt } from "../../pose/poser.ts";
 import { nearestEuler } from "../../pose/steady.ts";
 import { type Channel, channelsOf } from "../gltf/channels.ts";
 import { fromTrs, type Pose, type SceneNode } from "../gltf/scene.ts";

@@ -2,9 +2,8 @@
 import { dataView } from "../../../formats/bytes.ts";
 import { align32 } from "../../../formats/models/pkx-header.ts";
 import { apply, applyVector, type Matrix } from "../../../turntable/matrices.ts";
-import { unit } from "../../../turntable/vectors.ts";
+import { tripleAt, unit } from "../../../turntable/vectors.ts";
 import type { Added, Block } from "../../dat/editable-dat.ts";
-import { tripleAt } from "../../pose/poser.ts";
 import type { Envelope } from "./envelopes.ts";
 import type { Mesh } from "./mesh.ts";
 

@@ -9,8 +9,7 @@ import {
   multiply,
   type ReadMatrix,
 } from "../../../turntable/matrices.ts";
-import { addScaled, cross, dot, scaled, unit, type Vector } from "../../../turntable/vectors.ts";
-import { tripleAt } from "../../pose/poser.ts";
+import { addScaled, cross, dot, scaled, tripleAt, unit, type Vector } from "../../../turntable/vectors.ts";
 import { ORIGIN } from "../../pose/turns.ts";
 import { accessor } from "../gltf/accessors.ts";
 import { damaged, entry, type Glb, tooMany } from "../gltf/glb.ts";

@@ -1,7 +1,6 @@
 /** The pieces of a mesh, as triangles. */
 import { type AnyRecord, recordOf } from "../../../rules/values.ts";
-import { cross, sub } from "../../../turntable/vectors.ts";
-import { tripleAt } from "../../pose/poser.ts";
+import { cross, sub, tripleAt } from "../../../turntable/vectors.ts";
 import { accessor, countOf, type Kind } from "./accessors.ts";
 import { damaged, type Glb } from "./glb.ts";
 

@@ -9,7 +9,7 @@ afterEach(() => setImported([]));
 const ids = (rows: readonly { id: string }[]) => rows.map(({ id }) => id).join(" ");
 
 test("each game has its own heroes, with the models that its disc has", () => {
-  expect(ids(heroesFor())).toBe("wes brendan may red leaf rui bike");
+  expect(ids(heroesFor("colosseum"))).toBe("wes brendan may red leaf rui bike");
   expect(ids(heroesFor("xd"))).toBe("wes brendan may red leaf michael");
   expect([heroIn("michael", "colosseum"), heroIn("rui", "xd")]).toEqual([null, null]);
   expect(drawnModel(discHeroIn("wes", "xd")!, "stand")).toEqual({ file: "pkx_ken_a1.fsys" });
@@ -37,7 +37,7 @@ test("motions are lent by the game's own hero, and only to those who are played"
     fieldClip(stance, "xd"),
   ]).toEqual([2, 5, 1, 3]);
   expect(motionsOf("may", "xd")).toHaveLength(13);
-  expect(ids(motionsOf("bike"))).toBe("idle");
+  expect(ids(motionsOf("bike", "colosseum"))).toBe("idle");
 });
 
 test("imported characters join both games, but can't take a hero's place", () => {
@@ -49,12 +49,12 @@ test("imported characters join both games, but can't take a hero's place", () =>
   ]);
   expect(hero("wes")?.label).toBe("Wes");
   expect(ids(heroesFor("xd").slice(6))).toBe("import:a import:b");
-  expect(motionsOf("import:a").slice(0, 3)).toMatchObject([
+  expect(motionsOf("import:a", "colosseum").slice(0, 3)).toMatchObject([
     { id: "own:0", label: "Hop", group: "own" },
     { id: "own:1", label: "Animation 2", own: 1 },
     { id: "idle", wes: true },
   ]);
-  expect(motionsOf("import:b")).toMatchObject([{ id: "still", still: true }]);
+  expect(motionsOf("import:b", "xd")).toMatchObject([{ id: "still", still: true }]);
   setImported("junk");
   expect(hero("import:a")).toBeNull();
 });

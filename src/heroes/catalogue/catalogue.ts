@@ -37,7 +37,7 @@ export const hero = (id: unknown): Hero | null =>
 export const discHeroesFor = (game: GameId): DiscHero[] =>
   HEROES.filter(({ games }) => games?.includes(game) ?? true);
 
-export const heroesFor = (game: GameId = "colosseum"): Hero[] => [...discHeroesFor(game), ...imported];
+export const heroesFor = (game: GameId): Hero[] => [...discHeroesFor(game), ...imported];
 
 export function discHeroIn(id: unknown, game: GameId): DiscHero | null {
   const found = discHeroesFor(game).find((each) => each.id === id);
@@ -45,7 +45,7 @@ export function discHeroIn(id: unknown, game: GameId): DiscHero | null {
 }
 
 /** As the game has it; null when it hasn't. */
-export const heroIn = (id: unknown, game: GameId = "colosseum"): Hero | null =>
+export const heroIn = (id: unknown, game: GameId): Hero | null =>
   discHeroIn(id, game) ?? imported.find((found) => found.id === id) ?? null;
 
 export const drawnModel = (shown: DiscHero, kind: ModelKind): ModelReference =>

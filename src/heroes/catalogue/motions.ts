@@ -47,7 +47,7 @@ const lender = (game: GameId) => discHeroIn(fieldHero(game), game)?.stand;
 export const fieldClip = (motion: Motion, game: GameId): number =>
   (motion.field ? motion.field[game] : lender(game)?.idle) ?? -1;
 
-export function motionsOf(id: unknown, game: GameId = "colosseum"): Motion[] {
+export function motionsOf(id: unknown, game: GameId): Motion[] {
   const found = hero(id);
   const lent = MOTIONS.filter(({ field }) => !field || lender(game));
   if (!found?.imported) return found?.playable === false ? [IDLE] : lent;
@@ -66,7 +66,7 @@ export function motionsOf(id: unknown, game: GameId = "colosseum"): Motion[] {
 }
 
 /** Which of a hero's models a motion plays on. */
-export function modelFor(id: unknown, motion: string, game: GameId = "colosseum"): ModelKind {
+export function modelFor(id: unknown, motion: string, game: GameId): ModelKind {
   const found = discHeroIn(id, game);
   const inField = MOTIONS.some((row) => row.id === motion && row.field);
   if (found?.stand && (inField || motion === IDLE.id)) return "stand";

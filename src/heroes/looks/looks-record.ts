@@ -40,5 +40,5 @@ export function normalizeLooks(saved: unknown): Looks {
 }
 
 /** The hero that every save of the game is played as, or null where each keeps its own. */
-export const storyHero = ({ story }: Looks, game: GameId = "colosseum"): string | null =>
+export const storyHero = ({ story }: Looks, game: GameId): string | null =>
   playable(heroIn(story, game)) ? story : null;

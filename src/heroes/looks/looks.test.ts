@@ -28,7 +28,7 @@ test("only true colours of true regions, and heroes who fit their use, are kept"
 
 test("a story's hero counts only in a game that has them", () => {
   const looks = normalizeLooks({ story: "michael" });
-  expect([storyHero(looks), storyHero(looks, "xd")]).toEqual([null, "michael"]);
+  expect([storyHero(looks, "colosseum"), storyHero(looks, "xd")]).toEqual([null, "michael"]);
 });
 
 test("a file that can't be read shows the defaults, and the next save doesn't destroy it", () => {

@@ -128,9 +128,10 @@ export async function showMotion(): Promise<void> {
 }
 
 export function showHero(id: string): void {
+  if (!looks) return;
   // Merely opening the page writes nothing.
-  if (looks?.shown !== id) changeLooks({ shown: id });
-  const motions = motionsOf(id, looks?.game);
+  if (looks.shown !== id) changeLooks({ shown: id });
+  const motions = motionsOf(id, looks.game);
   chosen.motion = (motions.find((one) => one.id === "idle") ?? motions[0])?.id ?? "idle";
   void showMotion();
 }

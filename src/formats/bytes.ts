@@ -38,6 +38,19 @@ export function u32(bytes: Uint8Array, at: number): number {
   return s32(bytes, at) >>> 0;
 }
 
+/**
+ * Says whether so much more work is within reason. A small damaged file can name one part again and again, and would
+ * take all time or memory.
+ */
+export function allowance(work: number): (more: number) => boolean {
+  let left = work;
+  return (more) => {
+    if (!(more <= left)) return false;
+    left -= more;
+    return true;
+  };
+}
+
 /** For what is read or written in many places. */
 export const dataView = (bytes: Uint8Array): DataView =>
   new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);

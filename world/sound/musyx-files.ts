@@ -16,8 +16,8 @@ export type PatternEvent = { tick: number } & (
 export type TrackParts = {
   channel: number;
   events: PatternEvent[];
-  /** Where the track's one pattern starts, and what its entry sets and adds. */
-  start?: number;
+  /** When the track plays its one pattern, and what its entries set and add. */
+  starts?: number[];
   program?: number;
   transpose?: number;
   /** Ticks with the bend's value from there on; 8192 is the middle. */
@@ -54,11 +54,25 @@ function patternBytes({ events, bends }: TrackParts, at: number): Uint8Array {
   return join(block(12).u32(4, bends ? at + 12 + notes.length : 0).bytes, notes, ...points, [0x80, 0]);
 }
 
+function entryBytes({ starts = [0], program, transpose, loopEnd }: TrackParts, pattern: number): Uint8Array {
+  const entries = starts.map(
+    (start) =>
+      block(12)
+        .u32(0, start)
+        .u8(4, program ?? 0xff, 0xff)
+        .u16(8, pattern)
+        .u8(10, transpose ?? 0).bytes,
+  );
+  const last = block(12)
+    .u32(0, loopEnd ?? 0)
+    .u16(8, loopEnd ? 0xfffe : 0xffff).bytes;
+  return join(...entries, last);
+}
+
 export function songFile({ tempo, changes = [], loopPoint = 0, times1024, tracks }: SongParts): Uint8Array {
   const stored = (bpm: number) => bpm * (times1024 ? 1024 : 1);
   const [trackTable, channels, patternTable, tempos] = [0x18, 0x118, 0x158, 0x258];
-  const entries = tempos + changes.length * 8 + 8;
-  const head = block(entries + tracks.length * 24)
+  const head = block(tempos + changes.length * 8 + 8)
     .u32(
       0,
       trackTable,
@@ -73,19 +87,14 @@ export function songFile({ tempo, changes = [], loopPoint = 0, times1024, tracks
   const parts: Uint8Array[] = [head.bytes];
   let at = head.bytes.length;
   for (const [i, track] of tracks.entries()) {
-    const entry = entries + i * 24;
+    const entries = entryBytes(track, i);
+    const pattern = patternBytes(track, at + entries.length);
     head
-      .u32(trackTable + i * 4, entry)
+      .u32(trackTable + i * 4, at)
       .u8(channels + i, track.channel)
-      .u32(patternTable + i * 4, at)
-      .u32(entry, track.start ?? 0)
-      .u8(entry + 4, track.program ?? 0xff, 0xff)
-      .u16(entry + 8, i)
-      .u8(entry + 10, track.transpose ?? 0)
-      .u32(entry + 12, track.loopEnd ?? 0)
-      .u16(entry + 20, track.loopEnd ? 0xfffe : 0xffff);
-    parts.push(patternBytes(track, at));
-    at += parts.at(-1)!.length;
+      .u32(patternTable + i * 4, at + entries.length);
+    parts.push(entries, pattern);
+    at += entries.length + pattern.length;
   }
   return join(...parts);
 }

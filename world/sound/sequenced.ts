@@ -50,7 +50,7 @@ export function sequenceOf(score: Score): SongParts {
     loopPoint: BEAT + tickOf(score.loopBeat ?? 0),
     tracks: score.players.map(({ notes }, i) => ({
       channel: channelOf(score, i),
-      start: BEAT,
+      starts: [BEAT],
       events: notes.map(({ beat, length, key, velocity }) => ({
         tick: tickOf(beat),
         length: tickOf(length),

@@ -2,7 +2,7 @@
  * Colosseum's title logo: one texture of the title screen's scene. The scene is read by its pointers alone, so any
  * pack's scene of the same kind works.
  */
-import { u16, u32 } from "../bytes.ts";
+import { allowance, u16, u32 } from "../bytes.ts";
 import type { Disc } from "../disc/disc.ts";
 import { entries } from "../disc/fsys.ts";
 import {
@@ -38,7 +38,7 @@ export function datTextures(scene: Uint8Array): SceneTexture[] {
   for (let i = 0; i < relocations; i++) pointers.add(u32(scene, HEADER + size + i * 4));
 
   const taken = new Set<number>();
-  let left = size * MOST_SHARING;
+  const affords = allowance(size * MOST_SHARING);
   for (const pointer of pointers) {
     if (pointer < IMAGE_POINTER || pointer + 4 > size) continue;
     const image = u32(data, pointer);
@@ -52,8 +52,7 @@ export function datTextures(scene: Uint8Array): SceneTexture[] {
     const texels = u32(data, image);
     const length = textureSize(format, width, height);
     if (!length || texels + length > size) continue;
-    left -= length;
-    if (left < 0) break;
+    if (!affords(length)) break;
     const disc = { data: data.subarray(texels, texels + length), format, width, height };
     const rgba = decode(format, width, height, disc.data);
     if (rgba) textures.push({ width, height, rgba, disc });

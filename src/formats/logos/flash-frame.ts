@@ -1,5 +1,5 @@
 /** What a frame of a Flash movie shows: bitmaps on quads, placed, tinted and stacked. */
-import { s32, u8, u32 } from "../bytes.ts";
+import { allowance, s32, u8, u32 } from "../bytes.ts";
 import {
   type Colours,
   DAMAGED_MOVIE,
@@ -128,9 +128,9 @@ export function frameQuads(movie: Uint8Array, flash: Flash, tags: readonly Tag[]
   const quads: Quad[] = [];
   // A frame may show one shape many times over.
   const shapes = new Map<number, ShapeQuad[]>();
-  let pieces = 0;
+  const affords = allowance(MOST_PIECES);
   const count = () => {
-    if (++pieces > MOST_PIECES) throw new Error(DAMAGED_MOVIE);
+    if (!affords(1)) throw new Error(DAMAGED_MOVIE);
   };
   const add = (list: readonly Tag[], at: number, parent: Omit<Placed, "character">, depth: number) => {
     for (const entry of displayList(list, at)) {

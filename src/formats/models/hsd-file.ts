@@ -1,5 +1,5 @@
 /** The games' scene files: one block of big-endian data, a table of which of its words are pointers, named roots. */
-import { marked, u32 } from "../bytes.ts";
+import { allowance, marked, u32 } from "../bytes.ts";
 
 const HEADER = 0x20;
 /** What stands in front of the scene in a battle model file. */
@@ -20,7 +20,7 @@ export class Dat {
   readonly #view: DataView;
   /** One bit for each offset of the data block: whether a pointer stands there. */
   readonly #pointers: Uint8Array;
-  #effort: number;
+  readonly #affords: ReturnType<typeof allowance>;
 
   constructor(file: Uint8Array) {
     if (file.length < HEADER) throw new Error("A model file ended early.");
@@ -42,7 +42,7 @@ export class Dat {
       if (offset < dataSize) pointers[offset >> 3]! |= 1 << (offset & 7);
     }
     this.#pointers = pointers;
-    this.#effort = 2 ** 25 + 64 * dataSize;
+    this.#affords = allowance(2 ** 25 + 64 * dataSize);
   }
 
   /** Where the object of that name stands. Of two roots with one name the later holds. */
@@ -125,8 +125,7 @@ export class Dat {
    * reads each of its bytes a few times, never comes near.
    */
   spend(work: number): void {
-    this.#effort -= work;
-    if (!(this.#effort >= 0)) damaged();
+    if (!this.#affords(work)) damaged();
   }
 }
 

@@ -1,5 +1,5 @@
 /** The Battle Revolution effects that a converted model carries: which joints they sit on, and their textures. */
-import { copy, marked, u16, u32 } from "../bytes.ts";
+import { allowance, copy, marked, u16, u32 } from "../bytes.ts";
 import { decode, plainFormat, textureSize } from "../textures/gx-texture.ts";
 import type { Particles } from "./model-data.ts";
 import { align32, HEADER_SIZE } from "./pkx-header.ts";
@@ -15,17 +15,8 @@ const TEXTURE_HEADER = 0x2c;
 /** What looking at one resource counts for, in bytes made. */
 const STEP = 32;
 
-/** Whether so much more work is within reason for the section; what isn't is left out like anything damaged. */
-type Affords = (work: number) => boolean;
-
-function allowance(size: number): Affords {
-  let left = 2 ** 22 + 16 * size;
-  return (work) => {
-    if (work > left) return false;
-    left -= work;
-    return true;
-  };
-}
+/** What isn't within reason is left out like anything damaged. */
+type Affords = ReturnType<typeof allowance>;
 
 /** The particle section, or null where the file has none of this kind. It never fails the model. */
 export function readParticles(pkx: Uint8Array): Particles | null {
@@ -46,7 +37,7 @@ export function readParticles(pkx: Uint8Array): Particles | null {
   }
   if (!nodes.length) return null;
 
-  const affords = allowance(size);
+  const affords = allowance(2 ** 22 + 16 * size);
   const headers = new Set(nodes.flatMap(({ file }) => textureHeaders(section, file, affords)));
   const textures = Array.from(headers, (at) => readTexture(section, at, affords)).filter(
     (found) => found !== null,

@@ -1,6 +1,7 @@
 /** Leaves out of a scene file what nothing reaches any more. Files don't say where objects end, only where they start. */
 import { copy, dataView, u32 } from "../../formats/bytes.ts";
 import { damaged } from "../../formats/models/hsd-file.ts";
+import { lastUpTo } from "../../formats/sorted.ts";
 import { EditableDat, readDat, writeDat } from "./editable-dat.ts";
 
 export type Objects = {
@@ -22,15 +23,7 @@ export function objectsOf(dat: EditableDat, cuts: Iterable<number> = []): Object
     .filter((at) => at < dat.data.length)
     .sort((a, b) => a - b);
   const end = (object: number) => starts[object + 1] ?? dat.data.length;
-  const of = (offset: number): number => {
-    let low = 0;
-    for (let high = starts.length - 1; low < high; ) {
-      const half = (low + high + 1) >> 1;
-      if (starts[half]! <= offset) low = half;
-      else high = half - 1;
-    }
-    return low;
-  };
+  const of = (offset: number): number => lastUpTo(starts, offset);
   const pointedAt = starts.map((): number[] => []);
   for (const at of dat.pointers) pointedAt[of(at)]?.push(of(dat.u32(at)));
   const reach: Objects["reach"] = (offsets, from) => {

@@ -1,4 +1,5 @@
 /** Where a song's beats fall, and the way from its seconds to a dancer's beats and back. */
+import { lastUpTo } from "../../formats/sorted.ts";
 import type { SongBeats } from "../../formats/sound/songs.ts";
 import { clamp } from "./spectrum.ts";
 
@@ -55,15 +56,7 @@ function mapOf({ period, offset, beats }: BeatGrid): GridMap {
   // Before the first beat and after the last, the map goes on at the pace of the nearest gap.
   const lastGap = beats.length - 2;
   const gap = (i: number) => beats[i + 1]! - beats[i]! || period;
-  const gapAt = (time: number): number => {
-    let low = 0;
-    for (let high = lastGap; low < high; ) {
-      const middle = (low + high + 1) >> 1;
-      if (beats[middle]! <= time) low = middle;
-      else high = middle - 1;
-    }
-    return low;
-  };
+  const gapAt = (time: number): number => Math.min(lastUpTo(beats, time), lastGap);
   return {
     beatAt(time) {
       const i = gapAt(time);

@@ -1,5 +1,5 @@
 /** A music project of the disc: the instruments that its songs are played with. */
-import { copy, s8, s16, u8, u16, u32, view } from "../../bytes.ts";
+import { allowance, copy, s8, s16, u8, u16, u32 } from "../../bytes.ts";
 import type { Disc } from "../../disc/disc.ts";
 import { entries } from "../../disc/fsys.ts";
 import { decodeAdpcm, framesSize } from "../dsp-adpcm.ts";
@@ -29,6 +29,8 @@ export type Bank = {
   directory: ReadonlyMap<number, Sample>;
   sampleData: Uint8Array;
   decoded: Map<number, DecodedSample | null>;
+  /** Whether so many more samples may be decoded and kept. */
+  affords: ReturnType<typeof allowance>;
 };
 
 export type ChannelSetup = { program: number; volume: number; pan: number; reverb: number };
@@ -85,6 +87,7 @@ export function loadBank(disc: Pick<Disc, "file">, base: string, sampleFile: str
     ([at]) => u16(project, at + GROUP.id) === groupId,
   )?.[0];
   if (group === undefined) throw new Error("The game disc has no music group.");
+  const sampleData = disc.file(sampleFile);
   return {
     project,
     setups: u32(project, group + GROUP.setups),
@@ -95,8 +98,9 @@ export function loadBank(disc: Pick<Disc, "file">, base: string, sampleFile: str
     keymaps: poolChain(pool, 2),
     layers: poolChain(pool, 3),
     directory: sampleDirectory(directory),
-    sampleData: disc.file(sampleFile),
+    sampleData,
     decoded: new Map(),
+    affords: allowance(2 ** 24 + 4 * sampleData.length),
   };
 }
 
@@ -119,19 +123,21 @@ export function midiSetupFor({ project, setups }: Bank, songId: number): Channel
   return null;
 }
 
-function samplesOf(data: Uint8Array, { format, offset, count, coefficients }: Sample): Int16Array | null {
-  if (format === ADPCM) {
-    return (
-      coefficients && decodeAdpcm(data.subarray(offset, offset + framesSize(count)), count, coefficients)
-    );
-  }
-  if (format !== PCM_16 && format !== PCM_8) return null;
-  const bytes = view(data, offset, format === PCM_16 ? count * 2 : count);
+function samplesOf(
+  { sampleData, affords }: Bank,
+  { format, offset, count, coefficients }: Sample,
+): Int16Array | null {
+  const size = { [ADPCM]: framesSize(count), [PCM_16]: count * 2, [PCM_8]: count }[format];
+  if (!size) return null;
+  const bytes = sampleData.subarray(offset, offset + size);
+  if (format === ADPCM)
+    return coefficients && affords(count) ? decodeAdpcm(bytes, count, coefficients) : null;
+  if (bytes.length < size || !affords(count)) return null;
   return new Int16Array(count).map((_, i) => (format === PCM_16 ? s16(bytes, i * 2) : s8(bytes, i) * 256));
 }
 
-function decodeSample(data: Uint8Array, row: Sample | undefined): DecodedSample | null {
-  const samples = row?.count ? samplesOf(data, row) : null;
+function decodeSample(bank: Bank, row: Sample | undefined): DecodedSample | null {
+  const samples = row && samplesOf(bank, row);
   if (!row || !samples) return null;
   const { rate, rootKey, count, loopStart, loopLength } = row;
   // A loop that starts past the sample has nothing to repeat: the sample plays once.
@@ -145,7 +151,8 @@ function decodeSample(data: Uint8Array, row: Sample | undefined): DecodedSample 
 }
 
 /** Each sample is decoded once for a bank. */
-export function samplePcm({ decoded, directory, sampleData }: Bank, id: number): DecodedSample | null {
-  if (!decoded.has(id)) decoded.set(id, decodeSample(sampleData, directory.get(id)));
+export function samplePcm(bank: Bank, id: number): DecodedSample | null {
+  const { decoded, directory } = bank;
+  if (!decoded.has(id)) decoded.set(id, decodeSample(bank, directory.get(id)));
   return decoded.get(id) ?? null;
 }

@@ -15,7 +15,7 @@ import {
 } from "../../../../world/sound/musyx-files.ts";
 import { ONE_SHOT, plainTones, SINE, STEADY } from "../../../../world/sound/test-music.ts";
 import { wavStereo } from "../wav.ts";
-import { loadBank, midiSetupFor } from "./bank.ts";
+import { loadBank, midiSetupFor, samplePcm } from "./bank.ts";
 import { limit } from "./limiter.ts";
 import { render } from "./mixer.ts";
 import { readSong } from "./sequence.ts";
@@ -231,6 +231,27 @@ test("a mix as a WAV file bends instead of clipping", () => {
     file.readInt16LE(44),
     file.readInt16LE(46),
   ]).toEqual([48, 2, 128000, 15142, -31588]);
+});
+
+test("a sample that isn't on the disc costs only its own notes, and those that claim too much take no memory", () => {
+  const files = projectFiles({});
+  files["sound/snd_music.samp"] = files["sound/snd_music.samp"]!.subarray(0, 200);
+  const bank = bankOf(files);
+  const events = [{ tick: 0, program: ONE_SHOT }, note(0, 1), { tick: at(1), program: STEADY }, note(1, 1)];
+  const { left } = render(bank, readSong(songFile({ tempo: 60, tracks: [{ channel: 0, events }] })), null);
+  expect([0.5, 1.5].map((time) => left[time * RATE] !== 0)).toEqual([false, true]);
+
+  const vast = { ...bank.directory.get(0)!, format: 0, count: 0xffffff, coefficients: new Array(16).fill(0) };
+  const greedy = { ...bank, directory: new Map(Array.from({ length: 100 }, (_, id) => [id + 9, vast])) };
+  const sizes = [...greedy.directory.keys()].map((id) => samplePcm(greedy, id)?.samples.length ?? 0);
+  expect(Math.max(...sizes)).toBe(0xffffff);
+  expect(sizes.reduce((sum, size) => sum + size)).toBeLessThan(2 ** 26);
+});
+
+test("a song may sound loud and full, but not take for ever", () => {
+  const chord = (notes: number) => mix([{ channel: 0, events: new Array(notes).fill(note(0, 4)) }]).left;
+  expect(chord(100).some(Boolean)).toBe(true);
+  expect(() => chord(10_000)).toThrow("damaged");
 });
 
 test("damaged songs and instruments play or are refused", async () => {

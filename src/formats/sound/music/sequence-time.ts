@@ -1,5 +1,6 @@
 /** A sequence's ticks as seconds: its length, the part that repeats, and where its beats fall. */
 import { damaged } from "../../bytes.ts";
+import { lastUpTo } from "../../sorted.ts";
 import type { LoopRegion, SongBeats } from "../songs.ts";
 import { readPattern, type Sequence } from "./sequence.ts";
 
@@ -22,11 +23,13 @@ export function tickClock(song: Sequence): TickClock {
     if (tick === last.tick) last.tempo = tempo;
     else points.push({ tick, seconds: secondsAt(last, tick), tempo });
   }
-  return (tick) => {
-    let at = 0;
-    while (at + 1 < points.length && points[at + 1]!.tick <= tick) at++;
-    return secondsAt(points[at]!, tick);
-  };
+  // In a damaged song a change may go back; those after it wait for the latest tick so far.
+  let latest = 0;
+  const starts = points.map((point) => {
+    latest = Math.max(latest, point.tick);
+    return latest;
+  });
+  return (tick) => secondsAt(points[lastUpTo(starts, tick)]!, tick);
 }
 
 /** Its length played once, without what rings on after the last note. */

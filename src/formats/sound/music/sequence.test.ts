@@ -3,6 +3,7 @@ import { join } from "../../../../world/bytes.ts";
 import { BEAT, type SongParts, songFile } from "../../../../world/sound/musyx-files.ts";
 import { readPattern, readPatternStreams, readSong } from "./sequence.ts";
 import { beatTimes, songSeconds } from "./sequence-time.ts";
+import { notesOf } from "./timeline.ts";
 
 const song = (parts: Partial<SongParts>) => readSong(songFile({ tempo: 120, tracks: [], ...parts }));
 const note = (beat: number, beats: number) => ({ tick: beat * BEAT, key: 60, length: beats * BEAT });
@@ -96,6 +97,16 @@ test.each<[string, Partial<SongParts>, number, object | null]>([
   ],
 ])("the length of a song with %s", (_, parts, seconds, region) => {
   expect(songSeconds(song(parts))).toEqual({ seconds, region });
+});
+
+test("a pattern may be played again and again, but not without end", () => {
+  const drums = (times: number) => {
+    const starts = Array.from({ length: times }, (_, i) => i * BEAT);
+    const events = Array.from({ length: 8 }, (_, i) => note(i / 8, 1 / 8));
+    return song({ tracks: Array.from({ length: 64 }, (_, i) => ({ channel: i & 15, events, starts })) });
+  };
+  expect([...notesOf(drums(20), null, 60)]).toHaveLength(64 * 8 * 20);
+  expect(() => [...notesOf(drums(2000), null, 60)]).toThrow("damaged");
 });
 
 test("beats begin after a count-in, and of two equally common gaps the first is the period", () => {

@@ -1,5 +1,5 @@
 /** A MusyX song file: up to 64 tracks of pattern entries on MIDI channels, a tempo track and a loop point. */
-import { damaged, s8, u8, u16, u32 } from "../../bytes.ts";
+import { allowance, damaged, s8, u8, u16, u32 } from "../../bytes.ts";
 
 type TrackEntry = {
   time: number;
@@ -27,6 +27,8 @@ export type Sequence = {
   tracks: Track[];
   patternTable: number;
   loopPoint: number;
+  /** Tells how many bytes of patterns are read, and fails once that is past reason. */
+  spend(bytes: number): void;
 };
 
 export type PatternEvent =
@@ -45,6 +47,9 @@ const NONE = 0xff;
 const TEMPO_BITS = 0x0fffffff;
 const TIMES_1024 = 1 << 30;
 export const BEND_CENTRE = 0x2000;
+
+/** How many bytes of patterns a song may have read, repeats and all: half an hour of sixteen busy channels. */
+const MOST_READ = 2 ** 22;
 
 const unlessNone = (byte: number): number | null => (byte === NONE ? null : byte);
 
@@ -82,6 +87,7 @@ export function readSong(bytes: Uint8Array): Sequence {
     const channel = at ? u8(bytes, u32(bytes, HEADER.channels) + slot) : NONE;
     if (channel !== NONE) tracks.push(readTrack(bytes, at, channel & 15));
   }
+  const affords = allowance(MOST_READ);
   return {
     bytes,
     tempo: tempoOf(info & TEMPO_BITS),
@@ -89,10 +95,12 @@ export function readSong(bytes: Uint8Array): Sequence {
     tracks,
     patternTable: u32(bytes, HEADER.patterns),
     loopPoint: u32(bytes, HEADER.loop),
+    spend: (more) => affords(more) || damaged(),
   };
 }
 
-function patternAt({ bytes, patternTable }: Sequence, index: number): number {
+function patternAt({ bytes, patternTable, spend }: Sequence, index: number): number {
+  spend(PATTERN.events);
   const start = u32(bytes, patternTable + index * 4);
   if (start + PATTERN.events > bytes.length) damaged();
   return start;
@@ -100,10 +108,11 @@ function patternAt({ bytes, patternTable }: Sequence, index: number): number {
 
 /** Times are ticks from the pattern's start. */
 export function readPattern(song: Sequence, index: number): PatternEvent[] {
-  const { bytes } = song;
+  const { bytes, spend } = song;
   const events: PatternEvent[] = [];
   let time = 0;
   for (let at = patternAt(song, index) + PATTERN.events; at + 4 <= bytes.length; at += 4) {
+    spend(4);
     const key = u8(bytes, at + 2);
     const velocity = u8(bytes, at + 3);
     if (key === 0xff && velocity === 0xff) break;
@@ -125,13 +134,14 @@ export function readPattern(song: Sequence, index: number): PatternEvent[] {
 const STREAM_END = 0x8000;
 
 /** Steps of time and value in turn, each of 7 bits, or of 15 when its first bit is set. */
-function readStream(bytes: Uint8Array, from: number, initial: number): StreamPoint[] {
+function readStream({ bytes, spend }: Sequence, from: number, initial: number): StreamPoint[] {
   const points: StreamPoint[] = [];
   const width = (at: number) => ((bytes[at] ?? 0) & 0x80 ? 2 : 1);
   let time = 0;
   let value = initial;
   let at = from;
   while (from && at + 2 <= bytes.length && u16(bytes, at) !== STREAM_END) {
+    spend(2);
     const valueAt = at + width(at);
     const end = valueAt + width(valueAt);
     if (end > bytes.length) break;
@@ -150,7 +160,7 @@ export function readPatternStreams(
   const { bytes } = song;
   const start = patternAt(song, index);
   return {
-    bend: readStream(bytes, u32(bytes, start + PATTERN.bend), BEND_CENTRE),
-    modulation: readStream(bytes, u32(bytes, start + PATTERN.modulation), 0),
+    bend: readStream(song, u32(bytes, start + PATTERN.bend), BEND_CENTRE),
+    modulation: readStream(song, u32(bytes, start + PATTERN.modulation), 0),
   };
 }

@@ -61,14 +61,8 @@ function gather(song: Sequence, channels: Channel[]): Cue[] {
         const time = clock(tick);
         if (event.kind === "note") {
           const key = within(event.key + transpose, 0, 127);
-          cues.push({
-            ...event,
-            time,
-            channel,
-            tick,
-            key,
-            velocity: within(event.velocity + velocityAdd, 0, 127),
-          });
+          const velocity = within(event.velocity + velocityAdd, 0, 127);
+          cues.push({ kind: "note", time, channel, tick, key, velocity, length: event.length });
         } else if (event.kind === "program" || ENVELOPE_CONTROLLERS.has(event.controller)) {
           cues.push({ ...event, time, channel });
         } else {

@@ -160,7 +160,8 @@ class Sounding {
   }
 }
 
-export function mixVoice(mix: Mix, note: PlayedNote, voice: Voice, sample: DecodedSample): void {
+/** Says how many output samples it sounded for. */
+export function mixVoice(mix: Mix, note: PlayedNote, voice: Voice, sample: DecodedSample): number {
   const first = Math.floor((note.time + voice.start) * RATE);
   // Drum hits and bells ring to their end however short the note.
   const releaseAt = voice.envelope || sample.loop ? voice.release - voice.start : Infinity;
@@ -168,15 +169,16 @@ export function mixVoice(mix: Mix, note: PlayedNote, voice: Voice, sample: Decod
   let n = 0;
   for (const stretch of stretchesOf(voice.envelope, releaseAt)) {
     const end = Math.min(Math.ceil(stretch.to * RATE), mix.left.length - first);
-    if (!stretch.gain && !stretch.slope) return;
+    if (!stretch.gain && !stretch.slope) break;
     sounding.gain = gainIn(stretch, n / RATE);
     sounding.times = Math.exp(stretch.growth / RATE);
     sounding.plus = stretch.slope / RATE;
     while (n < end) {
       if (n % BLOCK === 0) sounding.follow(n / RATE);
       const to = Math.min(end, sounding.steadyUntil(n));
-      if (!sounding.add(mix, first + n, first + to)) return;
+      if (!sounding.add(mix, first + n, first + to)) return n;
       n = to;
     }
   }
+  return n;
 }

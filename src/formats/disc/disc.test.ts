@@ -89,6 +89,12 @@ test("damaged tables and programs say so", () => {
   // A name that nothing ends, and one that starts past the end.
   const nameless = joined(root(3), block(24).u32(0, 0, 5, 6, 0xffffff, 7, 8).bytes, letters("abc"));
   expect([...parseFst(nameless)]).toEqual([["", { offset: 7, size: 8 }]]);
+  // Every file's name is the rest of one long text.
+  const files = 4000;
+  const names = block(files * 12);
+  for (let file = 0; file < files; file++) names.u32(file * 12, file);
+  const wordy = joined(root(files + 1), names.bytes, new Uint8Array(files).fill(97), [0]);
+  expect(() => parseFst(wordy)).toThrow("The game disc's file table appears to be damaged.");
 });
 
 test("a file is described by its first bytes", () => {

@@ -24,8 +24,10 @@ function* damagedCopies(bytes: Uint8Array, count: number): Generator<Uint8Array>
   for (let run = 0; run < count; run++) {
     const damaged = Uint8Array.from(bytes.subarray(0, run % 9 ? bytes.length : roll(bytes.length)));
     for (let changes = 1 + roll(8); changes; changes--) {
-      if (roll(2)) damaged[place()] = roll(3) ? roll(256) : 255;
-      else damaged.copyWithin(place(), place() & ~3, (place() & ~3) + 4);
+      const at = place();
+      const word = place() & ~3;
+      if (roll(2)) damaged[at] = roll(3) ? roll(256) : 255;
+      else damaged.copyWithin(at, word, word + 4);
     }
     yield damaged;
   }

@@ -3,19 +3,25 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { standsDamage, type Trial } from "../../world/damage.ts";
+import { assembleDisc } from "../../world/discs/assemble.ts";
 import { commonArchive, dataSection } from "../../world/discs/common-rel.ts";
 import { ciso, discImage, mainProgram } from "../../world/discs/disc.ts";
 import { archive } from "../../world/discs/fsys.ts";
 import { messageTable } from "../../world/discs/messages.ts";
 import { standaloneTexture, texture } from "../../world/discs/textures.ts";
 import { logoMovie, logoTexture, titleArchive, titleScene } from "../../world/discs/title-screen.ts";
+import { onDisc as effectsOnDisc } from "../../world/sound/effects.disc.ts";
+import { sequencedMusic } from "../../world/sound/sequenced.ts";
 import { colosseumCries, stream, xdStreams } from "../../world/sound/sound.ts";
+import { plainTones } from "../../world/sound/test-music.ts";
 import { type Disc, describe, withDisc } from "./disc/disc.ts";
 import { entries, firstEntryId } from "./disc/fsys.ts";
 import { dolOffset } from "./disc/main-program.ts";
 import { readMessages } from "./disc/messages.ts";
 import { colosseumLogo, datTextures } from "./logos/colosseum-logo.ts";
 import { xdLogo, xdLogoFromMovie } from "./logos/xd-logo.ts";
+import { songRenderer as colosseumRenderer, readSongs as colosseumSongs } from "./sound/colosseum-songs.ts";
+import { decodeEffect, listEffects, readEffects } from "./sound/effects.ts";
 import { create } from "./sound/pokemon-cries.ts";
 import { readSongs, songRenderer } from "./sound/xd-songs.ts";
 import { decodeStream } from "./sound/xd-streams.ts";
@@ -78,6 +84,7 @@ const songs = xdStreams(
   { songs: [3, 4], cries: [{ national: 1, sound: 4 }] },
 );
 const song = stream({ channels: [new Array(99).fill(1), new Array(99).fill(2)], loop: { start: 2 } });
+const melody = { channel: 0, starts: [0, 768], events: [{ tick: 0, key: 60, length: 384 }] };
 const title = { files: { "title.fsys": titleArchive("colosseum"), "a/b/c.bin": "deep", "d.bin": "last" } };
 
 function everyCry(bytes: Uint8Array) {
@@ -170,6 +177,22 @@ const KINDS: Kind[] = [
     name: "XD's cries",
     bytes: discImage({ game: "xd", files: { "common.fsys": commonArchive(songs.places), ...songs.files } }),
     read: everyCry,
+    runs: 60,
+  },
+  {
+    name: "Colosseum's songs and effects",
+    bytes: assembleDisc("colosseum", [
+      sequencedMusic([{ name: "title", song: { tempo: 120, tracks: [melody, melody] } }], plainTones()),
+      await effectsOnDisc("colosseum"),
+    ]),
+    read: asDisc((disc) => {
+      const effects = readEffects(disc);
+      const renderer = colosseumRenderer(disc);
+      return [
+        colosseumSongs(disc).map(({ sound }) => renderer.render(sound, { most: 2 })),
+        effects && listEffects(effects).map(({ sound }) => decodeEffect(disc, effects, sound)),
+      ];
+    }),
     runs: 60,
   },
   {

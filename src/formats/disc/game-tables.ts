@@ -13,6 +13,10 @@ export const ABILITY_MESSAGES = 3100;
 /** Colosseum's species table; `voice` and `national` are u16 fields of a row. */
 export const SPECIES = { offset: 0x121a04, count: 413, size: 0x11c, voice: 0x0e, national: 0x12 } as const;
 
+/** Colosseum's sounds, and the flag of a row that is no song. */
+export const SOUNDS = { offset: 0x13fe08, count: 1236, size: 12 } as const;
+export const SOUND_EFFECT = 0x80;
+
 /** XD's tables: `count` is where the u32 number of rows stands. */
 export const TABLES = {
   species: { offset: 0x280f8, count: 0xa63ac, size: 0x124 },

@@ -6,7 +6,7 @@ import { copy, u8, u16, view } from "../bytes.ts";
 import { dataSection } from "../disc/common-rel.ts";
 import type { Disc } from "../disc/disc.ts";
 import { entries } from "../disc/fsys.ts";
-import { SPECIES } from "../disc/game-tables.ts";
+import { SOUND_EFFECT, SOUNDS, SPECIES } from "../disc/game-tables.ts";
 import {
   type EffectGroup,
   effectSamples,
@@ -17,13 +17,6 @@ import {
   sampleDirectory,
 } from "./musyx.ts";
 import { wav } from "./wav.ts";
-
-/** The field of a species row that names its cry's sound. */
-const VOICE = SPECIES.voice;
-/** The sound table in common_rel's data section. */
-export const SOUNDS = { offset: 0x13fe08, count: 1236, size: 12 } as const;
-/** The flag of a row of the sound table that is no song. */
-export const SOUND_EFFECT = 0x80;
 
 /** A sample that claims more than half a minute is no cry but a damaged directory. */
 const LONGEST = 11025 * 30;
@@ -62,7 +55,7 @@ export function readTables(disc: Disc): CryTables {
   for (let i = 0; i < SPECIES.count; i++) {
     const row = SPECIES.offset + i * SPECIES.size;
     const national = u16(data, row + SPECIES.national);
-    if (national && !voices.has(national)) voices.set(national, u16(data, row + VOICE));
+    if (national && !voices.has(national)) voices.set(national, u16(data, row + SPECIES.voice));
   }
   const bytesOf = (id: number) => {
     const entry = common.find((one) => one.id === id);

@@ -3,7 +3,7 @@ import { copy, u8, u16, u32, view } from "../bytes.ts";
 import { relData } from "../disc/common-rel.ts";
 import type { Disc } from "../disc/disc.ts";
 import { type ArchiveEntry, entries } from "../disc/fsys.ts";
-import { SOUND_EFFECT, SOUNDS } from "./colosseum-cries.ts";
+import { SOUND_EFFECT, SOUNDS } from "../disc/game-tables.ts";
 import { stemOf, title } from "./colosseum-song-names.ts";
 import { type Bank, loadBank, midiSetupFor } from "./music/bank.ts";
 import { limit } from "./music/limiter.ts";

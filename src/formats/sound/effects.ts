@@ -3,8 +3,7 @@ import { copy, u8, u16, view } from "../bytes.ts";
 import { dataSection } from "../disc/common-rel.ts";
 import type { Disc } from "../disc/disc.ts";
 import { entries } from "../disc/fsys.ts";
-import { isXd, TABLES } from "../disc/game-tables.ts";
-import { SOUND_EFFECT, SOUNDS } from "./colosseum-cries.ts";
+import { isXd, SOUND_EFFECT, SOUNDS, TABLES } from "../disc/game-tables.ts";
 import {
   type EffectGroup,
   effectSamples,

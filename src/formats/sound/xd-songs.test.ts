@@ -6,7 +6,7 @@ import { commonArchive } from "../../../world/discs/common-rel.ts";
 import { writeDisc } from "../../../world/discs/disc.ts";
 import { type StreamParts, xdStreams } from "../../../world/sound/sound.ts";
 import { withDisc } from "../disc/disc.ts";
-import { songFile, songTitle } from "./song-names.ts";
+import { songFile, songTitle } from "./xd-song-names.ts";
 import { readSongs, songRenderer } from "./xd-songs.ts";
 import { archiveNames } from "./xd-streams.ts";
 

@@ -4,8 +4,8 @@ import { relOf } from "../disc/common-rel.ts";
 import type { Disc } from "../disc/disc.ts";
 import { type ArchiveEntry, entries } from "../disc/fsys.ts";
 import { TABLES } from "../disc/game-tables.ts";
-import { songFile, songTitle } from "./song-names.ts";
 import { asFloats, type RenderedSong, type Song, secondsToRender } from "./songs.ts";
+import { songFile, songTitle } from "./xd-song-names.ts";
 import {
   archiveNames,
   decodeStream,

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { dice } from "../../../world/bytes.ts";
-import { smallBody, smallModel } from "../../../world/models/bodies.ts";
+import { oneTriangle, smallBody, smallModel, smallPicture } from "../../../world/models/bodies.ts";
 import { colosseumModel } from "../../../world/models/model.ts";
 import { type ImageSpec, sceneFile } from "../../../world/models/scene.ts";
 import { workedMs } from "../../../world/test-time.ts";
@@ -55,6 +55,14 @@ test("damaged models are read or refused, soon", () => {
   }
   expect(refused).toBeGreaterThan(300);
   expect(workedMs() - start).toBeLessThan(10_000);
+});
+
+test("thousands of meshes can't each go through thousands of layers", () => {
+  const body = smallBody();
+  const many = <Each extends object>(one: Each) => Array.from({ length: 5000 }, () => ({ ...one }));
+  body.head.drawn = [{ material: { layers: many({ image: smallPicture() }) }, meshes: many(oneTriangle) }];
+  const bytes = colosseumModel({ scene: sceneFile(body) });
+  expect(attempt(() => parseModel(bytes))).toBe("A model file is damaged.");
 });
 
 test("a small file that names one picture thousands of times can't take all memory", () => {

@@ -27,6 +27,9 @@ const FROM_VERTICES = 2;
 
 const TEXTURE_SETS = 8;
 
+/** What one layer of a mesh's material counts for, against the file's `spend`. */
+const LAYER = 8;
+
 type Visit = { dobj: number; owner: number; material: number; materialIndex: number };
 
 /** Every display object that is drawn, in order. Materials are numbered as they are first met. */
@@ -86,6 +89,7 @@ type Mesh = { pobj: number; owner: number; material: Material; materialIndex: nu
 /** One mesh as a shape, or null where it has no triangles or no positions. */
 function readShape(dat: Dat, mesh: Mesh, skeleton: Skeleton, table: DrawTable): Shape | null {
   const { pobj, material } = mesh;
+  dat.spend(material.layers.length * LAYER);
   const flags = dat.u16(pobj + 0x0c);
   const attributes = readAttributes(dat, dat.pointer(pobj + 0x08));
   const triangles = readTriangles(dat, dat.pointer(pobj + 0x10), dat.u16(pobj + 0x0e) * 32, attributes);

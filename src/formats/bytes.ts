@@ -42,7 +42,9 @@ export function u32(bytes: Uint8Array, at: number): number {
  * Says whether so much more work is within reason. A small damaged file can name one part again and again, and would
  * take all time or memory.
  */
-export function allowance(work: number): (more: number) => boolean {
+export type Allowance = (more: number) => boolean;
+
+export function allowance(work: number): Allowance {
   let left = work;
   return (more) => {
     if (!(more <= left)) return false;

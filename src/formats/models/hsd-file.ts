@@ -1,5 +1,5 @@
 /** The games' scene files: one block of big-endian data, a table of which of its words are pointers, named roots. */
-import { allowance, marked, u32 } from "../bytes.ts";
+import { type Allowance, allowance, marked, u32 } from "../bytes.ts";
 
 const HEADER = 0x20;
 /** What stands in front of the scene in a battle model file. */
@@ -20,7 +20,7 @@ export class Dat {
   readonly #view: DataView;
   /** One bit for each offset of the data block: whether a pointer stands there. */
   readonly #pointers: Uint8Array;
-  readonly #affords: ReturnType<typeof allowance>;
+  readonly #affords: Allowance;
 
   constructor(file: Uint8Array) {
     if (file.length < HEADER) throw new Error("A model file ended early.");

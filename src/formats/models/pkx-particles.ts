@@ -1,5 +1,5 @@
 /** The Battle Revolution effects that a converted model carries: which joints they sit on, and their textures. */
-import { allowance, copy, marked, u16, u32 } from "../bytes.ts";
+import { type Allowance, allowance, copy, marked, u16, u32 } from "../bytes.ts";
 import { decode, plainFormat, textureSize } from "../textures/gx-texture.ts";
 import type { Particles } from "./model-data.ts";
 import { align32, HEADER_SIZE } from "./pkx-header.ts";
@@ -15,10 +15,10 @@ const TEXTURE_HEADER = 0x2c;
 /** What looking at one resource counts for, in bytes made. */
 const STEP = 32;
 
-/** What isn't within reason is left out like anything damaged. */
-type Affords = ReturnType<typeof allowance>;
-
-/** The particle section, or null where the file has none of this kind. It never fails the model. */
+/**
+ * The particle section, or null where the file has none of this kind. It never fails the model: what is damaged, or
+ * asks for more than is within reason, is left out.
+ */
 export function readParticles(pkx: Uint8Array): Particles | null {
   if (pkx.length < HEADER_SIZE) return null;
   const start = HEADER_SIZE + align32(u32(pkx, 0));
@@ -45,7 +45,7 @@ export function readParticles(pkx: Uint8Array): Particles | null {
   return { section, nodes, textures };
 }
 
-function textureHeaders(section: Uint8Array, file: number, affords: Affords): number[] {
+function textureHeaders(section: Uint8Array, file: number, affords: Allowance): number[] {
   const found: number[] = [];
   const count = u16(section, file + 0x0a);
   if (!affords(count * STEP)) return found;
@@ -60,7 +60,7 @@ function textureHeaders(section: Uint8Array, file: number, affords: Affords): nu
 function readTexture(
   section: Uint8Array,
   at: number,
-  affords: Affords,
+  affords: Allowance,
 ): Particles["textures"][number] | null {
   if (at + TEXTURE_HEADER > section.length) return null;
   const width = u16(section, at);

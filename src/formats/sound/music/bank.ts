@@ -1,5 +1,5 @@
 /** A music project of the disc: the instruments that its songs are played with. */
-import { allowance, copy, s8, s16, u8, u16, u32 } from "../../bytes.ts";
+import { type Allowance, allowance, copy, s8, s16, u8, u16, u32 } from "../../bytes.ts";
 import type { Disc } from "../../disc/disc.ts";
 import { entries } from "../../disc/fsys.ts";
 import { decodeAdpcm, framesSize } from "../dsp-adpcm.ts";
@@ -30,7 +30,7 @@ export type Bank = {
   sampleData: Uint8Array;
   decoded: Map<number, DecodedSample | null>;
   /** Whether so many more samples may be decoded and kept. */
-  affords: ReturnType<typeof allowance>;
+  affords: Allowance;
 };
 
 export type ChannelSetup = { program: number; volume: number; pan: number; reverb: number };

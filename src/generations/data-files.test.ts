@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -16,15 +16,16 @@ import {
   loadTransfer,
   useGenerationData,
 } from "./data-files.ts";
-import { available, baseNational, moveCategories, numbersIn } from "./lookups.ts";
+import { formFile, mechanicList, moveCategories, numbersIn } from "./lookups.ts";
 import { gameSpecies } from "./numbering.ts";
 
 const count = (table: object) => Object.keys(table).length;
 
 test("the files are those that the settings offer, with their rules' mechanics", () => {
-  expect(available()).toMatchObject(
-    LATER_GENERATIONS.map((later) => ({ ...later, mechanics: preset(later.generation) })),
-  );
+  const files = readdirSync(generationDataFolder()).filter((name) => /^gen\d+\.json$/.test(name));
+  expect(files).toEqual(LATER_GENERATIONS.map((generation) => `gen${generation}.json`));
+  for (const generation of LATER_GENERATIONS)
+    expect(mechanicList(load(generation))).toEqual(preset(generation));
 });
 
 test.each([
@@ -64,8 +65,9 @@ test("the files and the code agree on the Hoenn rows and the forms", () => {
   expect(loadTransfer().species).toEqual(
     Object.fromEntries(numbersIn([252, 386]).map((number) => [number, gameSpecies(number)])),
   );
-  expect(ROWS.map(({ file }) => baseNational(file))).toEqual(ROWS.map(({ national }) => national));
-  expect(baseNational(25)).toBe(25);
+  expect(ROWS.map(({ file }) => formFile(file)?.species[file]?.formOf)).toEqual(
+    ROWS.map(({ national }) => national),
+  );
 });
 
 test("the other tables are whole", () => {

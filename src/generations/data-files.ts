@@ -1,5 +1,5 @@
 /** The later generations' data files, each read when it is first asked for and shared from then on. Not for the page. */
-import { readdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { getEnvironmentData, setEnvironmentData } from "node:worker_threads";
 import type {
@@ -87,10 +87,3 @@ type StoryShadow = { species: number; level: number; gauge: number; revers?: num
 /** Each game's story Shadow Pokémon by Shadow id. */
 export const loadShadowStory = (): Record<"colosseum" | "xd", Table<StoryShadow>> =>
   once("shadow-story.json");
-
-/** The generations that have a file, ascending. */
-export const generationsWithData = (): number[] =>
-  readdirSync(generationDataFolder())
-    .flatMap((name) => /^gen(\d+)\.json$/.exec(name)?.[1] ?? [])
-    .map(Number)
-    .sort((a, b) => a - b);

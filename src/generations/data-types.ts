@@ -12,7 +12,9 @@ export type LevelMove = readonly [level: number, move: number];
 export const STAT_KEYS = ["hp", "attack", "defense", "spAttack", "spDefense", "speed"] as const;
 export type Stats = Readonly<Record<(typeof STAT_KEYS)[number], number>>;
 
-export type GrowthRate = "mediumFast" | "erratic" | "fluctuating" | "mediumSlow" | "fast" | "slow";
+/** In the order of the games' growth numbers. */
+export const GROWTH_RATES = ["mediumFast", "erratic", "fluctuating", "mediumSlow", "fast", "slow"] as const;
+export type GrowthRate = (typeof GROWTH_RATES)[number];
 
 export type Evolution = Readonly<{
   into: number;

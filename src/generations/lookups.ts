@@ -1,5 +1,5 @@
 /** Questions to the later generations' data. */
-import { generationsWithData, load } from "./data-files.ts";
+import { load } from "./data-files.ts";
 import type { Generation, GenerationFile, MoveCategory, NumberRange } from "./data-types.ts";
 import { FIRST_FORM, FIRST_NEW_MOVE, generationOf } from "./numbering.ts";
 
@@ -11,26 +11,6 @@ export function mechanicList({ mechanics }: Pick<GenerationFile, "mechanics">): 
   if (Array.isArray(mechanics)) return [...mechanics];
   return Object.entries(mechanics).flatMap(([id, on]) => (on === true ? [id] : []));
 }
-
-type Available = Pick<GenerationFile, "generation" | "name" | "newSpecies" | "newMoves"> & {
-  mechanics: string[];
-  hasSpecies: boolean;
-};
-
-/** Loads every generation; where their numbers will do, `LATER_GENERATIONS` of the rules costs nothing. */
-export const available = (): Available[] =>
-  generationsWithData().map((generation) => {
-    const data = load(generation);
-    const { name, newSpecies, newMoves } = data;
-    return {
-      generation,
-      name,
-      newSpecies,
-      newMoves,
-      mechanics: mechanicList(data),
-      hasSpecies: newSpecies[1] >= newSpecies[0],
-    };
-  });
 
 /** The Pokémon and then the forms that a generation brings. */
 export function broughtNumbers(data: GenerationFile): number[] {
@@ -51,8 +31,6 @@ export function moveCategories(generation: number): Record<number, MoveCategory>
 /** The generation file that holds a form; null for any other number. */
 export const formFile = (number: number): Generation | null =>
   number >= FIRST_FORM ? load(generationOf(number)) : null;
-
-export const baseNational = (number: number): number => formFile(number)?.species[number]?.formOf ?? number;
 
 /** For each species that another evolves into, the lowest-numbered such other. */
 export function parentsIn(data: Pick<GenerationFile, "species">): Map<number, number> {

@@ -1,6 +1,3 @@
-/** In the order of the games' growth numbers. */
-export const GROWTH_RATES = ["mediumFast", "erratic", "fluctuating", "mediumSlow", "fast", "slow"] as const;
-
 export const LAST_LEVEL = 100;
 
 /** The experience that a level takes; an unknown rate counts as medium fast. */

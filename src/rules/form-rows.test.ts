@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { block } from "../../world/bytes.ts";
-import { asRow, chunkEntries, ROWS, stored, toRow, toStored } from "./form-rows.ts";
+import { chunkEntries, ROWS, toRow, toStored } from "./form-rows.ts";
 
 const SIZE = { colosseum: 0x138, xd: 0xc4 };
 const FV = [0x46, 0x56];
@@ -15,15 +15,20 @@ test.each([
   ["xd", 750, [0, 0, 0], 410, 1],
   ["colosseum", 764, [...FV, 0x80], 672, 0x82],
 ] as const)("%s saves row %i as its base and form", (game, row, variant, base, form) => {
-  const read = pokemon(game, row, [...variant]);
-  expect(stored(read, game)).toEqual(pokemon(game, base, [...FV, form]));
-  expect(asRow(stored(read, game), game)).toEqual(read);
+  const bytes = pokemon(game, row, [...variant]);
+  expect(toStored(bytes, game)).toBe(true);
+  expect(bytes).toEqual(pokemon(game, base, [...FV, form]));
+  expect(toRow(bytes, game)).toBe(true);
+  expect(bytes).toEqual(pokemon(game, row, [...variant]));
 });
 
 test("every form comes back as itself", () => {
   expect(ROWS).toHaveLength(54);
-  for (const { row } of ROWS)
-    expect(asRow(stored(pokemon("xd", row + 2), "xd"), "xd")).toEqual(pokemon("xd", row + 2));
+  for (const { row } of ROWS) {
+    const bytes = pokemon("xd", row + 2);
+    expect([toStored(bytes, "xd"), toRow(bytes, "xd")]).toEqual([true, true]);
+    expect(bytes).toEqual(pokemon("xd", row + 2));
+  }
 });
 
 test("forced looks without a row, other games and short bytes are left alone", () => {

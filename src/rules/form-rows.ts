@@ -2,7 +2,7 @@
  * Forms with stats of their own are species rows in the launcher and in the running game. A save keeps them as base
  * species plus form, so that a game that knows nothing of the rows still shows the Pokémon.
  */
-import { copy, dataView } from "../formats/bytes.ts";
+import { dataView } from "../formats/bytes.ts";
 import {
   FIRST_FORM,
   FIRST_LATER_ROW,
@@ -122,17 +122,6 @@ export function toRow(bytes: Uint8Array, game: string): boolean {
   variant.set(look & FEMALE ? [...MARK, FEMALE] : [0, 0, 0]);
   return true;
 }
-
-const onCopy =
-  (turn: typeof toRow) =>
-  (bytes: Uint8Array, game: string): Uint8Array<ArrayBuffer> => {
-    const turned = copy(bytes);
-    turn(turned, game);
-    return turned;
-  };
-
-export const stored = onCopy(toStored);
-export const asRow = onCopy(toRow);
 
 /** The forms among these rows that the game can keep as base and form: those whose base it has too. */
 export function chunkEntries(ids: Iterable<number>): Pick<FormRow, "row" | "base" | "form">[] {

@@ -1,5 +1,6 @@
 import { COLOSSEUM_RULES } from "../generations/numbering.ts";
-import { changesFrom, choose, GENERATIONS, type MechanicChanges } from "./mechanics.ts";
+import { changesFrom, choose, type MechanicChanges } from "./mechanics.ts";
+import { GENERATIONS } from "./team-sets.ts";
 import { listOf, oneOf, recordOf, wholeWithin } from "./values.ts";
 
 /** What a room's format settles, in the order in which changes to it are listed. */
@@ -109,7 +110,6 @@ export const LEVELS = [50, 100];
 export const SIZES = { single: [3, 6], double: [4, 6] };
 const POOLS = ["any", "restricted", "legends", "ou"] as const;
 const SLEEP = ["off", "stadium", "smogon"] as const;
-export const BATTLE_RULES = GENERATIONS;
 export const BEST_OF = [1, 3, 5];
 export const TIMERS = ["turnTime", "battleTime"] as const;
 /** What the page offers; a room may have any number within `TIMER_RANGE`. */
@@ -144,7 +144,7 @@ export function normalize(input: unknown): RoomRules {
     rules[key] = asked[key] === 0 ? 0 : wholeWithin(asked[key], low, high, own[key]);
   }
 
-  rules.battleRules = oneOf(BATTLE_RULES, asked.battleRules, COLOSSEUM_RULES);
+  rules.battleRules = oneOf(GENERATIONS, asked.battleRules, COLOSSEUM_RULES);
   rules.fairy = asked.fairy === true || (rules.battleRules >= 6 && asked.fairy !== false);
   const chosen = choose(rules.battleRules, asked.mechanics);
   const { gen6Types: _, ...mechanics } = changesFrom(rules.battleRules, chosen);
@@ -197,6 +197,3 @@ export function validPick(order: unknown, party: unknown, size: number): number[
 }
 
 export const bestOf = (value: unknown): number => oneOf(BEST_OF, value, 1);
-
-/** How many games win a set. */
-export const toWin = (games: unknown): number => Math.floor(bestOf(games) / 2) + 1;

@@ -1,18 +1,12 @@
 import { COLOSSEUM_RULES } from "../generations/numbering.ts";
 import { changesFrom, choose, get, type MechanicChanges, preset } from "./mechanics.ts";
-import { numberOf, recordOf } from "./values.ts";
-
-type GenerationData = { generation: number; hasSpecies: boolean };
+import { listOf, numberOf, recordOf } from "./values.ts";
 
 /**
  * The later generations whose rules, moves and Pokémon the launcher can add to the game. Named here and not read from
  * their files, so that one unreadable file can't cost the player their choices.
  */
-export const LATER_GENERATIONS: readonly GenerationData[] = [
-  { generation: 4, hasSpecies: true },
-  { generation: 6, hasSpecies: true },
-  { generation: 7, hasSpecies: true },
-];
+export const LATER_GENERATIONS: readonly number[] = [4, 6, 7];
 
 export type GenerationSettings = {
   battleRules: number;
@@ -28,21 +22,11 @@ export type GenerationSettings = {
 };
 
 /** The later generations' settings as every reader sees them, whatever was saved or sent. */
-export function normalize(
-  given: unknown,
-  later: readonly GenerationData[] = LATER_GENERATIONS,
-): GenerationSettings {
+export function normalize(given: unknown): GenerationSettings {
   const input = recordOf(given);
-  const known = later.map(({ generation }) => generation);
-  const withSpecies = later.filter(({ hasSpecies }) => hasSpecies).map(({ generation }) => generation);
-
   const asked = numberOf(input.battleRules);
-  const battleRules = known.includes(asked) ? asked : COLOSSEUM_RULES;
-
-  const list = Array.isArray(input.generationPokemon) ? input.generationPokemon.map(numberOf) : [];
-  const generationPokemon = withSpecies
-    .filter((generation) => list.includes(generation))
-    .sort((a, b) => a - b);
+  const battleRules = LATER_GENERATIONS.includes(asked) ? asked : COLOSSEUM_RULES;
+  const added = listOf(input.generationPokemon).map(numberOf);
 
   const saved = Object.entries(recordOf(input.mechanicChanges));
   const changes = new Map(saved.filter(([id, on]) => get(id) && typeof on === "boolean"));
@@ -54,19 +38,17 @@ export function normalize(
   const learnsets = numberOf(input.learnsets);
   return {
     battleRules,
-    generationPokemon,
+    generationPokemon: LATER_GENERATIONS.filter((generation) => added.includes(generation)),
     mechanics,
     mechanicChanges: changesFrom(battleRules, mechanics),
-    learnsets: [COLOSSEUM_RULES, ...known].includes(learnsets) ? learnsets : "auto",
+    learnsets: [COLOSSEUM_RULES, ...LATER_GENERATIONS].includes(learnsets) ? learnsets : "auto",
     fairyType: mechanics.includes("gen6Types"),
   };
 }
 
 /** The generations whose Pokémon a generation's rules play online and in the team builder. */
 export const pokemonGenerations = (upTo: number): number[] =>
-  LATER_GENERATIONS.filter(({ generation, hasSpecies }) => hasSpecies && generation <= upTo).map(
-    ({ generation }) => generation,
-  );
+  LATER_GENERATIONS.filter((generation) => generation <= upTo);
 
 /** The generation whose level-up moves Pokémon learn. */
 export function learnsetGeneration({

@@ -2,7 +2,7 @@
  * The battle mechanics: each one change that a later generation made to how a battle plays. Each
  * generation's rules bring a preset of them, and settings and rooms keep only what differs from it.
  */
-import { type AnyRecord, isRecord } from "./values.ts";
+import { recordOf } from "./values.ts";
 
 type Mechanic = {
   id: string;
@@ -237,9 +237,6 @@ export const MECHANICS: readonly Mechanic[] = [
   },
 ];
 
-/** The generations whose battle rules exist; 3 is the game's own. */
-export const GENERATIONS = [3, 4, 6, 7] as const;
-
 const byId = new Map(MECHANICS.map((mechanic) => [mechanic.id, mechanic]));
 
 export const get = (id: string): Mechanic | undefined => byId.get(id);
@@ -256,7 +253,7 @@ export const preset = (generation: number): string[] =>
 /** The mechanics on under a generation's rules with the player's changes on top. */
 export function choose(generation: number, changes?: unknown): string[] {
   const chosen = new Set(preset(generation));
-  for (const [id, on] of Object.entries(isRecord(changes) ? changes : ({} as AnyRecord))) {
+  for (const [id, on] of Object.entries(recordOf(changes))) {
     if (on === true) chosen.add(id);
     else if (on === false) chosen.delete(id);
   }

@@ -42,7 +42,7 @@ export const FAIRY_MOVES: readonly number[] = [577, 580, 586, 587, 588, 608, 611
 /** Colosseum's own Shadow Rush and two unnamed moves. */
 const NO_PARTYS_MOVES: readonly number[] = [355, 356, 357];
 
-/** Whose Pokémon, moves and items a party may have: the third generation's, or a later one's too. */
+/** Those that have battle rules, and parties of their own; 3 is the game's own. */
 export const GENERATIONS = [3, 4, 6, 7] as const;
 
 /** Where each generation's things lie after the game's own. */

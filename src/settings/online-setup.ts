@@ -1,5 +1,4 @@
 import {
-  BATTLE_RULES,
   bestOf,
   changes,
   FORMAT_IDS,
@@ -11,7 +10,7 @@ import {
   type RoomRules,
 } from "../rules/formats.ts";
 import type { MechanicChanges } from "../rules/mechanics.ts";
-import { generationOf, normalizeSet, type TeamSet, validSpecies } from "../rules/team-sets.ts";
+import { GENERATIONS, generationOf, normalizeSet, type TeamSet, validSpecies } from "../rules/team-sets.ts";
 import { listOf, oneOf, recordOf, textOf } from "../rules/values.ts";
 import { PARTY_SIZE } from "../rules/wire-member.ts";
 
@@ -174,7 +173,7 @@ export const selectedParty = ({ parties, selected }: OnlineSetup): Party | null 
 /** The battle rules that a party of this generation battles under. */
 function rulesFor(generation: number): readonly number[] {
   if (generation >= 6) return [6];
-  return generation >= 4 ? [4, 6] : BATTLE_RULES;
+  return generation >= 4 ? [4, 6] : GENERATIONS;
 }
 
 export function rulesProblem(

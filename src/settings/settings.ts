@@ -181,10 +181,9 @@ const switchOf = (generation: number) => `generation${generation}Pokemon`;
 
 /** The later generations' settings: the page's switches win over the list that older records have alone. */
 function generationSettings(input: AnyRecord) {
-  const generations = LATER_GENERATIONS.map(({ generation }) => generation);
-  const switched = generations.some((generation) => input[switchOf(generation)] !== undefined);
+  const switched = LATER_GENERATIONS.some((generation) => input[switchOf(generation)] !== undefined);
   const generationPokemon = switched
-    ? generations.filter((generation) => input[switchOf(generation)])
+    ? LATER_GENERATIONS.filter((generation) => input[switchOf(generation)])
     : input.generationPokemon;
   const { battleRules, fairyType, mechanicChanges, learnsets } = input;
   const rules = normalizeGenerations({
@@ -195,7 +194,10 @@ function generationSettings(input: AnyRecord) {
     learnsets,
   });
   const switches = Object.fromEntries(
-    generations.map((generation) => [switchOf(generation), rules.generationPokemon.includes(generation)]),
+    LATER_GENERATIONS.map((generation) => [
+      switchOf(generation),
+      rules.generationPokemon.includes(generation),
+    ]),
   ) as GenerationSwitches;
   return { ...rules, ...switches };
 }

@@ -52,7 +52,7 @@ export type PokemonRules = ReturnType<typeof pokemonRules>;
 export function withHostPokemon(settings: Settings, pokemon: unknown): Settings {
   if (!isRecord(pokemon) || !Array.isArray(pokemon.generationPokemon)) return settings;
   const hosts = pokemonRules(pokemon);
-  const switches = LATER_GENERATIONS.map(({ generation }) => [
+  const switches = LATER_GENERATIONS.map((generation) => [
     `generation${generation}Pokemon`,
     hosts.generationPokemon.includes(generation),
   ]);

@@ -1,4 +1,5 @@
 /** One disc's story as the Story editor knows it. Species, moves and items have that game's own numbers. */
+import type { LevelMove } from "../generations/data-types.ts";
 import type { GameId } from "../settings/games.ts";
 
 export const TEAM = 6;
@@ -60,7 +61,7 @@ export type Species = {
   id: number;
   name: string;
   abilities: string[];
-  learnset: [level: number, move: number][];
+  learnset: LevelMove[];
   sprite: string | null;
 };
 export type DiscSpecies = Species & { nameId: number; national: number };

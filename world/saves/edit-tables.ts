@@ -1,4 +1,4 @@
-import { GROWTH_RATES } from "../../src/rules/experience.ts";
+import { GROWTH_RATES } from "../../src/generations/data-types.ts";
 import type { EditTables } from "../../src/saves/editor/edit-values.ts";
 import { allMoves, allSpecies, itemsOf } from "../creatures/facts/facts.ts";
 

@@ -1,16 +1,15 @@
 /** A `pokemon.json` laid over a copy of its base's species row. */
 import { copy, dataView, u16 } from "../../formats/bytes.ts";
-import { type LevelMove, STAT_KEYS } from "../../generations/data-types.ts";
+import { GROWTH_RATES, type LevelMove, STAT_KEYS } from "../../generations/data-types.ts";
 import { FIRST_FORM } from "../../generations/numbering.ts";
 import { ALL_LEVEL_MOVES } from "../../rules/later/game-tables.ts";
+import { GENDER } from "../../rules/team-sets.ts";
 import { type BuiltRow, ENTRY_FILE } from "../pack-pokemon.ts";
 import { MACHINE_COUNT } from "../tables.ts";
 import { evolutionBytes, typeIndex } from "./evolution-bytes.ts";
 import { bad, list, record, text, whole, within } from "./fields.ts";
 import {
   ALL_EVOLUTIONS,
-  GENDER,
-  GROWTH_RATES,
   INCHES_IN_METRE,
   POUNDS_IN_KILOGRAM,
   putEvolutions,
@@ -97,7 +96,7 @@ const WRITERS: Readonly<Record<string, Writer>> = {
   baseExp: word(ROW.baseExp, 1, 0xffff),
   baseFriendship: word(ROW.baseFriendship, 0, 255),
   growthRate({ row }, value, field) {
-    const rate = GROWTH_RATES.indexOf(value);
+    const rate = (GROWTH_RATES as readonly unknown[]).indexOf(value);
     row[ROW.growthRate] = rate < 0 ? bad(field, `must be one of ${GROWTH_RATES.join(", ")}`) : rate;
   },
   gender({ row }, value, field) {

@@ -1,20 +1,14 @@
 /** A Pokémon of the game as the `pokemon.json` that makes the same row again. */
 import { u8, u16 } from "../../formats/bytes.ts";
-import { STAT_KEYS } from "../../generations/data-types.ts";
+import { GROWTH_RATES, STAT_KEYS } from "../../generations/data-types.ts";
 import { TYPE_NAMES } from "../../generations/numbering.ts";
 import { ITEMS } from "../../rules/evolution-ways.ts";
 import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
+import { GENDER } from "../../rules/team-sets.ts";
 import type { BuiltRow } from "../pack-pokemon.ts";
 import type { PackTables } from "../tables.ts";
 import { KINDS } from "./evolution-bytes.ts";
-import {
-  GENDER,
-  GROWTH_RATES,
-  INCHES_IN_METRE,
-  POUNDS_IN_KILOGRAM,
-  ROW,
-  rowEvolutions,
-} from "./row-layout.ts";
+import { INCHES_IN_METRE, POUNDS_IN_KILOGRAM, ROW, rowEvolutions } from "./row-layout.ts";
 import type { Target } from "./target.ts";
 
 const hundredths = (value: number): number => Math.round(value * 100) / 100;

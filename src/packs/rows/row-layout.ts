@@ -23,15 +23,6 @@ export const ROW = {
   levelUp: 0xba,
 } as const;
 
-export const GROWTH_RATES: readonly unknown[] = [
-  "mediumFast",
-  "erratic",
-  "fluctuating",
-  "mediumSlow",
-  "fast",
-  "slow",
-];
-export const GENDER = { male: 0, female: 254, none: 255 } as const;
 export const INCHES_IN_METRE = 39.37;
 export const POUNDS_IN_KILOGRAM = 2.20462;
 

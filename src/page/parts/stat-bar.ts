@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from "lit-html";
+import { STAT_NAMES } from "../../rules/team-sets.ts";
 
-const STATS = ["HP", "Attack", "Defense", "Sp. Atk", "Sp. Def", "Speed"] as const;
 const MAX_STAT = 255;
 
 function statBar(label: string, value: number): TemplateResult {
@@ -15,4 +15,4 @@ function statBar(label: string, value: number): TemplateResult {
 
 /** The six base stats in their usual order, each as label, figure and bar. */
 export const statBars = (values: readonly number[]): TemplateResult =>
-  html`<div class="stat-bars">${STATS.map((label, i) => statBar(label, values[i] ?? 0))}</div>`;
+  html`<div class="stat-bars">${STAT_NAMES.map((label, i) => statBar(label, values[i] ?? 0))}</div>`;

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { u8 } from "../../formats/bytes.ts";
 import { displayName } from "../../formats/disc/messages.ts";
 import { load } from "../../generations/data-files.ts";
+import { GROWTH_RATES } from "../../generations/data-types.ts";
 import {
   COLOSSEUM_RULES,
   FIRST_LATER_ROW,
@@ -17,7 +18,7 @@ import { type ModelSources, modelLooks, usumModels } from "../../packs/models/so
 import { FORM_FEMALE, type PackPokemon } from "../../packs/pack-pokemon.ts";
 import { applyBuiltToPokedex } from "../../packs/pokedex-entries.ts";
 import { type LoadedPacks, readPokemonPacks } from "../../packs/pokemon-packs.ts";
-import { GROWTH_RATES, ROW } from "../../packs/rows/row-layout.ts";
+import { ROW } from "../../packs/rows/row-layout.ts";
 import { teamDisc } from "../../port/team-disc.ts";
 import { rowOf } from "../../rules/form-rows.ts";
 import type { Built } from "../../rules/later/build.ts";

@@ -31,8 +31,9 @@ export const rowAbilities = (row: Uint8Array): number[] =>
 export const rowStats = (row: Uint8Array): number[] =>
   STAT_KEYS.map((_, stat) => u16(row, SPECIES_ROW.stats + stat * 2));
 
-export function rowLevelUp(row: Uint8Array): LevelMove[] {
-  const places = Array.from({ length: LEVEL_MOVES }, (_, slot) => SPECIES_ROW.levelUp + slot * 4);
+/** XD's rows have them at another place. */
+export function rowLevelUp(row: Uint8Array, first = SPECIES_ROW.levelUp): LevelMove[] {
+  const places = Array.from({ length: LEVEL_MOVES }, (_, slot) => first + slot * 4);
   return places
     .map((at): LevelMove => [u8(row, at), u16(row, at + 2)])
     .filter(([level, move]) => level && move);

@@ -50,7 +50,7 @@ const namesIn = (
     .filter(([number]) => number >= first && number <= last);
 
 export function laterNames(built?: Built | null): LaterNames {
-  const generations = LATER_GENERATIONS.map(({ generation }) => load(generation));
+  const generations = LATER_GENERATIONS.map(load);
   const loadedMoves = new Set(built?.moves.map(({ id }) => id));
   const loadedAbilities = new Set(built?.abilities.map(([, id]) => id));
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { chosenMechanics, rulesLine, toWin, validPick, withoutTimers } from "../formats.ts";
+import { chosenMechanics, rulesLine, validPick, withoutTimers } from "../formats.ts";
 import { roomSettings } from "./room-settings.ts";
 import { describe, rulesText } from "./room-words.ts";
 
@@ -65,11 +65,10 @@ test.each([
   });
 });
 
-test("picks are different filled slots, and a set is won by more than half its games", () => {
+test("picks are different filled slots", () => {
   const party = [1, 2, 3, 0, 5, 6];
   expect(validPick([5, 2, 0], party, 3)).toEqual([5, 2, 0]);
   for (const order of [[0, 0, 1], [0, 1, 3], [0, 1, 6], [0, 1, "length"], [0, 1], [0, 1, 2, 2], "012"]) {
     expect(validPick(order, party, 3)).toBeNull();
   }
-  expect([1, 2, 3, 5].map(toWin)).toEqual([1, 1, 2, 3]);
 });

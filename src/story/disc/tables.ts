@@ -6,16 +6,16 @@ import { dolOffset } from "../../formats/disc/main-program.ts";
 import { displayName } from "../../formats/disc/messages.ts";
 import { bodySprite, spritesOf } from "../../formats/disc/sprites.ts";
 import { attempt } from "../../main/files/files.ts";
+import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
 import type { GameId } from "../../settings/games.ts";
-import type { DiscSpecies, DiscStory, Item, Move, Species } from "../story-data.ts";
+import type { DiscSpecies, DiscStory, Item, Move } from "../story-data.ts";
 
 type Messages = ReadonlyMap<number, string>;
 
 const LAST_ABILITY = 77;
 const LAST_PLAIN_MOVE = 354;
-const LEVEL_MOVES = 20;
-const SPECIES_ROW = { national: 0x12, name: 0x18, abilities: 0x32 };
-export const LEARNSET_AT = { colosseum: 0xba, xd: 0xc4 };
+const SPECIES_ROW = { national: 0x12, name: 0x18 };
+const XD_LEVEL_UP = 0xc4;
 const MOVE_ROW = { size: 0x38, target: 3, name: 0x20 };
 const MOVES = {
   colosseum: { at: 0x11c7c4, last: 356, power: 0x16 },
@@ -45,20 +45,6 @@ export const shownName = (text = ""): string =>
 export const isTrainerName = (name: string): boolean => /^[\x20-\x7e\u00c0-\u017f]+$/.test(name);
 
 const isNamed = ({ name }: { name: string }): boolean => !/^\?*$/.test(name);
-
-export function learnset(row: Uint8Array, at: number): Species["learnset"] {
-  const pairs: Species["learnset"] = [];
-  for (let entry = at; entry < at + LEVEL_MOVES * 4; entry += 4) {
-    const [level, move] = [u8(row, entry), u16(row, entry + 2)];
-    if (level && move) pairs.push([level, move]);
-  }
-  return pairs;
-}
-
-export const abilityIds = (row: Uint8Array): number[] => [
-  u8(row, SPECIES_ROW.abilities),
-  u8(row, SPECIES_ROW.abilities + 1),
-];
 
 /** The messages after the last ability's are other texts. */
 const abilityNames = (messages: Messages): Record<number, string> =>
@@ -90,8 +76,8 @@ function readSpecies(
       name: shownName(messages.get(nameId)),
       nameId,
       national,
-      abilities: abilityIds(row).map((ability) => abilities[ability] ?? ""),
-      learnset: learnset(row, LEARNSET_AT[game]),
+      abilities: rowAbilities(row).map((ability) => abilities[ability] ?? ""),
+      learnset: rowLevelUp(row, xd ? XD_LEVEL_UP : undefined),
       sprite:
         sprites &&
         link(id, () => attempt(() => bodySprite(sprites, { id, national, row }, xd)?.png() ?? null)),

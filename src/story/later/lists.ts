@@ -13,12 +13,13 @@ import { config } from "../../main/preferences.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
 import type { GenerationSettings } from "../../rules/generations.ts";
+import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
 import { HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
 import { battleData } from "../../teams/battle-data/battle-data.ts";
 import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
 import { tradeReceiver } from "../../trades/trade-access.ts";
-import { abilityIds, LEARNSET_AT, learnset, shownName } from "../disc/tables.ts";
+import { shownName } from "../disc/tables.ts";
 import type { AbilityChoice, DiscStory, ItemGroup, Later, LaterItem, LaterSpecies } from "../story-data.ts";
 import { setKey } from "./competitive-sets.ts";
 
@@ -97,12 +98,9 @@ export async function storyLaterLists(
       name: displayName(name).trim() + (form ? ` (${form})` : ""),
       generation: generation ?? null,
       pack: generation ? null : key,
-      abilities: abilityIds(row).filter(Boolean).map(abilityName),
+      abilities: rowAbilities(row).filter(Boolean).map(abilityName),
       setKey: generation ? setKey(id, national) : 0,
-      learnset: learnset(row, LEARNSET_AT.colosseum).map(([level, move]) => [
-        level,
-        moveFromColosseum(game, move),
-      ]),
+      learnset: rowLevelUp(row).map(([level, move]) => [level, moveFromColosseum(game, move)]),
       sprite: listImageUrl(images.body),
       available: takes && pokemonNow.has(id),
     }),

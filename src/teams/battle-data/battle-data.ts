@@ -16,7 +16,7 @@ function* readBattleData(rom: string): Steps<BattleData> {
   const tables = packTables(rom);
   const generations: Record<number, LaterOffer> = {};
   let before: LaterOffer | undefined;
-  for (const { generation } of LATER_GENERATIONS) {
+  for (const generation of LATER_GENERATIONS) {
     yield;
     before = yield* laterGeneration(generation, { disc, tables, before });
     generations[generation] = before;

@@ -2,7 +2,6 @@
 import { u16 } from "../../formats/bytes.ts";
 import { load } from "../../generations/data-files.ts";
 import type { Generation, GenerationFile } from "../../generations/data-types.ts";
-import { mechanicList } from "../../generations/lookups.ts";
 import {
   COLOSSEUM_RULES,
   colosseumAbility,
@@ -67,7 +66,7 @@ export const rules = (
   tables: GameTables,
   data: Generation,
   moves: readonly NewMove[],
-  mechanics: readonly string[] = mechanicList(data),
+  mechanics: readonly string[],
 ): GenerationRules => ({
   generation: data.generation,
   features: features(mechanics),

@@ -88,7 +88,7 @@ test("a hand-written entry can leave a move out or set its power and target, and
 });
 
 test("a generation's rules change the game's own moves and abilities, and leave what is the same", () => {
-  const { changed, species, categories } = rules(tables, load(4), []);
+  const { changed, species, categories } = rules(tables, load(4), [], []);
   const changedRow = (name: string) => changed.find(({ id }) => id === gameMove(tables, name))?.row;
   expect([effectOf(changedRow("Waterfall")!), changedRow("Waterfall")?.[MV.chance]]).toEqual([31, 20]);
   expect(u16(changedRow("Leaf Blade")!, MV.power)).toBe(90);

@@ -8,17 +8,10 @@ export const within =
   (id: number): boolean =>
     Number.isInteger(id) && ranges.some(([first, last]) => id >= first && id <= last);
 
+/** The fifth generation's things count as the sixth's, whose rules bring them. */
 const [GEN4, GEN6, GEN7] = LATER;
 
-const LATER_SPECIES = GEN4.species;
-const LATER_MOVES: NumberRange = [358, GEN4.lastMove];
-/** The fifth generation's things count as the sixth's, whose rules bring them. */
-const GEN6_SPECIES = GEN6.species;
 export const GEN6_MOVES: NumberRange = [GEN4.lastMove + 1, GEN6.lastMove];
-const GEN6_ITEMS = GEN6.items;
-const GEN7_SPECIES = GEN7.species;
-const GEN7_MOVES: NumberRange = [GEN6.lastMove + 1, GEN7.lastMove];
-const GEN7_ITEMS = GEN7.items;
 /** Among the sixth generation's items: the Mega Stones and orbs. */
 const MEGA_ITEMS: NumberRange = [0x2a5, 0x2d5];
 /** The last of the sixth generation's items and the first of the seventh's. */
@@ -27,20 +20,20 @@ export const GEN7_HELD_ITEMS: NumberRange = [0x2f8, 0x30f];
 
 export const ownMove = within([1, MOVE_LAST]);
 export const fairyMove = (id: number): boolean => FAIRY_MOVES.includes(id);
-export const laterSpecies = within(LATER_SPECIES);
-export const laterMove = within(LATER_MOVES);
-export const gen5Species = within([GEN6_SPECIES[0], 675]);
-export const gen6Species = within(GEN6_SPECIES);
+export const laterSpecies = within(GEN4.species);
+export const laterMove = within([358, GEN4.lastMove]);
+export const gen5Species = within([GEN6.species[0], 675]);
+export const gen6Species = within(GEN6.species);
 /** Not the Fairy moves, which go with the Fairy type under any rules. */
 export const gen6Move = (id: number): boolean => within(GEN6_MOVES)(id) && !fairyMove(id);
-export const gen7Species = within(GEN7_SPECIES);
-export const gen7Move = within(GEN7_MOVES);
+export const gen7Species = within(GEN7.species);
+export const gen7Move = within([GEN6.lastMove + 1, GEN7.lastMove]);
 
 /** Of any later generation. */
 export const laterItem = (id: number): boolean => Number.isInteger(id) && itemGeneration(id) > 3;
 export const gen4Item = (id: number): boolean => laterItem(id) && itemGeneration(id) === 4;
-export const gen6Item = within(GEN6_ITEMS);
-export const gen7Item = within(GEN7_ITEMS);
+export const gen6Item = within(GEN6.items);
+export const gen7Item = within(GEN7.items);
 export const megaItem = within(MEGA_ITEMS);
 export const zItem = within(Z_ITEMS);
 

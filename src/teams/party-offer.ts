@@ -17,7 +17,7 @@ import {
   type ListedPokemon,
   laterOffers,
   type Offer,
-} from "./battle-data/shapes.ts";
+} from "./battle-data/offers.ts";
 import type { NameBook } from "./team-text.ts";
 
 /** `formName` is Showdown's for a form: "Raichu-Alola" for Alolan Raichu. */

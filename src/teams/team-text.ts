@@ -22,7 +22,7 @@ import {
 } from "../rules/team-sets.ts";
 import { wholeWithin } from "../rules/values.ts";
 import { MOVE_SLOTS, PARTY_SIZE } from "../saves/layouts.ts";
-import type { Named } from "./battle-data/shapes.ts";
+import type { Named } from "./battle-data/offers.ts";
 
 /** The names of the player's disc, for one generation of party. */
 export type NameBook = {

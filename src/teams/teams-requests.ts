@@ -9,7 +9,7 @@ import { teamDisc } from "../port/team-disc.ts";
 import { loadBattleData } from "./battle-data/battle-data.ts";
 import { fairyBattleData } from "./battle-data/fairy-data.ts";
 import { generationDex } from "./battle-data/generation-dex.ts";
-import { type BuilderData, type LaterOffer, laterOffers } from "./battle-data/shapes.ts";
+import { type BuilderData, type LaterOffer, laterOffers } from "./battle-data/offers.ts";
 import type { teamsChannels } from "./teams-channels.ts";
 
 async function withDex(rom: string, offer: LaterOffer) {

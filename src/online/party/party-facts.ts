@@ -15,7 +15,7 @@ import {
   type Named,
   type Offer,
   type SpeciesFacts,
-} from "../../teams/battle-data/shapes.ts";
+} from "../../teams/battle-data/offers.ts";
 
 /** What the checks of a party need from Colosseum's disc. They go on without what can't be read. */
 

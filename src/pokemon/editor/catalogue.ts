@@ -30,7 +30,6 @@ import { fairyData } from "../../teams/battle-data/fairy-data.ts";
 import { listDiscPokemon, listPackPokemon } from "../../teams/battle-data/generation-dex.ts";
 import { abilitiesUnder, abilityBook, builtFor } from "../../teams/battle-data/later-offer.ts";
 import { atLevel } from "../../teams/battle-data/learning.ts";
-import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
 import {
   type BattleData,
   type BattleMove,
@@ -40,7 +39,8 @@ import {
   laterOffers,
   type Named,
   type SpeciesFacts,
-} from "../../teams/battle-data/shapes.ts";
+} from "../../teams/battle-data/offers.ts";
+import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
 import { tradeReceiver } from "../../trades/trade-access.ts";
 
 /** One that a save can force on a Pokémon. */

@@ -9,8 +9,8 @@ import { battleData, loadBattleData } from "./battle-data.ts";
 import { discOffer, prose, readOfferFiles } from "./disc-offer.ts";
 import { fairyBattleData, fairyData } from "./fairy-data.ts";
 import { generationDex } from "./generation-dex.ts";
+import type { BattleData, Offer } from "./offers.ts";
 import { rulesSpecies } from "./rules-species.ts";
-import type { BattleData, Offer } from "./shapes.ts";
 
 let rom: string;
 let data: BattleData;

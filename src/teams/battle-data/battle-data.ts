@@ -6,7 +6,7 @@ import { packTables } from "../../packs/tables.ts";
 import { LATER_GENERATIONS } from "../../rules/generations.ts";
 import { discOffer, readOfferFiles } from "./disc-offer.ts";
 import { laterGeneration } from "./later-offer.ts";
-import type { BattleData, LaterOffer } from "./shapes.ts";
+import type { BattleData, LaterOffer } from "./offers.ts";
 
 function* readBattleData(rom: string): Steps<BattleData> {
   const files = readOfferFiles(rom);

@@ -24,7 +24,7 @@ import {
   type Described,
   type DiscOffer,
   type Learned,
-} from "./shapes.ts";
+} from "./offers.ts";
 
 const TEXT_LIMIT = 400;
 const MOVE_DOC = 0x2c;

@@ -7,7 +7,7 @@ import { withFairyType } from "../../packs/playable-settings.ts";
 import { normalize } from "../../rules/generations.ts";
 import { battleMove } from "./later-offer.ts";
 import { fromGeneration, generationMoves, learnsetOf } from "./learning.ts";
-import type { FairyData } from "./shapes.ts";
+import type { FairyData } from "./offers.ts";
 
 const FAIRY_GENERATION = 6;
 

@@ -13,7 +13,7 @@ import { listImageUrl } from "../../pokedex/list-images.ts";
 import type { Built } from "../../rules/later/build.ts";
 import { fairyIsOn } from "./fairy-data.ts";
 import { builtFor } from "./later-offer.ts";
-import type { ListedPokemon } from "./shapes.ts";
+import type { ListedPokemon } from "./offers.ts";
 
 /** The disc's own Pokémon, with links to their pictures. */
 export async function listDiscPokemon(rom: string): Promise<ListedPokemon[]> {

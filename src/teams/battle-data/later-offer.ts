@@ -26,7 +26,7 @@ import {
   type LaterSpeciesFacts,
   type Learned,
   type Offer,
-} from "./shapes.ts";
+} from "./offers.ts";
 
 /** Ruby's Cacophony is in no later game, so Air Lock has its number there. */
 const CACOPHONY = 76;

@@ -2,7 +2,7 @@
 import { type Learnset, MOVE_LISTS } from "../../generations/data-types.ts";
 import { withEarlierForms } from "../../generations/lookups.ts";
 import { colosseumMove } from "../../generations/numbering.ts";
-import type { Learned } from "./shapes.ts";
+import type { Learned } from "./offers.ts";
 
 export const EARLIER_FORM = "Earlier form";
 export const WAYS = {

@@ -1,5 +1,5 @@
 import { speciesGeneration } from "../../rules/team-sets.ts";
-import type { BattleData, SpeciesFacts } from "./shapes.ts";
+import type { BattleData, SpeciesFacts } from "./offers.ts";
 
 /** What a game's save takes, as trades have it. */
 type Receiver = Partial<Record<"laterMoves" | "gen6Moves" | "gen7Moves" | "hiddenAbilities", boolean>>;

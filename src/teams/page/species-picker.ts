@@ -7,7 +7,7 @@ import { searchField } from "../../page/parts/search-field.ts";
 import { sprite } from "../../page/parts/sprite-tile.ts";
 import { typePills } from "../../page/parts/type-pill.ts";
 import { STATS } from "../../rules/team-sets.ts";
-import type { ListedPokemon } from "../battle-data/shapes.ts";
+import type { ListedPokemon } from "../battle-data/offers.ts";
 import type { Pickable } from "../party-offer.ts";
 import { type Builder, focusSlot, type Picker, pickSpecies, SEARCH_LABEL, showSet } from "./builder.ts";
 import { numberText } from "./set/editing.ts";

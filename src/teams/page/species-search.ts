@@ -1,5 +1,5 @@
 import { searchKey } from "../../rules/search-key.ts";
-import type { ListedPokemon } from "../battle-data/shapes.ts";
+import type { ListedPokemon } from "../battle-data/offers.ts";
 import type { Pickable } from "../party-offer.ts";
 import { nationalOf } from "./set/editing.ts";
 

@@ -13,7 +13,7 @@ import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
 import { GENERATIONS, generationOf, type TeamSet } from "../../rules/team-sets.ts";
 import { PARTY_SIZE } from "../../saves/layouts.ts";
 import { NAME_LENGTH, type Party } from "../../settings/online-setup.ts";
-import type { BuilderData } from "../battle-data/shapes.ts";
+import type { BuilderData } from "../battle-data/offers.ts";
 import { generationProblem, nameBook, partyOffer } from "../party-offer.ts";
 import { formatShowdown, type NameBook, parseShowdown } from "../team-text.ts";
 import { type Builder, focusSlot, pickerFor, SEARCH_LABEL, showSet } from "./builder.ts";

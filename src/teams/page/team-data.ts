@@ -12,7 +12,7 @@ import {
   type ListedPokemon,
   laterOffers,
   type Named,
-} from "../battle-data/shapes.ts";
+} from "../battle-data/offers.ts";
 
 let disc: readonly ListedPokemon[] | null = null;
 let battle: BuilderData | null = null;

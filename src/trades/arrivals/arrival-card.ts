@@ -10,7 +10,7 @@ import { teamDisc } from "../../port/team-disc.ts";
 import { read } from "../../saves/pokemon/record.ts";
 import type { GameId } from "../../settings/games.ts";
 import { battleData } from "../../teams/battle-data/battle-data.ts";
-import { laterOffers } from "../../teams/battle-data/shapes.ts";
+import { laterOffers } from "../../teams/battle-data/offers.ts";
 import { fromBase64 } from "../journal.ts";
 import { summary } from "../summary.ts";
 import { arrivalArt } from "./arrival-art.ts";

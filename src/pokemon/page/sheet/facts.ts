@@ -1,7 +1,7 @@
 /** What the games would show of a Pokémon, worked out from its raw numbers. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { genderOf } from "../../../rules/team-sets.ts";
-import { laterOffers, type SpeciesFacts } from "../../../teams/battle-data/shapes.ts";
+import { laterOffers, type SpeciesFacts } from "../../../teams/battle-data/offers.ts";
 import { itemOf, moveOf, teamData } from "../../../teams/page/team-data.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
 

@@ -5,7 +5,7 @@ import { type Sprite, sprite } from "../../../page/parts/sprite-tile.ts";
 import { typePills } from "../../../page/parts/type-pill.ts";
 import { formOfRow } from "../../../rules/form-rows.ts";
 import type { TeamSet } from "../../../rules/team-sets.ts";
-import type { ListedPokemon, SpeciesFacts } from "../../battle-data/shapes.ts";
+import type { ListedPokemon, SpeciesFacts } from "../../battle-data/offers.ts";
 import type { PartyOffer } from "../../party-offer.ts";
 
 type SetValues = Omit<TeamSet, "ball">;

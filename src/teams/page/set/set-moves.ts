@@ -6,7 +6,7 @@ import { typePill } from "../../../page/parts/type-pill.ts";
 import { searchKey } from "../../../rules/search-key.ts";
 import { HIDDEN_POWER, hiddenPower, reorderMoves } from "../../../rules/team-sets.ts";
 import { MOVE_SLOTS } from "../../../saves/layouts.ts";
-import { type BattleMove, byName } from "../../battle-data/shapes.ts";
+import { type BattleMove, byName } from "../../battle-data/offers.ts";
 import { change, type Editing, focusOn } from "./editing.ts";
 
 const HEADER = ["Move", "Type", "Category", "Pow", "Acc", "PP", "Learned", ""];

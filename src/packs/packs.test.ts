@@ -105,6 +105,8 @@ describe("a row", () => {
     ];
     for (const { number, name } of [...own, ...later]) {
       const made = buildRow({ base: number }, target);
+      // The disc gives three Pokémon their one ability twice, a pack names it once.
+      if (made.row[0x32] === made.row[0x33]) made.row[0x33] = 0;
       const json = JSON.parse(JSON.stringify(describeRow(name, made, target)));
       const again = buildRow(json, target);
       expect([name, again.row, again.more]).toEqual([name, made.row, made.more]);

@@ -13,6 +13,7 @@ import { partyFor } from "./battle-party.ts";
 import { readPartyFacts } from "./party-facts.ts";
 import { onlineReadiness } from "./readiness.ts";
 import { readStoryParty, wireMember } from "./story-party.ts";
+import { crossStory } from "./story-state.ts";
 
 const OLD_GAME = "TEKO_ONLINE";
 const GAME = `${OLD_GAME}, online: story member, battle, rules: `;
@@ -68,6 +69,15 @@ test("eggs, Shadow and pack Pokémon stay home; a purified one and a form come a
   });
   expect(wireMember(story.members[0]!).slice(21)).toEqual([252, 252, 3, 0, 0, 0, "00410062"]);
 });
+
+test("a Flygon whose Levitate is its second ability goes to a room for both games under any rules", async () => {
+  setUp(GAME, {}, await fullDisc("colosseum"));
+  await readPartyFacts();
+  place.save(card, "colosseum", { party: [{ species: 334, ability: 1 }, { species: 25 }] });
+  const { members } = readStoryParty(card)!;
+  for (const battleRules of [3, 4, 6, 7])
+    expect(crossStory(members, normalize({ battleRules })).reasons).toEqual([]);
+}, 120_000);
 
 test("XD's numbers become Colosseum's", () => {
   const party = [

@@ -33,6 +33,8 @@ export type StoryParty = {
 };
 
 const LAST_XD_SHADOW_MOVE = 374;
+/** Vibrava and Flygon: the games have Levitate as their second ability too, and later rules only as their first. */
+const LEVITATE_TWICE = [333, 334];
 
 export const wireMember = (member: StoryMember) => wireOf(member);
 
@@ -47,6 +49,7 @@ function memberOf(game: GameId, own: ReturnType<typeof party>["party"][number]):
     ...own,
     species,
     moves,
+    ability: LEVITATE_TWICE.includes(species) ? 0 : own.ability,
     item: itemToColosseum(game, own.item),
     shiny: shinyFor(own.trainer, own.rnd),
   };

@@ -23,7 +23,7 @@ const count = (table: object) => Object.keys(table).length;
 
 test("the files are those that the settings offer, with their rules' mechanics", () => {
   const files = readdirSync(generationDataFolder()).filter((name) => /^gen\d+\.json$/.test(name));
-  expect(files).toEqual(LATER_GENERATIONS.map((generation) => `gen${generation}.json`));
+  expect(files.sort()).toEqual(LATER_GENERATIONS.map((generation) => `gen${generation}.json`));
   for (const generation of LATER_GENERATIONS)
     expect(mechanicList(load(generation))).toEqual(preset(generation));
 });

@@ -1,5 +1,4 @@
 import type { StateRecord } from "../../main/state-record.ts";
-import type { SourceOverride } from "../../settings/game-source.ts";
 import { teko } from "../bridge.ts";
 import { element, onClick, setDisabled, setText, setVisible } from "../dom.ts";
 import { refresh } from "../draw.ts";
@@ -27,12 +26,11 @@ export function renderGameSource(record: StateRecord): void {
 
   const saved = record.gameSource;
   if (filledFor !== id) {
-    const override = saved?.override as SourceOverride | undefined;
     for (const part of ["port", "decomp"] as const) {
-      field(FIELDS[part].repository).value = override?.[part]?.repository ?? "";
-      field(FIELDS[part].ref).value = override?.[part]?.ref ?? "";
+      field(FIELDS[part].repository).value = saved?.override[part]?.repository ?? "";
+      field(FIELDS[part].ref).value = saved?.override[part]?.ref ?? "";
     }
-    panel().open = saved !== null && saved !== undefined;
+    panel().open = saved !== null;
     filledFor = id;
   }
 
@@ -46,7 +44,7 @@ export function renderGameSource(record: StateRecord): void {
   );
   const busy = record.active !== null;
   for (const name of [...ALL, "source-use", "source-release"]) setDisabled(field(name), busy);
-  setVisible(element("source-release"), Boolean(saved));
+  setVisible(element("source-release"), saved !== null);
 }
 
 async function setGameSource(value: unknown): Promise<void> {

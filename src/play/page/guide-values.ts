@@ -208,10 +208,10 @@ export function modelsNote(guide: Guide): { text: string; warning: boolean } {
       : `${who} Pokémon are Substitute dolls until you choose ${name}, under Settings → Later generations → Pokémon models.`;
     return { ok, text };
   });
-  const isDoll = { gen4: guide.values.gen4Models, later: guide.values.laterModels };
+  const { gen4Models, laterModels } = guide.values;
   const dolls = [
-    guideOn(guide, "generation4Pokemon") && isDoll.gen4 === "substitute" ? "Generation 4" : "",
-    isDoll.later === "substitute"
+    guideOn(guide, "generation4Pokemon") && gen4Models === "substitute" ? "Generation 4" : "",
+    laterModels === "substitute"
       ? named(laterOn(guide).filter(({ key }) => key !== "generation4Pokemon"))
       : "",
   ].filter(Boolean);

@@ -66,7 +66,7 @@ export function renderGuide(record: StateRecord): void {
   setText(element("guide-next"), last ? (guideThen === "play" ? "▶  Play" : "Done") : "Next");
   drawGuidePage(guide, page.id, {
     change(values) {
-      choices = { ...guide, values: { ...guide.values, ...values } };
+      Object.assign(guide.values, values);
       redraw();
     },
     moreFeatures: () => void finishGuide(true, null).then(() => openSettings("gameplay")),

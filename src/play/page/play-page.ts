@@ -76,11 +76,11 @@ function showWizardStep(record: StateRecord): void {
 /** Says that the game is built from a source of the player's own. */
 function renderSourceChip({ gameSource }: StateRecord): void {
   const chip = element("custom-source");
-  setVisible(chip, Boolean(gameSource));
+  setVisible(chip, gameSource !== null);
   if (!gameSource) return;
-  const override = gameSource.override as Partial<Record<"port" | "decomp", { ref?: string }>> | null;
-  const ref = override?.port?.ref || override?.decomp?.ref || "";
-  const commit = gameSource.version.replace(/^custom /, "");
+  const { override, version } = gameSource;
+  const ref = override.port?.ref || override.decomp?.ref || "";
+  const commit = version.replace(/^custom /, "");
   const parts = [ref, commit === ref ? "" : commit].filter(Boolean);
   setText(chip.querySelector(".detail"), parts.join(" · "));
 }

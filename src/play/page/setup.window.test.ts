@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { atRest } from "../../../world/launcher.ts";
+import { NO_DISC } from "../../../world/page/page-state.ts";
 import { building, held, newcomer, playPage } from "../../../world/page/play-page.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 
@@ -173,4 +174,14 @@ it("shows the setup guide once, saves its choices and then plays", async () => {
     .toEqual([expect.objectContaining({ generation7Pokemon: true, randomizerGen7: true, battleRules: 6 })]);
   await button().click();
   expect(await page.isVisible("#setup-guide")).toBe(false);
+});
+
+it("the setup guide sees a disc that is chosen in it, also after another choice", async () => {
+  const chosen = () => launcher.change({ pbr: { ...NO_DISC, disc: "/discs/pbr.iso", discFound: true } });
+  const page = await show({ setupGuideDue: true }, { answers: { "choose-pbr-disc": chosen } });
+  await button().click();
+  await page.check("[data-guide=generation4Pokemon]");
+  await page.click("#guide-next");
+  await page.getByRole("button", { name: "Choose disc" }).click();
+  await page.getByText("✓ pbr.iso: their models are made from it when you finish.").waitFor();
 });

@@ -64,6 +64,8 @@ export function showPage(key: string): void {
     page = next;
     // Left open on a hidden page, it would keep the controller within it.
     openMenu()?.hidePopover();
+    // It covers part of the navigation.
+    setVisible(element("update-card"), false);
     pageHooks[previous]?.hide?.();
   }
   drawPage();

@@ -116,6 +116,13 @@ describe("an update", () => {
     await read("Update now");
   });
 
+  test("takes its card off the navigation when a key changes the page", async () => {
+    const page = await open({ record: outdated() });
+    await read("Game G2");
+    await page.locator("#nav-saves").press("Enter");
+    await page.locator("#update-card").waitFor({ state: "hidden" });
+  });
+
   test("of the game goes on hidden, and ends with a word under Play", async () => {
     const record = outdated();
     let finish = () => {};

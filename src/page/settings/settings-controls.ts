@@ -20,7 +20,7 @@ export const noteOf = (key: SettingKey) =>
   rowOf(key)?.querySelector<HTMLElement>(".words > small:not(.locked)") ?? null;
 
 /** The control the player is in the middle of changing: a slider being dragged, a text being typed. */
-let busyWith: EventTarget | null = null;
+let busyWith: Control | null = null;
 
 export function watchHands(): void {
   const letGo = () => {
@@ -33,7 +33,8 @@ export function watchHands(): void {
     });
     for (const end of ["change", "blur"]) control.addEventListener(end, letGo);
   }
-  window.addEventListener("pointerup", letGo);
+  // A drag that ends where it began is no change.
+  window.addEventListener("pointerup", () => busyWith?.type === "range" && letGo());
 }
 
 /** Writes a control from the record, unless the player has it in hand. */

@@ -118,6 +118,8 @@ describe("saving", () => {
     const { page, tab } = await openSettings({ settings: { randomizer: true, randomizerSeed: "0000BEEF" } });
     await tab("randomizer");
     await page.fill("#randomizerSeed", "C0FFEE");
+    // Which moves the caret.
+    await page.click("#randomizerSeed");
     await redraw();
     expect(await page.inputValue("#randomizerSeed")).toBe("C0FFEE");
   });

@@ -148,6 +148,7 @@ describe("opening it", () => {
     await says(page, "Calling in the Ludicolo…");
     await visualizerSwitch(page).uncheck();
     await page.locator("#jukebox-chamber").waitFor({ state: "hidden" });
+    expect(await page.locator("#jukebox-chamber-status").isVisible()).toBe(false);
     await visualizerSwitch(page).check();
     await page.evaluate("teko.state()");
     expect(asked()).toEqual(["jukebox-ludicolo-model"]);

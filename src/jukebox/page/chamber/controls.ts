@@ -18,6 +18,7 @@ const toggle = element<HTMLInputElement>("jukebox-chamber-switch");
 const hideOverlay = element("jukebox-hide-overlay");
 const showOverlay = element("jukebox-show-overlay");
 const overlay = element("jukebox-overlay");
+const status = element("jukebox-chamber-status");
 
 let pageShows = false;
 let game: GameId = "xd";
@@ -27,7 +28,7 @@ let game: GameId = "xd";
  */
 let visit: { chamber?: Chamber; dancersFailed?: boolean } | null = null;
 
-const say = (text: string): void => setText(element("jukebox-chamber-status"), text);
+const say = (text: string): void => setText(status, text);
 
 function watch(on: boolean): void {
   const focused = page.contains(document.activeElement);
@@ -109,8 +110,7 @@ function close(): void {
 
 function sync(): void {
   const shows = toggle.checked && pageShows;
-  setVisible(box, shows);
-  setVisible(hideOverlay, shows);
+  for (const part of [box, status, hideOverlay]) setVisible(part, shows);
   for (const name of ["has-chamber", "over-art"]) page.classList.toggle(name, shows);
   if (!shows) stopWatching();
   else if (!visit) void open();

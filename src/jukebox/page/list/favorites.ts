@@ -15,17 +15,21 @@ import { marksOf, songButton } from "./song-row.ts";
 
 const NOT_SAVED = "The playlists could not be saved: ";
 
+/** The newest change, and whose songs it names: another game may be chosen before it is saved. */
+const newest = { playlists: state.playlists, game: "" };
+
 const saving = saver({
-  send: () => teko.jukeboxSavePlaylists(state.playlists, chosenGame(current()).id),
+  send: () => teko.jukeboxSavePlaylists(newest.playlists, newest.game),
   saved(playlists) {
-    // Without a list another game has been chosen meanwhile.
-    if (state.tracks) update({ playlists, notice: state.notice.startsWith(NOT_SAVED) ? "" : state.notice });
+    if (state.tracks && newest.game === chosenGame(current()).id)
+      update({ playlists, notice: state.notice.startsWith(NOT_SAVED) ? "" : state.notice });
   },
   failed: (error) => update({ notice: NOT_SAVED + errorText(error) }),
 });
 
 function change(playlists: Playlists): void {
   if (playlists === state.playlists) return;
+  Object.assign(newest, { playlists, game: chosenGame(current()).id });
   update({ playlists });
   saving.changed();
 }

@@ -2,7 +2,9 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { atRest } from "../../../../world/launcher.ts";
 import { plugInController, unreachedControls } from "../../../../world/page/controller.ts";
 import { barriers } from "../../../../world/page/page-checks.ts";
+import { stateRecord } from "../../../../world/page/page-state.ts";
 import { pageWindows } from "../../../../world/page/page-window.ts";
+import type { GameId } from "../../../settings/games.ts";
 import type { Track } from "../../tracks.ts";
 
 const PATIENCE = { timeout: 20_000 };
@@ -228,6 +230,29 @@ test("an older answer to a save doesn't undo a newer star, and a failure is told
   await page.getByRole("tab", { name: "Favorites" }).click();
   await reads("favorites-count", /2 of 3 on this disc/);
   expect(await page.getByRole("button", { name: "A song this disc does not have" }).isDisabled()).toBe(true);
+});
+
+test("a star that couldn't be saved is saved later for its own game, though another was chosen meanwhile", async () => {
+  let [fails, chosen] = [true, "colosseum" as GameId];
+  const saved: unknown[] = [];
+  const { page, press, push } = await open({
+    state: () => stateRecord({ chosen }),
+    "jukebox-playlists-save": (list, game) => {
+      if (fails) throw new Error("The drive is full.");
+      saved.push([list, game]);
+      return list;
+    },
+  });
+  await press("Favorite: Long");
+  await page.getByText("The playlists could not be saved: The drive is full.").waitFor();
+  await page.locator("#nav-play").click();
+  chosen = "xd";
+  await push("settings-changed", undefined);
+  await page.locator("#choose-xd[aria-pressed=true]").waitFor();
+  fails = false;
+  await page.evaluate("dispatchEvent(new Event('pagehide'))");
+  const favorites = { id: "favorites", name: "Favorites", songs: ["99", "1"] };
+  await expect.poll(() => saved).toEqual([[[favorites], "colosseum"]]);
 });
 
 test("a list that can't be read says why, and is asked for again", async () => {

@@ -10,6 +10,9 @@ export const openDialog = (): HTMLDialogElement | null => openDialogs().at(-1) ?
 /** The menu that has dropped from a button, or null. */
 export const openMenu = (): HTMLElement | null => document.querySelector('[popover=""]:popover-open');
 
+/** Whether something lies over the page, which Escape closes first. */
+export const isCovered = (): boolean => openDialog() !== null || openMenu() !== null;
+
 /** Closes every open dialog, but for the one with the id given. */
 export function closeModal(except?: string): void {
   for (const dialog of openDialogs()) if (dialog.id !== except) dialog.close();

@@ -1,6 +1,6 @@
 import type { TaskRecord } from "../main/state-record.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
-import { openDialog, openMenu, wireDialogs } from "./dialogs.ts";
+import { isCovered, wireDialogs } from "./dialogs.ts";
 import { refresh, sync } from "./draw.ts";
 import { startController } from "./gamepad/controller.ts";
 import { wireLogButtons } from "./log-buttons.ts";
@@ -30,7 +30,6 @@ function takeActivity(task: TaskRecord | null): void {
 function wireKeys(): void {
   document.addEventListener("keydown", (event) => {
     if (event.defaultPrevented || services.capturing()) return;
-    const isCovered = () => openDialog() ?? openMenu();
     if (event.key === "Escape" && !isCovered() && currentPage() !== "play") showPage("play");
     const macFullScreen = event.key.toLowerCase() === "f" && event.ctrlKey && event.metaKey;
     if ((event.key === "F11" || macFullScreen) && !event.repeat) {

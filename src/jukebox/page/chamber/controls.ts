@@ -1,5 +1,6 @@
 /** The chamber on the Jukebox's page: its switch, watching it, and opening and closing it. */
 import { inJukeboxWindow, teko } from "../../../page/bridge.ts";
+import { isCovered } from "../../../page/dialogs.ts";
 import { element, onClick, setText, setVisible } from "../../../page/dom.ts";
 import { errorText } from "../../../page/errors.ts";
 import { remember } from "../../../page/storage.ts";
@@ -139,7 +140,7 @@ export function wireChamber(): void {
   document.addEventListener(
     "keydown",
     (event) => {
-      if (event.key === "Escape" && stopWatching()) event.preventDefault();
+      if (event.key === "Escape" && !isCovered() && stopWatching()) event.preventDefault();
     },
     { capture: true },
   );

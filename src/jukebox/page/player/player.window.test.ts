@@ -317,6 +317,11 @@ test("a controller plays, pauses and seeks a song, and goes in and out of the ch
   await page.locator("#jukebox-chamber-switch").focus();
   await pad("confirm", "right", "confirm");
   expect(await focused("#jukebox-show-overlay")).toBe(1);
+  // Escape closes what is in front first, as B does.
+  await page.locator("#report-dialog").evaluate((dialog: HTMLDialogElement) => dialog.showModal());
+  await page.keyboard.press("Escape");
+  expect(await page.locator("#report-dialog").isVisible()).toBe(false);
+  expect(await page.locator("#jukebox-show-overlay").isVisible()).toBe(true);
   await pad("back");
   expect(await focused("#jukebox-hide-overlay")).toBe(1);
   await pad("back");

@@ -7,7 +7,7 @@ import { needsDisc, pageFailed, pageWaiting } from "../../page/parts/page-states
 import { current } from "../../page/record.ts";
 import type { Snapshot } from "../snapshot.ts";
 import type { Track } from "../tracks.ts";
-import { wireChamber } from "./chamber/controls.ts";
+import { wireChamber } from "./chamber/chamber-switch.ts";
 import { favoritesTab } from "./list/favorites.ts";
 import { choose, songTab } from "./list/song-tab.ts";
 import { carryOn, close, snapshot, watchEnd } from "./player/player.ts";

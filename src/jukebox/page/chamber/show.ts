@@ -13,7 +13,7 @@ import { createCamera } from "./camera.ts";
 import { release } from "./light.ts";
 import { createPalette, tint } from "./palette.ts";
 import { buildRoom } from "./room.ts";
-import { buildVisualizer } from "./sound-lines.ts";
+import { buildSoundLines } from "./sound-lines.ts";
 import { buildLamps, buildRipples } from "./stage-lights.ts";
 import { buildTroupe } from "./troupe.ts";
 
@@ -40,7 +40,7 @@ export function createShow(game: GameId, newSong: () => void) {
     note: notes.emit,
     newSong,
   });
-  const visualizer = buildVisualizer(scene, palette, conductor);
+  const soundLines = buildSoundLines(scene, palette, conductor);
   const lamps = buildLamps(scene, palette, conductor);
   const view = createCamera(conductor);
   const troupes: Partial<Record<Role, ReturnType<typeof buildTroupe>>> = {};
@@ -78,7 +78,7 @@ export function createShow(game: GameId, newSong: () => void) {
       room.update(step, mood.energy, ear.pulse, troupes.ring?.pose(camera, step) ?? 0);
       fireflies.drift(seconds);
       notes.rise(step);
-      visualizer.update(step);
+      soundLines.update(step);
       ripples.update(step);
       lamps.update(step, seconds, lampsShown);
     },

@@ -17,7 +17,7 @@ const BURST = { from: 1.75, y: 0.04 };
 
 const points = (count: number) => changing(new Float32Array(count * 3), 3);
 
-export function buildVisualizer(
+export function buildSoundLines(
   scene: THREE.Scene,
   palette: Palette,
   heard: Pick<Conductor, "ear" | "mood" | "sounding">,

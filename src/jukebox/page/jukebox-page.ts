@@ -8,7 +8,7 @@ import { current } from "../../page/record.ts";
 import type { Snapshot } from "../snapshot.ts";
 import type { Track } from "../tracks.ts";
 import { wireChamber } from "./chamber/chamber-switch.ts";
-import { favoritesTab } from "./list/favorites.ts";
+import { favoritesTab, leaveListToOtherWindow } from "./list/favorites.ts";
 import { choose, songTab } from "./list/song-tab.ts";
 import { carryOn, close, snapshot, watchEnd } from "./player/player.ts";
 import { drawBar, drawPlace, wireBar } from "./player/player-bar.ts";
@@ -115,6 +115,7 @@ export function windowChanged(open: boolean, handoff: Snapshot | null): void {
   update({ popped: open });
   if (focused) element(open ? "jukebox-bring-back" : "jukebox-pop-out").focus();
   if (open) {
+    leaveListToOtherWindow();
     close();
     visualizer?.hide();
     return;

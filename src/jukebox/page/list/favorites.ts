@@ -16,20 +16,25 @@ import { marksOf, songButton } from "./song-row.ts";
 const NOT_SAVED = "The playlists could not be saved: ";
 
 /** The newest change, and whose songs it names: another game may be chosen before it is saved. */
-const newest = { playlists: state.playlists, game: "" };
+let newest: { playlists: Playlists; game: string } | null = null;
 
 const saving = saver({
-  send: () => teko.jukeboxSavePlaylists(newest.playlists, newest.game),
+  send: async () => newest && teko.jukeboxSavePlaylists(newest.playlists, newest.game),
   saved(playlists) {
-    if (state.tracks && newest.game === chosenGame(current()).id)
+    if (playlists && state.tracks && newest?.game === chosenGame(current()).id)
       update({ playlists, notice: state.notice.startsWith(NOT_SAVED) ? "" : state.notice });
   },
   failed: (error) => update({ notice: NOT_SAVED + errorText(error) }),
 });
 
+/** The Jukebox's other window has the list now. A save from here that failed, tried again, would undo its changes. */
+export function leaveListToOtherWindow(): void {
+  newest = null;
+}
+
 function change(playlists: Playlists): void {
   if (playlists === state.playlists) return;
-  Object.assign(newest, { playlists, game: chosenGame(current()).id });
+  newest = { playlists, game: chosenGame(current()).id };
   update({ playlists });
   saving.changed();
 }

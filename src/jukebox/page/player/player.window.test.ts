@@ -255,6 +255,26 @@ test("a star that couldn't be saved is saved later for its own game, though anot
   await expect.poll(() => saved).toEqual([[[favorites], "colosseum"]]);
 });
 
+test("a star that couldn't be saved doesn't undo what the Jukebox's own window saves", async () => {
+  let fails = true;
+  const saved: unknown[] = [];
+  const { page, press, push } = await open({
+    "jukebox-playlists-save": (list) => {
+      if (fails) throw new Error("The drive is full.");
+      saved.push(list);
+      return list;
+    },
+  });
+  await press("Favorite: Long");
+  await page.getByText("The playlists could not be saved: The drive is full.").waitFor();
+  await push("jukebox-window", { open: true, handoff: null });
+  await page.getByText("The Jukebox is open in its own window").waitFor();
+  fails = false;
+  await page.evaluate("dispatchEvent(new Event('pagehide'))");
+  await page.evaluate("teko.state()");
+  expect(saved).toEqual([]);
+});
+
 test("a list that can't be read says why, and is asked for again", async () => {
   let fails = true;
   const { page } = await open({

@@ -26,7 +26,7 @@ import { readyButton, readyHeadline, SETUP_HEADLINE } from "./play-words.ts";
 import { playOrAsk, runWizardAction } from "./setup-actions.ts";
 import { pressStep, renderSetupPanel, wireSetupPanel } from "./setup-panel.ts";
 import { requiredStep, stepButton, stepToShow } from "./setup-words.ts";
-import { layoutPlayStage, tweenPlayStage, watchStage } from "./stage-drawing.ts";
+import { layoutPlayStage, skipEntrances, tweenPlayStage, watchStage } from "./stage-drawing.ts";
 
 /** The Play page: the launcher's home. It draws itself from every record and puts its parts together here. */
 
@@ -113,6 +113,7 @@ wireGuide();
 watchStage();
 onPage("play", {
   show() {
+    skipEntrances();
     layoutPlayStage();
     // The disc's drive may be back.
     sync().catch(showError);

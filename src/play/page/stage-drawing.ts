@@ -172,7 +172,7 @@ export function tweenPlayStage(change: () => void, carry = false): void {
 }
 
 /** What stood here before the page was left stands here again, without another entrance. */
-function skipEntrances(): void {
+export function skipEntrances(): void {
   for (const animation of column.getAnimations({ subtree: true })) {
     if (animation.effect?.getComputedTiming().endTime !== Number.POSITIVE_INFINITY) animation.finish();
   }
@@ -180,11 +180,8 @@ function skipEntrances(): void {
 
 /** Keeps the stage placed when the window, the panel under Play or a logo changes size. */
 export function watchStage(): void {
-  let hidden = false;
   const observer = new ResizeObserver(() => {
-    if (hidden) skipEntrances();
-    hidden = page.clientHeight === 0;
-    if (hidden) return;
+    if (!page.clientHeight) return;
     layoutPlayStage();
     // The open log takes its height from the page; Play is what the player needs next.
     page.scrollTop = page.scrollHeight;

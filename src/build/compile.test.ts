@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "no
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { writeFiles } from "../../world/port/checkout.ts";
+import { writeFiles } from "../../world/files.ts";
 import { makeRepository } from "../../world/port/port.ts";
 import { makeResources } from "../../world/port/releases.ts";
 import { useFolders } from "../main/folders.ts";

@@ -13,15 +13,9 @@ import fc from "fast-check";
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
 import { dialog } from "../../world/electron.ts";
+import { type Files, writeFiles } from "../../world/files.ts";
 import { fullDisc } from "../../world/index.ts";
-import {
-  creatureFolder,
-  type Files,
-  orrePack,
-  packPokemon,
-  putFiles,
-  under,
-} from "../../world/packs/packs.ts";
+import { creatureFolder, orrePack, packPokemon, under } from "../../world/packs/packs.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { decodeStandalone } from "../formats/textures/gx-texture.ts";
 import { png } from "../formats/textures/png.ts";
@@ -70,7 +64,7 @@ afterEach(() => {
 });
 
 const open = (settings: object = {}, game: GameId = "colosseum") => place.open(game, { rom, settings });
-const putPacks = (files: Files) => putFiles(pokemonPacksDirectory(), files);
+const putPacks = (files: Files) => writeFiles(pokemonPacksDirectory(), files);
 const read = () => readPokemonPacks(rom, config.settings);
 const logged = () =>
   activityLog
@@ -224,7 +218,7 @@ describe("packs", () => {
       "loose/pokemon.json": JSON.stringify(good),
       "p/json/pokemon.json": "{",
     });
-    putFiles(place.home, { "secret.png": creature["body.png"]!, ...packPokemon("outside/x", good) });
+    writeFiles(place.home, { "secret.png": creature["body.png"]!, ...packPokemon("outside/x", good) });
     symlinkSync(join(place.home, "secret.png"), join(pokemonPacksDirectory(), "p/link/body.png"));
     symlinkSync(join(place.home, "outside"), join(pokemonPacksDirectory(), "q"));
     const { pokemon, problems, tables } = await read();
@@ -283,7 +277,7 @@ describe("packs", () => {
   });
 
   test("a packs folder that can't be listed is not taken for an empty one", async () => {
-    putFiles(place.data, { "mods/pokemon": "a file in its place" });
+    writeFiles(place.data, { "mods/pokemon": "a file in its place" });
     await expect(read()).rejects.toThrow();
     await played();
     expect(logged()).toContain("Pokémon packs weren't loaded: ");
@@ -291,7 +285,7 @@ describe("packs", () => {
 
   test("sprites that can't be kept for the next play still reach this one", async () => {
     putPacks(packPokemon("p/x", { base: "Mew" }, creature));
-    putFiles(place.data, { "game-cache/sprites": "a file in its place" });
+    writeFiles(place.data, { "game-cache/sprites": "a file in its place" });
     expect((await played()).said[1]).toMatch(/^row 252 is MEW .* 3 sprites/);
   });
 
@@ -310,7 +304,7 @@ describe("packs", () => {
 
   test("Make a pack takes a later generation's Pokémon with its converted files, and says where it can't write", async () => {
     open({ generation4Pokemon: true });
-    putFiles(place.data, under("battle-revolution/models/448", creature));
+    writeFiles(place.data, under("battle-revolution/models/448", creature));
     const { folder } = await makePokemonPack(448);
     expect(folder).toBe("lucario-copy/lucario");
     expect(readdirSync(join(pokemonPacksDirectory(), folder, "originals"))).toContain("model.pkx");
@@ -322,7 +316,7 @@ describe("packs", () => {
     expect(pokedexEntries(pokemon, tables)[0]?.status.note).toMatch(/ It is a Substitute doll until/);
 
     rmSync(pokemonPacksDirectory(), { recursive: true });
-    putFiles(place.data, { "mods/pokemon": "a file in its place" });
+    writeFiles(place.data, { "mods/pokemon": "a file in its place" });
     await expect(makePokemonPack(448)).rejects.toThrow(/^The pack couldn't be written in .*free space/);
   });
 });
@@ -343,7 +337,7 @@ describe("the game reads", () => {
           { folder: "../..", form: 2 },
         ],
       });
-      putFiles(place.data, {
+      writeFiles(place.data, {
         ...under("battle-revolution/models/387", creature),
         ...under("battle-revolution/models/388", { ...creature, "face.png": "broken" }),
         ...under("usum-models/models/37/forms", { "forms.json": forms, ...under("alola", creature) }),
@@ -384,7 +378,7 @@ describe("the game reads", () => {
   test("a room's rules and not the player's, and never a pack", async () => {
     open({ ...ALL, ownModels: "pbr", moveRelearner: false });
     putPacks(orrePack());
-    putFiles(place.data, under("battle-revolution/models/252", creature));
+    writeFiles(place.data, under("battle-revolution/models/252", creature));
     const { said } = await played([], { battleRules: 4 });
     expect([said[0], said.at(-1)]).toEqual([
       expect.stringMatching(/^rules of generation 4/),
@@ -457,7 +451,7 @@ test("without Colosseum's disc a battle or co-op by later rules is refused, and 
 test("a file that is too large or can't be written stops the play", async () => {
   mkdirSync(join(place.data, "game-cache/pokemon-packs-colosseum.bin.tmp"), { recursive: true });
   await expect(played()).rejects.toThrow("couldn't be written");
-  putFiles(place.home, { "model.pkx": "cut short" });
+  writeFiles(place.home, { "model.pkx": "cut short" });
   const shrunk = { tag: "MODL", body: { file: join(place.home, "model.pkx"), length: 99 } };
   await expect(writeChunks(join(place.data, "x.bin"), [shrunk])).rejects.toThrow(/pkx changed while/);
   writeFileSync(join(place.checkouts.colosseum, "host/teko.h"), "#define TEKO_PACKS_FILE_MIB 0\n");

@@ -10,8 +10,9 @@ import { config } from "../../src/main/preferences.ts";
 import { preparePlayPacks } from "../../src/packs/expansion/play-packs.ts";
 import { ROWS } from "../../src/rules/form-rows.ts";
 import { creatureFiles } from "../../world/creatures/creature-files.ts";
+import { writeFiles } from "../../world/files.ts";
 import { fullDisc } from "../../world/index.ts";
-import { creatureFolder, putFiles } from "../../world/packs/packs.ts";
+import { creatureFolder } from "../../world/packs/packs.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { useWorkers } from "../../world/workers.ts";
 import { median, type Row, took } from "../measuring.ts";
@@ -37,7 +38,7 @@ function putModels(models: string): string[] {
     ({ national, file }) => `${national}/forms/${formFile(file)?.species[file]?.folder}`,
   );
   return [...numbersIn([387, 807]).map(String), ...forms].map((folder) => {
-    putFiles(join(models, folder), files);
+    writeFiles(join(models, folder), files);
     return join(models, folder, "model.pkx");
   });
 }
@@ -100,6 +101,5 @@ export async function packs(): Promise<Row[]> {
     ];
   } finally {
     endWorkers();
-    place.remove();
   }
 }

@@ -1,7 +1,7 @@
 /** What the page's every refresh costs a player with thousands of backups and every save slot taken. */
-import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { state } from "../../src/app/state.ts";
 import { useFolders } from "../../src/main/folders.ts";
 import { config, readPreferences, useConfig } from "../../src/main/preferences.ts";
@@ -10,6 +10,7 @@ import { backupRoot } from "../../src/saves/backups/backups.ts";
 import { slotDirectory } from "../../src/saves/card-folders.ts";
 import type { GameRelease } from "../../src/settings/game-source.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
+import { writeFiles } from "../../world/files.ts";
 import { makeResources } from "../../world/port/releases.ts";
 import { colosseumSave } from "../../world/saves/saves.ts";
 import { median, type Row, took } from "../measuring.ts";
@@ -38,10 +39,7 @@ function makeGame(): void {
     "build/launcher-build.json": JSON.stringify(identity(process.platform, process.arch, PIN)),
   };
   writeDisc(config.rom);
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(config.repo, name)), { recursive: true });
-    writeFileSync(join(config.repo, name), text);
-  }
+  writeFiles(config.repo, files);
 }
 
 type Home = { folder: string; times: number[] };
@@ -83,26 +81,17 @@ function makeHome(saves: number, backups: number): Home {
 }
 
 export function saves(): Row[] {
-  const { HOME, XDG_DATA_HOME } = process.env;
   const few = makeHome(1, 20);
   const many = makeHome(99, 2000);
-  try {
-    // In turns, so that both meet the same computer.
-    for (let round = 0; round < 20; round++) {
-      for (const home of [few, many]) {
-        enter(home);
-        state();
-        home.times.push(median(Array.from({ length: 50 }, () => took(state))));
-      }
-    }
-    // The round of each that other programs disturbed least.
-    const value = Math.min(...many.times) / Math.min(...few.times);
-    return [{ name: "The state record with 2,000 backups and 99 slots, against 20 and one", value, goal: 2 }];
-  } finally {
-    for (const { folder } of [few, many]) rmSync(folder, { recursive: true });
-    for (const [name, value] of Object.entries({ HOME, XDG_DATA_HOME })) {
-      if (value === undefined) delete process.env[name];
-      else process.env[name] = value;
+  // In turns, so that both meet the same computer.
+  for (let round = 0; round < 20; round++) {
+    for (const home of [few, many]) {
+      enter(home);
+      state();
+      home.times.push(median(Array.from({ length: 50 }, () => took(state))));
     }
   }
+  // The round of each that other programs disturbed least.
+  const value = Math.min(...many.times) / Math.min(...few.times);
+  return [{ name: "The state record with 2,000 backups and 99 slots, against 20 and one", value, goal: 2 }];
 }

@@ -1,13 +1,11 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { smallGlb } from "../../world/heroes/own/small-glb.ts";
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder);
-  const { page, dialog, close } = await openLauncher(world);
+  const { world, page, dialog, close } = await livedInPlayer(folder);
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   async function choose(name: string): Promise<void> {
     await page.getByRole("tab", { name }).click();
@@ -36,5 +34,4 @@ export async function scene(folder: string): Promise<void> {
   await bringIn("Statue");
   await take(page, "customize-no-skeleton");
   await close();
-  await world.close();
 }

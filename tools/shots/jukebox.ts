@@ -1,11 +1,9 @@
 import { join } from "node:path";
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { SHOTS, take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder);
-  const { page, close } = await openLauncher(world);
+  const { page, close } = await livedInPlayer(folder);
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   try {
     await page.locator("#nav-jukebox").click();
@@ -36,6 +34,5 @@ export async function scene(folder: string): Promise<void> {
     await own.screenshot({ path: join(SHOTS, "jukebox-window-640.png") });
   } finally {
     await close();
-    await world.close();
   }
 }

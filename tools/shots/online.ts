@@ -1,11 +1,9 @@
 import { writeFileSync } from "node:fs";
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder);
-  const { page, close } = await openLauncher(world);
+  const { world, page, close } = await livedInPlayer(folder);
   const press = (name: string, within = "#page-online") =>
     page.locator(within).getByRole("button", { name, exact: true }).first().click();
   async function stopGame(button: string): Promise<void> {
@@ -74,5 +72,4 @@ export async function scene(folder: string): Promise<void> {
   await take(page, "online-hosting");
   world.tell("exit 0");
   await close();
-  await world.close();
 }

@@ -1,9 +1,8 @@
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder, {
+  const { page, close } = await livedInPlayer(folder, {
     settings: {
       battleRules: 7,
       generation4Pokemon: true,
@@ -11,7 +10,6 @@ export async function scene(folder: string): Promise<void> {
       generation7Pokemon: true,
     },
   });
-  const { page, close } = await openLauncher(world);
   async function shown(pokemon: string, name: string): Promise<void> {
     const search = page.getByRole("searchbox", { name: /Pokémon/ });
     const row = page.locator("#pokedex-list button", { hasText: pokemon });
@@ -29,5 +27,4 @@ export async function scene(folder: string): Promise<void> {
   await shown("Eevee", "pokedex-family");
   await shown("Lucario", "pokedex-later");
   await close();
-  await world.close();
 }

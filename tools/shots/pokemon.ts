@@ -1,11 +1,9 @@
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { RIVAL_TRADE_CODE } from "../../world/servers/rooms/trades.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder);
-  const { page, close } = await openLauncher(world);
+  const { world, page, close } = await livedInPlayer(folder);
   const press = (name: string | RegExp) =>
     page.locator("#page-pokemon").getByRole("button", { name, exact: true }).first().click();
   async function pickFromSecondBox(name: RegExp): Promise<void> {
@@ -64,5 +62,4 @@ export async function scene(folder: string): Promise<void> {
   await take(page, "trade-code");
   world.tell("exit 0");
   await close();
-  await world.close();
 }

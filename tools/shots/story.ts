@@ -1,10 +1,10 @@
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder, { settings: { randomizer: true, randomizerSeed: "00A3F29C" } });
-  const { page, close } = await openLauncher(world);
+  const { page, close } = await livedInPlayer(folder, {
+    settings: { randomizer: true, randomizerSeed: "00A3F29C" },
+  });
   const editor = page.locator("#page-story");
   const press = (name: string | RegExp) => editor.getByRole("button", { name }).first().click();
   async function shown(name: string): Promise<void> {
@@ -53,5 +53,4 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#story-teams-note").waitFor();
   await shown("story-run-note");
   await close();
-  await world.close();
 }

@@ -1,11 +1,9 @@
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { importTeam, lendDialogs, openBuilder, TEAM_TEXT } from "../../world/page/team-dialogs.ts";
 import { take } from "../taking.ts";
 
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder);
-  const { page, close } = await openLauncher(world);
+  const { page, close } = await livedInPlayer(folder);
   await lendDialogs(page);
   await openBuilder(page, null, { name: "Desert runners" });
   await take(page, "team-picker");
@@ -19,5 +17,4 @@ export async function scene(folder: string): Promise<void> {
   await page.evaluate("dialogs.openPokemonEditor({ area: 'party', box: 0, slot: 4 })");
   await take(page, "pokemon-editor");
   await close();
-  await world.close();
 }

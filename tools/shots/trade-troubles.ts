@@ -1,6 +1,4 @@
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
-import { playerAt } from "../../world/page/player.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { savedPokemon } from "../../world/saves/pokemon.ts";
 import { RIVAL_TRADE_CODE } from "../../world/servers/rooms/trades.ts";
 import { take } from "../taking.ts";
@@ -9,9 +7,7 @@ const LATER_SPECIES = 474;
 
 /** Trades that wait, are refused and come back. */
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder);
-  const launcher = await openLauncher(world);
-  const { page, go, read, press: pressIn } = playerAt(launcher);
+  const { world, main, page, go, read, press: pressIn, close } = await livedInPlayer(folder);
   const { pool, rooms } = world.services.rooms.trades;
   async function press(...names: (string | RegExp)[]): Promise<void> {
     for (const name of names) await pressIn(name, "#page-pokemon");
@@ -39,7 +35,7 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#trade-window").waitFor();
   await press("Boxes", "Next box", /Gyarados/);
   await read(/^Look both over/);
-  await launcher.main.evaluate(({ shell }) => {
+  await main.evaluate(({ shell }) => {
     shell.openExternal = () => Promise.reject(new Error("There is no browser."));
   });
   await page.locator("#open-discord").click();
@@ -77,6 +73,5 @@ export async function scene(folder: string): Promise<void> {
   await page.setViewportSize({ width: 900, height: 600 });
   await page.locator("#recent-online").scrollIntoViewIfNeeded();
   await take(page, "pokemon-returned");
-  await launcher.close();
-  await world.close();
+  await close();
 }

@@ -1,14 +1,10 @@
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
-import { playerAt } from "../../world/page/player.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { RIVAL_TRADE_CODE } from "../../world/servers/rooms/trades.ts";
 import { take } from "../taking.ts";
 
 /** The feature pages in XD's accent, with what its disc and save hold. */
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder, { game: "xd" });
-  const launcher = await openLauncher(world);
-  const { page, read, press: pressIn } = playerAt(launcher);
+  const { page, read, press: pressIn, close } = await livedInPlayer(folder, { game: "xd" });
   async function press(...names: (string | RegExp)[]): Promise<void> {
     for (const name of names) await pressIn(name);
   }
@@ -47,6 +43,5 @@ export async function scene(folder: string): Promise<void> {
   await take(page, "xd-story");
   await press(/^Shadow Pokémon \d+/, /Teddiursa/);
   await take(page, "xd-story-shadow");
-  await launcher.close();
-  await world.close();
+  await close();
 }

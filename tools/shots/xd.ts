@@ -1,13 +1,11 @@
-import { livedInWorld } from "../../world/index.ts";
-import { openLauncher } from "../../world/launcher.ts";
+import { livedInPlayer } from "../../world/home/player.ts";
 import { importTeam, TEAM_TEXT } from "../../world/page/team-dialogs.ts";
 import { take } from "../taking.ts";
 
 /** Online, the team builder and the Jukebox with XD's accent and data. */
 
 export async function scene(folder: string): Promise<void> {
-  const world = await livedInWorld(folder, { game: "xd" });
-  const { page, close } = await openLauncher(world);
+  const { page, close } = await livedInPlayer(folder, { game: "xd" });
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   try {
     await page.locator("#nav-online").click();
@@ -37,6 +35,5 @@ export async function scene(folder: string): Promise<void> {
     await take(page, "xd-jukebox-list");
   } finally {
     await close();
-    await world.close();
   }
 }

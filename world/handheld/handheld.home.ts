@@ -1,5 +1,5 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
+import { type Files, writeFiles } from "../files.ts";
 import type { Furnish } from "../home/furnishing.ts";
 import { bonusDisc } from "./bonus-disc.ts";
 import { stadiumCard, trainerCard } from "./ecards.ts";
@@ -35,7 +35,7 @@ function played(
 const swampert = { national: 260, nickname: "PUDDLE", item: 200, evs: [252, 252, 4, 0, 0, 0] };
 const TRAINERS = ["Mirel", "Tovan", "Isko", "Renna", "Dace"];
 
-const files = (): Record<string, Uint8Array> => ({
+const files = (): Files => ({
   "Games/GBA/Emerald.sav": gbaSave("e", {
     ...played("ROWAN", 0x51c31a2b, [swampert, 282, { national: 330, shiny: true }, 306, 334], [252, 330]),
     playTime: [142, 7],
@@ -98,9 +98,6 @@ const files = (): Record<string, Uint8Array> => ({
 });
 
 export const furnish: Furnish = ({ home }) => {
-  for (const [path, bytes] of Object.entries(files())) {
-    mkdirSync(dirname(join(home, path)), { recursive: true });
-    writeFileSync(join(home, path), bytes);
-  }
+  writeFiles(home, files());
   return { ecardFolder: join(home, "Games/e-Reader") };
 };

@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import { livedInWorld, type World } from "../index.ts";
-import { openLauncher } from "../launcher.ts";
-import { type Player, playerAt } from "../page/player.ts";
+import { livedInPlayer } from "../home/player.ts";
+import type { World } from "../index.ts";
+import type { Player } from "../page/player.ts";
 
 /** The presses that lead to the player's handheld games. */
 export function handheldPresses({ page, press, answer, openSettings }: Player, { home }: World) {
@@ -26,18 +26,7 @@ export function handheldPresses({ page, press, answer, openSettings }: Player, {
 }
 
 /** The same in a launcher and a lived-in world of their own. */
-export async function handheldPlayer(...living: Parameters<typeof livedInWorld>) {
-  const world = await livedInWorld(...living);
-  const launcher = await openLauncher(world);
-  const player = playerAt(launcher);
-  return {
-    world,
-    dialog: launcher.dialog,
-    ...player,
-    ...handheldPresses(player, world),
-    async close(): Promise<void> {
-      await launcher.close();
-      await world.close();
-    },
-  };
+export async function handheldPlayer(...living: Parameters<typeof livedInPlayer>) {
+  const player = await livedInPlayer(...living);
+  return { ...player, ...handheldPresses(player, player.world) };
 }

@@ -1,5 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import type { Handlers } from "../../src/app/channels.ts";
 import { useFolders } from "../../src/main/folders.ts";
@@ -12,6 +11,7 @@ import { readCard } from "../../src/saves/model/card.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { askerOf } from "../asking.ts";
 import { dialog } from "../electron.ts";
+import { writeFiles } from "../files.ts";
 import { cardsHome, putSave } from "../saves/cards.ts";
 
 /** A player's home for one test, in which requests are answered without a window. */
@@ -33,12 +33,8 @@ export function playerAt(handlers: Partial<Handlers>, preferences: Record<string
     save: (game: GameId, content?: Parameters<typeof putSave>[2]) =>
       putSave(cardDirectory(game), game, content),
     saved: (game: GameId) => readCard(cardDirectory(game), game),
-    file(name: string, bytes: Uint8Array | string): string {
-      const path = join(place.home, name);
-      mkdirSync(dirname(path), { recursive: true });
-      writeFileSync(path, bytes);
-      return path;
-    },
+    file: (name: string, bytes: Uint8Array | string): string =>
+      join(writeFiles(place.home, { [name]: bytes }), name),
     /** What the file dialogs answer from now on; nothing cancels them. */
     picks: (...filePaths: string[]) =>
       vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: !filePaths.length, filePaths }),

@@ -1,10 +1,11 @@
+import { writeFiles } from "../files.ts";
 import type { Furnish } from "../home/furnishing.ts";
 import { cardRom, wiiDisc } from "./media.ts";
-import { orrePack, putFiles, under } from "./packs.ts";
+import { orrePack, under } from "./packs.ts";
 
 /** A disc and a ROM to choose, and a pack to move into the packs folder. None is in use yet. */
 export const furnish: Furnish = ({ downloads }) => {
-  putFiles(downloads, {
+  writeFiles(downloads, {
     "Battle Revolution.iso": wiiDisc({ numbers: [387, 388, 389, 390, 393, 448] }),
     "Ultra Sun.3ds": cardRom({ numbers: [495, 498, 501, 722, 725, 728] }),
     ...under("Pokémon packs", orrePack()),

@@ -1,19 +1,9 @@
 /** Pokémon packs, as a player's hands make them. */
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
 import { creatureFiles } from "../creatures/creature-files.ts";
-
-export type Files = Record<string, string | Uint8Array>;
+import type { Files } from "../files.ts";
 
 export const under = (folder: string, files: Files): Files =>
   Object.fromEntries(Object.entries(files).map(([name, content]) => [`${folder}/${name}`, content]));
-
-export function putFiles(folder: string, files: Files): void {
-  for (const [name, content] of Object.entries(files)) {
-    mkdirSync(dirname(join(folder, name)), { recursive: true });
-    writeFileSync(join(folder, name), content);
-  }
-}
 
 type Sound = { rate?: number; channels?: number; bits?: number; format?: number };
 

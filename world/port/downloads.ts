@@ -3,12 +3,12 @@ import { crc32, deflateRawSync } from "node:zlib";
 import { PNG } from "pngjs";
 import type { CatalogPack } from "../../src/port/languages/language-packs.ts";
 import type { TexturePack } from "../../src/port/textures/texture-packs.ts";
+import type { Files } from "../files.ts";
 import type { WorldServer } from "../servers/server.ts";
 
-type Files = Record<string, string | Uint8Array>;
 type ZipOptions = { stored?: boolean; comment?: string; method?: number };
 
-export const sha256 = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
+export const sha256 = (data: string | Uint8Array): string => createHash("sha256").update(data).digest("hex");
 
 /** A zip archive of these files; names that end in "/" are folders. */
 export function makeZip(files: Files, { stored = false, comment = "", method }: ZipOptions = {}): Buffer {

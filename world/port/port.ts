@@ -3,15 +3,13 @@ import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { GameRelease } from "../../src/settings/game-source.ts";
 import type { GameId } from "../../src/settings/games.ts";
+import { type Files, writeFiles } from "../files.ts";
 import { pbrConverter } from "../packs/converters.ts";
-import { writeFiles } from "./checkout.ts";
 
 /**
  * A tiny port in real git repositories: its build compiles a small C game, and the launcher's patch to it
  * changes what that game says of itself.
  */
-
-type Files = Record<string, string>;
 
 const BUILD = `#!/bin/sh
 # Builds the game TEKO_GAME names into build/, telling its steps as Ninja does.

@@ -1,8 +1,8 @@
 import { cpSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { writeFiles } from "../files.ts";
 import { usumConverter } from "../packs/converters.ts";
 import type { WorldServer } from "../servers/server.ts";
-import { writeFiles } from "./checkout.ts";
 import { makeLanguagePack, makeTexturePack } from "./downloads.ts";
 import { makePort, type WorldPort } from "./port.ts";
 

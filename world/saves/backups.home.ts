@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Furnish } from "../home/furnishing.ts";
+import { sha256 } from "../port/downloads.ts";
 import { putSave } from "./cards.ts";
 import { playedSave } from "./played.ts";
 
@@ -11,8 +11,6 @@ const MADE = [
   { game: "colosseum", reason: "after-play", createdAt: "2025-11-21T20:31:18.000Z" },
   { game: "xd", reason: "after-play", createdAt: "2025-11-23T18:05:52.000Z" },
 ] as const;
-
-const sha256 = (data: string | Uint8Array): string => createHash("sha256").update(data).digest("hex");
 
 /** Two backups of each card, as earlier evenings left them. */
 export const furnish: Furnish = ({ home, cards }) => {

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
+import { writeFiles } from "../../../world/files.ts";
 import { fullDisc } from "../../../world/index.ts";
-import { writeFiles } from "../../../world/port/checkout.ts";
 import { cardsHome } from "../../../world/saves/cards.ts";
 import { useFolders } from "../../main/folders.ts";
 import { readPreferences, useConfig } from "../../main/preferences.ts";

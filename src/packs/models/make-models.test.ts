@@ -1,8 +1,8 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { writeFiles } from "../../../world/files.ts";
 import { cardRom, wiiDisc } from "../../../world/packs/media.ts";
-import { putFiles } from "../../../world/packs/packs.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { activityLog, startNewLog } from "../../main/logs/log.ts";
 import { ensureModelAssets, makeModels } from "./make-models.ts";
@@ -38,8 +38,8 @@ test("only what is missing, outdated or without its cry is made again", async ()
   await makeModels("pbr");
   rmSync(join(pbrModels(), "400"), { recursive: true });
   rmSync(join(pbrModels(), "401", "cry.wav"));
-  putFiles(place.checkouts.colosseum, { "tools/pbr2pkx/remade.json": '{ "remade": { "2": [402, 25] } }' });
-  putFiles(pbrModels(), { "403/face.png": "left alone" });
+  writeFiles(place.checkouts.colosseum, { "tools/pbr2pkx/remade.json": '{ "remade": { "2": [402, 25] } }' });
+  writeFiles(pbrModels(), { "403/face.png": "left alone" });
   expect(pbrState()).toMatchObject({ wanted: 107, made: 106, outdated: 1, noCry: 1 });
   await ensureModelAssets();
   expect(pbrState()).toMatchObject({ made: 107, noCry: 0 });

@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import useScratch from "../world/scratch.ts";
 import { buildLauncher } from "./build.ts";
 import type { Row } from "./measuring.ts";
 
@@ -23,7 +24,7 @@ async function measure(name: string): Promise<Row[]> {
   return file[name]!();
 }
 
-/** Each file has a process to itself, so that none feels what another left behind. */
+/** Each file has a process and a temporary folder to itself, so that none feels what another left behind. */
 function measureApart(name: string): Row[] {
   process.stderr.write(`Measuring ${name}…\n`);
   const output = execFileSync(process.execPath, [...process.execArgv, self, "--only", name], {
@@ -43,7 +44,9 @@ function print(rows: readonly Row[]): void {
 }
 
 if (args[0] === "--only") {
+  const removeScratch = useScratch();
   console.log(`\n${JSON.stringify(await measure(args[1]!))}`);
+  removeScratch();
   process.exit();
 }
 

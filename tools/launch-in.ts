@@ -12,7 +12,7 @@ const LOOK_EVERY = 500;
 const open = (world: World & { program?: string }): Promise<number> =>
   launch({
     ...world,
-    args: [`--user-data-dir=${world.data}`, ...process.argv.slice(2)],
+    args: [...world.args, `--user-data-dir=${world.data}`, ...process.argv.slice(2)],
     // X's key to the display is looked for in the home, and the world has another.
     env: { XAUTHORITY: join(homedir(), ".Xauthority"), ...process.env, ...world.env },
   });

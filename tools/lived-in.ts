@@ -9,13 +9,15 @@ import { NO_WORLD, ROOT } from "./setup.mjs";
 const folder = process.env.LAUNCHER_WORLD ?? join(ROOT, ".world");
 
 // The world's modules load while the launcher is built.
-const [{ livedInWorld }, { launchIn }] = await Promise.all([
+const [{ livedInWorld }, { launchIn }, { default: useScratch }] = await Promise.all([
   import("../world/home/lived-in.ts"),
   import("./launch-in.ts"),
+  import("../world/scratch.ts"),
   buildLauncher(),
 ]);
 if (!existsSync(folder))
   console.log("Making a world with two discs, their games and saves. That takes a moment, once.");
+const removeScratch = useScratch();
 const world = await livedInWorld(folder, { firstPlay: true }).catch((error: Error) => {
   console.error(error.message);
   process.exit(NO_WORLD);
@@ -28,4 +30,5 @@ try {
   else await (await import("./tour.ts")).tour(world);
 } finally {
   await world.close();
+  removeScratch();
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { pathToFileURL } from "node:url";
+import useScratch from "../world/scratch.ts";
 import { buildLauncher } from "./build.ts";
 import { SHOTS } from "./taking.ts";
 
@@ -16,14 +17,13 @@ const scenes = join(import.meta.dirname, "shots");
 const wanted = process.argv.slice(2);
 
 await buildLauncher();
+const removeScratch = useScratch();
 for (const file of readdirSync(scenes)) {
   if (wanted.length && !wanted.includes(basename(file, ".ts"))) continue;
   const { scene }: Scene = await import(pathToFileURL(join(scenes, file)).href);
-  const folder = mkdtempSync(join(tmpdir(), "launcher-shots-"));
-  try {
-    await scene(folder);
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
-  }
+  const folder = mkdtempSync(join(tmpdir(), "scene-"));
+  await scene(folder);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 }
+removeScratch();
 console.log(`The pictures are in ${SHOTS}.`);

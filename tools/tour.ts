@@ -1,5 +1,5 @@
 /** Where there is no display: the launcher is taken along a player's way unseen, and leaves pictures of its pages. */
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
@@ -108,15 +108,13 @@ async function pictureEveryPage({ page }: Launcher): Promise<void> {
 
 export async function tour(livedIn: World): Promise<void> {
   console.log("There is no display here, so it goes a player's way by itself. First as a newcomer:");
-  const folder = mkdtempSync(join(tmpdir(), "launcher-tour-"));
-  const fresh = await makeWorld(folder);
+  const fresh = await makeWorld(join(tmpdir(), "fresh"));
   try {
     await putFullDiscs(fresh);
     const save = join(livedIn.cards.colosseum, "pokemon_colosseum.dat");
     await inLauncher(fresh, (launcher) => firstPlay(launcher, fresh, save));
   } finally {
     await fresh.close();
-    rmSync(folder, { recursive: true, force: true });
   }
   console.log("Then as someone who has played for long:");
   rmSync(PICTURES, { recursive: true, force: true });

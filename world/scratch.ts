@@ -1,11 +1,31 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { beganAt } from "./processes.ts";
 
-/** One temporary folder for a whole run of the tests, so that nothing they or their programs make stays behind. */
-export function setup(): () => void {
-  // Short: sockets lie in it, and their paths end at about a hundred bytes.
-  const folder = mkdtempSync(join(tmpdir(), "t"));
+/** Short: sockets lie in it, and their paths end at about a hundred bytes. */
+const NAME = /^quarn(\d+)$/;
+
+function remove(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  } catch {
+    // Something still writes there. The next run removes it.
+  }
+}
+
+/**
+ * One temporary folder for a whole run of the tests or of a tool, so that nothing they or their programs make stays
+ * behind; what a killed run has left goes first. Gives the clean-up.
+ */
+export default function useScratch(): () => void {
+  const all = tmpdir();
+  for (const name of readdirSync(all)) {
+    const [, owner] = NAME.exec(name) ?? [];
+    if (owner && !beganAt(Number(owner))) remove(join(all, name));
+  }
+  const folder = join(all, `quarn${process.pid}`);
+  mkdirSync(folder);
   Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder });
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  return () => remove(folder);
 }

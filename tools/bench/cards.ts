@@ -1,5 +1,5 @@
 /** What the save model costs on top of the games' ciphers, on cards with every slot taken. */
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { writeWhole } from "../../src/main/files/atomic-file.ts";
@@ -71,14 +71,10 @@ async function measure(folder: string, game: GameId, extraBoxes: boolean): Promi
 export async function cards(): Promise<Row[]> {
   const root = mkdtempSync(join(tmpdir(), "bench-cards-"));
   useFolders({ data: root });
-  try {
-    const rows: Row[] = [];
-    for (const game of ["colosseum", "xd"] as const) {
-      for (const extra of [false, true])
-        rows.push(...(await measure(join(root, `${game}-${extra}`), game, extra)));
-    }
-    return rows;
-  } finally {
-    rmSync(root, { recursive: true });
+  const rows: Row[] = [];
+  for (const game of ["colosseum", "xd"] as const) {
+    for (const extra of [false, true])
+      rows.push(...(await measure(join(root, `${game}-${extra}`), game, extra)));
   }
+  return rows;
 }

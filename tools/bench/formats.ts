@@ -1,5 +1,5 @@
 /** How fast the player's disc is read. */
-import fs, { mkdtempSync, rmSync } from "node:fs";
+import fs, { mkdtempSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import * as path from "node:path";
@@ -93,23 +93,19 @@ function bytesRead(run: () => void): number {
 
 function discReads(): Row[] {
   const folder = mkdtempSync(path.join(tmpdir(), "bench-disc-"));
-  try {
-    const files = Object.fromEntries(
-      Array.from({ length: 3000 }, (_, i) => [`pkx_${i}.fsys`, new Uint8Array(64)]),
-    );
-    const image = writeDisc(path.join(folder, "full.iso"), { files, size: 1_459_978_240 });
-    const read = bytesRead(() => withDisc(image, (disc) => disc.file("pkx_2999.fsys")));
-    if (!read) throw new Error("No read was counted.");
-    return [
-      {
-        name: "Opening a full disc and reading one file, in MB read beside it",
-        value: (read - 64) / 1e6,
-        goal: 1,
-      },
-    ];
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
+  const files = Object.fromEntries(
+    Array.from({ length: 3000 }, (_, i) => [`pkx_${i}.fsys`, new Uint8Array(64)]),
+  );
+  const image = writeDisc(path.join(folder, "full.iso"), { files, size: 1_459_978_240 });
+  const read = bytesRead(() => withDisc(image, (disc) => disc.file("pkx_2999.fsys")));
+  if (!read) throw new Error("No read was counted.");
+  return [
+    {
+      name: "Opening a full disc and reading one file, in MB read beside it",
+      value: (read - 64) / 1e6,
+      goal: 1,
+    },
+  ];
 }
 
 function songs(): Row[] {
@@ -119,19 +115,15 @@ function songs(): Row[] {
   const { places, files } = xdStreams([
     { file: "stm_bgm_long.fsys", number: 1, sounds: [[1, { channels: [channel, channel], rate }]] },
   ]);
-  try {
-    const image = writeDisc(path.join(folder, "xd.iso"), {
-      game: "xd",
-      files: { "common.fsys": commonArchive(places), ...files },
-    });
-    const value = withDisc(image, (disc) => {
-      const { render } = songRenderer(disc);
-      return Math.min(...Array.from({ length: 5 }, () => took(() => render(1)))) / seconds;
-    });
-    return [{ name: "Rendering a song, in thousandths of its length", value, goal: 5 }];
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
+  const image = writeDisc(path.join(folder, "xd.iso"), {
+    game: "xd",
+    files: { "common.fsys": commonArchive(places), ...files },
+  });
+  const value = withDisc(image, (disc) => {
+    const { render } = songRenderer(disc);
+    return Math.min(...Array.from({ length: 5 }, () => took(() => render(1)))) / seconds;
+  });
+  return [{ name: "Rendering a song, in thousandths of its length", value, goal: 5 }];
 }
 
 export const formats = (): Row[] => [...unpacking(), ...textures(), ...discReads(), ...songs()];

@@ -1,5 +1,5 @@
 /** What the heroes cost a play, and a dragged colour picker. */
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
@@ -42,7 +42,6 @@ async function filesAlreadyMade(game: GameId): Promise<Row> {
     saveLooks({ colors: { wes: { coat: "#8c1c24" } } });
     first.push(await play());
     again.push(await play(), await play());
-    rmSync(data, { recursive: true });
   }
   const [made, found] = [median(first), median(again)];
   return {
@@ -107,7 +106,6 @@ async function importing(): Promise<Row[]> {
   holds.enable();
   const whole = await timed(() => importer.ask("importCharacter", large, data));
   holds.disable();
-  rmSync(data, { recursive: true });
   const againstReading = `${whole.toFixed(0)} ms, ${(whole / read).toFixed(0)} times glTF Transform's reading`;
   return [
     {

@@ -153,6 +153,5 @@ export async function jukebox(): Promise<Row[]> {
   } finally {
     await close();
     await world.close();
-    rmSync(folder, { recursive: true, force: true });
   }
 }

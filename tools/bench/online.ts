@@ -1,7 +1,7 @@
 /** What the launchers add to the way between two games, against relays that only pass bytes on. */
 import { createSocket, type Socket } from "node:dgram";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { createServer } from "node:http";
 import { createServer as createTcpServer, type Socket as TcpSocket } from "node:net";
 import { tmpdir } from "node:os";
@@ -168,7 +168,6 @@ async function pickerKey(): Promise<number> {
   } finally {
     await close();
     await world.close();
-    rmSync(folder, { recursive: true, force: true });
   }
 }
 

@@ -1,5 +1,5 @@
 /** How the Pokédex and its turntable keep up. */
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
@@ -189,6 +189,5 @@ export async function pokedex(): Promise<Row[]> {
   const world = await livedInWorld(folder, { settings: EVERY_GENERATION });
   const rows = [...(await list(world)), await search(world)];
   await world.close();
-  rmSync(folder, { recursive: true, force: true });
   return [...rows, skinning(), ...(await turntable())];
 }

@@ -1,5 +1,5 @@
 /** What a full handheld save costs to open and judge, how long that holds the main process, and the page's drawing. */
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { generationDataFolder, useGenerationData } from "../../src/generations/data-files.ts";
@@ -165,9 +165,5 @@ async function inTheWindow(folder: string): Promise<Row[]> {
 
 export async function pokemon(): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-pokemon-"));
-  try {
-    return [...(await importing(folder)), ...(await inTheWindow(folder))];
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
+  return [...(await importing(folder)), ...(await inTheWindow(folder))];
 }

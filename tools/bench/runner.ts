@@ -1,6 +1,6 @@
 /** How the launcher keeps up with a program that prints a million lines. */
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { useFolders } from "../../src/main/folders.ts";
@@ -42,22 +42,18 @@ async function watched(run: () => Promise<unknown>): Promise<{ held: number; mem
 export async function runner(): Promise<Row[]> {
   const data = mkdtempSync(join(tmpdir(), "bench-runner-"));
   useFolders({ data });
-  try {
-    const thrownAway = await took(() => into("cat >/dev/null"));
-    let logged = 0;
-    const { held, memory } = await watched(async () => {
-      logged = await took(() => launch("/bin/sh", ["-c", PRINT], {}, "Build game"));
-    });
-    return [
-      {
-        name: "A million lines into both logs, against throwing them away",
-        value: logged / thrownAway,
-        goal: 10,
-      },
-      { name: "The longest the window waits meanwhile, in ms", value: held, goal: 50 },
-      { name: "The memory this takes beside the launcher's own, in MB", value: memory, goal: 200 },
-    ];
-  } finally {
-    rmSync(data, { recursive: true });
-  }
+  const thrownAway = await took(() => into("cat >/dev/null"));
+  let logged = 0;
+  const { held, memory } = await watched(async () => {
+    logged = await took(() => launch("/bin/sh", ["-c", PRINT], {}, "Build game"));
+  });
+  return [
+    {
+      name: "A million lines into both logs, against throwing them away",
+      value: logged / thrownAway,
+      goal: 10,
+    },
+    { name: "The longest the window waits meanwhile, in ms", value: held, goal: 50 },
+    { name: "The memory this takes beside the launcher's own, in MB", value: memory, goal: 200 },
+  ];
 }

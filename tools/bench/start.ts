@@ -2,7 +2,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, writeFileSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { UNSEEN } from "../../world/launcher.ts";
@@ -35,7 +34,6 @@ async function emptyWindow(electron: string): Promise<number> {
   const ended = once(empty, "exit");
   empty.kill();
   await ended;
-  await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
   return at - begun;
 }
 

@@ -1,5 +1,5 @@
 /** How the Story editor keeps up, with every trainer edited. */
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { withDisc } from "../../src/formats/disc/disc.ts";
@@ -82,7 +82,6 @@ export async function story(): Promise<Row[]> {
   const search = await page.evaluate(keyTimes, ["#story-search", "input", typed] as const);
   await close();
   await world.close();
-  rmSync(folder, { recursive: true, force: true });
   return [
     ...read,
     { name: "A key typed into the search, in ms", value: median(search), goal: 8 },

@@ -61,9 +61,5 @@ async function downloading(folder: string): Promise<Row> {
 
 export async function tools(): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-tools-"));
-  try {
-    return [await unpacking(folder), await downloading(folder)];
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
+  return [await unpacking(folder), await downloading(folder)];
 }

@@ -1,5 +1,5 @@
 /** What the journals cost a trade, and what the timer costs a launcher that has none. */
-import fs, { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import fs, { mkdtempSync, readFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -102,6 +102,5 @@ export async function trades(): Promise<Row[]> {
     ];
   } finally {
     await server.close();
-    rmSync(home, { recursive: true });
   }
 }

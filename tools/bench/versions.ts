@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
@@ -32,15 +32,11 @@ export async function versions(): Promise<Row[]> {
     asked++;
     return askedAtStop > 0;
   };
-  try {
-    delay.enable();
-    await removeKeepingRoms(root, { shouldStop });
-    await removeKeepingRoms(root);
-    delay.disable();
-  } finally {
-    clearInterval(task);
-    rmSync(root, { recursive: true, force: true });
-  }
+  delay.enable();
+  await removeKeepingRoms(root, { shouldStop });
+  await removeKeepingRoms(root);
+  delay.disable();
+  clearInterval(task);
   return [
     {
       name: "Removing an old version, the event loop's longest hold in ms",

@@ -1,7 +1,6 @@
 /** What the generated world costs: making it from nothing, and opening the launcher in it again. */
 import { execFileSync } from "node:child_process";
 import { cpSync, mkdtempSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { makePort } from "../../world/port/port.ts";
@@ -28,30 +27,26 @@ const start = (env: NodeJS.ProcessEnv, data: string, ...args: string[]): Promise
 export async function world(): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-world-"));
   const env = { ...process.env, WORLD_CACHE: join(folder, "cache"), LAUNCHER_WORLD: join(folder, "world") };
-  try {
-    const plain = median([1, 2, 3].map((run) => buildAndCompile(join(folder, `port-${run}`))));
-    const make = `import("./world/index.ts").then((all) => all.livedInWorld(process.env.LAUNCHER_WORLD, { firstPlay: true })).then((made) => made.close())`;
-    const making = took(() =>
-      execFileSync(process.execPath, ["--import", "tsx", "--eval", make], { cwd: ROOT, env }),
-    );
-    const [again, real]: [number[], number[]] = [[], []];
-    for (let run = 0; run < 4; run++) {
-      again.push(await start(env, join(folder, "world", "launcher")));
-      real.push(await start(env, join(folder, "real"), "--real"));
-    }
-    return [
-      {
-        name: "Making the lived-in world, against the build and compiling its games",
-        value: making / plain,
-        goal: 10,
-      },
-      {
-        name: "A second npm start, against npm start -- --real",
-        value: Math.min(...again) / Math.min(...real),
-        goal: 1.5,
-      },
-    ];
-  } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+  const plain = median([1, 2, 3].map((run) => buildAndCompile(join(folder, `port-${run}`))));
+  const make = `import("./world/index.ts").then((all) => all.livedInWorld(process.env.LAUNCHER_WORLD, { firstPlay: true })).then((made) => made.close())`;
+  const making = took(() =>
+    execFileSync(process.execPath, ["--import", "tsx", "--eval", make], { cwd: ROOT, env }),
+  );
+  const [again, real]: [number[], number[]] = [[], []];
+  for (let run = 0; run < 4; run++) {
+    again.push(await start(env, join(folder, "world", "launcher")));
+    real.push(await start(env, join(folder, "real"), "--real"));
   }
+  return [
+    {
+      name: "Making the lived-in world, against the build and compiling its games",
+      value: making / plain,
+      goal: 10,
+    },
+    {
+      name: "A second npm start, against npm start -- --real",
+      value: Math.min(...again) / Math.min(...real),
+      goal: 1.5,
+    },
+  ];
 }

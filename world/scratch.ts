@@ -1,10 +1,10 @@
-import { mkdirSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beganAt } from "./processes.ts";
 
-/** Short: sockets lie in it, and their paths end at about a hundred bytes. */
-const NAME = /^quarn(\d+)$/;
+/** Named for the process it belongs to; short, since sockets lie in it, whose paths end at about a hundred bytes. */
+const NAME = /^quarn(\d+)-/;
 
 function remove(folder: string): void {
   try {
@@ -24,8 +24,7 @@ export default function useScratch(): () => void {
     const [, owner] = NAME.exec(name) ?? [];
     if (owner && !beganAt(Number(owner))) remove(join(all, name));
   }
-  const folder = join(all, `quarn${process.pid}`);
-  mkdirSync(folder);
+  const folder = mkdtempSync(join(all, `quarn${process.pid}-`));
   Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder });
   return () => remove(folder);
 }

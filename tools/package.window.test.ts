@@ -109,7 +109,7 @@ function start(...args: string[]) {
 
 test("far from the project, the launcher finds its data, pages, workers and updater", async () => {
   world.services.codeHost.publish("0.2.0", "#!/bin/sh\n");
-  const { launcher, output, ended } = start("--driven");
+  const { launcher, output, ended } = start("--driven", "--remote-debugging-port=0");
   const page = await windowOf(output);
   const { packs } = await page.evaluate(() => teko.pokedex());
   expect(packs.map(({ name }) => name.toUpperCase())).toContain("TURTWIG");

@@ -93,7 +93,7 @@ export async function asAppImage(world: World, { unseen = false } = {}) {
 
   /** Like a real one's start script, it opens nothing when it is run to finish an install. */
   function scriptFor(app: string): string {
-    const switches = unseen ? [...UNSEEN, "--driven"] : [];
+    const switches = unseen ? [...UNSEEN, "--driven", "--remote-debugging-port=0"] : [];
     const command = [programFor(electron, app), `--user-data-dir=${world.data}`, ...switches];
     return `#!/bin/sh
 test -n "$APPIMAGE_EXIT_AFTER_INSTALL" && exit 0

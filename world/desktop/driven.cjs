@@ -6,7 +6,7 @@ const { commandLine } = require("electron").app;
  * it in a test comes in behind its back.
  */
 const PORT = "remote-debugging-port";
-const isDriven = commandLine.hasSwitch("driven");
+const isDriven = commandLine.hasSwitch("driven") && commandLine.hasSwitch(PORT);
 if (isDriven) commandLine.removeSwitch(PORT);
 require(join(__dirname, "main.cjs"));
 if (isDriven) commandLine.appendSwitch(PORT, "0");

@@ -37,6 +37,7 @@ export default defineConfig({
           expect,
           // A launcher with its browser keeps a little more than one core busy.
           maxWorkers: "75%",
+          isolate: false,
           sequence: { groupOrder: 1 },
         },
       },

@@ -208,7 +208,6 @@ describe.each([
     await launcher.page.evaluate(() => localStorage.setItem("teko.jukebox.chamber", "off"));
     // The page draws these by itself at every start.
     const drawn = DRAWN.map((style) => `prompts/${style}.png`);
-    if (make === livedInWorld) drawn.push("substitute-doll/colosseum/body.png");
     const isWritten = (name: string) => statSync(join(world.data, name), { throwIfNoEntry: false })?.size;
     await vi.waitUntil(() => drawn.every(isWritten), 30_000);
   });

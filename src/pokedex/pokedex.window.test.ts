@@ -75,6 +75,7 @@ test.each(["colosseum", "xd"] as const)("%s's Pokémon are found, shown, heard a
 test("a pack is made of a Pokémon, and later ones without a model are the doll, pictured from the disc", async () => {
   const { world, page, dex, button, shows } = await openPokedex({
     settings: { battleRules: 4, generation4Pokemon: true },
+    firstPlay: true,
   });
   await button("Pause").click();
   await page.setViewportSize({ width: 900, height: 600 });

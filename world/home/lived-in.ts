@@ -64,11 +64,23 @@ async function makeHeroFiles(game: GameId): Promise<string> {
   return madeOnce(`hero-files-${game}`, print, (folder) => runApart(maker, game, disc, folder));
 }
 
+async function makeDollPictures(): Promise<string> {
+  const drawnBy = ["src/pokedex/page/doll-icons.ts", "src/pokedex/doll-pictures.ts"];
+  const discs = (await Promise.all(GAMES.map(fullDisc))).map((disc) => basename(dirname(disc)));
+  const print = fingerprint(
+    drawnBy.map((path) => join(ROOT, path)),
+    discs,
+  );
+  return madeOnce("doll-pictures", print, (folder) =>
+    runApart(new URL("./doll-pictures.ts", import.meta.url), folder),
+  );
+}
+
 let played: Promise<string[]> | undefined;
 
 /** Makes what each game's first play leaves in the data folder: it costs more than all the rest of most tests. */
 export function prepareFirstPlays(): Promise<string[]> {
-  played ??= Promise.all(GAMES.map(makeHeroFiles));
+  played ??= Promise.all([...GAMES.map(makeHeroFiles), makeDollPictures()]);
   return played;
 }
 
@@ -101,7 +113,7 @@ type Choices = {
   game?: GameId;
   settings?: Preferences;
   preferences?: Preferences;
-  /** Leaves the heroes' models for the launcher to make, as before a game's first play. */
+  /** Leaves the heroes' models and the doll's pictures for the launcher to make, as before a game's first play. */
   firstPlay?: boolean;
 };
 

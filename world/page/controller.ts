@@ -63,14 +63,18 @@ export const unreachedControls = (page: Page, within: string): Promise<string[]>
       );
       const start = document.activeElement as HTMLElement;
       left.delete(start);
-      const reached = [start];
-      for (let from = reached.pop(); from && left.size; from = reached.pop()) {
-        for (const direction of directions) {
-          from.focus();
-          press(direction);
-          const to = document.activeElement as HTMLElement;
-          if (left.delete(to)) reached.push(to);
+      // On from each new control at once: most are then found with one press or two.
+      const way = [{ from: start, untried: [...directions] }];
+      for (let last = way.at(-1); last && left.size; last = way.at(-1)) {
+        const direction = last.untried.pop();
+        if (direction === undefined) {
+          way.pop();
+          continue;
         }
+        last.from.focus();
+        press(direction);
+        const to = document.activeElement as HTMLElement;
+        if (left.delete(to)) way.push({ from: to, untried: [...directions] });
       }
       start.focus();
       window.requestAnimationFrame = realFrames;

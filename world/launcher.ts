@@ -14,6 +14,9 @@ const DIST = join(import.meta.dirname, "../dist");
 /** Electron's switches for a window that needs no display. */
 export const UNSEEN = [
   "--ozone-platform=headless",
+  // Otherwise a first graphics process fails, and is replaced while the page already asks it for pictures.
+  "--use-gl=angle",
+  "--use-angle=swiftshader-webgl",
   "--enable-unsafe-swiftshader",
   // Chromium drops presses until a new page's first picture, which a test can be too quick for.
   "--allow-pre-commit-input",

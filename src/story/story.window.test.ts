@@ -19,6 +19,8 @@ async function openEditor(options: Parameters<typeof livedInWorld>[1]) {
   const launcher = await openLauncher(world);
   onTestFinished(launcher.close);
   const { page } = launcher;
+  // Drawn without a graphics card, what moves takes the time of everything else.
+  await page.emulateMedia({ reducedMotion: "reduce" });
   const editor = page.locator("#page-story");
   const button = (name: string | RegExp) => editor.getByRole("button", { name, exact: true }).first();
   const field = (label: string) => editor.getByLabel(label, { exact: true });

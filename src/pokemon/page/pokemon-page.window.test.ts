@@ -22,6 +22,8 @@ async function opened(game: GameId, settings = {}) {
   onTestFinished(world.close);
   const { page, main, close } = await openLauncher(world);
   onTestFinished(close);
+  // Drawn without a graphics card, what moves takes the time of everything else.
+  await page.emulateMedia({ reducedMotion: "reduce" });
   const thrown: Error[] = [];
   page.on("pageerror", (error) => thrown.push(error));
   onTestFinished(() => expect(thrown).toEqual([]));
@@ -205,11 +207,12 @@ test.each(ids())("the running %s is shown, and trades in all three ways", async 
   await page.locator("#pokemon-notice").waitFor({ state: "hidden" });
 });
 
-test.each(ids())(
-  "in %s a new save, and one that can't be read, aren't taken for a first start",
-  async (game) => {
-    const { world, page, press, says } = await opened(game);
-    const openPage = (name: "saves" | "pokemon") => page.locator(`#nav-${name}`).click();
+test("in both games a new save, and one that can't be read, aren't taken for a first start", async () => {
+  const { world, page, press, says } = await opened("colosseum");
+  const openPage = (name: "play" | "saves" | "pokemon") => page.locator(`#nav-${name}`).click();
+  for (const game of ids()) {
+    await openPage("play");
+    await page.locator(`#choose-${game}`).click();
     await openPage("saves");
     await page.getByRole("button", { name: "Start a new save" }).click();
     await openPage("pokemon");
@@ -220,8 +223,8 @@ test.each(ids())(
     await openPage("pokemon");
     await says("#page-pokemon", /This save is damaged.*Restore a backup from the Saves tab.*can't be read/);
     await says("#page-pokemon", /^(?!.*(save yet|No Pokémon))/);
-  },
-);
+  }
+});
 
 test.each(ids())("a Pokémon that came to %s changes its form, and is not given again", async (game) => {
   const { world, page, button, press, says, saved, play, log, other } = await opened(game, {

@@ -1,6 +1,6 @@
 import { request } from "../main/bridge.ts";
-import type { BuilderData } from "./battle-data/offers.ts";
 
 export const teamsChannels = {
-  "battle-data": request<[], BuilderData>(),
+  /** The `BuilderData` as JSON: copied into the page piece by piece, it would hold the page up for long. */
+  "battle-data": request<[], string>(),
 };

@@ -36,4 +36,6 @@ export async function builderData(): Promise<BuilderData> {
   };
 }
 
-export const teamsRequests = { "battle-data": builderData } satisfies Answers<typeof teamsChannels>;
+export const teamsRequests = {
+  "battle-data": async () => JSON.stringify(await builderData()),
+} satisfies Answers<typeof teamsChannels>;

@@ -29,9 +29,11 @@ let items = new Map<number, Named & { doc?: string }>();
 const byId = <Entry extends Named>(lists: readonly (readonly Entry[])[]) =>
   new Map(lists.flat().map((entry) => [entry.id, entry]));
 
+const readBattle = async (): Promise<BuilderData> => JSON.parse(await teko.battleData());
+
 async function readMissing(): Promise<void> {
   const under = readUnder;
-  const [list, data] = await Promise.allSettled([disc ?? readSpecies(), battle ?? teko.battleData()]);
+  const [list, data] = await Promise.allSettled([disc ?? readSpecies(), battle ?? readBattle()]);
   if (under !== readUnder) return loadTeamData();
   if (list.status === "fulfilled") disc = list.value;
   if (data.status === "fulfilled") battle = data.value;

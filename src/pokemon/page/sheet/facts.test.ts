@@ -15,11 +15,12 @@ test("an ability that only later generations gave a Pokémon of the disc is name
     items: [],
     species: { [MACHAMP]: { abilities: names.map((name, slot) => ({ slot, name })) } },
   });
-  teko.battleData.mockResolvedValue({
+  const data = {
     ...offer("Guts"),
     otherItems: [],
     generations: { 4: offer("Guts", "No Guard"), 6: offer("Guts", "No Guard", "Steadfast") },
-  });
+  };
+  teko.battleData.mockResolvedValue(JSON.stringify(data));
   await loadTeamData();
   const named = (abilitySlot: number) =>
     abilityOf({ dataSpecies: MACHAMP, abilitySlot } as TradeSummary)?.name;

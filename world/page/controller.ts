@@ -63,7 +63,7 @@ export const unreachedControls = (page: Page, within: string): Promise<string[]>
       );
       const start = document.activeElement as HTMLElement;
       left.delete(start);
-      // On from each new control at once: most are then found with one press or two.
+      // On from each new control at once, and the same way first: most are then found with a single press.
       const way = [{ from: start, untried: [...directions] }];
       for (let last = way.at(-1); last && left.size; last = way.at(-1)) {
         const direction = last.untried.pop();
@@ -74,7 +74,8 @@ export const unreachedControls = (page: Page, within: string): Promise<string[]>
         last.from.focus();
         press(direction);
         const to = document.activeElement as HTMLElement;
-        if (left.delete(to)) way.push({ from: to, untried: [...directions] });
+        const others = directions.filter((one) => one !== direction);
+        if (left.delete(to)) way.push({ from: to, untried: [...others, direction] });
       }
       start.focus();
       window.requestAnimationFrame = realFrames;

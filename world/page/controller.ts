@@ -36,7 +36,7 @@ export async function plugInController(page: Page): Promise<(...inputs: Input[])
  */
 export const unreachedControls = (page: Page, within: string): Promise<string[]> =>
   page.evaluate(
-    async ([selector, directions]) => {
+    async ([selector, directions, sideways]) => {
       // The controller is looked at once a frame; here a frame takes no time.
       const realFrames = window.requestAnimationFrame;
       let frames: FrameRequestCallback[] = [];
@@ -64,7 +64,10 @@ export const unreachedControls = (page: Page, within: string): Promise<string[]>
       const start = document.activeElement as HTMLElement;
       left.delete(start);
       // On from each new control at once, and the same way first: most are then found with a single press.
-      const way = [{ from: start, untried: [...directions] }];
+      // Sideways a slider would move, and what it sets with it.
+      const waysFrom = (from: HTMLElement) =>
+        directions.filter((one) => !from.matches("[type=range]") || !sideways.some((own) => own === one));
+      const way = [{ from: start, untried: waysFrom(start) }];
       for (let last = way.at(-1); last && left.size; last = way.at(-1)) {
         const direction = last.untried.pop();
         if (direction === undefined) {
@@ -74,13 +77,14 @@ export const unreachedControls = (page: Page, within: string): Promise<string[]>
         last.from.focus();
         press(direction);
         const to = document.activeElement as HTMLElement;
-        const others = directions.filter((one) => one !== direction);
-        if (left.delete(to)) way.push({ from: to, untried: [...others, direction] });
+        if (!left.delete(to)) continue;
+        const untried = waysFrom(to).sort((a, b) => Number(a === direction) - Number(b === direction));
+        way.push({ from: to, untried });
       }
       start.focus();
       window.requestAnimationFrame = realFrames;
       for (const frame of frames) realFrames(frame);
       return [...left].map(({ outerHTML }) => outerHTML.slice(0, 120));
     },
-    [within, DIRECTIONS.map((name) => BUTTONS[name])] as const,
+    [within, DIRECTIONS.map((name) => BUTTONS[name]), [BUTTONS.left, BUTTONS.right]] as const,
   );

@@ -101,14 +101,17 @@ export class Journal<State extends object> {
 export const holdsOnly = (list: unknown, test: (entry: AnyRecord) => boolean): boolean =>
   list === undefined || (Array.isArray(list) && list.every((entry) => isRecord(entry) && test(entry)));
 
-/** Whether the Pokémon that an entry stands for could be looked for. */
-export const isIdentity = (identity: unknown): boolean =>
+const isIdentity = (identity: unknown): boolean =>
   isRecord(identity) && typeof identity.rnd === "number" && typeof identity.trainer === "number";
 
+/** Whether the Pokémon that an entry stands for could be looked for, and those that it may have left in doubt. */
+export const namesPokemon = ({ identity, doubt, placed }: AnyRecord): boolean =>
+  [identity, ...[doubt, placed].flatMap((one) => recordOf(one).identity ?? [])].every(isIdentity);
+
 /** Whether an entry names a Pokémon that was sent, and has the bytes of one that came, if one did. */
-export const isTrade = ({ game, sent, received }: AnyRecord): boolean =>
+export const isTrade = ({ game, sent, received, ...entry }: AnyRecord): boolean =>
   isGameId(game) &&
-  isIdentity(recordOf(sent).identity) &&
+  namesPokemon({ ...entry, identity: recordOf(sent).identity }) &&
   (!received || typeof recordOf(received).data === "string");
 
 export function drop<Entry>(list: Entry[], entry: Entry): void {

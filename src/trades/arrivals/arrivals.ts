@@ -19,7 +19,15 @@ import {
   sameIdentity,
 } from "../../saves/pokemon/identity.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
-import { drop, fromBase64, holdsOnly, isIdentity, Journal, type JournalPlace, toBase64 } from "../journal.ts";
+import {
+  drop,
+  fromBase64,
+  holdsOnly,
+  Journal,
+  type JournalPlace,
+  namesPokemon,
+  toBase64,
+} from "../journal.ts";
 import { alikeIn, samePokemon } from "../pokemon.ts";
 
 export type ArrivalKind = "trade" | "shadowtrade" | "local";
@@ -103,8 +111,7 @@ export class Arrivals {
       ...options,
       name: "The arrivals' journal",
       empty: () => ({ waiting: [] as Arrival[] }),
-      accepts: ({ waiting }) =>
-        holdsOnly(waiting, ({ game, identity }) => isGameId(game) && isIdentity(identity)),
+      accepts: ({ waiting }) => holdsOnly(waiting, (one) => isGameId(one.game) && namesPokemon(one)),
     });
   }
 

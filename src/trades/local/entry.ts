@@ -1,6 +1,6 @@
 import { isRecord, listOf } from "../../rules/values.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
-import { holdsOnly, isIdentity, Journal, type JournalPlace } from "../journal.ts";
+import { holdsOnly, Journal, type JournalPlace, namesPokemon } from "../journal.ts";
 import { type Part, renewDoubt, type Sent } from "../part.ts";
 import type { LocalTradeStage } from "./local-view.ts";
 
@@ -60,10 +60,8 @@ export const openJournal = (place: JournalPlace): LocalJournal =>
     name: "The journal of trades between your games",
     empty: () => ({ journal: [], history: [] }),
     accepts: ({ journal, history }) =>
-      holdsOnly(
-        journal,
-        ({ sides }) => twoSides(sides, "data") && holdsOnly(sides, ({ identity }) => isIdentity(identity)),
-      ) && holdsOnly(history, ({ sides }) => twoSides(sides, "sent")),
+      holdsOnly(journal, ({ sides }) => twoSides(sides, "data") && holdsOnly(sides, namesPokemon)) &&
+      holdsOnly(history, ({ sides }) => twoSides(sides, "sent")),
     renew({ journal }) {
       const sides: (Side & { taking?: boolean; giving?: boolean })[] = journal.flatMap(
         (entry) => entry.sides,

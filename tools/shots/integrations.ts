@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { Page } from "playwright-core";
 import { type AppImageWorld, asAppImage } from "../../world/desktop/app-image.ts";
-import { livedInWorld, makeWorld } from "../../world/index.ts";
+import { livedInWorld } from "../../world/index.ts";
 import { openLauncher } from "../../world/launcher.ts";
 import { stateRecord } from "../../world/page/page-state.ts";
 import { pageWindows } from "../../world/page/page-window.ts";
@@ -85,16 +85,6 @@ async function updateToBattle(folder: string): Promise<void> {
   });
 }
 
-async function whileSettingUp(folder: string): Promise<void> {
-  await inLauncher(await asAppImage(await makeWorld(folder)), async (page) => {
-    await page.locator("#add-to-steam").waitFor();
-    await take(page, "steam-setup");
-    await page.locator("#choose-xd").click();
-    await page.locator('[data-stage="xd"]').waitFor();
-    await take(page, "steam-setup-xd");
-  });
-}
-
 /** No world can plug in an adapter, so the page is told of one. */
 async function adapter(): Promise<void> {
   const windows = await pageWindows();
@@ -114,6 +104,5 @@ async function adapter(): Promise<void> {
 export async function scene(folder: string): Promise<void> {
   await updateAndSteam(`${folder}/lived-in`);
   await updateToBattle(`${folder}/behind`);
-  await whileSettingUp(`${folder}/new`);
   await adapter();
 }

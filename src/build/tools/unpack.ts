@@ -8,6 +8,7 @@ import {
   readlinkSync,
   rmSync,
   symlinkSync,
+  unlinkSync,
   writeFileSync,
   writeSync,
 } from "node:fs";
@@ -31,7 +32,7 @@ function replacing<T>(place: string, make: () => T): T {
     return make();
   } catch (error) {
     if (codeOf(error) !== "EEXIST") throw error;
-    rmSync(place);
+    unlinkSync(place);
     return make();
   }
 }

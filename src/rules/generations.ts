@@ -1,12 +1,13 @@
 import { COLOSSEUM_RULES } from "../generations/numbering.ts";
 import { changesFrom, choose, get, type MechanicChanges, preset } from "./mechanics.ts";
+import { LATER } from "./team-sets.ts";
 import { listOf, numberOf, recordOf } from "./values.ts";
 
 /**
  * The later generations whose rules, moves and Pokémon the launcher can add to the game. Named here and not read from
  * their files, so that one unreadable file can't cost the player their choices.
  */
-export const LATER_GENERATIONS: readonly number[] = [4, 6, 7];
+export const LATER_GENERATIONS: readonly number[] = LATER.map(({ generation }) => generation);
 
 export type GenerationSettings = {
   battleRules: number;

@@ -3,6 +3,7 @@ import { setImmediate } from "node:timers/promises";
 import { load } from "../../generations/data-files.ts";
 import { attempt } from "../../main/files/files.ts";
 import { givingWay } from "../../main/tasks/give-way.ts";
+import { LATER_GENERATIONS } from "../../rules/generations.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { parse3ds } from "../handheld/3ds-save.ts";
 import { readSmallFile } from "../handheld/chosen-file.ts";
@@ -57,7 +58,7 @@ async function gbaFile(bytes: Uint8Array): Promise<ImportFile> {
 
 async function laterFile(save: HandheldSave, generation: 4 | 5 | 6 | 7): Promise<ImportFile> {
   // The first Pokémon would else read all three data files at one stretch.
-  for (const file of generation === 4 ? [4] : [4, 6, 7]) {
+  for (const file of generation === 4 ? [4] : LATER_GENERATIONS) {
     await setImmediate();
     load(file);
   }

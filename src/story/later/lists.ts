@@ -12,7 +12,7 @@ import {
 import { config } from "../../main/preferences.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
-import type { GenerationSettings } from "../../rules/generations.ts";
+import { type GenerationSettings, LATER_GENERATIONS } from "../../rules/generations.ts";
 import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
 import { HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -23,7 +23,7 @@ import { shownName } from "../disc/tables.ts";
 import type { AbilityChoice, DiscStory, ItemGroup, Later, LaterItem, LaterSpecies } from "../story-data.ts";
 import { setKey } from "./competitive-sets.ts";
 
-const STORY_ALL_GENERATIONS = { battleRules: 7, generationPokemon: [4, 6, 7] };
+const STORY_ALL_GENERATIONS = { battleRules: 7, generationPokemon: [...LATER_GENERATIONS] };
 /** Bonsly's and Munchlax's, before the later rows. */
 const XD_OWN_ROWS = 2;
 
@@ -56,21 +56,19 @@ function newOnes<Entry extends { id: number }>(
 
 function laterItems(game: GameId, { mechanics }: GenerationSettings, takes: boolean): LaterItem[] {
   const receiver = tradeReceiver(game);
-  return [4, 6, 7]
-    .flatMap((generation) => loadItems(generation).items)
-    .flatMap(({ id, name }) => {
-      const kind = ITEM_GROUPS.find(({ first }) => id >= first);
-      if (!kind) return [];
-      const held = Boolean(receiver[kind.takes]) || mechanics.includes(kind.mechanic ?? "");
-      return {
-        id: itemFromColosseum(game, id),
-        name,
-        price: loadItemPrices()[id] ?? 0,
-        coupons: 0,
-        group: kind.group,
-        available: takes && held,
-      };
-    });
+  return LATER_GENERATIONS.flatMap((generation) => loadItems(generation).items).flatMap(({ id, name }) => {
+    const kind = ITEM_GROUPS.find(({ first }) => id >= first);
+    if (!kind) return [];
+    const held = Boolean(receiver[kind.takes]) || mechanics.includes(kind.mechanic ?? "");
+    return {
+      id: itemFromColosseum(game, id),
+      name,
+      price: loadItemPrices()[id] ?? 0,
+      coupons: 0,
+      group: kind.group,
+      available: takes && held,
+    };
+  });
 }
 
 /** `disc` is Colosseum's; `takes`: the installed game plays such additions. */

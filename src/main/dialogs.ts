@@ -36,14 +36,36 @@ export async function confirmed(
   return (await pressed(sender, options)) === 1;
 }
 
+const DOUBLE_CLICK = 1000;
+/** When each window asked for the file that its player is choosing. */
+const choosing = new Map<Sender["window"], number>();
+
+/** Null when the player cancelled, and for the second half of a double click, which opens no second dialog. */
+async function chosen<Answer extends { canceled: boolean }>(
+  { window }: Sender,
+  open: () => Promise<Answer>,
+): Promise<Answer | null> {
+  const now = performance.now();
+  if (now - (choosing.get(window) ?? Number.NEGATIVE_INFINITY) < DOUBLE_CLICK) return null;
+  choosing.set(window, now);
+  try {
+    const answer = await open();
+    return answer.canceled ? null : answer;
+  } finally {
+    choosing.delete(window);
+  }
+}
+
 /** The files or folders that the player chose; none when they cancelled. */
-export async function choosePaths({ window }: Sender, options: OpenDialogOptions): Promise<string[]> {
-  const answer = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
-  return answer.canceled ? [] : answer.filePaths;
+export async function choosePaths(sender: Sender, options: OpenDialogOptions): Promise<string[]> {
+  const { window } = sender;
+  const open = () => (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
+  return (await chosen(sender, open))?.filePaths ?? [];
 }
 
 /** Where the player wants a file saved, or null when they cancelled. */
-export async function chooseSavePath({ window }: Sender, options: SaveDialogOptions): Promise<string | null> {
-  const answer = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
-  return (!answer.canceled && answer.filePath) || null;
+export async function chooseSavePath(sender: Sender, options: SaveDialogOptions): Promise<string | null> {
+  const { window } = sender;
+  const open = () => (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
+  return (await chosen(sender, open))?.filePath || null;
 }

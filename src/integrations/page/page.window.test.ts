@@ -187,6 +187,15 @@ describe("an update", () => {
     await press("Close");
   });
 
+  test("that is installed by hand has no channel to choose", async () => {
+    const record = stateRecord({ appUpdate: { ...status("available"), kind: "portable" } });
+    const page = await open({ record, answers: { "update-channels": () => [] } });
+    await page.locator("#settings-cog").click();
+    await page.locator('[data-tab="launcher"]').click();
+    await page.locator("#autoUpdate").waitFor();
+    expect(await page.isVisible("#updateChannel")).toBe(false);
+  });
+
   test("whose launcher didn't install says so after the restart, once", async () => {
     const page = await open({});
     await page.evaluate(() => localStorage.setItem("teko.updateContinue", '{"from":"1.0.0","to":"2.0.0"}'));

@@ -1,18 +1,18 @@
 import { expect, test, vi } from "vitest";
 import { dialog } from "../../world/electron.ts";
-import { choosePaths, chooseSavePath } from "./dialogs.ts";
+import { choosePaths } from "./dialogs.ts";
 
-test("the second half of a double click opens no second file dialog", async () => {
-  const sender = { window: null };
+test("the second half of a double click opens no second dialog, and another question does", async () => {
+  const choose = (title: string) => choosePaths({ window: null }, { title });
   let answer = (_: { canceled: boolean; filePaths: string[] }) => {};
-  const open = vi.spyOn(dialog, "showOpenDialog").mockReturnValue(
+  const open = vi.spyOn(dialog, "showOpenDialog").mockReturnValueOnce(
     new Promise((done) => {
       answer = done;
     }),
   );
-  const first = choosePaths(sender, {});
-  expect([await choosePaths(sender, {}), await chooseSavePath(sender, {})]).toEqual([[], null]);
+  open.mockResolvedValue({ canceled: false, filePaths: ["/b"] });
+  const first = choose("A");
+  expect([await choose("A"), await choose("B")]).toEqual([[], ["/b"]]);
   answer({ canceled: false, filePaths: ["/a"] });
-  expect([await first, await choosePaths(sender, {})]).toEqual([["/a"], ["/a"]]);
-  expect(open).toHaveBeenCalledTimes(2);
+  expect([await first, await choose("A")]).toEqual([["/a"], ["/b"]]);
 });

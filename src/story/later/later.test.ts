@@ -40,6 +40,10 @@ test("all later things are listed in XD's numbers, and marked by what the settin
     { name: "Victini", generation: 6, available: false },
   ]);
   expect(withId(later.moves, 375)).toMatchObject({ name: "Roost", available: true });
+  // The game itself has room for "ROTOM", "FLETCHINDR" and "PRECIP.BLADE".
+  const names = [...later.species, ...later.moves].map(({ name }) => name);
+  expect(names).toEqual(expect.arrayContaining(["Rotom (Heat)", "Fletchinder", "Precipice Blades"]));
+  expect(new Set(names).size).toBe(names.length);
   expect([withId(later.items, 0x252), later.items.find(({ group }) => group === "z")]).toMatchObject([
     { name: "Adamant Orb", price: 10000, available: true },
     { name: "Normalium Z", available: false },

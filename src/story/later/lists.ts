@@ -1,15 +1,16 @@
 /** The later generations' and the packs' Pokémon, moves, items and abilities, in one game's numbers. */
-import { displayName } from "../../formats/disc/messages.ts";
-import { loadItemPrices, loadItems } from "../../generations/data-files.ts";
+import { load, loadItemPrices, loadItems } from "../../generations/data-files.ts";
 import {
   FIRST_LATER_ITEM,
   FIRST_PACK_ROW,
   itemFromColosseum,
   moveFromColosseum,
+  moveNumber,
   speciesFromColosseum,
   speciesToColosseum,
 } from "../../generations/numbering.ts";
 import { config } from "../../main/preferences.ts";
+import { formOf, wholeName } from "../../packs/pokedex-entries.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
 import { type GenerationSettings, LATER_GENERATIONS } from "../../rules/generations.ts";
@@ -19,7 +20,6 @@ import type { GameId } from "../../settings/games.ts";
 import { battleData } from "../../teams/battle-data/battle-data.ts";
 import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
 import { tradeReceiver } from "../../trades/trade-access.ts";
-import { shownName } from "../disc/tables.ts";
 import type { AbilityChoice, DiscStory, ItemGroup, Later, LaterItem, LaterSpecies } from "../story-data.ts";
 import { setKey } from "./competitive-sets.ts";
 
@@ -87,13 +87,15 @@ export async function storyLaterLists(
   const now = await readPokemonPacks(disc, settings, { listing: true, root });
   const pokemonNow = new Set([...now.pokemon, ...now.generationPokemon].map(({ id }) => id));
   const movesNow = new Set(now.built.moves.map(({ id }) => id));
-  const laterAbilities = new Map(all.built.abilities.map(([name, id]) => [id, shownName(name)]));
+  const laterAbilities = new Map(all.built.abilities.map(([name, id]) => [id, name]));
   const abilityName = (id: number) => story.abilityNames[id] ?? laterAbilities.get(id) ?? `Ability #${id}`;
 
-  const species = [...all.generationPokemon, ...now.pokemon].map(
-    ({ id, key, name, form, national, generation, row, images }): LaterSpecies => ({
+  const species = [...all.generationPokemon, ...now.pokemon].map((one): LaterSpecies => {
+    const { id, key, national, generation, row, images } = one;
+    const form = one.form ?? formOf(one).form;
+    return {
       id: storySpecies(game, id),
-      name: displayName(name).trim() + (form ? ` (${form})` : ""),
+      name: wholeName(one) + (form ? ` (${form})` : ""),
       generation: generation ?? null,
       pack: generation ? null : key,
       abilities: rowAbilities(row).filter(Boolean).map(abilityName),
@@ -101,11 +103,13 @@ export async function storyLaterLists(
       learnset: rowLevelUp(row).map(([level, move]) => [level, moveFromColosseum(game, move)]),
       sprite: listImageUrl(images.body),
       available: takes && pokemonNow.has(id),
-    }),
-  );
+    };
+  });
+  // The game's own names for them are cut to twelve letters: Precip.Blade.
+  const { moves: known } = load(7);
   const moves = all.built.moves.map(({ id, name }) => ({
     id: moveFromColosseum(game, id),
-    name: shownName(name),
+    name: known[moveNumber(id)]?.name ?? name,
     available: takes && movesNow.has(id),
   }));
   return {

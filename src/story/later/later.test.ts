@@ -56,6 +56,15 @@ test("all later things are listed in XD's numbers, and marked by what the settin
   expect(later.sets).toMatchObject({ era: 4, partner: [] });
 }, 60_000);
 
+test.each(["colosseum", "xd"] as const)(
+  "%s: later Pokémon give the others no later abilities",
+  async (game) => {
+    const { abilities } = await laterOf(game, { battleRules: 3, generationPokemon: [4, 6, 7] });
+    expect(abilities[94]?.map(({ name }) => name)).toEqual(["Levitate"]);
+  },
+  60_000,
+);
+
 test("XD without Colosseum's disc has no lists, but its own movesets", async () => {
   const later = await laterOf("xd", {}, "");
   expect(later).toMatchObject({ partial: true, species: [], abilities: {} });

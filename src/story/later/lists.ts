@@ -1,6 +1,7 @@
 /** The later generations' and the packs' Pokémon, moves, items and abilities, in one game's numbers. */
 import { load, loadItemPrices, loadItems } from "../../generations/data-files.ts";
 import {
+  COLOSSEUM_RULES,
   FIRST_LATER_ITEM,
   FIRST_PACK_ROW,
   itemFromColosseum,
@@ -14,10 +15,11 @@ import { formOf, wholeName } from "../../packs/pokedex-entries.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
 import { type GenerationSettings, LATER_GENERATIONS } from "../../rules/generations.ts";
-import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
+import { ownRows, rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
 import { HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
 import { battleData } from "../../teams/battle-data/battle-data.ts";
+import { abilitiesUnder, abilityBook } from "../../teams/battle-data/later-offer.ts";
 import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
 import { tradeReceiver } from "../../trades/trade-access.ts";
 import type { AbilityChoice, DiscStory, ItemGroup, Later, LaterItem, LaterSpecies } from "../story-data.ts";
@@ -119,19 +121,26 @@ export async function storyLaterLists(
   };
 }
 
-export function storyAbilities(
+/** What the game gives with these settings; a Pokémon that they leave out has its own generation's. */
+export async function storyAbilities(
   story: DiscStory,
   disc: string,
   later: readonly LaterSpecies[],
   chosen: GenerationSettings,
-): Later["abilities"] {
+): Promise<Later["abilities"]> {
   const battle = battleData(disc);
-  const hiddenAbilities = chosen.mechanics.includes("hiddenAbilities");
-  const receiver = { ...tradeReceiver(story.game), hiddenAbilities };
+  const { built, tables, generationPokemon } = await readPokemonPacks(disc, chosen, {
+    respectBinary: false,
+    packs: false,
+  });
+  const rows = new Map([...ownRows(tables), ...generationPokemon].map((row) => [row.id, row]));
+  const describe = abilityBook(battle, load(7));
   const isHidden = ({ slot, name }: AbilityChoice) => slot === HIDDEN_ABILITY && name !== "";
   const choicesOf = (id: number): AbilityChoice[] => {
-    const played = rulesSpecies(battle, chosen.battleRules, receiver, id)?.abilities ?? [];
-    const list = played.filter((one) => one.name && (hiddenAbilities || !isHidden(one)));
+    const row = rows.get(id);
+    const list = row
+      ? abilitiesUnder(built, row, describe)
+      : (rulesSpecies(battle, COLOSSEUM_RULES, null, id)?.abilities ?? []).filter((one) => !isHidden(one));
     const latest = battle.generations[7]?.species[id] ?? battle.generations[6]?.species[id];
     const kept = list.some(isHidden) ? undefined : (latest?.abilities.find(isHidden) ?? latest?.hidden);
     return [...list, ...(kept ? [{ ...kept, slot: HIDDEN_ABILITY, hidden: true, off: true } as const] : [])];

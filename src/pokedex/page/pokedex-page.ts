@@ -368,15 +368,18 @@ function draw(): void {
 
 export function show(): void {
   visible = true;
-  if (list()?.chosen) showModel();
-  else if (list()) chooseWanted();
+  const chosen = list()?.chosen;
+  if (chosen) {
+    cry.show(chosen.entry);
+    showModel();
+  } else if (list()) chooseWanted();
   else if (!reading) void readList();
 }
 
 export function hide(): void {
   visible = false;
   note.say("");
-  cry.stop();
+  cry.show(null);
   player.release();
 }
 

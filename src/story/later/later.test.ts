@@ -40,6 +40,9 @@ test("all later things are listed in XD's numbers, and marked by what the settin
     { name: "Victini", generation: 6, available: false },
   ]);
   expect(withId(later.moves, 375)).toMatchObject({ name: "Roost", available: true });
+  const off = new Set(later.moves.filter(({ available }) => !available).map(({ id }) => id));
+  const learnsOff = later.species.filter((one) => one.learnset.some(([, move]) => off.has(move)));
+  expect(learnsOff.filter(({ available }) => available)).toEqual([]);
   // The game itself has room for "ROTOM", "FLETCHINDR" and "PRECIP.BLADE".
   const names = [...later.species, ...later.moves].map(({ name }) => name);
   expect(names).toEqual(expect.arrayContaining(["Rotom (Heat)", "Fletchinder", "Precipice Blades"]));

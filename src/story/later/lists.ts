@@ -87,12 +87,14 @@ export async function storyLaterLists(
     { respectBinary: false, listing: true, packs: false, root },
   );
   const now = await readPokemonPacks(disc, settings, { listing: true, root });
-  const pokemonNow = new Set([...now.pokemon, ...now.generationPokemon].map(({ id }) => id));
+  const pokemonNow = new Map([...now.pokemon, ...now.generationPokemon].map((one) => [one.id, one]));
   const movesNow = new Set(now.built.moves.map(({ id }) => id));
   const laterAbilities = new Map(all.built.abilities.map(([name, id]) => [id, name]));
   const abilityName = (id: number) => story.abilityNames[id] ?? laterAbilities.get(id) ?? `Ability #${id}`;
 
-  const species = [...all.generationPokemon, ...now.pokemon].map((one): LaterSpecies => {
+  const species = [...all.generationPokemon, ...now.pokemon].map((listed): LaterSpecies => {
+    // Its moves and abilities depend on the settings.
+    const one = pokemonNow.get(listed.id) ?? listed;
     const { id, key, national, generation, row, images } = one;
     const form = one.form ?? formOf(one).form;
     return {

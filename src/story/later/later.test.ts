@@ -43,9 +43,9 @@ test("all later things are listed in XD's numbers, and marked by what the settin
   const off = new Set(later.moves.filter(({ available }) => !available).map(({ id }) => id));
   const learnsOff = later.species.filter((one) => one.learnset.some(([, move]) => off.has(move)));
   expect(learnsOff.filter(({ available }) => available)).toEqual([]);
-  // The game itself has room for "ROTOM", "FLETCHINDR" and "PRECIP.BLADE".
+  // The game itself has room for "RAICHU", "FLETCHINDR" and "PRECIP.BLADE".
   const names = [...later.species, ...later.moves].map(({ name }) => name);
-  expect(names).toEqual(expect.arrayContaining(["Rotom (Heat)", "Fletchinder", "Precipice Blades"]));
+  expect(names).toEqual(expect.arrayContaining(["Alolan Raichu", "Fletchinder", "Precipice Blades"]));
   expect(new Set(names).size).toBe(names.length);
   expect([withId(later.items, 0x252), later.items.find(({ group }) => group === "z")]).toMatchObject([
     { name: "Adamant Orb", price: 10000, available: true },

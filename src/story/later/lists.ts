@@ -95,11 +95,10 @@ export async function storyLaterLists(
   const species = [...all.generationPokemon, ...now.pokemon].map((listed): LaterSpecies => {
     // Its moves and abilities depend on the settings.
     const one = pokemonNow.get(listed.id) ?? listed;
-    const { id, key, national, generation, row, images } = one;
-    const form = one.form ?? formOf(one).form;
+    const { id, key, form, national, generation, row, images } = one;
     return {
       id: storySpecies(game, id),
-      name: wholeName(one) + (form ? ` (${form})` : ""),
+      name: formOf(one).formName ?? wholeName(one) + (form ? ` (${form})` : ""),
       generation: generation ?? null,
       pack: generation ? null : key,
       abilities: rowAbilities(row).filter(Boolean).map(abilityName),

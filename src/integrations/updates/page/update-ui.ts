@@ -67,7 +67,7 @@ const ACTIONS: Record<ModalAction, () => unknown> = {
 
 const KEEPS_AUTOMATIC: readonly ModalAction[] = ["releases", "update", "update-play", "play"];
 
-/** What a press waits for before it begins, so that the second half of a double click doesn't begin it again. */
+/** What a press is about to do: the second half of a double click must not do it again. */
 let preparing: ModalAction | null = null;
 
 async function press(which: "primary" | "secondary"): Promise<void> {

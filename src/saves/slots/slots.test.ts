@@ -141,6 +141,13 @@ test("deleting a save backs it up, and the newest one left is played next", () =
   expect(remove(1)).toEqual({ backup: null });
 });
 
+test("an XD save that still lies on Colosseum's card isn't deleted with Colosseum's", () => {
+  place.save(put(1), "xd");
+  deleteSlot(1, "colosseum", place.backups, place.computer);
+  expect(listed()).toEqual([1]);
+  expect(listSlots("xd", place.computer)[0]?.save).toBeTruthy();
+});
+
 test("a save that can't be backed up isn't deleted", () => {
   const folder = put(2);
   mkdirSync(join(folder, "stray"));

@@ -15,6 +15,7 @@ import {
 } from "../card-folders.ts";
 import { BLOCK, CARD_FILES } from "../files/card-files.ts";
 import { spoilerFile } from "../stamps/run-stamp.ts";
+import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 
 /** A game's saves, each on a memory card of its own, and which of them the game plays next. */
 
@@ -107,6 +108,8 @@ export function deleteSlot(
   computer?: Computer,
 ): { backup: string | null } {
   const directory = slotDirectory(game, slot, computer);
+  // XD's save may still lie on Colosseum's first card.
+  if (directory === sharedXdCard(computer)) moveSharedXdSave(backups, computer);
   const backup = backupSaves(directory, backups, "before-delete");
   // The `.dat` goes first: without it the game finds no save, rather than half of one.
   const files = cardFiles(directory).sort((a, b) => Number(b.endsWith(".dat")) - Number(a.endsWith(".dat")));

@@ -1,4 +1,4 @@
-import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, isSyncMetadata, isThere, namesIn, readText } from "../../main/files/files.ts";
@@ -67,18 +67,17 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
   return directory;
 }
 
-/** The lowest slot with nothing at all in its place, so that a new save starts on a clean card. */
+/** A deleted save can leave its folder behind: the first always does, others where Windows shows the folder. */
+const isEmpty = (folder: string): boolean =>
+  attempt(() => readdirSync(folder))?.every(isSyncMetadata) ?? false;
+
+/** The lowest slot with nothing in its place, so that a new save starts on a clean card. */
 export function freeSlot(game: GameId, computer?: Computer): number {
   for (let slot = 2; slot <= MAX_SLOT; slot++) {
-    if (!isThere(slotDirectory(game, slot, computer))) return slot;
+    const folder = slotDirectory(game, slot, computer);
+    if (!isThere(folder) || isEmpty(folder)) return slot;
   }
   throw new Error(`There are already ${MAX_SLOT} saves.`);
-}
-
-/** A deleted first save leaves its folder behind, with nothing in it. */
-function firstWasDeleted(game: GameId, computer?: Computer): boolean {
-  const folder = slotDirectory(game, 1, computer);
-  return existsSync(folder) && namesIn(folder).every(isSyncMetadata);
 }
 
 /**
@@ -87,7 +86,7 @@ function firstWasDeleted(game: GameId, computer?: Computer): boolean {
  */
 export function newSlot(game: GameId, computer?: Computer): number {
   const inUse = activeSlot(game, computer);
-  const free = () => (firstWasDeleted(game, computer) ? 1 : freeSlot(game, computer));
+  const free = () => (isEmpty(slotDirectory(game, 1, computer)) ? 1 : freeSlot(game, computer));
   const slot = slotSave(slotDirectory(game, inUse, computer), game) ? free() : inUse;
   useSlot(slot, game, computer);
   return slot;

@@ -1,6 +1,7 @@
 import { renameSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { posix, win32 } from "node:path";
+import { FOLDER } from "../portable.ts";
 import { sleep } from "../retry.ts";
 
 /**
@@ -64,8 +65,12 @@ function busyError(from: string, to: string, error: NodeJS.ErrnoException): Erro
   const { basename, dirname } = to.includes("\\") ? win32 : posix;
   const folder = dirname(to);
   const oneDrive = to.split(/[\\/]/).some((part) => /^OneDrive( - .+)?$/i.test(part));
+  const elsewhere = "a folder OneDrive doesn't back up, such as C:\\Games";
+  const move = to.includes(FOLDER)
+    ? `move the launcher and its ${FOLDER} folder together to ${elsewhere}`
+    : `put the game in ${elsewhere}, with Change folder under Settings, Manage game`;
   const advice = oneDrive
-    ? `OneDrive syncing ${folder} usually causes this: pause OneDrive and try again, or put the game in a folder OneDrive doesn't back up, such as C:\\Games, with Change folder under Settings, Manage game.`
+    ? `OneDrive syncing ${folder} usually causes this: pause OneDrive and try again, or ${move}.`
     : `Antivirus scanning new files usually causes this: try again, or exclude ${folder} from scanning.`;
   const message = `Windows kept ${basename(from)} in use, so it couldn't be moved into place (${error.code}). ${advice} (${error.message})`;
   return Object.assign(new Error(message, { cause: error }), { code: error.code });

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { standsDamage } from "../../../world/damage.ts";
 import { CONTAINERS, cardRom, wiiDisc } from "../../../world/packs/media.ts";
-import { wavFile } from "../../../world/packs/packs.ts";
+import { wavFile } from "../../../world/sound/wav-file.ts";
 import { readCry } from "../cry.ts";
 import { checkPbrDisc } from "./pbr-disc.ts";
 import { checkUsumRom } from "./usum-rom.ts";

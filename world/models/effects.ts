@@ -12,7 +12,7 @@ export type CurveSpec = {
   belowZero?: boolean;
 };
 type ColoursSpec = [time: number, colour: Three][];
-type EffectTexture = { code: number; width: number; height: number; texels: Uint8Array };
+export type EffectTexture = { code: number; width: number; height: number; texels: Uint8Array };
 
 export type QuadSpec = {
   /** Half the width and height. */
@@ -117,8 +117,8 @@ function texturesOf(emitter: EmitterSpec, seen = new Set<EmitterSpec>()): Effect
   });
 }
 
-/** One effect file. An emitter that the description names twice, or below itself, is written once. */
-function effectFile(root: EmitterSpec): Uint8Array {
+/** One effect file, without its textures. An emitter that is named twice, or below itself, is written once. */
+function effectFile(root: EmitterSpec): { file: Block; textures: EffectTexture[] } {
   const textures = [...new Set(texturesOf(root))];
   const head = block(0x1c + textures.length * 12)
     .u32(0, 0x01f056da, 0x00030009)
@@ -176,25 +176,41 @@ function effectFile(root: EmitterSpec): Uint8Array {
   }
 
   head.u32(0x18 + textures.length * 12, emitter(root));
-  for (const [i, { code, width, height, texels }] of textures.entries()) {
-    const header = block(0x50).u16(0, width, height).u32(8, code).u32(0x28, 0x50);
-    head.u8(0x10 + i * 12, i + 1).u32(0x18 + i * 12, place(join(header.bytes, texels)));
-  }
-  return join(...parts);
+  const bytes = join(...parts);
+  return { file: block(bytes.length).put(0, bytes), textures };
 }
 
-/** A model's `particles`: each effect on the joint of that number. */
+function textureBytes({ code, width, height, texels }: EffectTexture): Uint8Array {
+  const header = block(0x50).u16(0, width, height).u32(8, code).u32(0x28, 0x50);
+  return join(header.bytes, texels);
+}
+
+/** A model's `particles`: each effect on the joint of that number. They share their textures. */
 export function effectSection(effects: { joint: number; root: EmitterSpec }[]): Uint8Array<ArrayBuffer> {
-  const files = effects.map(({ root }) => effectFile(root));
-  const table = block(0x0c + files.length * 12)
+  const table = block(0x0c + effects.length * 12)
     .text(0, "PBRX")
-    .u32(4, 1, files.length);
-  let at = table.bytes.length;
-  for (const [i, file] of files.entries()) {
-    table.u32(0x0c + i * 12, effects[i]!.joint, at, file.length);
-    at += file.length;
+    .u32(4, 1, effects.length);
+  const parts: Uint8Array[] = [table.bytes];
+  let end = table.bytes.length;
+  const place = (bytes: Uint8Array): number => {
+    parts.push(bytes);
+    end += bytes.length;
+    return end - bytes.length;
+  };
+  const files = effects.map(({ joint, root }, i) => {
+    const { file, textures } = effectFile(root);
+    const at = place(file.bytes);
+    table.u32(0x0c + i * 12, joint, at, file.bytes.length);
+    return { file, textures, at };
+  });
+  const placed = new Map<EffectTexture, number>();
+  for (const { file, textures, at } of files) {
+    for (const [i, texture] of textures.entries()) {
+      if (!placed.has(texture)) placed.set(texture, place(textureBytes(texture)));
+      file.u8(0x10 + i * 12, i + 1).u32(0x18 + i * 12, placed.get(texture)! - at);
+    }
   }
-  return join(table.bytes, ...files);
+  return join(...parts);
 }
 
 /** A round light that fades to its edge: 32 by 32 texels of one byte, in tiles of 8 by 4. */

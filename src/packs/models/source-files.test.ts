@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { standsDamage } from "../../../world/damage.ts";
-import { CONTAINERS, cardRom, wiiDisc } from "../../../world/packs/media.ts";
+import { CONTAINERS, cardRom, wiiDisc } from "../../../world/packs/wii-and-3ds.ts";
 import { wavFile } from "../../../world/sound/wav-file.ts";
 import { readCry } from "../cry.ts";
 import { checkPbrDisc } from "./pbr-disc.ts";

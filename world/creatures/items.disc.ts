@@ -1,7 +1,7 @@
 import { block } from "../bytes.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
 import { messageTable } from "../discs/messages.ts";
-import { capitals, itemsOf, NAME_IDS } from "./facts/facts.ts";
+import { capitals, inLines, itemsOf, NAME_IDS } from "./facts/facts.ts";
 
 const ROW = 0x28;
 /** Colosseum's are addresses of the main program, XD's places in common_rel. */
@@ -29,9 +29,7 @@ export const onDisc: OnDisc = (game) => {
       .u16(at + 6, price, coupons, held ? id : 0)
       .u32(at + 0x10, NAME_IDS.item + id, 15_000 + id);
   }
-  const texts = items.flatMap(({ id, text }) =>
-    text ? [[15_000 + id, text.replaceAll("Pokemon", "POKéMON")] as const] : [],
-  );
+  const texts = items.flatMap(({ id, text }) => (text ? [[15_000 + id, inLines(text)] as const] : []));
   return {
     [game === "xd" ? "places" : "program"]: [
       [TABLES[game].slots, slots.bytes],

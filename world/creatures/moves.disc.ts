@@ -1,7 +1,7 @@
 import type { GameId } from "../../src/settings/games.ts";
 import { block } from "../bytes.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
-import { allMoves, MACHINES, NAME_IDS, TYPES } from "./facts/facts.ts";
+import { allMoves, inLines, MACHINES, NAME_IDS, TYPES } from "./facts/facts.ts";
 
 const ROW = 0x38;
 const LAYOUT = {
@@ -75,7 +75,7 @@ export const onDisc: OnDisc = (game) => {
     program: game === "xd" ? [] : [[MACHINE_TABLE, machines.bytes]],
     messages: moves.flatMap(({ id, name, text }) => [
       [NAME_IDS.move + id, name] as const,
-      [NAME_IDS.moveText + id, text.replaceAll("Pokemon", "POKéMON")] as const,
+      [NAME_IDS.moveText + id, inLines(text)] as const,
     ]),
   };
 };

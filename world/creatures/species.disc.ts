@@ -7,6 +7,7 @@ import {
   allAbilities,
   allSpecies,
   capitals,
+  inLines,
   NAME_IDS,
   type Species,
   speciesOf,
@@ -94,7 +95,7 @@ export const onDisc: OnDisc = (game) => {
       ...allSpecies().map(({ id, name }) => [NAME_IDS.species + id, capitals(name)] as const),
       ...allAbilities().flatMap(({ id, name, text }) => [
         [NAME_IDS.ability + id, capitals(name)] as const,
-        [NAME_IDS.abilityText + id, text.replaceAll("Pokemon", "POKéMON")] as const,
+        [NAME_IDS.abilityText + id, inLines(text)] as const,
       ]),
     ],
   };

@@ -4,6 +4,7 @@
  */
 import { readFileSync } from "node:fs";
 import type { GameId } from "../../../src/settings/games.ts";
+import { NEW_LINE } from "../../discs/messages.ts";
 
 /** By the games' type numbers. */
 export const TYPES =
@@ -30,6 +31,10 @@ export const NAME_IDS = {
 
 /** A name as the games write it. */
 export const capitals = (name: string): string => name.toUpperCase().replaceAll("É", "é");
+
+/** A description in the lines of the games' text box. */
+export const inLines = (text: string): string =>
+  text.replaceAll("Pokemon", "POKéMON").replace(/(.{12,22}) /g, `$1${NEW_LINE}`);
 
 function table<Row>(file: URL, row: (cell: (heading: string) => string) => Row): () => Row[] {
   let rows: Row[] | undefined;

@@ -4,17 +4,17 @@ import { type StreamParts, xdStreams } from "../sound/streams.ts";
 import { kinOf } from "./art/kin.ts";
 import { CRY_RATE, cryOf } from "./art/voice.ts";
 import { crySound } from "./disc-looks.ts";
-import { allSpecies } from "./facts/facts.ts";
+import { speciesIn } from "./facts/facts.ts";
 
 /** The rows before it are the songs'. */
 const FIRST_XD_ROW = 150;
 
 export const onDisc: OnDisc = (game) => {
-  const cries = allSpecies().map(({ national }) => ({
-    sound: crySound(national, game),
-    wave: cryOf(kinOf(national)),
+  const cries = speciesIn(game).map((species) => ({
+    sound: crySound(species, game),
+    wave: cryOf(kinOf(species.national)),
     rate: CRY_RATE,
-    group: national <= 251 ? (4 as const) : (9 as const),
+    group: species.national <= 251 ? (4 as const) : (9 as const),
   }));
   if (game === "colosseum") return colosseumCries(cries);
   const stream = ({ wave, rate }: (typeof cries)[number]) => ({ channels: [wave], rate, blockSize: 0x2000 });

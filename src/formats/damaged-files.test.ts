@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { standsDamage, type Trial } from "../../world/damage.ts";
 import { assembleDisc } from "../../world/discs/assemble.ts";
-import { dataSection } from "../../world/discs/common-rel.ts";
 import { ciso, discImage, mainProgram } from "../../world/discs/disc.ts";
 import { archive } from "../../world/discs/fsys.ts";
 import { messageTable } from "../../world/discs/messages.ts";
@@ -133,18 +132,10 @@ const KINDS: Kind[] = [
   },
   {
     name: "messages",
-    bytes: dataSection(
-      [
-        [
-          0,
-          messageTable([
-            [1, "ONE"],
-            [2, "TWO"],
-          ]),
-        ],
-      ],
-      0x100,
-    ),
+    bytes: messageTable([
+      [1, "ONE"],
+      [2, "TWO"],
+    ]),
     read: (bytes) => readMessages(bytes, 200, [0]),
   },
   {

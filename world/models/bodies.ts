@@ -39,14 +39,14 @@ export function smallPicture(format = 1): ImageSpec {
   return { format, width: 8, height: 4, texels: new Uint8Array(32).fill(0x80) };
 }
 
-/** A texture of 8 by 8 texels in each format that models use, with the bytes of `fill`. */
-function commonImages(fill = 0x5a): ImageSpec[] {
+/** A texture of 8 by 8 texels in each format that models use. */
+function commonImages(): ImageSpec[] {
   const sizes = { 0: 32, 1: 64, 2: 64, 3: 128, 4: 128, 5: 128, 6: 256, 8: 32, 9: 64, 14: 32 };
   return Object.entries(sizes).map(([format, size]) => ({
     format: Number(format),
     width: 8,
     height: 8,
-    texels: new Uint8Array(size).fill(fill),
+    texels: new Uint8Array(size).fill(0x5a),
     palette: format === "8" || format === "9" ? { format: 1, colours: Array(16).fill(0xf800) } : undefined,
   }));
 }

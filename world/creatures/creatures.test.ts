@@ -8,7 +8,7 @@ import { create } from "../../src/formats/sound/pokemon-cries.ts";
 import { createSkeleton, restValues } from "../../src/turntable/skeleton.ts";
 import { fullDisc } from "../discs/full-disc.ts";
 import { creatureFiles } from "./creature-files.ts";
-import { stemsOf } from "./disc-looks.ts";
+import { stemsOf } from "./disc-names.ts";
 import { allSpecies, speciesIn } from "./facts/facts.ts";
 
 describe.each(["colosseum", "xd"] as const)("the full disc of %s", (game) => {

@@ -3,7 +3,7 @@ import { colosseumCries } from "../sound/cries.ts";
 import { type StreamParts, xdStreams } from "../sound/streams.ts";
 import { kinOf } from "./art/kin.ts";
 import { CRY_RATE, cryOf } from "./art/voice.ts";
-import { crySound } from "./disc-looks.ts";
+import { crySound } from "./disc-names.ts";
 import { speciesIn } from "./facts/facts.ts";
 
 /** The rows before it are the songs'. */

@@ -12,7 +12,7 @@ import { modelOf } from "./art/model.ts";
 import { RGB5A3, RGBA8, texels } from "./art/pictures.ts";
 import type { Picture } from "./art/space.ts";
 import { bodyPicture, portrait, shinyPicture } from "./art/sprites.ts";
-import { modelEntry, pictureName, spriteEntry, stemsOf } from "./disc-looks.ts";
+import { modelEntry, pictureName, spriteEntry, stemsOf } from "./disc-names.ts";
 import { type Species, speciesOf } from "./facts/facts.ts";
 
 /** What each game's disc gets: whole files, and entries of the archives of pictures. */

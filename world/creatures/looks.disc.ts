@@ -7,7 +7,7 @@ import { runApart } from "../cache/cache.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
 import { archive, type Entry } from "../discs/fsys.ts";
 import { kinOf } from "./art/kin.ts";
-import { stemsOf } from "./disc-looks.ts";
+import { stemsOf } from "./disc-names.ts";
 import type { Share } from "./draw-share.ts";
 import { speciesIn } from "./facts/facts.ts";
 

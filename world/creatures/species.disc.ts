@@ -2,7 +2,7 @@
 import type { GameId } from "../../src/settings/games.ts";
 import { type Block, block } from "../bytes.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
-import { crySound, modelEntry, spriteEntry } from "./disc-looks.ts";
+import { crySound, modelEntry, spriteEntry } from "./disc-names.ts";
 import {
   allAbilities,
   capitals,

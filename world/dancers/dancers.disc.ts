@@ -3,7 +3,7 @@ import type { OnDisc } from "../discs/disc-part.ts";
 import { battleModel } from "../heroes/people/person-files.ts";
 import { colosseumModel, xdModel } from "../models/model.ts";
 import { modelArchives } from "../models/model-archives.ts";
-import { dancingCreature } from "./creature.ts";
+import { dancingCreature } from "./dancing-creature.ts";
 import { SHOWMAN, SHOWMAN_SLOTS } from "./showman.ts";
 
 export const onDisc: OnDisc = (game) => {

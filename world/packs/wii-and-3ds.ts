@@ -133,5 +133,8 @@ export function cardRom(rom: Rom = {}): Buffer {
   card.writeBigUInt64LE(title, 0x108);
   card.writeUInt32LE(0x4000 / 0x200, 0x120);
   card.writeUInt32LE(game.length / 0x200, 0x124);
+  // The manual's partition, which a trimmed dump lacks.
+  card.writeUInt32LE((0x4000 + game.length) / 0x200, 0x128);
+  card.writeUInt32LE(0x400, 0x12c);
   return Buffer.concat([card, game]);
 }

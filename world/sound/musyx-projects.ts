@@ -1,5 +1,4 @@
 /** MusyX's projects: the instruments of songs, and sound effects. */
-
 import type { GameId } from "../../src/settings/games.ts";
 import { block, join, roundUp } from "../bytes.ts";
 import type { DiscPart } from "../discs/disc-part.ts";

@@ -71,11 +71,11 @@ const nibbleOf = (sample: number): number => Math.floor(sample / 14) * 16 + (sam
 function recorded(score: Score): StreamParts {
   const channels = record(score);
   const nibbleAt = (seconds: number) => nibbleOf(Math.round((LEAD_IN + seconds) * RATE));
-  const loop = score.loopBeat !== null && {
-    start: nibbleAt((score.loopBeat * 60) / score.bpm),
-    end: nibbleOf(channels[0]!.length - 1),
-  };
-  return { channels, rate: RATE, blockSize: 0x2000, loop: loop || undefined };
+  const loop =
+    score.loopBeat === null
+      ? undefined
+      : { start: nibbleAt((score.loopBeat * 60) / score.bpm), end: nibbleOf(channels[0]!.length - 1) };
+  return { channels, rate: RATE, blockSize: 0x2000, loop };
 }
 
 /** The songs get the sound ids from 1 on. */

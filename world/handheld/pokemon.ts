@@ -44,7 +44,7 @@ const ORDERS =
 const ORIGINS = { 3: 3, 4: 12, 5: 21, 6: 24, 7: 30 };
 const LAST_MOVES = { 3: 354, 4: 467, 5: 559, 6: 621, 7: 742 };
 
-function whole(generation: Generation, given: HandheldPokemon, player: Trainer) {
+function filledIn(generation: Generation, given: HandheldPokemon, player: Trainer) {
   const { national, level = 20, from: trainer = player } = given;
   const { species, abilities } = load(generation <= 4 ? 4 : generation <= 6 ? 6 : 7);
   const facts = species[national] ?? species[1]!;
@@ -111,7 +111,7 @@ function shuffled(blocks: Uint8Array, order: number): Uint8Array<ArrayBuffer> {
 
 /** A party's 100 bytes, of which a box keeps the first 80. */
 export function gbaPokemon(given: HandheldPokemon, player: Trainer): Uint8Array {
-  const one = whole(3, given, player);
+  const one = filledIn(3, given, player);
   const { trainer, usualName, nickname } = one;
   const plain = block(100)
     .u32le(0, one.rnd, trainer.id)
@@ -136,9 +136,9 @@ export function gbaPokemon(given: HandheldPokemon, player: Trainer): Uint8Array 
   return plain.u16le(0x1c, sumOf(blocks, one.damaged)).u32le(0x20, ...keyed).bytes;
 }
 
-type Whole = ReturnType<typeof whole>;
+type Complete = ReturnType<typeof filledIn>;
 
-const dsPlain = (generation: Generation, one: Whole): Block =>
+const dsPlain = (generation: Generation, one: Complete): Block =>
   block(136)
     .u32le(0, one.rnd)
     .u8(0x14, 70, one.ability, 0, one.language, ...one.evs)
@@ -156,7 +156,7 @@ const dsPlain = (generation: Generation, one: Whole): Block =>
     .u16le(0x68, ...laterLetters(generation, one.trainer.name))
     .u8(0x83, 4, 5);
 
-const threeDsPlain = (generation: Generation, one: Whole): Block =>
+const threeDsPlain = (generation: Generation, one: Complete): Block =>
   block(232)
     .u32le(0, Math.imul(one.rnd, 69069) + 1)
     .u8(0x14, one.ability, one.hidden ? 4 : 1)
@@ -193,7 +193,7 @@ export function laterPokemon(
   player: Trainer,
 ): Uint8Array {
   if (!given) return sealed(block(generation <= 5 ? 136 : 232));
-  const one = whole(generation, given, player);
+  const one = filledIn(generation, given, player);
   const plain = (generation <= 5 ? dsPlain : threeDsPlain)(generation, one)
     .u16le(8, one.national, one.item)
     .u32le(0xc, one.trainer.id, one.exp);

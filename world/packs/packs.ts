@@ -1,10 +1,7 @@
 /** Pokémon packs, as a player's hands make them. */
 import { creatureFiles } from "../creatures/creature-files.ts";
-import type { Files } from "../files.ts";
+import { type Files, under } from "../files.ts";
 import { wavFile } from "../sound/wav-file.ts";
-
-export const under = (folder: string, files: Files): Files =>
-  Object.fromEntries(Object.entries(files).map(([name, content]) => [`${folder}/${name}`, content]));
 
 /** A creature's models, pictures and cry under the names that packs and converters give them. */
 export function creatureFolder(...creature: Parameters<typeof creatureFiles>): Files {

@@ -1,8 +1,8 @@
 /** A Battle Revolution disc in each container, and a 3DS ROM, with creatures in them for the world's converters. */
 import { deflateSync } from "node:zlib";
 import { block, join, letters, roundUp } from "../bytes.ts";
-import type { Files } from "../files.ts";
-import { creatureFolder, under } from "./packs.ts";
+import { type Files, under } from "../files.ts";
+import { creatureFolder } from "./packs.ts";
 
 function creatures(files: Files): Uint8Array {
   let offset = 0;

@@ -13,7 +13,7 @@ const MACHINE_TABLE = 0x80368018;
 const FIRST_SHADOW_MOVE = 356;
 /** Each with its power. */
 const SHADOW_MOVES = {
-  colosseum: { RUSH: 90 },
+  colosseum: { RUSH: 90, "????": 0 },
   xd: {
     BLITZ: 40,
     RUSH: 55,
@@ -41,7 +41,7 @@ export function moveTable(game: GameId) {
   const shadow = Object.entries(SHADOW_MOVES[game]).map(([name, power], i) => ({
     ...allMoves()[0]!,
     id: FIRST_SHADOW_MOVE + i,
-    name: `SHADOW ${name}`,
+    name: /^\?/.test(name) ? name : `SHADOW ${name}`,
     power,
     text: "A move that only a Shadow Pokemon knows.",
   }));

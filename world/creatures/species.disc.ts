@@ -98,6 +98,8 @@ export const onDisc: OnDisc = (game) => {
         [NAME_IDS.ability + id, capitals(name)] as const,
         [NAME_IDS.abilityText + id, inLines(text)] as const,
       ]),
+      // Right behind the last ability's name the games' next texts begin.
+      ...Array.from({ length: 100 }, (_, i) => [NAME_IDS.ability + 78 + i, "PRESS START"] as const),
     ],
   };
 };

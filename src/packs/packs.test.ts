@@ -257,6 +257,16 @@ describe("packs", () => {
     expect((await rows()).slice(-3)).toEqual(["a/33 276", "a/34 1100", "m/one 252"]);
   });
 
+  test("a fault in a Pokémon that the save has is asked about before the game starts without it", async () => {
+    putPacks({ ...packPokemon("m/one", { base: "Mew" }), ...packPokemon("m/two", { base: "Ditto" }) });
+    place.save(join(place.cards.colosseum, "card-a"), "colosseum", { party: [{ species: 252 }] });
+    await played();
+    putPacks(packPokemon("m/two", { base: "Nobody" }));
+    await played();
+    putPacks(packPokemon("m/one", { base: "Nobody" }));
+    await expect(played()).rejects.toThrow('m/one: "base" names "Nobody", which isn\'t a Pokémon.');
+  });
+
   test("an unreadable list of rows is never begun afresh, and the later generations still play", async () => {
     open({ generation4Pokemon: true });
     putPacks(packPokemon("m/one", { base: "Mew" }));

@@ -128,11 +128,34 @@ test("saves are chosen, begun and deleted from the page", async () => {
 test("what a run made of one save's Pokémon is forgotten once another save is played, which may be of the same run", async () => {
   place.save(slot(1));
   place.save(slot(2));
-  writeFileSync(spoilerFile("colosseum"), "seed 00A3F29C\nshadow 1 296 252 snagged\n");
-  await ask("save-slot", "use", 1);
-  expect(existsSync(spoilerFile("colosseum"))).toBe(true);
-  await ask("save-slot", "use", 2);
-  expect(existsSync(spoilerFile("colosseum"))).toBe(false);
+  answering(1);
+  await ask("backup-saves");
+  const gci = join(place.home, "from-dolphin.gci");
+  writeFileSync(gci, gciFile(colosseumSave()));
+  const changes: [Parameters<typeof ask>[0], ...unknown[]][] = [
+    ["save-slot", "use", 2],
+    ["save-slot", "use", 1],
+    ["restore-saves", savesState().backups[0]?.id],
+    ["import-dolphin-save", [gci]],
+    ["save-slot", "delete", 1],
+  ];
+  for (const change of changes) {
+    writeFileSync(spoilerFile("colosseum"), "seed 00A3F29C\nshadow 1 296 252 snagged\n");
+    await ask(...change);
+    expect([change, existsSync(spoilerFile("colosseum"))]).toEqual([change, false]);
+  }
+});
+
+test("the last save's backups can be restored after it was deleted, whichever slot it had", async () => {
+  place.save(slot(1));
+  place.save(slot(2), "colosseum", { trainer: "LONG" });
+  answering(1);
+  await ask("save-slot", "delete", 1);
+  await ask("save-slot", "delete", 2);
+  const { saveSlots, backups } = savesState();
+  expect(saveSlots).toMatchObject([{ slot: 2, active: true, hasSave: false }]);
+  await ask("restore-saves", backups[0]?.id);
+  expect(savesState().saveSlots).toMatchObject([{ slot: 2, active: true, trainer: "LONG" }]);
 });
 
 test("only a backup of the card in use is restored onto it", async () => {

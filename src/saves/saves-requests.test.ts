@@ -93,12 +93,24 @@ test("an XD save that can't leave the shared card is backed up there, not with e
   symlinkSync(join(place.home, "unplugged"), join(place.cards.xd, "card-a"));
   for (let refresh = 0; refresh < 3; refresh++) savesState();
   const reasons = () => listBackups().map(({ reason, source }) => [reason, source]);
-  expect(reasons()).toEqual([["before-moving-xd-save", shared]]);
+  const own = join(place.cards.xd, "card-a");
+  expect(reasons()).toEqual([["before-moving-xd-save", own]]);
   expect(lastLine()).toMatch(/^Could not move the XD save to XD's own memory card: /);
   makeSaveBackup("before-play");
-  expect(reasons()[0]).toEqual(["before-play", shared]);
+  expect(reasons()[0]).toEqual(["before-play", own]);
   mkdirSync(join(shared, "stray"));
   expect(() => makeSaveBackup("before-play")).toThrow("Memory card contains an unexpected folder: stray");
+});
+
+test("an XD save that was backed up on the shared card is restored in XD, and never onto Colosseum's", async () => {
+  place.save(slot(1), "xd", { trainer: "EARLY" });
+  await ask("backup-saves");
+  expect(savesState().backups).toEqual([]);
+  useConfig(readPreferences({ game: "xd" }));
+  place.save(savesState().saveDirectory, "xd", { trainer: "LATE" });
+  answering(1);
+  await ask("restore-saves", savesState().backups.at(-1)?.id);
+  expect(savesState().saveSlots).toMatchObject([{ trainer: "EARLY" }]);
 });
 
 test("a game without save slots always plays its first card", () => {

@@ -2,7 +2,7 @@ import { Queue } from "../main/tasks/queue.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
 import { cardIsOpen, runsFromBefore } from "../port/running/game-from-before.ts";
 import type { GameId } from "../settings/games.ts";
-import { forgetSpoilers } from "./stamps/run-stamp.ts";
+import { forgetSpoilers } from "./slots/slots.ts";
 
 /**
  * One lock for each game's memory card. Whatever changes a card holds it, in the order asked; Play waits for
@@ -37,9 +37,8 @@ export async function leaveSave<T>(game: GameId, change: () => T): Promise<T> {
 export async function replaceSave<T>(game: GameId, change: () => T): Promise<T> {
   await hooks.settleTrades(game, true);
   return holdCard(game, () => {
-    const changed = change();
     forgetSpoilers(game);
-    return changed;
+    return change();
   });
 }
 

@@ -14,7 +14,7 @@ import {
   slotName,
 } from "../card-folders.ts";
 import { BLOCK, CARD_FILES } from "../files/card-files.ts";
-import { forgetSpoilers } from "../stamps/run-stamp.ts";
+import { spoilerFile } from "../stamps/run-stamp.ts";
 
 /** A game's saves, each on a memory card of its own, and which of them the game plays next. */
 
@@ -55,6 +55,9 @@ export function listSlots(game: GameId, computer?: Computer): Slot[] {
     })
     .filter(({ active, save }) => active || save);
 }
+
+/** Once another save is played in this one's place: it may be of the same run, with others snagged. */
+export const forgetSpoilers = (game: GameId): void => void attempt(() => rmSync(spoilerFile(game)));
 
 /** Has the game play a slot from its next start; the game makes the slot's folder when it first saves there. */
 export function useSlot(slot: number, game: GameId, computer?: Computer): string {

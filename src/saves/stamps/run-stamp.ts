@@ -1,7 +1,6 @@
-import { rmSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import { dataView, u8, u32 } from "../../formats/bytes.ts";
-import { attempt } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
 import type { GameId } from "../../settings/games.ts";
 import { normalizeSeed, PARTS, type Run } from "../../settings/randomizer.ts";
@@ -92,8 +91,5 @@ export const saveRun = createSaveReader();
 /** Where the game tells what the run of the save that it last loaded changed. */
 export const spoilerFile = (game: GameId): string =>
   join(dataFolder(), game === "colosseum" ? "randomizer-spoiler.txt" : `randomizer-spoiler-${game}.txt`);
-
-/** Once another save takes a save's place: it may be of the same run, with others snagged. */
-export const forgetSpoilers = (game: GameId): void => void attempt(() => rmSync(spoilerFile(game)));
 
 export const isRun = (folder: string, game: GameId): boolean => saveRun(folder, game).run !== null;

@@ -91,7 +91,6 @@ function abilityFate(
       };
 }
 
-const isLater = ({ code }: TradeProblem): boolean => code === "later-species" || code === "later-move";
 const isAboutItem = ({ code }: TradeProblem): boolean => ["item", "key-item", "later-item"].includes(code);
 
 function itemNote({ code }: TradeProblem, item: number): string {
@@ -157,7 +156,7 @@ export function judge(entry: ImportEntry, receiver: TradeReceiver): ImportJudgem
       continue;
     }
     refusals.push(...sentencesOf(problem, pokemon, receiver));
-    needsSetting ||= isLater(problem);
+    needsSetting ||= problem.remedy !== undefined;
   }
   const bytes = refusals.length ? null : laidOut(pokemon, receiver, marked);
   return {

@@ -121,10 +121,10 @@ function moveProblem(move: number, takes: Takes): TradeProblem | null {
   if (move <= MOVE_LAST) return null;
   const later = ERAS.find((era) => move <= era.move);
   if (later && takes[`${later.era}Moves`]) return null;
-  if (!later || FAIRY_MOVES.includes(move)) {
-    return { code: "move", text: "This Pokémon knows a move the other player's game doesn't have." };
-  }
-  return { code: "later-move", ...notTurnedOn(`${later.name} moves`, `${later.name} Pokémon`) };
+  const off = later && notTurnedOn(`${later.name} moves`, `${later.name} Pokémon`);
+  if (off && !FAIRY_MOVES.includes(move)) return { code: "later-move", ...off };
+  const text = "This Pokémon knows a move the other player's game doesn't have.";
+  return { code: "move", text, remedy: off?.remedy };
 }
 
 function itemProblem(item: number, takes: Takes): TradeProblem | null {

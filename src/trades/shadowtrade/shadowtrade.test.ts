@@ -64,10 +64,19 @@ test("only the very Pokémon that was picked leaves, wherever it lies by now", a
   expect(shadows(wes)).toEqual(["TWIG"]);
 });
 
-test("a server that never answers holds nothing up, and the Pokémon comes back once it does", async () => {
+test("no Pokémon leaves while the server can't be reached, which couldn't give it back either", async () => {
+  const wes = player();
+  fail(/shadowtrade/, { status: 503, body: {} });
+  await expect(offer(wes)).rejects.toThrow(
+    "The Shadowtrade server can't be reached, so nothing was sent: The Shadowtrade server answered 503.",
+  );
+  expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
+});
+
+test("a server that stops answering holds nothing up, and the Pokémon comes back once it does", async () => {
   const wes = player();
   wes.patience = 50;
-  const end = fail(/shadowtrade/, "hang");
+  const end = fail(/offer|cancel/, "hang");
   await expect(offer(wes)).rejects.toThrow(
     "It couldn't be sent (the room server didn't answer), so it's coming back",
   );
@@ -178,7 +187,7 @@ test("a match of the other game waits while its generation is off, and comes onc
 
 test("a take in doubt keeps its Pokémon from a second trade", async () => {
   const wes = player();
-  wes.cutAfter(1);
+  wes.cutAfter(2);
   await offer(wes).catch(() => {});
   wes.restart();
   await expect(offer(wes)).rejects.toThrow("That Pokémon's last trade isn't finished yet.");

@@ -79,6 +79,12 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   /** The place may hold another by now, and this one can't be had back once it is matched. */
   offer(access: SaveAccess, wanted: PokemonIdentity & PokemonPlace): Promise<ShadowtradeView> {
     return this.exclusive(async () => {
+      // One that has left the save couldn't come back without the server either.
+      await this.pool.status().catch((error) => {
+        throw new Error(
+          `The Shadowtrade server can't be reached, so nothing was sent: ${asError(error).message}`,
+        );
+      });
       const entry = this.newEntry(access, wanted);
       await this.take(entry, access);
       const why = await this.pool.send(entry);
@@ -102,7 +108,9 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       // One save that can't be read holds up only its own trades.
       const logged = (error: unknown) => this.log(asError(error).message);
       for (const entry of [...this.entries]) await this.settleUnsent(entry).catch(logged);
-      await this.pool.askAboutWaiting().catch(logged);
+      if (this.entries.some(({ stage }) => stage === "waiting")) {
+        await this.pool.askAboutWaiting().catch(logged);
+      }
       for (const entry of [...this.entries]) {
         if (entry.stage === "given") await this.finish(entry).catch(logged);
         else if (entry.received) await this.deliver(entry).catch(logged);

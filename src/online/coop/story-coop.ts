@@ -180,7 +180,7 @@ function noteListed(listed: boolean): void {
 }
 
 export function setTogetherListed(listed: boolean): void {
-  if (story?.live.state()) story.live.setListed(listed);
+  if (story?.live.inUse()) story.live.setListed(listed);
   else {
     story?.link.send("coop-listed", { listed: Number(listed) });
     noteListed(listed);

@@ -113,6 +113,19 @@ test("XD alone has its own Pokémon, no packs to make, and says what later ones 
   ).toEqual([]);
 });
 
+test("a list of the game that was left, done late, takes nothing from the one that is shown", async () => {
+  const play = (game: "colosseum" | "xd") => {
+    const settings = { generationPokemon: [4] };
+    useConfig(readPreferences({ game, rom: discs.colosseum, games: { xd: { rom: discs.xd } }, settings }));
+    return pokedexList(discs[game]);
+  };
+  await play("colosseum");
+  const left = play("xd");
+  const { packs } = await play("colosseum");
+  await left;
+  expect((await lookModel(packs[0]!.key, "doll")).shapes).not.toEqual([]);
+});
+
 test("the player's own models take the place of the disc's, with their forms after them", async () => {
   const models = "usum-models/models";
   const forms = JSON.stringify({ forms: [{ folder: "mega", form: 1, label: "Mega", note: "Big." }] });

@@ -125,6 +125,8 @@ test("a form with a row of its own has its own family, whose stages lead to thei
     all,
   );
   expect(tree(first)).toBe("Alolan Vulpix(Alolan Ninetales)");
+  expect(stageTarget(all[3]!, all)).toEqual({ entry: all[3] });
+  all[1]!.forms.push({ id: "form:alola", label: "Alola", note: "From Alola." });
   expect(stageTarget(all[3]!, all)).toEqual({ entry: all[1], look: "form:alola" });
 });
 

@@ -80,8 +80,15 @@ test("keeps the chosen files, and tells the game those that can be used", async 
 
   // Emerald would take a Sapphire save for a broken one of its own.
   await choose("save", "3", file("sapphire.sav", gbaSave("rs")));
-  expect(sentence()).toMatch(/^Not the right Game Pak. This is Pokémon Emerald, but the save is from Ruby/);
+  expect(sentence()).toMatch(
+    /^Not the right Game Pak. This is Pokémon Emerald \(English\), but the save is from/,
+  );
+  expect(environment()).not.toHaveProperty("TEKO_GBA3");
   await choose("save", "3", save);
+  await choose("rom", "3", file("kart.gba", gamePak("AMKE", "KART")));
+  expect(sentence()).toMatch(/^Not the right Game Pak. This is KART, but the save is from Emerald/);
+  expect(environment()).not.toHaveProperty("TEKO_GBA3");
+  await choose("rom", "3", rom);
   expect(sentence()).toMatch(/^Ready/);
 
   // A Game Pak makes its own save.

@@ -64,7 +64,9 @@ test("keeps the chosen files, and tells the game those that can be used", async 
   expect(sentence()).toMatch(/^Choose your save to link a GBA/);
   await expect(choose("rom", "3", rom)).rejects.toThrow("Choose the save first.");
 
-  await ask("use-gba-save", 3, file("fr.sav", gbaSave("frlg", { inPokemonCenter: false })));
+  const fireRed = file("fr.sav", gbaSave("frlg", { inPokemonCenter: false }));
+  await ask("use-gba-save", 3, fireRed);
+  await expect(ask("use-gba-save", 2, fireRed)).rejects.toThrow("That save is on socket 3 already");
   expect(sentence()).toMatch(/^The game will see your GBA, but won't link yet\. Save inside/);
   await choose("rom", "3", rom);
   await choose("save", "3", save);

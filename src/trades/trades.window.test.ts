@@ -144,15 +144,17 @@ test.each(ids())("%s trades in all three ways through the running game", async (
 test("a trade waits in the pool until it is cancelled, and Play waits for Shadowtrade", async () => {
   const { world, page, ask, saved, boxed } = await opened("colosseum");
   const { rooms } = world.services;
-  const before = saved("colosseum").map(({ key }) => key);
+  const keys = () => saved("colosseum").map(({ key }) => key);
+  const before = keys();
   rooms.trades.pool.stocked = false;
   const { trades } = await ask("shadowtradeOffer", boxed(0));
   expect(trades).toMatchObject([{ stage: "waiting" }]);
   expect((await ask("shadowtradeCancel", trades[0]!.tradeId)).history).toMatchObject([{ returned: true }]);
-  expect(saved("colosseum").map(({ key }) => key)).toEqual(before);
+  expect(keys()).toEqual(before);
   await expect(page.evaluate(`teko.onlineTrade("constructor")`)).rejects.toThrow("No such trade action.");
 
   rooms.fail(/offer$/, "hang");
   await page.evaluate(`void teko.shadowtradeOffer(${JSON.stringify(boxed(0))})`);
+  await expect.poll(keys).not.toEqual(before);
   await expect(page.evaluate("teko.launchGame()")).rejects.toThrow("Shadowtrade is changing your save.");
 });

@@ -66,11 +66,16 @@ test("only the very Pokémon that was picked leaves, wherever it lies by now", a
 
 test("no Pokémon leaves while the server can't be reached, which couldn't give it back either", async () => {
   const wes = player();
-  fail(/shadowtrade/, { status: 503, body: {} });
+  const end = fail(/shadowtrade/, { status: 503, body: {} });
   await expect(offer(wes)).rejects.toThrow(
     "The Shadowtrade server can't be reached, so nothing was sent: The Shadowtrade server answered 503.",
   );
   expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
+  end();
+  // One that only has nothing to say of this launcher's trades takes them.
+  fail(/status$/, { status: 400, body: {} });
+  await offer(wes);
+  expect([shadows(wes), stages(wes)]).toEqual([[], ["waiting"]]);
 });
 
 test("a server that stops answering holds nothing up, and the Pokémon comes back once it does", async () => {

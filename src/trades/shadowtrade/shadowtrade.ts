@@ -10,6 +10,7 @@ import { mergeXdRecord, outgoing, shadowIdOf, xdRecord } from "../../saves/model
 import { acceptsAfterTaking, offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { shadowtradeError } from "../command-errors.ts";
+import { isDown } from "../exchange.ts";
 import { identityOnly } from "../pokemon.ts";
 import { speciesOf } from "../summary.ts";
 import { type AskServer, NO_SAVE, STILL_TRADING, type Surroundings } from "../surroundings.ts";
@@ -81,6 +82,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     return this.exclusive(async () => {
       // One that has left the save couldn't come back without the server either.
       await this.pool.status().catch((error) => {
+        if (!isDown(error)) return;
         throw new Error(
           `The Shadowtrade server can't be reached, so nothing was sent: ${asError(error).message}`,
         );

@@ -16,10 +16,17 @@ export type Registered = {
 };
 
 let pokedexPacks: ReadonlyMap<string, Registered> = new Map();
+let asked = 0;
+let taken = 0;
 
-/** By Pokédex key. */
-export function registerPacks(packs: ReadonlyMap<string, Registered>): void {
-  pokedexPacks = packs;
+/** Takes a list's packs by Pokédex key. One that was begun before the list they are from changes nothing. */
+export function packRegistration(): (packs: ReadonlyMap<string, Registered>) => void {
+  const own = ++asked;
+  return (packs) => {
+    if (own < taken) return;
+    taken = own;
+    pokedexPacks = packs;
+  };
 }
 
 export const isPackKey = (key: string): boolean => key.startsWith(PACK_KEY);

@@ -101,8 +101,12 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
    * Has a save let go of a Pokémon, which is followed meanwhile: a running game may play on for minutes before it does.
    * Of the refusals only "unknown" leaves a doubt.
    */
-  protected async takeOut(entry: E, part: Part, access: SaveAccess): Promise<CommandResult> {
-    const save = access.read();
+  protected async takeOut(
+    entry: E,
+    part: Part,
+    access: SaveAccess,
+    save = access.read(),
+  ): Promise<CommandResult> {
     if (!save) throw new Error(NO_SAVE);
     const sent = sentFrom(part);
     const { identity, place } = sent;

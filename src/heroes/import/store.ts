@@ -134,10 +134,11 @@ export function characterStore(data: string) {
     /** Puts another conversion of the same .glb in place of the one kept. */
     renew(id: string, { pkx, info }: Pick<NewCharacter, "pkx" | "info">): void {
       const file = within(id, INFO);
+      const kept = readRecord(file);
       // One that was removed meanwhile must not come back.
-      if (!existsSync(file)) return;
+      if (!kept) return;
       writeWhole(within(id, MODEL), pkx);
-      const { label, created, roles } = recordOf(readRecord(file));
+      const { label, created, roles } = kept;
       writeWhole(file, asText({ ...info, label, created, roles }));
     },
 

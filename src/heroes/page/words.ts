@@ -7,6 +7,7 @@ import { ROLES } from "../catalogue/roles.ts";
 import type { HeroLooks, HeroMotion } from "../customize/answers.ts";
 import type { CharacterEntry } from "../import/character.ts";
 import { storyHero } from "../looks/looks-record.ts";
+import { onlineLook } from "../online/look.ts";
 
 /** A pace nearer to 1 isn't worth a word. */
 const NOTABLE_PACE = 0.005;
@@ -46,15 +47,14 @@ export function motionNote(
 /** A button that makes the shown hero someone, and the sentence under it. */
 export type Casting = { button: string; isCast: boolean; note: string };
 
-const onlineHero = ({ online, saveHero }: HeroLooks): string => online ?? hero(saveHero)?.id ?? "wes";
-
 export function onlineCasting({ id, label }: Hero, looks: HeroLooks): Casting {
-  const battler = onlineHero(looks);
+  const { hero: battler } = onlineLook(looks, looks.saveHero, looks.heroes);
+  const isChosen = battler === looks.online;
   if (battler === id) {
-    const note = `Other players see you as ${label}${looks.online ? "" : ", your save's hero,"} in these colours.`;
+    const note = `Other players see you as ${label}${isChosen ? "" : ", your save's hero,"} in these colours.`;
     return { button: `You battle online as ${label}`, isCast: true, note };
   }
-  const who = `${labelOf(battler)}${looks.online ? "" : ", your save's hero"}`;
+  const who = `${labelOf(battler)}${isChosen ? "" : ", your save's hero"}`;
   const note = `Online, you battle as ${who}. Other players see you in your colours.`;
   return { button: `Battle online as ${label}`, isCast: false, note };
 }

@@ -17,7 +17,11 @@ const LEAVING = 0.01;
 
 function lowest({ world }: Poser, sole: Sole): number {
   let least = Infinity;
-  for (const { place, joint } of sole) least = Math.min(least, apply(world[joint]!, place)[1]);
+  for (const { place, joint } of sole) {
+    // Only its height, without a place of its own: this is most of the work on a frame.
+    const m = world[joint]!;
+    least = Math.min(least, m[1]! * place[0] + m[5]! * place[1] + m[9]! * place[2] + m[13]!);
+  }
   return least;
 }
 

@@ -17,8 +17,8 @@ type Anchor = {
 /** As far from the hero's part, for their size, as it is from the source's; null for what hangs on no part. */
 export function anchorOf({ source, hero, map, turns, scale }: Pairing, joint: number): Anchor | null {
   const isPart = (one: number) => map.includes(one);
-  // A held ball hangs on no part, but follows one.
-  const chain = [joint, ...pinsOf(source.model.joints[joint])]
+  // A held ball is where the joint is that it follows, whatever it hangs from.
+  const chain = [...pinsOf(source.model.joints[joint]), joint]
     .map((one) => ancestry(source, one))
     .find((above) => above.some(isPart));
   if (!chain) return null;

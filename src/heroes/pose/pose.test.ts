@@ -1,15 +1,17 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
-import { heroBattle } from "../../../world/heroes/hero-files.ts";
+import { heroBattle, michaelSnag } from "../../../world/heroes/hero-files.ts";
 import { apart, jointOf, onBothSides, stickFigure } from "../../../world/heroes/watching.ts";
 import { parseClip, parseModel } from "../../formats/models/hsd-model.ts";
 import type { Triple } from "../../formats/models/model-data.ts";
+import { colosseumPkx } from "../../formats/models/xd-model.ts";
 import { applyVector, placeOf } from "../../turntable/matrices.ts";
 import { restValues } from "../../turntable/skeleton.ts";
 import { withLimbsSet, withTargets } from "./as-drawn.ts";
 import { bodyOf } from "./body.ts";
 import { carry } from "./carry.ts";
 import { pairBodies } from "./pairing.ts";
+import { anchorOf } from "./partners.ts";
 import { builderSkeleton, worlds } from "./poser.ts";
 import { movedChannels, steadyTurns } from "./steady.ts";
 import { eulerOf, turnApart, turnBetween, turnOf } from "./turns.ts";
@@ -74,6 +76,14 @@ test("a clip carried to oneself is the same clip, but for what is damaged in it"
     expect(apart(after![jointOf(name)]!, before![jointOf(name)]!), name).toBeLessThan(0.1);
   clip.values[jointOf("elbowL") * 9 + 3] = Number.NaN;
   expect(carry(pairBodies(leaf, leaf), clip).values.every(Number.isFinite)).toBe(true);
+});
+
+test("a held ball goes to the hand that it follows, whatever it hangs from", () => {
+  const michael = parseModel(colosseumPkx(michaelSnag()));
+  const ball = jointOf("ballL", { legs: "targets", balls: true });
+  michael.joints[ball]!.parent = jointOf("hips");
+  const may = bodyOf(parseModel(heroBattle("may", "colosseum")));
+  expect(anchorOf(pairBodies(bodyOf(michael), may), ball)?.part).toBe(jointOf("wristL"));
 });
 
 test("turns are written as the angles nearest the frame before, and only what moves is keyed", () => {

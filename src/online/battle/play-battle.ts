@@ -3,6 +3,7 @@ import { asError } from "../../main/tasks/task-error.ts";
 import { busy, pushActivity, stopActive } from "../../main/tasks/task-slots.ts";
 import { exclusive, playLabel } from "../../main/tasks/tasks.ts";
 import { play } from "../../play/play.ts";
+import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import { broadcastOnline } from "../online-state.ts";
 import type { ReplaySession } from "../replays/replay-session.ts";
 import { type BattleRecord, current, inBattle } from "./battle-record.ts";
@@ -14,6 +15,7 @@ import type { Session } from "./session.ts";
 export function requireFree(notReady: string | null): void {
   if (notReady) throw new Error(notReady);
   if (busy() || inBattle()) throw new Error("Finish what the launcher is doing first.");
+  refuseBesideGameFromBefore();
 }
 
 export function endBattle(battle: BattleRecord): void {

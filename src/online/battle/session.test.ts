@@ -370,6 +370,20 @@ test("a spectator who comes back hears the battle again, and its game hears each
     .toEqual(["from 0 act 1", "from 1 act 1", "from 0 act 2", "left"]);
 });
 
+test("a spectator's game ends where its lines do when the room went while the connection was lost", async () => {
+  const room = await scriptedRoom({ type: "watching", status: "battling" });
+  const { session, ends, run } = followed(new WatcherSession(OPTIONS));
+  await session.watch("KQ7M2D", HELLO);
+  room.say(START);
+  const game = await run();
+  room.cut(/./);
+  await expect.poll(() => room.got).toHaveLength(2);
+  room.peers.at(-1)!.close(4404);
+  await expect.poll(() => game.heard().at(-1)).toBe("left");
+  await game.quit();
+  expect([ends, await session.again()]).toEqual([[{ reason: "dropped" }], false]);
+});
+
 test("a stalled opponent and a disagreement are told with what helps", () => {
   expect(battleOutcome({ reason: "over", winner: 0, stalled: true }, 0, null)).toEqual({
     message: "You won the battle: the other player's game stopped choosing.",

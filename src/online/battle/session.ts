@@ -148,6 +148,10 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     return this.dressing.looksOf(this.start).folders;
   }
 
+  protected get isAway(): boolean {
+    return this.away !== null;
+  }
+
   get battleRules(): RoomRules {
     return this.rules;
   }
@@ -260,7 +264,7 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     if (!away.signal.aborted) this.stayOut();
   }
 
-  private stayOut(): void {
+  protected stayOut(): void {
     this.away?.abort();
     this.room.close();
     if (!this.over) this.breakOff("dropped");

@@ -112,9 +112,12 @@ export class WatcherSession extends Session {
   }
 
   protected onRoomClosed(code: number): void {
+    const hasAll = this.roomOver || this.over;
     if (!this.admitted) this.awaited?.reject(new Error(NO_LONGER_OPEN));
-    else if (code !== GONE && !this.roomOver && !this.over) void this.comeBack(code);
+    else if (code !== GONE && !hasAll) void this.comeBack(code);
     else if (!this.start) this.finish({ reason: "room-closed" }, true);
+    // The room went while this launcher was away, and the rest of the battle with it.
+    else if (this.isAway && !hasAll) this.stayOut();
     else {
       this.over = true;
       this.emit("end-session");

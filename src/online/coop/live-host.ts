@@ -46,7 +46,8 @@ export function wireLiveHost(link: GameLink, given: Given) {
   async function open(relay: CoopRelay, hello: HostHello): Promise<Hosted | null> {
     try {
       const { code, gamePort } = await relay.host(hello);
-      const { build, name, listed } = hello;
+      const { build, name } = hello;
+      const { listed } = relay;
       const room: LiveRoom = { relay, code: formatRoomCode(code), gamePort, build, name, listed, peer: null };
       const hosted = tellHosted(room);
       active = room;
@@ -85,6 +86,7 @@ export function wireLiveHost(link: GameLink, given: Given) {
   }
 
   function setListed(listed: boolean, notifyGame = true): void {
+    opening?.relay.setListed(listed);
     if (active) {
       active.listed = active.relay.setListed(listed);
       if (notifyGame) link.send("coop-listed", { listed: Number(listed) });

@@ -4,10 +4,12 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { isAwake } from "../../../world/electron.ts";
 import { type RoomServer, startRoomServer } from "../../../world/servers/room-server.ts";
 import type { Peer } from "../../../world/servers/rooms/frame.ts";
+import { GameLink } from "../../port/running/game-link.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
 import { pokemonRules, pokemonText, withHostPokemon } from "../../settings/together.ts";
 import { RoomSocket } from "../rooms/room-socket.ts";
 import { BATCH_MS, createBatcher, MOST_PACKETS, packetsOf } from "./batches.ts";
+import { wireLiveHost } from "./live-host.ts";
 import { CoopRelay, HEARTBEAT_EVERY } from "./relay.ts";
 
 const HELLO = { name: "Ann", game: "xd", build: "xd-1", version: "1", launcher: "1" };
@@ -114,6 +116,21 @@ test("only a listed host sends heartbeats, and it leaves once", async () => {
   await expect.poll(() => server.coop.rooms.size).toBe(0);
   expect(got).toEqual(["listed", "heartbeat", "leave"]);
   expect(isAwake()).toBe(false);
+});
+
+test("a running story's room is listed as was chosen while it opened", async () => {
+  const chosen: boolean[] = [];
+  const ignore = (): void => {};
+  const live = wireLiveHost(new GameLink(), {
+    ...{ game: "xd", getHello: () => HOST, copy: ignore, onState: ignore, onExternalStop: ignore },
+    onListed: (listed) => chosen.push(listed),
+  });
+  onTestFinished(() => live.stop());
+  const opening = live.host();
+  live.setListed(true);
+  const code = (await opening)!.code.replace("-", "");
+  await expect.poll(() => server.coop.rooms.get(code)?.hello.listed).toBe(true);
+  expect([live.state()?.listed, chosen.at(-1)]).toEqual([true, true]);
 });
 
 test("a room opened again while the last socket still closes keeps the computer awake once", async () => {

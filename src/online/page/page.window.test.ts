@@ -186,6 +186,39 @@ test("a party's name can be typed while the disc is still being read", async () 
   expect(await page.getByLabel("Party name").inputValue()).toBe("Orre");
 });
 
+test("the chosen party stays it while one of its six is taken out and another put in", async () => {
+  const species = SIX.map((id) => ({
+    id,
+    name: `No. ${id}`,
+    national: id,
+    types: [],
+    abilities: [],
+    stats: [],
+  }));
+  const none = {
+    moves: [],
+    items: [],
+    balls: [],
+    otherItems: [],
+    species: {},
+    generations: {},
+    categories: {},
+  };
+  const { page, button, saved } = await open({
+    pokedex: () => ({ species }),
+    "battle-data": () => JSON.stringify({ ...none, fairy: null, gameTakesSets: true }),
+  });
+  await button("Edit").first().click();
+  await page.getByRole("button", { name: "Remove", exact: true }).click();
+  await saved().toMatchObject({ parties: [{ members: SIX.slice(1) }, {}, {}] });
+  await page.getByRole("button", { name: "Add Pokémon" }).click();
+  await page.keyboard.press("Enter");
+  await saved().toMatchObject({
+    selected: "kanto",
+    parties: [{ members: [...SIX.slice(1), SIX[0]] }, {}, {}],
+  });
+});
+
 test("Tab goes on from a party that was deleted", async () => {
   const { page, button, saved } = await open({ "battle-data": () => Promise.reject(new Error("No disc.")) });
   await button("Edit").first().click();

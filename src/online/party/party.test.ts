@@ -1,14 +1,16 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { writeFiles } from "../../../world/files.ts";
 import { fullDisc } from "../../../world/index.ts";
 import { cardsHome } from "../../../world/saves/cards.ts";
 import { useFolders } from "../../main/folders.ts";
 import { readPreferences, useConfig } from "../../main/preferences.ts";
+import { running } from "../../port/running/running.ts";
 import { normalize } from "../../rules/formats.ts";
 import { defaultSet, genderOf } from "../../rules/team-sets.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
+import { createRoom } from "../battle/enter-room.ts";
 import { partyFor } from "./battle-party.ts";
 import { readPartyFacts } from "./party-facts.ts";
 import { onlineReadiness } from "./readiness.ts";
@@ -161,4 +163,11 @@ test("a room for both games takes the Story party without those it can't", () =>
   expect(() => partyFor(normalize({}), { cross: true })).toThrow(
     "Your Story party has 5 Pokémon a room for both games can take, and this room plays 6 each. ",
   );
+});
+
+test("no room opens beside a game that an earlier launcher left running", async () => {
+  setUp(GAME, built());
+  Object.assign(running, { adopted: true, storyGame: "xd" });
+  onTestFinished(() => void Object.assign(running, { adopted: false, storyGame: null }));
+  await expect(createRoom()).rejects.toThrow("XD is still running from before");
 });

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { block } from "../../../world/bytes.ts";
-import { discEntry, packEntry } from "../../../world/creatures/entries.ts";
+import { discEntry, packEntry } from "../../../world/creatures/pokedex-entries.ts";
 import { evolutionsIn } from "../../formats/disc/species-table.ts";
 import { availability, type SettingsWays } from "./availability.ts";
 import { addPackEvolutions } from "./pack-evolutions.ts";
@@ -38,6 +38,18 @@ test("an evolution that the game can't make is shown, and gives nothing", () => 
     locked: true,
     note: "Nothing in the story gives it with your settings.",
   });
+});
+
+test("an evolution that only a later item makes possible is no longer shown as impossible", () => {
+  const beauty = { text: "High Beauty", blocked: true } as const;
+  const feebas = discEntry(349, "Feebas", { evolutions: [350], evolutionWays: [beauty] });
+  const own = (...ways: Parameters<typeof evolutions>) => [
+    { national: 349, evolutions: evolutions(...ways) },
+  ];
+  addPackEvolutions({ species: [feebas], packs: [] }, own([15, 170, 329]), () => undefined);
+  expect(feebas.evolutionWays).toEqual([beauty]);
+  addPackEvolutions({ species: [feebas], packs: [] }, own([15, 170, 329], [6, 674, 329]), () => undefined);
+  expect(feebas.evolutionWays).toEqual([{ text: "Trade holding Prism Scale" }]);
 });
 
 const RUN = { generations: 0b100, packs: false, noLegendaries: false };

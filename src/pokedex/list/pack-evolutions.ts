@@ -1,5 +1,6 @@
 /** The evolutions that the later generations add. The entries given are changed in place. */
 import type { RowEvolution } from "../../formats/disc/species-table.ts";
+import { numberOf } from "../../generations/numbering.ts";
 import {
   describeBytes,
   overlappingLevels,
@@ -40,6 +41,14 @@ function addOwnEvolution(entry: DiscEntry, target: PackEntry, way: DiscEntry["ev
   }
 }
 
+/** Feebas evolves by Beauty, which can't be raised, until a Prism Scale can be had. */
+function unblock(entry: DiscEntry, into: number, way: DiscEntry["evolutionWays"][number]): void {
+  if (way.blocked) return;
+  entry.evolutionWays = entry.evolutionWays.map((own, at) =>
+    own.blocked && entry.evolutions[at] === into ? way : own,
+  );
+}
+
 function addBlockedWays({ species, packs }: Entries): void {
   const later = packs.filter(isLater);
   const byNational = new Map<number | undefined, DiscEntry | PackEntry>(
@@ -65,8 +74,10 @@ export function addPackEvolutions(
   for (const { national, evolutions } of ownRows) {
     const entry = byNational.get(national);
     for (const { into, bytes } of evolutions) {
-      const target = byId.get(into);
-      if (entry && target) addOwnEvolution(entry, target, describeBytes(bytes, 0, { speciesName }));
+      if (!entry) continue;
+      const [target, way] = [byId.get(into), describeBytes(bytes, 0, { speciesName })];
+      if (target) addOwnEvolution(entry, target, way);
+      else unblock(entry, numberOf(into), way);
     }
   }
   const nameOf = (into: number | string) =>

@@ -9,7 +9,7 @@ import { discList } from "../disc/kept-disc.ts";
 import type { DiscEntry, PackEntry, PokedexList } from "../entries.ts";
 import { withHdSprites } from "../hd-textures.ts";
 import { ownModelLooks, usumFormLooks } from "../own-looks.ts";
-import { registerPacks } from "../pack-registry.ts";
+import { packRegistration } from "../pack-registry.ts";
 import { availability } from "./availability.ts";
 import { type Merged, mergePacks } from "./pack-entries.ts";
 import { pokedexWays } from "./settings-ways.ts";
@@ -24,6 +24,7 @@ async function eachInTurn<Entry>(entries: readonly Entry[], change: (entry: Entr
 
 /** `rom` has passed the disc check. Packs never fail the list: what is wrong with them is in its `problems`. */
 export async function pokedexList(rom: string): Promise<PokedexList> {
+  const registerPacks = packRegistration();
   const own = (await withHdSprites(rom, await discList(rom))).map((entry) => ({ ...entry }));
   const [withOwnModels, withUsumForms] = [ownModelLooks(), usumFormLooks()];
   await eachInTurn(own, (entry) => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { discEntry, packEntry } from "../../../world/creatures/entries.ts";
+import { discEntry, packEntry } from "../../../world/creatures/pokedex-entries.ts";
 import { combine, type Entry, searchFor, summary } from "./catalogue.ts";
 import { lookChoices, motionsOf, seenIn } from "./choices.ts";
 import { dollCrops } from "./doll-crops.ts";
@@ -125,6 +125,8 @@ test("a form with a row of its own has its own family, whose stages lead to thei
     all,
   );
   expect(tree(first)).toBe("Alolan Vulpix(Alolan Ninetales)");
+  expect(stageTarget(all[3]!, all)).toEqual({ entry: all[3] });
+  all[1]!.forms.push({ id: "form:alola", label: "Alola", note: "From Alola." });
   expect(stageTarget(all[3]!, all)).toEqual({ entry: all[1], look: "form:alola" });
 });
 

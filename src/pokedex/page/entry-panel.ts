@@ -42,7 +42,7 @@ export function entryPanel(entry: Entry, family: Family, onStage: OnStage): Temp
   return html`<section id="pokedex-entry" class="sheet" aria-labelledby="pokedex-name">
     <div class="dex-identity">
       <header>
-        <span class="dex-number figures">#${threeDigits(entry.national)}</span>
+        <span class="dex-number figures">#${threeDigits(entry.formOf ?? entry.national)}</span>
         <h2 id="pokedex-name">${entry.name}</h2>
         ${typePills(entry.types)}
       </header>

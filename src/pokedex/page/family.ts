@@ -60,10 +60,13 @@ export function familyOf(entry: Entry, look: Look | undefined, all: readonly Ent
   return { own, first, notes: told };
 }
 
-/** What a press on a family's stage shows: a form row is its base in that form's look. */
+/** What a press on a family's stage shows: a form row is its base in that form's look, where that look is made. */
 export function stageTarget(stage: Entry, all: readonly Entry[]): { entry: Entry; look?: string | null } {
   const base =
     isFormRow(stage) &&
-    all.find((other) => other.national === stage.formOf && other.status.kind !== "pack" && !isFormRow(other));
+    all.find(
+      ({ national, status, forms }) =>
+        national === stage.formOf && status.kind !== "pack" && forms.some(({ id }) => id === stage.formLook),
+    );
   return base ? { entry: base, look: stage.formLook } : { entry: stage };
 }

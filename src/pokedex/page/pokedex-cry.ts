@@ -43,7 +43,7 @@ export function createCry(button: HTMLElement, { onError }: { onError?(message: 
   });
 
   return {
-    stop,
+    /** Ends any other's cry, also one that is on its way. */
     show(entry: Crier | null): void {
       stop();
       chosen = entry;

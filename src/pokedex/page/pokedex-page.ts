@@ -128,11 +128,9 @@ function chooseRelative(relative: Entry): void {
   entryList.scrollToMarked();
 }
 
-const listedOf = (entries: readonly Entry[]): Entry[] => entries.filter((entry) => !isFormRow(entry));
-
 function chooseWanted(): void {
-  const listed = listedOf(list()?.entries ?? []);
-  const entry = listed.find(({ key }) => key === wanted) ?? listed[0];
+  const entries = list()?.entries ?? [];
+  const entry = entries.find(({ key }) => key === wanted) ?? entries[0];
   if (!entry) return;
   choose(entry);
   entryList.scrollToMarked();
@@ -140,7 +138,7 @@ function chooseWanted(): void {
 
 function take({ problems, canMakePacks, ...answer }: PokedexList): void {
   const entries = combine(answer);
-  const listed = listedOf(entries);
+  const listed = entries.filter((entry) => !isFormRow(entry));
   const filters = offeredFilters(entries);
   const chips = filters.map((one) => ({ filter: one, count: listed.filter(one.matches).length }));
   shown = {
@@ -368,15 +366,18 @@ function draw(): void {
 
 export function show(): void {
   visible = true;
-  if (list()?.chosen) showModel();
-  else if (list()) chooseWanted();
+  const chosen = list()?.chosen;
+  if (chosen) {
+    cry.show(chosen.entry);
+    showModel();
+  } else if (list()) chooseWanted();
   else if (!reading) void readList();
 }
 
 export function hide(): void {
   visible = false;
   note.say("");
-  cry.stop();
+  cry.show(null);
   player.release();
 }
 

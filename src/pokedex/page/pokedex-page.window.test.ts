@@ -1,11 +1,12 @@
 import { join } from "node:path";
 import { build } from "esbuild";
 import { afterAll, expect, test } from "vitest";
-import { discEntry, packEntry } from "../../../world/creatures/entries.ts";
+import { discEntry, packEntry } from "../../../world/creatures/pokedex-entries.ts";
 import { largeModel } from "../../../world/models/bodies.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
 import { parseClip, parseModel } from "../../formats/models/hsd-model.ts";
+import { wav } from "../../formats/sound/wav.ts";
 import type { PokedexList } from "../entries.ts";
 
 const windows = await pageWindows();
@@ -152,6 +153,33 @@ test("a list read while away is there on return, and without a 3D view the page 
   await page.getByRole("searchbox").press("Enter");
   await page.getByText("No Pokémon match that search.").waitFor();
   await page.getByRole("button", { name: "Try again" }).waitFor();
+});
+
+test("a cry that comes after the player has left the page isn't heard", async () => {
+  const cries = held();
+  const { page, release } = await windows.open({
+    record,
+    answers: {
+      pokedex: () => ({ ...LIST, species: [discEntry(1, "Bulbasaur", { hasCry: true })], packs: [] }),
+      "pokedex-model": () => parseModel(pkx),
+      "pokedex-clip": () => parseClip(pkx, 0),
+      "pokedex-cry": cries.ask,
+    },
+  });
+  await page.evaluate(`window.heard = 0;
+    const { start } = AudioBufferSourceNode.prototype;
+    AudioBufferSourceNode.prototype.start = function () { window.heard++; start.call(this); }`);
+  const cry = page.getByRole("button", { name: "Cry" });
+  const sound = wav(new Int16Array(800), 8000);
+  await page.locator("#nav-pokedex").click();
+  await cry.click();
+  await page.locator("#nav-play").click();
+  await cries.answer(sound);
+  await page.locator("#nav-pokedex").click();
+  await cry.click();
+  await cries.answer(sound);
+  await expect.poll(() => page.evaluate("heard")).toBe(1);
+  release();
 });
 
 test("a trainer's model is drawn once for all its cards, and one that fails is left empty", async () => {

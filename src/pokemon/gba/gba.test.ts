@@ -2,7 +2,7 @@ import { rmSync, symlinkSync, truncateSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gamePak, gbaBios, gbaSave } from "../../../world/handheld/gba.ts";
-import { playerAt } from "../../../world/handheld/requests.ts";
+import { windowlessPlayer } from "../../../world/handheld/windowless-player.ts";
 import { config, savedPreferences } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { checkBios, checkGamePak } from "./dumps.ts";
@@ -12,7 +12,7 @@ import { gbaRequests } from "./gba-requests.ts";
 import { standing } from "./page/gba-words.ts";
 
 function player() {
-  const one = playerAt(gbaRequests({ state: () => ({}) as StateRecord }));
+  const one = windowlessPlayer(gbaRequests({ state: () => ({}) as StateRecord }));
   function choose(kind: string, socket: unknown, path: string) {
     one.picks(path);
     return one.ask("choose-gba-file", kind, socket);

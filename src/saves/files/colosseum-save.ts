@@ -1,7 +1,8 @@
+import { createHash } from "node:crypto";
 import { dataView } from "../../formats/bytes.ts";
 import { COLOSSEUM } from "../layouts.ts";
+import { chainDigest } from "./chain-digest.ts";
 import { refusal } from "./refusal.ts";
-import { sha1 } from "./sha1.ts";
 import { readTeam, type Team } from "./team.ts";
 
 /**
@@ -39,29 +40,31 @@ function prepared(copy: Uint8Array, digest: Uint8Array): { bytes: Uint8Array; ke
   return { bytes, key: digest.map((byte) => ~byte) };
 }
 
+const wholeDigest = (plain: Uint8Array): Buffer =>
+  createHash("sha1").update(plain.subarray(0, HASHED_END)).digest();
+
 /** The plain bytes of a copy, or null when its digest doesn't hold. */
 export function unscramble(copy: Uint8Array): Uint8Array | null {
   const digest = copy.subarray(DIGEST, DIGEST + DIGEST_SIZE);
   let { bytes, key } = prepared(copy, digest);
   for (let at = MASKED_START; at < MASKED_END; at += DIGEST_SIZE) {
-    const next = sha1(bytes, at, at + DIGEST_SIZE);
+    const next = chainDigest(bytes, at);
     for (let i = 0; i < DIGEST_SIZE; i++) bytes[at + i]! ^= key[i]!;
     key = next;
   }
-  const found = sha1(bytes, 0, HASHED_END);
-  return found.every((byte, i) => byte === digest[i]) ? bytes : null;
+  return wholeDigest(bytes).equals(digest) ? bytes : null;
 }
 
 /** A plain copy as the game stores it. */
 export function scramble(plain: Uint8Array): Uint8Array {
   const hashed = Uint8Array.from(plain);
   dataView(hashed).setUint32(CHECK, 0);
-  const digest = sha1(hashed, 0, HASHED_END);
+  const digest = wholeDigest(hashed);
   let { bytes, key } = prepared(hashed, digest);
   bytes.set(digest, DIGEST);
   for (let at = MASKED_START; at < MASKED_END; at += DIGEST_SIZE) {
     for (let i = 0; i < DIGEST_SIZE; i++) bytes[at + i]! ^= key[i]!;
-    key = sha1(bytes, at, at + DIGEST_SIZE);
+    key = chainDigest(bytes, at);
   }
   dataView(bytes).setInt32(CHECK, -headerSum(bytes));
   return bytes;

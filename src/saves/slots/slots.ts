@@ -56,12 +56,14 @@ export function listSlots(game: GameId, computer?: Computer): Slot[] {
     .filter(({ active, save }) => active || save);
 }
 
+/** Once another save is played in this one's place: it may be of the same run, with others snagged. */
+export const forgetSpoilers = (game: GameId): void => void attempt(() => rmSync(spoilerFile(game)));
+
 /** Has the game play a slot from its next start; the game makes the slot's folder when it first saves there. */
 export function useSlot(slot: number, game: GameId, computer?: Computer): string {
   const directory = slotDirectory(game, slot, computer);
   const file = slotFile(game, computer);
-  // The log names what was snagged in the save before, and the other may be of the same run.
-  if (slot !== activeSlot(game, computer)) attempt(() => rmSync(spoilerFile(game)));
+  forgetSpoilers(game);
   writeWhole(file, `${slot}\n`, { temporary: `${file}.${process.pid}.new` });
   return directory;
 }
@@ -116,14 +118,15 @@ export function deleteSlot(
   }
   // Unless something of the player's is still in it.
   if (slot !== 1) attempt(() => rmdirSync(directory));
-  if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer), game, computer);
+  // The last save's slot stays in use: only there can the player restore its backups.
+  if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer) ?? slot, game, computer);
   return { backup: "empty" in backup ? null : backup.directory };
 }
 
-function newestSlot(game: GameId, computer?: Computer): number {
+function newestSlot(game: GameId, computer?: Computer): number | undefined {
   const saves = listSlots(game, computer).filter(({ save }) => save);
   const newest = Math.max(...saves.map(({ save }) => save?.savedAt ?? 0));
-  return saves.find(({ save }) => save?.savedAt === newest)?.slot ?? 1;
+  return saves.find(({ save }) => save?.savedAt === newest)?.slot;
 }
 
 type SlotInfo = { trainer?: string; detail?: string };

@@ -74,9 +74,10 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
   }
 
   private async take(entry: LocalTradeEntry, side: Side): Promise<"taken" | "waits" | Refusal> {
-    const before = await this.wasTaken(entry, side);
-    const access = before === null ? null : this.options.accessFor(side.game);
-    if (before || !access) return before ? "taken" : "waits";
+    const before = side.doubt ? await this.wasTaken(entry, side) : false;
+    if (before) return "taken";
+    const access = before === null ? null : await this.reach(entry, side);
+    if (!access) return "waits";
 
     // It may have waited for days, and been played with.
     const save = access.read();
@@ -84,7 +85,7 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
     if (!save || !now) return { refusal: localTradeError(failed("missing")) };
     const refusal = now.problem ?? twinProblem(save.ctx, facing(entry, side).identity);
     if (refusal) return { refusal };
-    const result = await this.takeOut(entry, side, access);
+    const result = await this.takeOut(entry, side, access, save);
     if (result.ok) {
       this.log(`${nicknameOf(side)} left your ${shortGameName(side.game)} save.`);
       return "taken";

@@ -110,6 +110,7 @@ export class BattleRoom {
   private listen(peer: Peer, seat: Seat, side: number): void {
     seat.peer = peer;
     peer.onMessage = (message) => {
+      if (seat.peer !== peer) return;
       if (message.type === "game") this.pass(side, message);
       if (message.type === "pick") this.pick(seat, message.order);
       if (message.type === "result") this.settle(seat, side, message);

@@ -151,6 +151,7 @@ export async function openFrame() {
         if (!path.test(url)) continue;
         socket.pause();
         socket.send = () => {};
+        socket.close = () => {};
       }
     },
     /** From now on the launchers' messages that pass this test never arrive. */

@@ -15,25 +15,27 @@ import { changeSetup, held } from "../page-state.ts";
 
 type Copy = { from: TeamSet[]; name: string; generation: number };
 
-function keepParty(party: Party): void {
+function keepParty(party: Party, chosen: boolean): void {
   changeSetup(({ parties, selected }) => ({
     parties: parties.some(({ id }) => id === party.id)
       ? parties.map((other) => (other.id === party.id ? party : other))
       : [...parties, party],
-    selected: selected ?? (party.members.length === PARTY_SIZE ? party.id : null),
+    selected: chosen && party.members.length === PARTY_SIZE ? party.id : selected,
   }));
 }
 
 export function editParty(party: Party | null, copy?: Copy): void {
   if (!held.state) return;
-  const { parties, level, battleRules } = held.state.setup;
+  const { parties, selected, level, battleRules } = held.state.setup;
+  // While it is short of six, saving it chooses another.
+  const chosen = selected === null || selected === party?.id;
   const options = {
     name: `Party ${parties.length + 1}`,
     generation: party?.generation ?? Math.min(battleRules, 6),
     ...copy,
     level,
     battleRules,
-    keep: keepParty,
+    keep: (kept: Party) => keepParty(kept, chosen),
     remove: (gone: string) =>
       changeSetup(({ parties: all }) => ({ parties: all.filter(({ id }) => id !== gone) })),
   };

@@ -34,7 +34,8 @@ const withId = <Entry extends { id: number }>(list: Entry[], id: number) =>
 
 test("all later things are listed in XD's numbers, and marked by what the settings bring", async () => {
   const later = await laterOf("xd", { battleRules: 4, generationPokemon: [4] });
-  expect(later.species.find(({ name }) => name === "Bonsly")?.id).toBe(413);
+  // The disc has its own.
+  expect(later.species.find(({ name }) => name === "Bonsly")).toBeUndefined();
   expect([withId(later.species, 415), withId(later.species, 522)]).toMatchObject([
     { name: "Turtwig", generation: 4, available: true, abilities: ["Overgrow"], setKey: 387 },
     { name: "Victini", generation: 6, available: false },

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { everythingEdited, worldStory } from "../../../world/story/story-data.ts";
+import { everythingEdited, worldStory } from "../../../world/story/test-story.ts";
 import { useFolders } from "../../main/folders.ts";
 import { uniqueName } from "../edit-rules.ts";
 import { saveVersions, shownVersions } from "./editor-state.ts";

@@ -3,7 +3,7 @@ import { type AnyRecord, isRecord } from "../../rules/values.ts";
 import { log } from "../logs/log.ts";
 import { asError, refused, type TaskError } from "../tasks/task-error.ts";
 import { writeWhole, writeWholePatiently } from "./atomic-file.ts";
-import { renameOver, whenFree } from "./rename.ts";
+import { isHeld, renameOver, whenFree } from "./rename.ts";
 
 /**
  * A record that the player would miss, in a JSON file of its own: written whole, flushed, renamed, owner-only.
@@ -46,6 +46,21 @@ export type StoredRecord = {
 
 const isLocked = ({ code }: TaskError): boolean => code !== undefined && code !== "ENOENT";
 
+/** Files that stayed busy. Some are read at every turn, and the launcher stands still while it waits for one. */
+const stuck = new Set<string>();
+
+function readText(path: string): string {
+  const read = () => readFileSync(path, "utf8");
+  try {
+    const text = stuck.has(path) ? read() : whenFree(read);
+    stuck.delete(path);
+    return text;
+  } catch (error) {
+    if (isHeld(asError(error))) stuck.add(path);
+    throw error;
+  }
+}
+
 export function storedRecord(options: Options): StoredRecord {
   const {
     file,
@@ -63,7 +78,7 @@ export function storedRecord(options: Options): StoredRecord {
   const textOf = (record: object): string => JSON.stringify(record, null, compact ? 0 : 2);
 
   function parse(path: string): AnyRecord {
-    const saved: unknown = JSON.parse(whenFree(() => readFileSync(path, "utf8")));
+    const saved: unknown = JSON.parse(readText(path));
     if (!isRecord(saved) || !accepts(saved)) throw new Error("it holds something else");
     return saved;
   }

@@ -118,7 +118,7 @@ export async function editorCatalogue(game: GameId): Promise<{ catalog: Catalogu
   applyBuiltToPokedex(disc, later, loaded);
 
   const rules = built.rules?.generation ?? COLOSSEUM_RULES;
-  const receiver = { ...tradeReceiver(game), hiddenAbilities: built.mechanics.includes("hiddenAbilities") };
+  const receiver = tradeReceiver(game);
   const fairy = built.types && fairyData();
   const describe = abilityBook(battle, rules > COLOSSEUM_RULES || added.length ? load(LATEST) : null);
   const rows = new Map<number, TableSpecies & Partial<PackPokemon>>(

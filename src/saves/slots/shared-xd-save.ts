@@ -11,7 +11,8 @@ import { isSideFile } from "../model/side-data.ts";
 /** Early versions of the game kept both games' saves on Colosseum's card. Together they fill it up. */
 
 const XD_SAVE = `${CARD_FILES.xd.name}.dat`;
-const PACKS = "pokemon-packs.json";
+/** The packs' Pokémon by their rows, which a play with packs lists on every card. */
+export const PACKS = "pokemon-packs.json";
 
 /** Colosseum's card, while it holds an XD save that XD's own card lacks. */
 export function sharedXdCard(computer?: Computer): string | null {

@@ -7,6 +7,7 @@ Each archive is a zip file. The pack is put together beside DIRECTORY/FOLDER and
 file .release in it, written last, names the pack and the patch.
 """
 
+import contextlib
 import hashlib
 import http.client
 import json
@@ -201,8 +202,10 @@ def install(directory, folder, archives, patch):
     # Named for their content, so that a try after a failure takes what has arrived already.
     files = [directory / f".{folder}-{archive.sha256[:16]}.zip" for archive in wanted]
     for left in directory.glob(f".{folder}-*.*"):
+        # Gigabytes of another release's pack, whose download never ended. One that is in use goes another time.
         if left.with_suffix(".zip") not in files:
-            left.unlink()  # Gigabytes of another release's pack, whose download never ended.
+            with contextlib.suppress(OSError):
+                left.unlink()
     for archive, file in zip(wanted, files):
         if file.exists():
             # Checked again: the power may have gone before all of it was on the drive.

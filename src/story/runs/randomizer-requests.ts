@@ -1,6 +1,5 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { speciesFromColosseum } from "../../generations/numbering.ts";
 import type { Answers } from "../../main/bridge.ts";
 import { openPath } from "../../main/desktop.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
@@ -19,7 +18,6 @@ import { storyGame } from "../../port/running/running.ts";
 import { gameHasCard } from "../../saves/card-lock.ts";
 import { currentSaveDirectory } from "../../saves/cards.ts";
 import { saveRun, spoilerFile } from "../../saves/stamps/run-stamp.ts";
-import type { GameId } from "../../settings/games.ts";
 import { newSeed } from "../../settings/randomizer.ts";
 import type { storyChannels } from "../story-channels.ts";
 import { applyRunToSave } from "./apply-run.ts";
@@ -49,40 +47,19 @@ async function showSpoilers(): Promise<void> {
   await openPath(file);
 }
 
-/** Empty without a disc: the Pokémon that the save holds still tell their species. */
-async function speciesByNationalMap(game: GameId): Promise<Map<number, number>> {
-  try {
-    const { species, packs } = await pokedexList(chosenDisc());
-    const later = packs
-      .filter(isLater)
-      .map(({ national, packId }) => [national, speciesFromColosseum(game, packId)] as const);
-    return new Map([...later.reverse(), ...species.map(({ national, id }) => [national, id] as const)]);
-  } catch {
-    return new Map();
-  }
-}
-
 async function applyToSave(): Promise<RandomizerApplied> {
   requireFeature("randomizer", "The randomizer");
   const { id: game, shortName } = activeGame();
-  const refuseWhileOpen = (): void => {
-    if (busy() || gameHasCard(game) || storyGame() === game) {
-      throw new Error(`Close ${shortName} before changing your save's randomizer settings.`);
-    }
-  };
-  refuseWhileOpen();
+  if (busy() || gameHasCard(game) || storyGame() === game) {
+    throw new Error(`Close ${shortName} before changing your save's randomizer settings.`);
+  }
   const planned = settingsRun();
   if (planned && !randomizerReady(isPort(config.repo, game))) {
     throw new Error("Update your game before applying randomizer settings to your save.");
   }
-  const folder = currentSaveDirectory(game);
-  const text = readText(spoilerFile(game)) ?? "";
-  const speciesByNational = text ? await speciesByNationalMap(game) : undefined;
-  refuseWhileOpen();
-  const { frozenCount, backup } = await applyRunToSave(folder, planned, {
+  const { frozenCount, backup } = await applyRunToSave(currentSaveDirectory(game), planned, {
     game,
-    log: text,
-    speciesByNational,
+    log: readText(spoilerFile(game)) ?? "",
   });
   saveRun.invalidate();
   attempt(() => rmSync(spoilerFile(game)));

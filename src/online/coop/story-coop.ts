@@ -227,6 +227,7 @@ export const coopAdditions = {
   hostPokemon(run: Run): void {
     run.shared = playing !== null;
     if (playing?.mode !== "join") return;
+    run.guest = true;
     const own = run.settings;
     run.settings = withHostPokemon(own, playing.pokemon);
     if (run.settings === own || run.restarted) return;

@@ -1,5 +1,8 @@
+import { join } from "node:path";
 import { copyText } from "../../main/desktop.ts";
 import { broadcast } from "../../main/events.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { readRecord } from "../../main/files/files.ts";
 import { launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
@@ -9,7 +12,7 @@ import { playLabel } from "../../main/tasks/tasks.ts";
 import { laterRulesOf } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
-import type { Run } from "../../play/run.ts";
+import { playFolder, type Run } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
@@ -55,9 +58,9 @@ let playing: CoopPlay | null = null;
 let room: { relay: CoopRelay; state: RoomState | null } | null = null;
 /** The story that is linked to the launcher. */
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
-/** What the last story was started with. */
-let storyPokemon: PokemonRules | null = null;
-let storyEdited = false;
+/** What the last story was started with: its game may outlive this launcher, and then be hosted from the next. */
+const startFile = (): string => join(playFolder(), "story-start.json");
+type StoryStart = { pokemon: PokemonRules; edited: boolean };
 
 const wired = new WeakSet<GameLink>();
 const CODE_LENGTH = 7;
@@ -193,12 +196,13 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
   return wireLiveHost(link, {
     game,
     getHello(name, listed = config.together.listed) {
-      if (storyEdited) {
+      const started = readRecord(startFile());
+      if (started?.edited) {
         throw new Error(
           "This story plays with your Story editor edits, which co-op can't share. Turn off Play with this version, then play again.",
         );
       }
-      const pokemon = storyPokemon ?? playablePokemon();
+      const pokemon = started ? pokemonRules(recordOf(started.pokemon)) : playablePokemon();
       return { ...helloFor(coopName(name || config.online.trainer), game), listed, pokemon };
     },
     copy: (code) => void copyCode(code).catch(() => {}),
@@ -236,11 +240,10 @@ export const coopAdditions = {
       `Co-op: this game has the host's Pokémon (${played}); your own settings stay as they are for your own games.`,
     );
   },
-  storyPokemon(run: Run): void {
-    storyPokemon = pokemonRules(laterRulesOf(run) ?? {});
-  },
   coop(run: Run): void {
-    storyEdited = "TEKO_STORY_EDITS" in run.variables;
+    const edited = "TEKO_STORY_EDITS" in run.variables;
+    const started: StoryStart = { pokemon: pokemonRules(laterRulesOf(run) ?? {}), edited };
+    writeWhole(startFile(), JSON.stringify(started));
     if (!playing) return;
     // After a soft reset the room may be listed otherwise than it began.
     if (playing.mode === "host" && room) playing.listed = room.relay.listed;

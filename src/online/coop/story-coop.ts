@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { copyText } from "../../main/desktop.ts";
 import { broadcast } from "../../main/events.ts";
@@ -12,7 +13,7 @@ import { playLabel } from "../../main/tasks/tasks.ts";
 import { laterRulesOf } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
-import { playFolder, type Run } from "../../play/run.ts";
+import { playFolder, type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
@@ -58,9 +59,8 @@ let playing: CoopPlay | null = null;
 let room: { relay: CoopRelay; state: RoomState | null } | null = null;
 /** The story that is linked to the launcher. */
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
-/** What the last story was started with: its game may outlive this launcher, and then be hosted from the next. */
-const startFile = (): string => join(playFolder(), "story-start.json");
-type StoryStart = { pokemon: PokemonRules; edited: boolean };
+/** What the last story was started with, also by an earlier launcher. */
+const storyPokemonFile = (): string => join(playFolder(), "story-pokemon.json");
 
 const wired = new WeakSet<GameLink>();
 const CODE_LENGTH = 7;
@@ -196,13 +196,14 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
   return wireLiveHost(link, {
     game,
     getHello(name, listed = config.together.listed) {
-      const started = readRecord(startFile());
-      if (started?.edited) {
+      // The story may have been started by an earlier launcher.
+      if (existsSync(storyEditsFile(game))) {
         throw new Error(
           "This story plays with your Story editor edits, which co-op can't share. Turn off Play with this version, then play again.",
         );
       }
-      const pokemon = started ? pokemonRules(recordOf(started.pokemon)) : playablePokemon();
+      const started = readRecord(storyPokemonFile());
+      const pokemon = started ? pokemonRules(started) : playablePokemon();
       return { ...helloFor(coopName(name || config.online.trainer), game), listed, pokemon };
     },
     copy: (code) => void copyCode(code).catch(() => {}),
@@ -241,9 +242,7 @@ export const coopAdditions = {
     );
   },
   coop(run: Run): void {
-    const edited = "TEKO_STORY_EDITS" in run.variables;
-    const started: StoryStart = { pokemon: pokemonRules(laterRulesOf(run) ?? {}), edited };
-    writeWhole(startFile(), JSON.stringify(started));
+    writeWhole(storyPokemonFile(), JSON.stringify(pokemonRules(laterRulesOf(run) ?? {})));
     if (!playing) return;
     // After a soft reset the room may be listed otherwise than it began.
     if (playing.mode === "host" && room) playing.listed = room.relay.listed;

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { load } from "../../generations/data-files.ts";
 import type { Answers } from "../../main/bridge.ts";
 import { openPath } from "../../main/desktop.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
@@ -9,7 +10,6 @@ import { activeGame, config, requireFeature } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { busy } from "../../main/tasks/task-slots.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";
-import type { PackEntry } from "../../pokedex/entries.ts";
 import { pokedexList } from "../../pokedex/list/pokedex-list.ts";
 import { settingsRun } from "../../pokedex/list/settings-ways.ts";
 import { isPort } from "../../port/checkout.ts";
@@ -26,7 +26,8 @@ import { runSummary, spoilerMatches, spoilerText } from "./spoilers.ts";
 
 export type RandomizerApplied = { revert: boolean; frozenCount: number; backup: boolean };
 
-const isLater = ({ pack }: PackEntry): boolean => pack.id.startsWith("generation-");
+/** The last generation's data names every later Pokémon, also while its own is off. */
+const LATEST = 7;
 
 async function showSpoilers(): Promise<void> {
   requireFeature("randomizer", "The randomizer");
@@ -38,12 +39,12 @@ async function showSpoilers(): Promise<void> {
     throw new Error("Open your save in the game once first: the spoiler log is written when it loads.");
   }
   const { species, packs } = await pokedexList(chosenDisc());
-  const names = {
-    species: [...species, ...packs.filter(isLater)],
-    packs: packs.filter((entry) => !isLater(entry)),
-  };
+  const later = Object.entries(load(LATEST).species).map(([national, { name }]) => ({
+    national: Number(national),
+    name,
+  }));
   const file = join(dataFolder(), "Randomizer spoilers.txt");
-  writeWhole(file, spoilerText(text, names, game));
+  writeWhole(file, spoilerText(text, { species: [...species, ...later], packs }, game));
   await openPath(file);
 }
 

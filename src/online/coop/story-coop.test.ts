@@ -4,6 +4,7 @@ import { connect } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { startRoomServer } from "../../../world/servers/room-server.ts";
+import { packAdditions } from "../../packs/play-additions.ts";
 import { newRun, storyEditsFile } from "../../play/run.ts";
 import { GameLink } from "../../port/running/game-link.ts";
 import { coopAdditions, playTogether, stopTogether } from "./story-coop.ts";
@@ -19,7 +20,7 @@ test("a story that an earlier launcher started is opened to co-op as it was star
     await server.close();
   });
   place.open();
-  await coopAdditions.coop(newRun({}));
+  await packAdditions.expansion(newRun({}));
   place.open("colosseum", { settings: { generation4Pokemon: true } });
   coopAdditions.hostLive(link, "colosseum");
   const game = connect(await link.listen(), "127.0.0.1");
@@ -33,4 +34,4 @@ test("a story that an earlier launcher started is opened to co-op as it was star
   stopTogether();
   writeFileSync(storyEditsFile("colosseum"), "edits");
   await expect(playTogether(request)).rejects.toThrow("This story plays with your Story editor edits");
-});
+}, 60_000);

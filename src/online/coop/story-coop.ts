@@ -1,19 +1,16 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
 import { copyText } from "../../main/desktop.ts";
 import { broadcast } from "../../main/events.ts";
-import { writeWhole } from "../../main/files/atomic-file.ts";
-import { readRecord } from "../../main/files/files.ts";
 import { launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
 import type { LaunchResult } from "../../main/programs/child-runner.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
 import { playLabel } from "../../main/tasks/tasks.ts";
-import { laterRulesOf } from "../../packs/play-additions.ts";
+import { storyRules } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
-import { playFolder, type Run, storyEditsFile } from "../../play/run.ts";
+import { type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
@@ -59,8 +56,6 @@ let playing: CoopPlay | null = null;
 let room: { relay: CoopRelay; state: RoomState | null } | null = null;
 /** The story that is linked to the launcher. */
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
-/** What the last story was started with, also by an earlier launcher. */
-const storyPokemonFile = (): string => join(playFolder(), "story-pokemon.json");
 
 const wired = new WeakSet<GameLink>();
 const CODE_LENGTH = 7;
@@ -202,7 +197,7 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
           "This story plays with your Story editor edits, which co-op can't share. Turn off Play with this version, then play again.",
         );
       }
-      const started = readRecord(storyPokemonFile());
+      const started = storyRules();
       const pokemon = started ? pokemonRules(started) : playablePokemon();
       return { ...helloFor(coopName(name || config.online.trainer), game), listed, pokemon };
     },
@@ -242,7 +237,6 @@ export const coopAdditions = {
     );
   },
   coop(run: Run): void {
-    writeWhole(storyPokemonFile(), JSON.stringify(pokemonRules(laterRulesOf(run) ?? {})));
     if (!playing) return;
     // After a soft reset the room may be listed otherwise than it began.
     if (playing.mode === "host" && room) playing.listed = room.relay.listed;

@@ -279,13 +279,13 @@ describe("packs", () => {
     expect(asked).not.toHaveBeenCalled();
 
     open({ generation4Pokemon: true });
-    await expect(expansion({ restarted: true })).rejects.toThrow("Turn their generations on under Settings");
+    await expect(expansion({ restarted: true })).rejects.toThrow("turn their generations on under Settings");
     await expansion({ shared: true, guest: true });
     asked.mockResolvedValueOnce({ response: 1, checkboxChecked: false });
     await expansion();
     await expansion({ restarted: true });
     rmSync(pokemonPacksDirectory(), { recursive: true });
-    await expect(expansion({ restarted: true })).rejects.toThrow("put their pack back");
+    await expect(expansion({ restarted: true })).rejects.toThrow("put their packs back");
     expect(asked).toHaveBeenCalledTimes(3);
   });
 

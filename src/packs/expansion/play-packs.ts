@@ -79,8 +79,9 @@ const NOTHING: Contents = {
   fault: "",
 };
 
+/** Stands alone too, after Cancel. */
 const AWAY =
-  "Turn their generations on under Settings → Later generations, or put their pack back into the packs folder, to play with them.";
+  "To have all of your save's Pokémon in the game, turn their generations on under Settings → Later generations, and put their packs back into the packs folder.";
 
 /** The species that the player plays on without, until the next press of Play. */
 const agreed = new Set<number>();

@@ -24,11 +24,13 @@ test("a running game is given nothing of a generation that was turned on since i
   place.open("colosseum", { settings: { generation4Pokemon: true } });
 
   const lucario = savedPokemon("colosseum", { species: 474 });
+  const knowsFairyMove = savedPokemon("colosseum", { species: 150, moves: [577] });
   const { tradeGive } = onlineTradeAccess("colosseum")!;
-  expect(await tradeGive(lucario)).toMatchObject({
-    ok: false,
-    message: expect.stringMatching(/^Colosseum was started without .* close the game/),
-  });
+  for (const later of [lucario, knowsFairyMove])
+    expect(await tradeGive(later)).toMatchObject({
+      ok: false,
+      message: expect.stringMatching(/^Colosseum was started without .* close the game/),
+    });
   expect(await tradeGive(savedPokemon("colosseum", { species: 151 }))).toMatchObject({ ok: true });
   // The save's own comes back, whatever it is.
   expect(await tradeGive(lucario, { area: "party", box: 0, slot: 1 })).toMatchObject({ ok: true });

@@ -81,7 +81,7 @@ const loadedStory = (): LiveGame | null => (storySave.live?.current()?.head.load
 function notBefore(game: GameId, data: Uint8Array): CommandFailed | null {
   const started = storyRules();
   const found = started ? problems(read(game, data), takesUnder(game, started)) : [];
-  if (!found.some(({ code }) => code.startsWith("later-"))) return null;
+  if (!found.some(({ remedy }) => remedy)) return null;
   return failed(
     "",
     `${shortGameName(game)} was started without the later generations it needs: close the game, and it can come.`,

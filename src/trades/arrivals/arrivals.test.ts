@@ -5,6 +5,7 @@ import { fullSave } from "../../../world/saves/played.ts";
 import { type SavedPokemon, savedPokemon, TRAINERS } from "../../../world/saves/pokemon.ts";
 import type { SaveContent } from "../../../world/saves/saves.ts";
 import { inBox, playerWith, told } from "../../../world/trading/trade-tests.ts";
+import { failed } from "../../saves/access/save-access.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
 import { toBase64 } from "../journal.ts";
 import type { Arrival } from "./arrivals.ts";
@@ -88,6 +89,17 @@ test.each<Case>([
   expect([species(), waiting()]).toEqual([inSave, left]);
   if (said) expect(player.log.join("\n")).toContain(said);
   else expect(player.log).toEqual([]);
+});
+
+test("an arrival that the running game can't have yet doesn't hold up the next", async () => {
+  const next = savedPokemon("xd", { ...KADABRA, rnd: 8 });
+  const { player, waiting } = await arriving({ boxes: { 0: [{ ...KADABRA, rnd: 8 }] } });
+  const { arrivals } = player.desk;
+  await arrivals.add({ ...arrivals.pending()[0]!, id: "2", tradeId: "2", identity: identityOf("xd", next) });
+  const tradeGive = async () => failed("", "Close the game, and it can come.");
+  await arrivals.deliver("xd", { ...player.access("xd")!, tradeGive });
+  expect(player.log.join("\n")).toContain("couldn't be put back yet: Close the game, and it can come.");
+  expect(waiting()).toBe(1);
 });
 
 test("an arrival waits for its own save, though another slot has a copy of that", async () => {

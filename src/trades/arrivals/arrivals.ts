@@ -267,9 +267,12 @@ export class Arrivals {
     const bytes = fromBase64(arrival.data);
     const result = await (arrival.kind === "shadowtrade" ? access.give(bytes) : access.tradeGive(bytes));
     if (!result.ok) {
-      const code = result.code === "full" ? "full: the party and PC boxes are full" : result.code;
-      this.log(`${who} isn't in the save the game has, and couldn't be put back yet (${code}).`);
-      return result;
+      const { code, message } = result;
+      const refusal = code === "full" ? "full: the party and PC boxes are full" : code;
+      const why = refusal ? ` (${refusal}).` : `: ${message}`;
+      this.log(`${who} isn't in the save the game has, and couldn't be put back yet${why}`);
+      // Without a code it is this one that the game can't have now.
+      return code ? result : KEPT;
     }
     arrival.restored++;
     arrival.identity = identityOf(arrival.game, bytes);

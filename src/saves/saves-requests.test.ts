@@ -119,8 +119,13 @@ test("saves are chosen, begun and deleted from the page", async () => {
   const question = answering(0);
   expect(await ask("save-slot", "delete", 2)).toEqual({ cancelled: true });
   expect(question.mock.calls[0]?.at(-1)).toMatchObject({ message: "Delete save 2 (SECOND)?", cancelId: 0 });
+  question.mockClear();
   answering(1);
-  const { backup } = (await ask("save-slot", "delete", 2)) as { backup: string };
+  // A double click asks once.
+  const presses = await Promise.all([1, 2].map(() => ask("save-slot", "delete", 2)));
+  expect(question).toHaveBeenCalledTimes(1);
+  expect(presses[1]).toEqual({ cancelled: true });
+  const { backup } = presses[0] as { backup: string };
   expect(existsSync(slot(2))).toBe(false);
   expect(lastLine()).toBe(`Deleted Pokémon Colosseum save 2. Backed up to ${backup}.`);
 });

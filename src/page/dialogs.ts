@@ -13,8 +13,11 @@ export const openMenu = (): HTMLElement | null => document.querySelector('[popov
 /** Whether something lies over the page, which Escape closes first. */
 export const isCovered = (): boolean => openDialog() !== null || openMenu() !== null;
 
-/** Closes every open dialog, but for those that a selector spares. */
-export function closeModal(spared = ":not(*)"): void {
+/**
+ * Closes every open dialog, but for those that a selector spares. Only the player's own hand takes away what they are
+ * in the middle of, such as a Pokémon being edited.
+ */
+export function closeModal(spared = "[data-unsaved]"): void {
   for (const dialog of openDialogs()) if (!dialog.matches(spared)) dialog.close();
 }
 

@@ -264,6 +264,7 @@ test.each(ids())("a Pokémon that came to %s changes its form, and is not given 
   await says("#message-text", "Deoxys is now Deoxys (Attack).");
   expect(await page.getByLabel("Form", { exact: true }).inputValue()).toBe("10748");
   expect(came()[0]?.species).not.toBe(species);
+  await expect.poll(() => button("Change form").isEnabled()).toBe(true);
 
   await play();
   expect(await button("Change form").isDisabled()).toBe(true);

@@ -11,16 +11,22 @@ import type { GameId } from "../../../settings/games.ts";
 import { refreshSteamBanner, steam } from "./steam-banner.ts";
 import type { SteamMode } from "./steam-dialog.ts";
 
-function openSteamDialog(mode: SteamMode): void {
+const openSteamDialog = (mode: SteamMode): Promise<void> =>
   import("./steam-dialog.ts").then((dialog) => dialog.openSteamDialog(mode)).catch(showError);
-}
+
+/** Its dialog is on the way. */
+let offering = false;
 
 /** Each offer is made once for a game, whatever the player answers. */
 function offerSteam(): boolean {
+  if (offering) return true;
   if (!steam().offer || current()?.active) return false;
   steam().offer = false;
   teko.steamOffered("play").catch(() => {});
-  openSteamDialog("offer");
+  offering = true;
+  void openSteamDialog("offer").then(() => {
+    offering = false;
+  });
   return true;
 }
 
@@ -28,7 +34,7 @@ function offerSteamFix(): void {
   if (!steam().offerFix || current()?.active || currentPage() !== "play" || openDialog()) return;
   steam().offerFix = false;
   teko.steamOffered("fix").catch(() => {});
-  openSteamDialog("fix");
+  void openSteamDialog("fix");
 }
 
 // After the first record, which must not wait for a long list of Steam's to be read. Each game has a
@@ -42,5 +48,8 @@ onDraw("play", ({ currentGame: { id }, binaryReady }) => {
   if (!bannerGame) void read.then(offerSteamFix);
   bannerGame = game;
 });
-onClick("add-to-steam", () => openSteamDialog(steam().needsFix ? "fix" : steam().inSteam ? "update" : "add"));
+onClick(
+  "add-to-steam",
+  () => void openSteamDialog(steam().needsFix ? "fix" : steam().inSteam ? "update" : "add"),
+);
 export const steamServices = { offerSteam } satisfies Partial<Services>;

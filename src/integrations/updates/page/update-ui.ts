@@ -46,8 +46,6 @@ const ACTIONS: Record<ModalAction, () => unknown> = {
   releases: closingThen(() => followLink(teko.openReleasesPage())),
   async update() {
     const retries = updates.flow !== null;
-    // After a failure the launcher's update is only known again from a new check.
-    if (updates.flow?.launcher && !currentPlan().launcher) await teko.checkAppUpdate();
     const { state, message } = current()?.appUpdate ?? {};
     if (retries && !hasUpdate(currentPlan())) {
       if (state === "error") return stopWith(new Error(message));
@@ -70,10 +68,22 @@ const ACTIONS: Record<ModalAction, () => unknown> = {
 
 const KEEPS_AUTOMATIC: readonly ModalAction[] = ["releases", "update", "update-play", "play"];
 
+async function prepare(action: ModalAction): Promise<void> {
+  if (KEEPS_AUTOMATIC.includes(action)) await keepUpdatingAutomatically();
+  // After a failure the launcher's update is only known again from a new check.
+  if (action === "update" && updates.flow?.launcher && !currentPlan().launcher) await teko.checkAppUpdate();
+}
+
+/** Nothing shows yet that its button was pressed. */
+let preparing: ModalAction | null = null;
+
 async function press(which: "primary" | "secondary"): Promise<void> {
   const action = updateModal.view?.[which]?.action;
-  if (!action) return;
-  if (KEEPS_AUTOMATIC.includes(action)) await keepUpdatingAutomatically();
+  if (!action || action === preparing) return;
+  preparing = action;
+  await prepare(action).finally(() => {
+    preparing = null;
+  });
   await ACTIONS[action]();
 }
 

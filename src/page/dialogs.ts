@@ -27,8 +27,22 @@ export function showDialog(id: string): void {
   element<HTMLDialogElement>(id).showModal();
 }
 
+/** The second half of a double click must not press what the first has opened under it, or uncovered. */
+function wireDoubleClicks(): void {
+  let pressedIn: Element | null = null;
+  const take = (event: MouseEvent) => {
+    const place = event.target instanceof Element ? event.target.closest("dialog, .page") : null;
+    if (event.detail < 2) pressedIn = place;
+    if (place === pressedIn) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  document.addEventListener("click", take, true);
+}
+
 /** Buttons marked data-close-modal close the dialog they sit in; a press beside a dialog does nothing. */
 export function wireDialogs(): void {
+  wireDoubleClicks();
   document.addEventListener("click", (event) => {
     const button = event.target instanceof Element ? event.target.closest("[data-close-modal]") : null;
     button?.closest("dialog")?.close();

@@ -24,7 +24,10 @@ export function closeModal(spared = "[data-unsaved]"): void {
 /** Shows a dialog in place of any that is open. */
 export function showDialog(id: string): void {
   closeModal();
-  element<HTMLDialogElement>(id).showModal();
+  const dialog = element<HTMLDialogElement>(id);
+  // Over one that stays open it must come last in the document, too.
+  if (openDialog()) document.body.append(dialog);
+  dialog.showModal();
 }
 
 /** The second half of a double click must not press what the first has opened under it, or uncovered. */

@@ -2,6 +2,7 @@
 import { html, render } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { teko } from "../../../page/bridge.ts";
+import { openDialog } from "../../../page/dialogs.ts";
 import { errorText } from "../../../page/errors.ts";
 import { showError } from "../../../page/message-bar.ts";
 import { closeList } from "../../../page/parts/list-field.ts";
@@ -91,8 +92,8 @@ export async function openPokemonEditor(
   { onSaved, stillWanted }: Options = {},
 ): Promise<void> {
   const opened = await teko.pokemonEditOpen(place);
-  // A second press's answer must not take the place of what is edited by now.
-  if (session?.root.open || stillWanted?.() === false) return;
+  // The player may have pressed twice, or gone on to something else.
+  if (openDialog() || stillWanted?.() === false) return;
   const root = madeDialog("pokemon-editor", () => {
     session = null;
     closeList();

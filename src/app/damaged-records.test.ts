@@ -8,7 +8,7 @@ import { gamePak, gbaBios } from "../../world/handheld/gba.ts";
 import { makeZip } from "../../world/port/downloads.ts";
 import { writeProgram } from "../../world/port/windows-program.ts";
 import { colosseumSave, gciFile } from "../../world/saves/saves.ts";
-import { everythingEdited, worldStory } from "../../world/story/story-data.ts";
+import { everythingEdited, worldStory } from "../../world/story/test-story.ts";
 import { unzipEntry } from "../formats/zip.ts";
 import { characterStore } from "../heroes/import/store.ts";
 import { readLooks } from "../heroes/looks/looks-file.ts";

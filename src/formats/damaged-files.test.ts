@@ -4,15 +4,15 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { standsDamage, type Trial } from "../../world/damage.ts";
 import { assembleDisc } from "../../world/discs/assemble.ts";
-import { commonArchive, dataSection } from "../../world/discs/common-rel.ts";
 import { ciso, discImage, mainProgram } from "../../world/discs/disc.ts";
 import { archive } from "../../world/discs/fsys.ts";
 import { messageTable } from "../../world/discs/messages.ts";
 import { standaloneTexture, texture } from "../../world/discs/textures.ts";
 import { logoMovie, logoTexture, titleArchive, titleScene } from "../../world/discs/title-screen.ts";
+import { colosseumCries, voices } from "../../world/sound/cries.ts";
 import { onDisc as effectsOnDisc } from "../../world/sound/effects.disc.ts";
 import { sequencedMusic } from "../../world/sound/sequenced.ts";
-import { colosseumCries, stream, xdStreams } from "../../world/sound/sound.ts";
+import { stream, xdStreams } from "../../world/sound/streams.ts";
 import { plainTones } from "../../world/sound/test-music.ts";
 import { type Disc, describe, withDisc } from "./disc/disc.ts";
 import { entries, firstEntryId } from "./disc/fsys.ts";
@@ -57,8 +57,7 @@ type Kind = Trial & { name: string };
 const seen = new Set<string>();
 
 const small = { width: 20, height: 12 };
-const sounds = colosseumCries([{ sound: 3, national: 1, nibbles: [1, 2, 3, 4] }]);
-const songs = xdStreams(
+const streams = xdStreams(
   [
     {
       file: "stm_bgm_title.fsys",
@@ -81,8 +80,9 @@ const songs = xdStreams(
       ],
     },
   ],
-  { songs: [3, 4], cries: [{ national: 1, sound: 4 }] },
+  { songs: [3, 4] },
 );
+const xdSounds = assembleDisc("xd", [streams, voices("xd", [[1, 4]])]);
 const song = stream({ channels: [new Array(99).fill(1), new Array(99).fill(2)], loop: { start: 2 } });
 const melody = { channel: 0, starts: [0, 768], events: [{ tick: 0, key: 60, length: 384 }] };
 const title = { files: { "title.fsys": titleArchive("colosseum"), "a/b/c.bin": "deep", "d.bin": "last" } };
@@ -132,18 +132,10 @@ const KINDS: Kind[] = [
   },
   {
     name: "messages",
-    bytes: dataSection(
-      [
-        [
-          0,
-          messageTable([
-            [1, "ONE"],
-            [2, "TWO"],
-          ]),
-        ],
-      ],
-      0x100,
-    ),
+    bytes: messageTable([
+      [1, "ONE"],
+      [2, "TWO"],
+    ]),
     read: (bytes) => readMessages(bytes, 200, [0]),
   },
   {
@@ -167,15 +159,16 @@ const KINDS: Kind[] = [
   { name: "a stream's header", bytes: song.head, read: (bytes) => decodeStream(bytes, song.data) },
   {
     name: "Colosseum's cries",
-    bytes: discImage({
-      files: { "common.fsys": commonArchive(sounds.places, sounds.entries), ...sounds.files },
-    }),
+    bytes: assembleDisc("colosseum", [
+      colosseumCries([{ sound: 3, wave: [1, 2, 3, 4] }]),
+      voices("colosseum", [[1, 3]]),
+    ]),
     read: everyCry,
     runs: 60,
   },
   {
     name: "XD's cries",
-    bytes: discImage({ game: "xd", files: { "common.fsys": commonArchive(songs.places), ...songs.files } }),
+    bytes: xdSounds,
     read: everyCry,
     runs: 60,
   },
@@ -197,7 +190,7 @@ const KINDS: Kind[] = [
   },
   {
     name: "XD's songs",
-    bytes: discImage({ game: "xd", files: { "common.fsys": commonArchive(songs.places), ...songs.files } }),
+    bytes: xdSounds,
     read: asDisc((disc) => readSongs(disc).map(({ sound }) => songRenderer(disc).render(sound))),
     runs: 60,
   },

@@ -15,7 +15,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { askerOf } from "../../world/asking.ts";
 import { dialog, shell } from "../../world/electron.ts";
 import { fullDisc } from "../../world/index.ts";
-import { BEAT } from "../../world/sound/musyx-files.ts";
+import { BEAT } from "../../world/sound/musyx-songs.ts";
 import { musicDisc } from "../../world/sound/test-music.ts";
 import { useWorkers } from "../../world/workers.ts";
 import { useFolders } from "../main/folders.ts";

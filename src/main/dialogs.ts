@@ -13,30 +13,27 @@ type Question = {
   expected?: boolean;
 };
 
-/** What the open dialogs ask. */
-const open = new Set<string>();
+/** The index of the button that the player pressed. */
+export async function pressed({ window }: Sender, options: MessageBoxOptions): Promise<number> {
+  const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
+  return answer.response;
+}
 
-/** A button can be pressed twice before its dialog covers it: the second press is answered as if cancelled at once. */
-async function once<Answer>(
-  question: string,
-  cancelled: Answer,
-  ask: () => Promise<Answer>,
-): Promise<Answer> {
-  if (open.has(question)) return cancelled;
-  open.add(question);
+const DOUBLE_CLICK = 1000;
+/** The questions that are open, by their words, and since when. */
+const asking = new Map<string, number>();
+
+/** Null for the second half of a double click, which asks nothing a second time. */
+async function once<Answer>(question: string, ask: () => Promise<Answer>): Promise<Answer | null> {
+  const now = performance.now();
+  if (now - (asking.get(question) ?? Number.NEGATIVE_INFINITY) < DOUBLE_CLICK) return null;
+  asking.set(question, now);
   try {
     return await ask();
   } finally {
-    open.delete(question);
+    asking.delete(question);
   }
 }
-
-/** The index of the button that the player pressed. */
-export const pressed = ({ window }: Sender, options: MessageBoxOptions): Promise<number> =>
-  once(options.message, options.cancelId ?? 0, async () => {
-    const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
-    return answer.response;
-  });
 
 /** Asks before something is replaced or removed; Cancel is what Enter and Escape answer. */
 export async function confirmed(
@@ -52,19 +49,21 @@ export async function confirmed(
     defaultId: Number(expected),
     cancelId: 0,
   };
-  return (await pressed(sender, options)) === 1;
+  return (await once(message, () => pressed(sender, options))) === 1;
 }
 
 /** The files or folders that the player chose; none when they cancelled. */
-export const choosePaths = ({ window }: Sender, options: OpenDialogOptions): Promise<string[]> =>
-  once(options.title ?? "", [], async () => {
-    const answer = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
-    return answer.canceled ? [] : answer.filePaths;
-  });
+export async function choosePaths({ window }: Sender, options: OpenDialogOptions): Promise<string[]> {
+  const answer = await once(options.title ?? "", () =>
+    window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options),
+  );
+  return answer && !answer.canceled ? answer.filePaths : [];
+}
 
 /** Where the player wants a file saved, or null when they cancelled. */
-export const chooseSavePath = ({ window }: Sender, options: SaveDialogOptions): Promise<string | null> =>
-  once(options.title ?? "", null, async () => {
-    const answer = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
-    return (!answer.canceled && answer.filePath) || null;
-  });
+export async function chooseSavePath({ window }: Sender, options: SaveDialogOptions): Promise<string | null> {
+  const answer = await once(options.title ?? "", () =>
+    window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options),
+  );
+  return (!answer?.canceled && answer?.filePath) || null;
+}

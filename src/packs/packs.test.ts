@@ -13,9 +13,9 @@ import fc from "fast-check";
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
 import { dialog } from "../../world/electron.ts";
-import { type Files, writeFiles } from "../../world/files.ts";
+import { type Files, under, writeFiles } from "../../world/files.ts";
 import { fullDisc } from "../../world/index.ts";
-import { creatureFolder, orrePack, packPokemon, under } from "../../world/packs/packs.ts";
+import { creatureFolder, orrePack, packPokemon } from "../../world/packs/packs.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { decodeStandalone } from "../formats/textures/gx-texture.ts";
 import { png } from "../formats/textures/png.ts";
@@ -255,6 +255,16 @@ describe("packs", () => {
     rmSync(join(place.cards.colosseum, "card-a"), { recursive: true });
     writeFileSync(join(place.cards.colosseum, "card-slot"), "2");
     expect((await rows()).slice(-3)).toEqual(["a/33 276", "a/34 1100", "m/one 252"]);
+  });
+
+  test("a fault in a Pokémon that the save has is asked about before the game starts without it", async () => {
+    putPacks({ ...packPokemon("m/one", { base: "Mew" }), ...packPokemon("m/two", { base: "Ditto" }) });
+    place.save(join(place.cards.colosseum, "card-a"), "colosseum", { party: [{ species: 252 }] });
+    await played();
+    putPacks(packPokemon("m/two", { base: "Nobody" }));
+    await played();
+    putPacks(packPokemon("m/one", { base: "Nobody" }));
+    await expect(played()).rejects.toThrow('m/one: "base" names "Nobody", which isn\'t a Pokémon.');
   });
 
   test("an unreadable list of rows is never begun afresh, and the later generations still play", async () => {

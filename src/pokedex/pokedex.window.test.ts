@@ -47,7 +47,8 @@ test.each(["colosseum", "xd"] as const)("%s's Pokémon are found, shown, heard a
 
   await dex.getByRole("searchbox").clear();
   await button("#351 Castform").press("End");
-  await dex.locator('[data-key="386"][aria-pressed="true"]:focus').waitFor();
+  const last = game === "xd" ? 446 : 386;
+  await dex.locator(`[data-key="${last}"][aria-pressed="true"]:focus`).waitFor();
   await button("#380 Latias").waitFor();
 
   await dex.getByRole("searchbox").fill("#00");

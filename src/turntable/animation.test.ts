@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { layer, material, plainClip } from "../../world/models/plain.ts";
+import { layer, material, plainClip } from "../../world/models/read-models.ts";
 import type { BakedClip } from "../formats/models/model-data.ts";
 import { createAnimation } from "./animation.ts";
 import { blinkChance } from "./blink.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { atEachCorner, joint, layer, plainModel, square } from "../../world/models/plain.ts";
+import { atEachCorner, joint, layer, plainModel, square } from "../../world/models/read-models.ts";
 import type { DrawEntry, Triple } from "../formats/models/model-data.ts";
 import { billboardMatrix } from "./billboards.ts";
 import { axisOf, identity, jointMatrix, type Matrix, placeOf } from "./matrices.ts";

@@ -1,6 +1,6 @@
 import { Euler, Matrix4, Quaternion, Vector3 } from "three";
 import { expect, test } from "vitest";
-import { joint } from "../../world/models/plain.ts";
+import { joint } from "../../world/models/read-models.ts";
 import type { Constraint, ModelJoint, Triple } from "../formats/models/model-data.ts";
 import { EFFECTOR, JOINT1, JOINT2, PLACE, POLE } from "./limb-solve.ts";
 import { axisOf, identity, invertAffine, jointMatrix, multiply, placeOf } from "./matrices.ts";

@@ -9,11 +9,11 @@ import { lzss } from "../../src/formats/disc/lzss.ts";
 import { songRenderer } from "../../src/formats/sound/xd-songs.ts";
 import { decode, GX, textureSize } from "../../src/formats/textures/gx-texture.ts";
 import { block, dice, join } from "../../world/bytes.ts";
-import { commonArchive } from "../../world/discs/common-rel.ts";
+import { assembleDisc } from "../../world/discs/assemble.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
 import { lzssStream } from "../../world/discs/fsys.ts";
 import { messageBytes } from "../../world/discs/messages.ts";
-import { xdStreams } from "../../world/sound/sound.ts";
+import { xdStreams } from "../../world/sound/streams.ts";
 import { type Row, took } from "../measuring.ts";
 
 /** A third each of what the discs' archives hold: rows that repeat with small changes, texts and coordinates. */
@@ -112,13 +112,11 @@ function songs(): Row[] {
   const folder = mkdtempSync(path.join(tmpdir(), "bench-song-"));
   const [rate, seconds] = [32000, 60];
   const channel = Array.from({ length: rate * seconds }, (_, i) => (i % 16) - 8);
-  const { places, files } = xdStreams([
+  const song = xdStreams([
     { file: "stm_bgm_long.fsys", number: 1, sounds: [[1, { channels: [channel, channel], rate }]] },
   ]);
-  const image = writeDisc(path.join(folder, "xd.iso"), {
-    game: "xd",
-    files: { "common.fsys": commonArchive(places), ...files },
-  });
+  const image = path.join(folder, "xd.iso");
+  fs.writeFileSync(image, assembleDisc("xd", [song]));
   const value = withDisc(image, (disc) => {
     const { render } = songRenderer(disc);
     return Math.min(...Array.from({ length: 5 }, () => took(() => render(1)))) / seconds;

@@ -9,7 +9,7 @@ import { study } from "../../src/jukebox/study/study.ts";
 import { livedInWorld } from "../../world/index.ts";
 import { openLauncher } from "../../world/launcher.ts";
 import { countDrawing, drawnSoon, rehearsal } from "../../world/page/chamber-window.ts";
-import { BEAT } from "../../world/sound/musyx-files.ts";
+import { BEAT } from "../../world/sound/musyx-songs.ts";
 import { bandFor } from "../../world/sound/sequenced.ts";
 import { musicDisc } from "../../world/sound/test-music.ts";
 import { median, type Row, took } from "../measuring.ts";

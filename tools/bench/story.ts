@@ -10,7 +10,7 @@ import { readStoryData } from "../../src/story/disc/read-story.ts";
 import { saveVersions } from "../../src/story/versions/editor-state.ts";
 import { fullDisc, livedInWorld } from "../../world/index.ts";
 import { openLauncher } from "../../world/launcher.ts";
-import { everythingEdited, worldStory } from "../../world/story/story-data.ts";
+import { everythingEdited, worldStory } from "../../world/story/test-story.ts";
 import { median, type Row, took } from "../measuring.ts";
 
 const ARCHIVES = ["common.fsys", "poke_body.fsys", "pocket_menu.fsys"];

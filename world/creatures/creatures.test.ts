@@ -8,8 +8,8 @@ import { create } from "../../src/formats/sound/pokemon-cries.ts";
 import { createSkeleton, restValues } from "../../src/turntable/skeleton.ts";
 import { fullDisc } from "../discs/full-disc.ts";
 import { creatureFiles } from "./creature-files.ts";
-import { stemsOf } from "./disc-looks.ts";
-import { allSpecies } from "./facts/facts.ts";
+import { stemsOf } from "./disc-names.ts";
+import { allSpecies, speciesIn } from "./facts/facts.ts";
 
 describe.each(["colosseum", "xd"] as const)("the full disc of %s", (game) => {
   let rom: string;
@@ -19,12 +19,12 @@ describe.each(["colosseum", "xd"] as const)("the full disc of %s", (game) => {
 
   test("has every look's model, and a picture of its own for every species and its shiny look", () => {
     withDisc(rom, (disc) => {
-      const stems = [...allSpecies().flatMap((species) => stemsOf(species, game)), "migawari"];
+      const stems = [...speciesIn(game).flatMap((species) => stemsOf(species, game)), "migawari"];
       expect(stems.filter((stem) => !disc.files.has(`pkx_${stem}.fsys`))).toEqual([]);
       const pictures = entries(disc.file("poke_body.fsys")).map((entry) =>
         Buffer.from(entry.data()).toString("latin1"),
       );
-      expect(new Set(pictures).size).toBe(2 * 386);
+      expect(new Set(pictures).size).toBe(2 * speciesIn(game).length);
     });
   });
 
@@ -75,7 +75,7 @@ describe.each(["colosseum", "xd"] as const)("the full disc of %s", (game) => {
   test("has a cry for every species", () => {
     const cries = create();
     expect(
-      allSpecies().filter(({ national }) => !cries.tablesOf(rom).has(cries.soundOf(rom, national)!)),
+      speciesIn(game).filter(({ national }) => !cries.tablesOf(rom).has(cries.soundOf(rom, national)!)),
     ).toEqual([]);
     const wav = Buffer.from(cries.wav(rom, cries.soundOf(rom, 386)!)!);
     const { samples } = creatureFiles(386).cry;

@@ -1,12 +1,14 @@
 import { block } from "../bytes.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
 import { messageTable } from "../discs/messages.ts";
-import { capitals, itemsOf, NAME_IDS } from "./facts/facts.ts";
+import { capitals, inLines, itemsOf, NAME_IDS } from "./facts/facts.ts";
 
 const ROW = 0x28;
 /** Colosseum's are addresses of the main program, XD's places in common_rel. */
 const TABLES = { colosseum: { slots: 0x803681e8, rows: 0x80363ce8 }, xd: { slots: 0x1dd90, rows: 0x1e234 } };
 const BAG_TEXT = 0x2e90a00;
+/** The last that both games have. */
+const LAST_SHARED = 348;
 
 /** The bag's pockets: balls, berries, machines, key items, and all else. */
 function kindOf(id: number): number {
@@ -18,8 +20,12 @@ function kindOf(id: number): number {
 
 export const onDisc: OnDisc = (game) => {
   const items = itemsOf(game);
-  const slots = block((items.at(-1)!.id + 1) * 2);
-  const rows = block((items.length + 1) * ROW);
+  // Numbers that no item has lead to a last row, named with question marks alone.
+  const unused = items.length + 1;
+  const slots = block((items.at(-1)!.id + 1) * 2).u16(2, ...Array<number>(LAST_SHARED).fill(unused));
+  const rows = block((unused + 1) * ROW)
+    .u8(unused * ROW, kindOf(LAST_SHARED))
+    .u32(unused * ROW + 0x10, NAME_IDS.item);
   for (const [i, { id, price, held }] of items.entries()) {
     const at = (i + 1) * ROW;
     const coupons = held || kindOf(id) === 4 ? Math.max(500, Math.min(price * 2, 10_000)) : 0;
@@ -29,9 +35,7 @@ export const onDisc: OnDisc = (game) => {
       .u16(at + 6, price, coupons, held ? id : 0)
       .u32(at + 0x10, NAME_IDS.item + id, 15_000 + id);
   }
-  const texts = items.flatMap(({ id, text }) =>
-    text ? [[15_000 + id, text.replaceAll("Pokemon", "POKéMON")] as const] : [],
-  );
+  const texts = items.flatMap(({ id, text }) => (text ? [[15_000 + id, inLines(text)] as const] : []));
   return {
     [game === "xd" ? "places" : "program"]: [
       [TABLES[game].slots, slots.bytes],
@@ -42,6 +46,9 @@ export const onDisc: OnDisc = (game) => {
         { name: "pocket_menu_text", id: BAG_TEXT, data: messageTable(texts), packed: true },
       ],
     },
-    messages: items.map(({ id, name }) => [NAME_IDS.item + id, capitals(name)] as const),
+    messages: [
+      [NAME_IDS.item, "????????"],
+      ...items.map(({ id, name }) => [NAME_IDS.item + id, capitals(name)] as const),
+    ],
   };
 };

@@ -7,15 +7,15 @@ import { runApart } from "../cache/cache.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
 import { archive, type Entry } from "../discs/fsys.ts";
 import { kinOf } from "./art/kin.ts";
-import { stemsOf } from "./disc-looks.ts";
+import { stemsOf } from "./disc-names.ts";
 import type { Share } from "./draw-share.ts";
-import { allSpecies } from "./facts/facts.ts";
+import { speciesIn } from "./facts/facts.ts";
 
 const CASTFORM = 351;
 const WEATHER = ["Normal", "Fire", "Water", "Ice"];
 
 async function drawAll() {
-  const kins = allSpecies().flatMap((species) =>
+  const kins = speciesIn("xd").flatMap((species) =>
     stemsOf(species, "xd").map((_, form) =>
       kinOf(species.national, form, species.national === CASTFORM ? [WEATHER[form]!] : undefined),
     ),
@@ -28,24 +28,24 @@ async function drawAll() {
     await runApart(new URL("./draw-share.ts", import.meta.url), file);
     return deserialize(readFileSync(file));
   };
-  const shares = await Promise.all(Array.from({ length: count }, (_, turn) => draw(turn))).finally(() =>
+  return Promise.all(Array.from({ length: count }, (_, turn) => draw(turn))).finally(() =>
     rmSync(folder, { recursive: true }),
   );
-  const inOrder = (entries: Entry[]) => archive(entries.sort((a, b) => a.id! - b.id!));
-  const pictures = {
-    "poke_body.fsys": inOrder(shares.flatMap(({ bodies }) => bodies)),
-    "poke_face.fsys": inOrder(shares.flatMap(({ faces }) => faces)),
-  };
-  return { shares, pictures };
 }
+
+const inOrder = (entries: Entry[]) => archive(entries.sort((a, b) => a.id! - b.id!));
 
 let drawn: ReturnType<typeof drawAll> | undefined;
 
 export const onDisc: OnDisc = async (game) => {
   drawn ??= drawAll();
-  const { shares, pictures } = await drawn;
-  const models = shares
-    .flatMap((share) => Object.entries(share.models[game]))
-    .sort(([a], [b]) => (a < b ? -1 : 1));
-  return { files: { ...Object.fromEntries(models), ...pictures } };
+  const shares = (await drawn).map((share) => share[game]);
+  const models = shares.flatMap((share) => Object.entries(share.models)).sort(([a], [b]) => (a < b ? -1 : 1));
+  return {
+    files: {
+      ...Object.fromEntries(models),
+      "poke_body.fsys": inOrder(shares.flatMap(({ bodies }) => bodies)),
+      "poke_face.fsys": inOrder(shares.flatMap(({ faces }) => faces)),
+    },
+  };
 };

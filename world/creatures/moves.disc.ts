@@ -1,7 +1,7 @@
 import type { GameId } from "../../src/settings/games.ts";
 import { block } from "../bytes.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
-import { allMoves, MACHINES, NAME_IDS, TYPES } from "./facts/facts.ts";
+import { allMoves, inLines, MACHINES, NAME_IDS, TYPES } from "./facts/facts.ts";
 
 const ROW = 0x38;
 const LAYOUT = {
@@ -13,7 +13,7 @@ const MACHINE_TABLE = 0x80368018;
 const FIRST_SHADOW_MOVE = 356;
 /** Each with its power. */
 const SHADOW_MOVES = {
-  colosseum: { RUSH: 90 },
+  colosseum: { RUSH: 90, "????": 0 },
   xd: {
     BLITZ: 40,
     RUSH: 55,
@@ -41,7 +41,7 @@ export function moveTable(game: GameId) {
   const shadow = Object.entries(SHADOW_MOVES[game]).map(([name, power], i) => ({
     ...allMoves()[0]!,
     id: FIRST_SHADOW_MOVE + i,
-    name: `SHADOW ${name}`,
+    name: /^\?/.test(name) ? name : `SHADOW ${name}`,
     power,
     text: "A move that only a Shadow Pokemon knows.",
   }));
@@ -75,7 +75,7 @@ export const onDisc: OnDisc = (game) => {
     program: game === "xd" ? [] : [[MACHINE_TABLE, machines.bytes]],
     messages: moves.flatMap(({ id, name, text }) => [
       [NAME_IDS.move + id, name] as const,
-      [NAME_IDS.moveText + id, text.replaceAll("Pokemon", "POKéMON")] as const,
+      [NAME_IDS.moveText + id, inLines(text)] as const,
     ]),
   };
 };

@@ -2,20 +2,21 @@
 import type { GameId } from "../../src/settings/games.ts";
 import { type Block, block } from "../bytes.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
-import { crySound, modelEntry, spriteEntry } from "./disc-looks.ts";
+import { crySound, modelEntry, spriteEntry } from "./disc-names.ts";
 import {
   allAbilities,
-  allSpecies,
   capitals,
+  inLines,
   NAME_IDS,
   type Species,
+  speciesIn,
   speciesOf,
   TYPES,
 } from "./facts/facts.ts";
 
-const ROWS = 413;
 const LAYOUT = {
   colosseum: {
+    rows: 413,
     table: 0x121a04,
     size: 0x11c,
     experience: 6,
@@ -25,6 +26,7 @@ const LAYOUT = {
     model: 12,
   },
   xd: {
+    rows: 415,
     table: 0x280f8,
     size: 0x124,
     experience: 4,
@@ -56,7 +58,7 @@ export function speciesRow(species: Species, game: GameId): Block {
       species.experience,
       species.friendship,
       ...measures(species, game),
-      crySound(national, game),
+      crySound(species, game),
     )
     .u16(0x12, national)
     .u32(0x18, NAME_IDS.species + id)
@@ -76,26 +78,28 @@ export function speciesRow(species: Species, game: GameId): Block {
 }
 
 export const onDisc: OnDisc = (game) => {
-  const { table, size, models, model } = LAYOUT[game];
-  const [rows, modelRows] = [block(ROWS * size), block(ROWS * model)];
-  for (const species of allSpecies()) {
+  const { rows: count, table, size, models, model } = LAYOUT[game];
+  const [rows, modelRows] = [block(count * size), block(count * model)];
+  for (const species of speciesIn(game)) {
     rows.put(species.id * size, speciesRow(species, game).bytes);
     modelRows.u32(species.id * model, 1000 + species.id, modelEntry(species.id));
   }
   const xd = game === "xd";
   return {
     places: [[table, rows.bytes]],
-    counts: xd ? [[XD_SPECIES_COUNT, ROWS]] : [],
+    counts: xd ? [[XD_SPECIES_COUNT, count]] : [],
     program: [
       [models, modelRows.bytes],
-      ...(xd ? [[XD_MODEL_COUNT, block(4).u32(0, ROWS).bytes] as const] : []),
+      ...(xd ? [[XD_MODEL_COUNT, block(4).u32(0, count).bytes] as const] : []),
     ],
     messages: [
-      ...allSpecies().map(({ id, name }) => [NAME_IDS.species + id, capitals(name)] as const),
+      ...speciesIn(game).map(({ id, name }) => [NAME_IDS.species + id, capitals(name)] as const),
       ...allAbilities().flatMap(({ id, name, text }) => [
         [NAME_IDS.ability + id, capitals(name)] as const,
-        [NAME_IDS.abilityText + id, text.replaceAll("Pokemon", "POKéMON")] as const,
+        [NAME_IDS.abilityText + id, inLines(text)] as const,
       ]),
+      // Right behind the last ability's name the games' next texts begin.
+      ...Array.from({ length: 100 }, (_, i) => [NAME_IDS.ability + 78 + i, "PRESS START"] as const),
     ],
   };
 };

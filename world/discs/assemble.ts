@@ -2,7 +2,6 @@
 import type { GameId } from "../../src/settings/games.ts";
 import { block, letters } from "../bytes.ts";
 import { archiveList } from "./archive-list.ts";
-import { commonArchive } from "./common-rel.ts";
 import { discImage, mainProgram } from "./disc.ts";
 import type { DiscPart } from "./disc-part.ts";
 import { archive, type Entry } from "./fsys.ts";
@@ -35,6 +34,18 @@ function overlaid(pieces: readonly Placed[], start: number): Uint8Array {
     }
   }
   return whole;
+}
+
+/** common_rel, the module that holds the games' tables: as long as the discs' own, and nearly all of it zeros. */
+function commonRel(places: readonly Placed[]): Uint8Array {
+  const [start, size] = [0x200, 0x150000];
+  return (
+    block(start + size)
+      // Section 4 of the table at 0x40; its offset's lowest bit is a flag.
+      .u32(0x0c, 8, 0x40)
+      .u32(0x40 + 4 * 8, start + 1, size)
+      .put(start, overlaid(places, 0)).bytes
+  );
 }
 
 function program(pieces: readonly Placed[]): Uint8Array {
@@ -82,9 +93,6 @@ function countWords(counts: NonNullable<DiscPart["counts"]>): Placed[] {
 
 export function assembleDisc(game: GameId, parts: readonly DiscPart[]): Uint8Array {
   const all = <Item>(of: (part: DiscPart) => Item[] | undefined) => parts.flatMap((part) => of(part) ?? []);
-  const shared = new Map<string, Entry[]>([["common.fsys", []]]);
-  for (const [file, entries] of all((part) => Object.entries(part.entries ?? {})))
-    shared.set(file, [...(shared.get(file) ?? []), ...entries]);
   const places = [
     ...all((part) => part.places),
     ...countWords(all((part) => part.counts)),
@@ -93,10 +101,12 @@ export function assembleDisc(game: GameId, parts: readonly DiscPart[]): Uint8Arr
       all((part) => part.messages),
     ),
   ];
-  const archives = [...shared].map(([file, entries]): [string, Uint8Array] => [
-    file,
-    file === "common.fsys" ? commonArchive([[0, overlaid(places, 0)]], entries) : archive(entries),
+  const shared = new Map<string, Entry[]>([
+    ["common.fsys", [{ name: "common_rel", id: 0x1000, data: commonRel(places) }]],
   ]);
+  for (const [file, entries] of all((part) => Object.entries(part.entries ?? {})))
+    shared.set(file, [...(shared.get(file) ?? []), ...entries]);
+  const archives = [...shared].map(([file, entries]): [string, Uint8Array] => [file, archive(entries)]);
   if (game === "xd") archives.push(["gsfsys.toc", archiveList(all((part) => part.listed))]);
   const files = byKey([...archives, ...all((part) => Object.entries(part.files ?? {}))], "file");
   return discImage({ game, files: Object.fromEntries(files), program: program(all((part) => part.program)) });

@@ -82,14 +82,17 @@ function filesFrom(start: number, files: Record<string, Uint8Array | string>) {
   let offset = roundUp(start + table.bytes.length, 0x20);
   for (const [i, entry] of entries.entries()) {
     table.u32(i * 12, (entry.kind << 24) | (i ? nameAt : 0));
-    if (entry.data) {
-      table.u32(i * 12 + 4, offset, entry.data.length);
-      stored.push({ offset, data: entry.data });
-      offset = roundUp(offset + entry.data.length, 0x20);
-    } else table.u32(i * 12 + 4, entry.parent, entry.end);
+    if (!entry.data) table.u32(i * 12 + 4, entry.parent, entry.end);
     if (!i) continue;
     table.put(entries.length * 12 + nameAt, names[i - 1]!);
     nameAt += names[i - 1]!.length;
+  }
+  // Where a file lies says nothing of its place in the table: the last one of all lies first.
+  for (const [i, { data }] of [...entries.entries()].reverse()) {
+    if (!data) continue;
+    table.u32(i * 12 + 4, offset, data.length);
+    stored.push({ offset, data });
+    offset = roundUp(offset + data.length, 0x20);
   }
   return { table: table.bytes, stored, end: offset };
 }

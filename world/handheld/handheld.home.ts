@@ -9,6 +9,8 @@ import type { HandheldPokemon } from "./pokemon.ts";
 
 /** The games that the player grew up with: a save of every family, and the dumps that go with them. */
 
+const FRIEND = { name: "Pip", id: 0x2b7d40c6 };
+
 /** A player's game: these in the party, and most of the region's Pokémon in the first boxes. */
 function played(
   name: string,
@@ -19,7 +21,13 @@ function played(
   const caught = Array.from({ length: last - first + 1 }, (_, i) =>
     i % 7 === 5
       ? null
-      : { national: first + i, level: 5 + ((i * 13) % 48), shiny: i % 37 === 8, egg: i === 20 },
+      : {
+          national: first + i,
+          level: 5 + ((i * 13) % 48),
+          shiny: i % 37 === 8,
+          egg: i === 20,
+          from: i % 9 === 4 ? FRIEND : undefined,
+        },
   );
   return {
     trainer: { name, id },

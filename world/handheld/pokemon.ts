@@ -1,4 +1,4 @@
-import { load, loadTransfer } from "../../src/generations/data-files.ts";
+import { load } from "../../src/generations/data-files.ts";
 import { expAt } from "../../src/rules/experience.ts";
 import { type Block, block, dice, join } from "../bytes.ts";
 import { capitals, speciesOf } from "../creatures/facts/facts.ts";
@@ -11,6 +11,8 @@ export type Trainer = { name: string; id: number };
 /** In its generation's own numbers. What isn't said follows from the species and level, the same at every run. */
 export type HandheldPokemon = {
   national: number;
+  /** Traded from them; else it is the player's own. */
+  from?: Trainer;
   level?: number;
   form?: number;
   nickname?: string;
@@ -42,8 +44,8 @@ const ORDERS =
 const ORIGINS = { 3: 3, 4: 12, 5: 21, 6: 24, 7: 30 };
 const LAST_MOVES = { 3: 354, 4: 467, 5: 559, 6: 621, 7: 742 };
 
-function whole(generation: Generation, given: HandheldPokemon, trainer: Trainer) {
-  const { national, level = 20 } = given;
+function filledIn(generation: Generation, given: HandheldPokemon, player: Trainer) {
+  const { national, level = 20, from: trainer = player } = given;
   const { species, abilities } = load(generation <= 4 ? 4 : generation <= 6 ? 6 : 7);
   const facts = species[national] ?? species[1]!;
   const roll = dice(national * 7919 + level * 101 + generation);
@@ -52,9 +54,12 @@ function whole(generation: Generation, given: HandheldPokemon, trainer: Trainer)
   const learnt = facts.levelUp.filter(([at, move]) => at <= level && move <= LAST_MOVES[generation]);
   const ability = given.ability ?? (given.hidden ? facts.hidden : facts.abilities[0]);
   const ivs = given.ivs ?? Array.from({ length: 6 }, () => roll(32));
+  const usualName = generation <= 4 ? capitals(facts.name) : facts.name;
   return {
+    trainer,
+    usualName,
+    nickname: usualName,
     rnd: (((trainer.id >>> 16) ^ trainer.id ^ low ^ apart) & 0xffff) * 0x10000 + low,
-    nickname: generation <= 4 ? capitals(facts.name) : facts.name,
     moves: [...new Set(learnt.map(([, move]) => move))].slice(-4),
     evs: [0, 0, 0, 0, 0, 0],
     nature: roll(25),
@@ -64,7 +69,8 @@ function whole(generation: Generation, given: HandheldPokemon, trainer: Trainer)
     language: 2,
     ...given,
     level,
-    exp: expAt(facts.growthRate, level),
+    // On the way to the next level.
+    exp: expAt(facts.growthRate, level) + (level % 100),
     ivWord: ivs.reduce(
       (word, iv, stat) => word | (iv << (stat * 5)),
       (given.egg ? 1 << 30 : 0) | (given.nickname !== undefined && generation > 3 ? 1 << 31 : 0),
@@ -73,22 +79,23 @@ function whole(generation: Generation, given: HandheldPokemon, trainer: Trainer)
   };
 }
 
-function gbaCode(letter: string): number {
-  const code = letter.charCodeAt(0);
-  if (/[A-Z]/.test(letter)) return 0xbb + code - 65;
-  if (/[a-z]/.test(letter)) return 0xd5 + code - 97;
-  if (/\d/.test(letter)) return 0xa1 + code - 48;
-  return { " ": 0, ".": 0xad, "-": 0xae, "♂": 0xb5, "♀": 0xb6, サ: 0x5b, シ: 0x5c, ト: 0x64 }[letter] ?? 0xac;
+const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+/** Characters whose codes follow one another, by the first code. */
+const GBA = { 0: " ", 91: "サシ", 100: "ト", 161: "0123456789!?.-", 180: "'♂♀", 187: LETTERS };
+const DS = { 289: `0123456789${LETTERS}`, 430: ".", 435: "'", 443: "♂♀", 446: "-", 478: " " };
+
+function codeIn(table: Record<number, string>, letter: string): number {
+  const [first, run] = Object.entries(table).find(([, all]) => all.includes(letter)) ?? [];
+  if (run === undefined) throw new Error(`The world's handheld games can't write "${letter}".`);
+  return Number(first) + run.indexOf(letter);
 }
 
 export const gbaLetters = (name: string, room: number): number[] =>
-  Array.from({ length: room }, (_, i) => (i < name.length ? gbaCode(name[i]!) : 0xff));
+  Array.from({ length: room }, (_, i) => (i < name.length ? codeIn(GBA, name[i]!) : 0xff));
 
 /** A name's 16-bit codes with the generation's ending. */
 export function laterLetters(generation: Generation, name: string): number[] {
-  const { text } = loadTransfer();
-  const dsCode = (letter: string) => Number(Object.keys(text).findLast((code) => text[code] === letter) ?? 0);
-  const codes = [...name].map((letter) => (generation === 4 ? dsCode(letter) : letter.charCodeAt(0)));
+  const codes = [...name].map((letter) => (generation === 4 ? codeIn(DS, letter) : letter.charCodeAt(0)));
   return [...codes, generation <= 5 ? 0xffff : 0];
 }
 
@@ -103,11 +110,14 @@ function shuffled(blocks: Uint8Array, order: number): Uint8Array<ArrayBuffer> {
 }
 
 /** A party's 100 bytes, of which a box keeps the first 80. */
-export function gbaPokemon(given: HandheldPokemon, trainer: Trainer): Uint8Array {
-  const one = whole(3, given, trainer);
+export function gbaPokemon(given: HandheldPokemon, player: Trainer): Uint8Array {
+  const one = filledIn(3, given, player);
+  const { trainer, usualName, nickname } = one;
   const plain = block(100)
     .u32le(0, one.rnd, trainer.id)
-    .put(8, gbaLetters(one.nickname, 10))
+    // What stood in the field before shows behind a shorter name's end, as on the DS and 3DS.
+    .put(8, gbaLetters(usualName, 10))
+    .put(8, gbaLetters(nickname, Math.min(10, nickname.length + 1)))
     .u8(0x12, one.language, one.egg ? 6 : 2)
     .put(0x14, gbaLetters(trainer.name, 7))
     .u16le(0x20, one.national && speciesOf(one.national).id, one.item)
@@ -126,9 +136,9 @@ export function gbaPokemon(given: HandheldPokemon, trainer: Trainer): Uint8Array
   return plain.u16le(0x1c, sumOf(blocks, one.damaged)).u32le(0x20, ...keyed).bytes;
 }
 
-type Whole = ReturnType<typeof whole>;
+type Complete = ReturnType<typeof filledIn>;
 
-const dsPlain = (generation: Generation, one: Whole, trainer: Trainer): Block =>
+const dsPlain = (generation: Generation, one: Complete): Block =>
   block(136)
     .u32le(0, one.rnd)
     .u8(0x14, 70, one.ability, 0, one.language, ...one.evs)
@@ -140,22 +150,26 @@ const dsPlain = (generation: Generation, one: Whole, trainer: Trainer): Block =>
       (one.form << 3) | (one.gender << 1),
       ...(generation === 5 ? [one.nature, one.hidden ? 1 : 0] : []),
     )
+    .u16le(0x48, ...laterLetters(generation, one.usualName))
     .u16le(0x48, ...laterLetters(generation, one.nickname))
     .u8(0x5f, ORIGINS[generation])
-    .u16le(0x68, ...laterLetters(generation, trainer.name))
+    .u16le(0x68, ...laterLetters(generation, one.trainer.name))
     .u8(0x83, 4, 5);
 
-const threeDsPlain = (generation: Generation, one: Whole, trainer: Trainer): Block =>
+const threeDsPlain = (generation: Generation, one: Complete): Block =>
   block(232)
     .u32le(0, Math.imul(one.rnd, 69069) + 1)
     .u8(0x14, one.ability, one.hidden ? 4 : 1)
     .u32le(0x18, one.rnd)
     .u8(0x1c, one.nature, (one.form << 3) | (one.gender << 1), ...one.evs)
+    // Once its markings; the seventh generation keeps something else here.
+    .u8(0x2a, generation === 7 ? 0x35 : 0)
+    .u16le(0x40, ...laterLetters(generation, one.usualName))
     .u16le(0x40, ...laterLetters(generation, one.nickname))
     .u16le(0x5a, ...one.moves)
     .u8(0x62, ...one.moves.map(() => 40))
     .u32le(0x74, one.ivWord)
-    .u16le(0xb0, ...laterLetters(generation, trainer.name))
+    .u16le(0xb0, ...laterLetters(generation, one.trainer.name))
     .u8(0xca, 70)
     .u8(0xdc, 4, 5, 0, ORIGINS[generation])
     .u8(0xe3, one.language);
@@ -176,13 +190,13 @@ function sealed(plain: Block, damaged?: boolean): Uint8Array {
 export function laterPokemon(
   generation: Generation,
   given: HandheldPokemon | null | undefined,
-  trainer: Trainer,
+  player: Trainer,
 ): Uint8Array {
   if (!given) return sealed(block(generation <= 5 ? 136 : 232));
-  const one = whole(generation, given, trainer);
-  const plain = (generation <= 5 ? dsPlain : threeDsPlain)(generation, one, trainer)
+  const one = filledIn(generation, given, player);
+  const plain = (generation <= 5 ? dsPlain : threeDsPlain)(generation, one)
     .u16le(8, one.national, one.item)
-    .u32le(0xc, trainer.id, one.exp);
+    .u32le(0xc, one.trainer.id, one.exp);
   one.patch?.(plain);
   return sealed(plain, one.damaged);
 }

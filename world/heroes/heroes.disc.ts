@@ -1,34 +1,17 @@
-import type { DiscPart, OnDisc } from "../discs/disc-part.ts";
-import { archive } from "../discs/fsys.ts";
+import type { OnDisc } from "../discs/disc-part.ts";
+import type { Entry } from "../discs/fsys.ts";
+import { modelArchives } from "../models/model-archives.ts";
 import { heroFiles } from "./hero-files.ts";
 
-/** The entry ids and archive numbers of the heroes' battle models. */
-const FIRST_ID = 0x0b000000;
-const FIRST_NUMBER = 2000;
-
 export const onDisc: OnDisc = (game) => {
-  const part: Required<Pick<DiscPart, "files" | "entries" | "listed">> = {
-    files: {},
-    entries: {},
-    listed: [],
-  };
+  const models: Record<string, Uint8Array> = {};
+  const entries: Record<string, Entry[]> = {};
   for (const { archives, id, make } of heroFiles(game)) {
     const data = make();
     for (const file of archives) {
-      if (id) {
-        part.entries[file] = [...(part.entries[file] ?? []), { id, data }];
-        continue;
-      }
-      const count = part.listed.length;
-      const entry = {
-        id: FIRST_ID + (count << 16),
-        name: file.replace(/^pkx_|\.fsys$/g, ""),
-        data,
-        packed: true,
-      };
-      part.files[file] = archive([entry], { number: FIRST_NUMBER + count });
-      part.listed.push([file, FIRST_NUMBER + count]);
+      if (id) entries[file] = [...(entries[file] ?? []), { id, data }];
+      else models[file.replace(/^pkx_|\.fsys$/g, "")] = data;
     }
   }
-  return part;
+  return { entries, ...modelArchives({ id: 0x0b000000, number: 2000 }, models) };
 };

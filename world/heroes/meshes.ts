@@ -2,6 +2,7 @@
 import { Matrix4 } from "three";
 import { block } from "../bytes.ts";
 import {
+  type AttributeSpec,
   type ImageSpec,
   type JointSpec,
   type MaterialSpec,
@@ -96,13 +97,13 @@ export function meshesOf(surfaces: readonly Surface[], unit: number, bones?: Bon
     // The hardware's front faces turn clockwise.
     return surface.triangles.map(([a, b, c]) => [a, c, b].map((corner) => corners[from + corner]!));
   });
-  const attributes = [
-    { name: 9, kind: 3, type: 3, fraction: 10, stride: 6, array: places.bytes },
-    { name: 10, kind: 3, components: 0, type: 1, fraction: 6, stride: 3, array: normals.bytes },
-    { name: 13, kind: 3, type: 3, fraction: 12, stride: 4, array: uvs.bytes },
+  const attributes: AttributeSpec[] = [
+    { name: "position", kind: 3, type: 3, fraction: 10, stride: 6, array: places.bytes },
+    { name: "normal", kind: 3, components: 0, type: 1, fraction: 6, stride: 3, array: normals.bytes },
+    { name: "coordinates", kind: 3, type: 3, fraction: 12, stride: 4, array: uvs.bytes },
   ];
   return batchesOf(triangles).map((batch) => ({
-    attributes: bones ? [{ name: 0, kind: 1 }, ...attributes] : attributes,
+    attributes: bones ? [{ name: "matrix", kind: 1 }, ...attributes] : attributes,
     list: primitive(
       PRIMITIVE.triangles,
       batch.corners.map(({ index, envelope }) => {

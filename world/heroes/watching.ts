@@ -4,6 +4,7 @@ import type { ModelData, Triple } from "../../src/formats/models/model-data.ts";
 import { placeOf } from "../../src/turntable/matrices.ts";
 import { createRig } from "../../src/turntable/model-rig.ts";
 import { add, dot, length, scaled, sub, unit } from "../../src/turntable/vectors.ts";
+import { joint } from "../models/read-models.ts";
 import { bonesOf, type RigOptions } from "./people/skeleton.ts";
 
 export const apart = (a: Triple, b: Triple): number => length(sub(a, b));
@@ -125,15 +126,9 @@ export function stickFigure(sticks: readonly Stick[]) {
   return {
     number,
     name: (joint: number) => sticks[joint]?.[0] ?? null,
-    joints: sticks.map(([, parent], joint): ModelData["joints"][number] => ({
-      parent: number(parent),
-      scale: [1, 1, 1],
-      rotation: [0, 0, 0],
-      translation: sub(placeAt(joint), placeAt(number(parent))),
-      classicalScale: false,
-      billboard: 0,
-      perspective: false,
-    })),
+    joints: sticks.map(([, parent], own) =>
+      joint(number(parent), { translation: sub(placeAt(own), placeAt(number(parent))) }),
+    ),
     inverseBind: sticks.map(() => null),
     draw: sticks.map((_, joint) => ({ parts: [{ joint, weight: 1, inverse: false }], node: null })),
     shapes: [

@@ -5,6 +5,7 @@ import {
   type AttributeSpec,
   type ClipSpec,
   type ImageSpec,
+  JOINT,
   type JointSpec,
   keyData,
   type LayerSpec,
@@ -17,19 +18,12 @@ import {
   type TrackSpec,
 } from "./scene.ts";
 
-const SKELETON = 1;
-const SKELETON_ROOT = 2;
-const POSITION = 9;
-const NORMAL = 10;
-const COORDINATES = 13;
-const MATRIX = 0;
-
 export const floats = (...values: number[]) => block(values.length * 4).f32(0, ...values).bytes;
 export const halfword = (value: number) => [value >> 8, value & 255];
 
 /** Positions (0, 0, 0) to (7, 0, 0), named by a byte's index. */
 export const numberedPositions: AttributeSpec = {
-  name: POSITION,
+  name: "position",
   kind: 2,
   stride: 12,
   array: floats(...Array.from({ length: 8 }, (_, i) => [i, 0, 0]).flat()),
@@ -45,14 +39,14 @@ export function smallPicture(format = 1): ImageSpec {
   return { format, width: 8, height: 4, texels: new Uint8Array(32).fill(0x80) };
 }
 
-/** A texture of 8 by 8 texels in each format that models use, with the bytes of `fill`. */
-function commonImages(fill = 0x5a): ImageSpec[] {
+/** A texture of 8 by 8 texels in each format that models use. */
+function commonImages(): ImageSpec[] {
   const sizes = { 0: 32, 1: 64, 2: 64, 3: 128, 4: 128, 5: 128, 6: 256, 8: 32, 9: 64, 14: 32 };
   return Object.entries(sizes).map(([format, size]) => ({
     format: Number(format),
     width: 8,
     height: 8,
-    texels: new Uint8Array(size).fill(fill),
+    texels: new Uint8Array(size).fill(0x5a),
     palette: format === "8" || format === "9" ? { format: 1, colours: Array(16).fill(0xf800) } : undefined,
   }));
 }
@@ -75,13 +69,13 @@ export function smallBody(): SceneSpec & Record<"root" | "body" | "arm" | "head"
     },
   };
   const corners: AttributeSpec = {
-    name: POSITION,
+    name: "position",
     kind: 2,
     stride: 12,
     array: floats(0, 0, 0, 1, 0, 0, 0, 1, 0, 1, 1, 0),
   };
   const coordinates: AttributeSpec = {
-    name: COORDINATES,
+    name: "coordinates",
     kind: 2,
     type: 0,
     fraction: 1,
@@ -102,7 +96,7 @@ export function smallBody(): SceneSpec & Record<"root" | "body" | "arm" | "head"
   ]);
 
   const arm: JointSpec = {
-    flags: SKELETON,
+    flags: JOINT.skeleton,
     translation: [1, 0, 0],
     inverseBind: [1, 0, 0, -1, 0, 1, 0, 0, 0, 0, 1, 0],
   };
@@ -111,12 +105,12 @@ export function smallBody(): SceneSpec & Record<"root" | "body" | "arm" | "head"
     drawn: [{ material: face, meshes: [{ attributes: [corners, coordinates], list: square }] }],
   };
   const body: JointSpec = {
-    flags: SKELETON,
+    flags: JOINT.skeleton,
     inverseBind: [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0],
     children: [arm, head],
   };
   const skinMesh: MeshSpec = {
-    attributes: [{ name: MATRIX, kind: 1 }, corners],
+    attributes: [{ name: "matrix", kind: 1 }, corners],
     list: skin,
     envelopes: [
       [{ joint: body, weight: 1 }],
@@ -128,7 +122,7 @@ export function smallBody(): SceneSpec & Record<"root" | "body" | "arm" | "head"
     ],
   };
   body.drawn = [{ meshes: [skinMesh] }];
-  const root: JointSpec = { flags: SKELETON_ROOT, children: [body] };
+  const root: JointSpec = { flags: JOINT.root, children: [body] };
 
   const everyKey = keyData(
     { op: "key", value: 1, wait: 2 },
@@ -182,7 +176,7 @@ export function largeModel({
   const chain = Array.from(
     { length: joints },
     (_, i): JointSpec => ({
-      flags: i ? SKELETON : SKELETON_ROOT,
+      flags: i ? JOINT.skeleton : JOINT.root,
       translation: [0, 1, 0],
       inverseBind: [1, 0, 0, 0, 0, 1, 0, -i, 0, 0, 1, 0],
       children: [],
@@ -205,10 +199,10 @@ export function largeModel({
     );
     return {
       attributes: [
-        { name: MATRIX, kind: 1 },
-        { name: POSITION, kind: 3, type: 3, fraction: 8, stride: 6, array: noise(each * 6, random) },
+        { name: "matrix", kind: 1 },
+        { name: "position", kind: 3, type: 3, fraction: 8, stride: 6, array: noise(each * 6, random) },
         {
-          name: NORMAL,
+          name: "normal",
           kind: 3,
           components: 0,
           type: 1,
@@ -216,7 +210,7 @@ export function largeModel({
           stride: 3,
           array: noise(each * 3, random),
         },
-        { name: COORDINATES, kind: 3, type: 3, fraction: 12, stride: 4, array: noise(each * 4, random) },
+        { name: "coordinates", kind: 3, type: 3, fraction: 12, stride: 4, array: noise(each * 4, random) },
       ],
       list: strip,
       envelopes: near.map((joint, i) => [

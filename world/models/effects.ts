@@ -12,7 +12,7 @@ export type CurveSpec = {
   belowZero?: boolean;
 };
 type ColoursSpec = [time: number, colour: Three][];
-type EffectTexture = { code: number; width: number; height: number; texels: Uint8Array };
+export type EffectTexture = { code: number; width: number; height: number; texels: Uint8Array };
 
 export type QuadSpec = {
   /** Half the width and height. */
@@ -22,21 +22,16 @@ export type QuadSpec = {
   flags?: number;
   width?: CurveSpec;
   height?: CurveSpec;
-  fixedAngle?: number;
-  angle?: number;
-  angleCurve?: CurveSpec;
-  spin?: Spread;
   colours?: ColoursSpec;
-  secondColours?: ColoursSpec;
   alpha?: CurveSpec;
   texture?: EffectTexture;
 };
 
-type ShapeSpec = { flags?: number; azimuthScale?: number; radius?: Spread } & (
+type ShapeSpec = { flags?: number; radius?: Spread } & (
   | { kind: "point" }
-  | { kind: "line"; start: Three; line: Three; ringAxis?: Three; ringDirection?: Three }
-  | { kind: "sphere"; direction: Three; tilt: Three; elevation: Spread; elevationScale?: number }
-  | { kind: "disc"; centre?: Three; axis: Three; startDirection: Three }
+  | { kind: "line"; start: Three; line: Three }
+  | { kind: "sphere"; direction: Three; tilt: Three; elevation: Spread }
+  | { kind: "disc"; axis: Three; startDirection: Three }
 );
 
 /** Without a direction the children leave outward from the shape. */
@@ -59,24 +54,14 @@ export type EmitterSpec = {
   drag?: number;
   force?: Three;
   translation?: Three;
-  rotation?: Three;
-  spin?: Three;
-  scale?: Three;
   tint?: ColoursSpec;
   alpha?: CurveSpec;
   /** A number is a record of that unknown type; "again" is one that names itself as the next. */
   children: (EmitterSpec | QuadSpec | number | "again")[];
 };
 
-export const EMITTER = { loops: 1, still: 2, leavesBehind: 0x40, turned: 0x80, hidden: 0x80000000 };
-export const QUAD = {
-  subtracted: 1,
-  blended: 2,
-  opaque: 3,
-  anyAngle: 0x40,
-  smooth: 0x180,
-  twoColours: 0x2000000,
-};
+export const EMITTER = { loops: 1, leavesBehind: 0x40, hidden: 0x80000000 };
+export const QUAD = { opaque: 3, anyAngle: 0x40, smooth: 0x180 };
 
 const pair = (value: Spread = 0): number[] => (typeof value === "number" ? [value, 0] : value);
 
@@ -108,16 +93,12 @@ function shapeBytes(shape: ShapeSpec = { kind: "point" }): Uint8Array {
     0,
     ["line", "sphere", "point", "disc"].indexOf(shape.kind) | (shape.flags ?? 0),
   );
-  const [radius, around] = [pair(shape.radius), shape.azimuthScale ?? 1];
-  if (shape.kind === "line") {
-    const { start, line, ringAxis = [0, 1, 0], ringDirection = [1, 0, 0] } = shape;
-    out.f32(4, ...start, ...line, ...ringAxis, ...ringDirection, ...radius, around);
-  } else if (shape.kind === "sphere") {
-    const { direction, tilt, elevation, elevationScale = 1 } = shape;
-    out.f32(4, ...direction, ...tilt, ...radius, ...pair(elevation), elevationScale, around);
-  } else if (shape.kind === "disc") {
-    out.f32(4, ...(shape.centre ?? [0, 0, 0]), ...shape.axis, ...shape.startDirection, ...radius, around);
-  }
+  // Each ends with how much of the way round it is used, the sphere's also with how much of the way up.
+  const radius = pair(shape.radius);
+  if (shape.kind === "line") out.f32(4, ...shape.start, ...shape.line, 0, 1, 0, 1, 0, 0, ...radius, 1);
+  else if (shape.kind === "sphere")
+    out.f32(4, ...shape.direction, ...shape.tilt, ...radius, ...pair(shape.elevation), 1, 1);
+  else if (shape.kind === "disc") out.f32(4, 0, 0, 0, ...shape.axis, ...shape.startDirection, ...radius, 1);
   return out.bytes;
 }
 
@@ -136,8 +117,8 @@ function texturesOf(emitter: EmitterSpec, seen = new Set<EmitterSpec>()): Effect
   });
 }
 
-/** One effect file. An emitter that the description names twice, or below itself, is written once. */
-function effectFile(root: EmitterSpec): Uint8Array {
+/** One effect file, without its textures. An emitter that is named twice, or below itself, is written once. */
+function effectFile(root: EmitterSpec): { file: Block; textures: EffectTexture[] } {
   const textures = [...new Set(texturesOf(root))];
   const head = block(0x1c + textures.length * 12)
     .u32(0, 0x01f056da, 0x00030009)
@@ -157,14 +138,7 @@ function effectFile(root: EmitterSpec): Uint8Array {
         .u32(0, spec.flags ?? 0)
         .f32(4, ...spec.size, ...(spec.sizeRandom ?? [0, 0]))
         .u32(0x14, curve(spec.width), curve(spec.height))
-        .f32(0x24, spec.fixedAngle ?? 0, 0, spec.angle ?? 0, ...pair(spec.spin))
-        .u32(
-          0x3c,
-          curve(spec.angleCurve),
-          colours(spec.colours),
-          colours(spec.secondColours),
-          curve(spec.alpha),
-        )
+        .u32(0x3c, 0, colours(spec.colours), 0, curve(spec.alpha))
         .u16(0x4c, 0, 0, 1024, 1024)
         .u32(0x54, spec.texture ? textures.indexOf(spec.texture) + 1 : 0).bytes,
     );
@@ -183,9 +157,7 @@ function effectFile(root: EmitterSpec): Uint8Array {
       .f32(0xa4, spec.drag ?? 0)
       .f32(0xb0, ...(spec.force ?? []))
       .f32(0xc8, ...(spec.translation ?? []))
-      .f32(0xe0, ...(spec.rotation ?? []))
-      .f32(0xf8, ...(spec.spin ?? []))
-      .f32(0x11c, ...(spec.scale ?? [1, 1, 1]))
+      .f32(0x11c, 1, 1, 1)
       .u32(0x134, colours(spec.tint), curve(spec.alpha));
     const at = place(fields.bytes);
     written.set(spec, at);
@@ -204,25 +176,41 @@ function effectFile(root: EmitterSpec): Uint8Array {
   }
 
   head.u32(0x18 + textures.length * 12, emitter(root));
-  for (const [i, { code, width, height, texels }] of textures.entries()) {
-    const header = block(0x50).u16(0, width, height).u32(8, code).u32(0x28, 0x50);
-    head.u8(0x10 + i * 12, i + 1).u32(0x18 + i * 12, place(join(header.bytes, texels)));
-  }
-  return join(...parts);
+  const bytes = join(...parts);
+  return { file: block(bytes.length).put(0, bytes), textures };
 }
 
-/** A model's `particles`: each effect on the joint of that number. */
+function textureBytes({ code, width, height, texels }: EffectTexture): Uint8Array {
+  const header = block(0x50).u16(0, width, height).u32(8, code).u32(0x28, 0x50);
+  return join(header.bytes, texels);
+}
+
+/** A model's `particles`: each effect on the joint of that number. They share their textures. */
 export function effectSection(effects: { joint: number; root: EmitterSpec }[]): Uint8Array<ArrayBuffer> {
-  const files = effects.map(({ root }) => effectFile(root));
-  const table = block(0x0c + files.length * 12)
+  const table = block(0x0c + effects.length * 12)
     .text(0, "PBRX")
-    .u32(4, 1, files.length);
-  let at = table.bytes.length;
-  for (const [i, file] of files.entries()) {
-    table.u32(0x0c + i * 12, effects[i]!.joint, at, file.length);
-    at += file.length;
+    .u32(4, 1, effects.length);
+  const parts: Uint8Array[] = [table.bytes];
+  let end = table.bytes.length;
+  const place = (bytes: Uint8Array): number => {
+    parts.push(bytes);
+    end += bytes.length;
+    return end - bytes.length;
+  };
+  const files = effects.map(({ joint, root }, i) => {
+    const { file, textures } = effectFile(root);
+    const at = place(file.bytes);
+    table.u32(0x0c + i * 12, joint, at, file.bytes.length);
+    return { file, textures, at };
+  });
+  const placed = new Map<EffectTexture, number>();
+  for (const { file, textures, at } of files) {
+    for (const [i, texture] of textures.entries()) {
+      if (!placed.has(texture)) placed.set(texture, place(textureBytes(texture)));
+      file.u8(0x10 + i * 12, i + 1).u32(0x18 + i * 12, placed.get(texture)! - at);
+    }
   }
-  return join(table.bytes, ...files);
+  return join(...parts);
 }
 
 /** A round light that fades to its edge: 32 by 32 texels of one byte, in tiles of 8 by 4. */

@@ -82,38 +82,3 @@ export function xdModel(spec: ModelSpec): Uint8Array<ArrayBuffer> {
 export function bareModel(scene: Uint8Array): Uint8Array<ArrayBuffer> {
   return join(block(0x40).u32(0, scene.length).bytes, scene);
 }
-
-export type ParticleFile = {
-  joint: number;
-  /** Each texture's format code is the games' own; files that name one texture share it. */
-  textures?: { code: number; width: number; height: number; texels: Uint8Array }[];
-  damaged?: boolean;
-};
-
-/** The particle section that models converted from Battle Revolution carry. */
-export function particleSection(files: ParticleFile[]): Uint8Array<ArrayBuffer> {
-  const textures = [...new Set(files.flatMap((file) => file.textures ?? []))];
-  const table = block(0x0c + files.length * 12)
-    .text(0, "PBRX")
-    .u32(4, 1, files.length);
-  const heads = files.map((file) => block(0x10 + (file.textures?.length ?? 0) * 12));
-  const placed = new Map<object, number>();
-  let at = table.bytes.length + heads.reduce((sum, { bytes }) => sum + bytes.length, 0);
-  const images = textures.map((texture) => {
-    placed.set(texture, at);
-    at += 0x50 + texture.texels.length;
-    const header = block(0x50).u16(0, texture.width, texture.height).u32(8, texture.code).u32(0x28, 0x50);
-    return join(header.bytes, texture.texels);
-  });
-  let fileAt = table.bytes.length;
-  for (const [i, { joint, textures: own = [], damaged }] of files.entries()) {
-    const head = heads[i]!;
-    table.u32(0x0c + i * 12, joint, fileAt, head.bytes.length);
-    head.u32(0, damaged ? 0 : 0x01f056da, 0x00030009).u16(0x0a, own.length);
-    for (const [r, texture] of own.entries()) {
-      head.u8(0x10 + r * 12, r).u32(0x14 + r * 12, 0, placed.get(texture)! - fileAt);
-    }
-    fileAt += head.bytes.length;
-  }
-  return join(table.bytes, ...heads.map(({ bytes }) => bytes), ...images);
-}

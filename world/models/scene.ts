@@ -36,8 +36,18 @@ export type MaterialSpec = {
   engine?: number[];
 };
 
+const ATTRIBUTES = {
+  matrix: 0,
+  position: 9,
+  normal: 10,
+  colour: 11,
+  coordinates: 13,
+  moreCoordinates: 14,
+  bumpNormal: 25,
+};
+
 export type AttributeSpec = {
-  name: number;
+  name: keyof typeof ATTRIBUTES;
   /** 1 in the vertex itself, 2 a byte's index, 3 a halfword's index. */
   kind: number;
   components?: number;
@@ -53,6 +63,10 @@ export type MeshSpec = {
   list: Uint8Array;
   envelopes?: { joint: JointSpec; weight: number }[][];
 };
+
+/** A joint's flags. The parts of a limb that the game bends are 1, 2 and 3. */
+export const JOINT = { skeleton: 1, root: 2, facesTheEye: 0x200, limb: (part: number) => part << 21 };
+export const CONSTRAINT = { follows: 0x90000001, bendsTowards: 0x90000003, hint: 0xc0000000 };
 
 export type ConstraintSpec = { flags: number; joint?: JointSpec; hint?: [length: number, turn: number] };
 
@@ -207,7 +221,7 @@ function meshWriter(data: Data, jointAt: (joint: JointSpec) => number) {
     const links: Record<number, number> = {};
     for (const [i, { name, kind, components = 1, type = 4, fraction = 0, ...held }] of attributes.entries()) {
       entries
-        .u32(i * 0x18, name, kind, components, type)
+        .u32(i * 0x18, ATTRIBUTES[name], kind, components, type)
         .u8(i * 0x18 + 0x10, fraction)
         .u16(i * 0x18 + 0x12, held.stride ?? 0);
       links[i * 0x18 + 0x14] = array(held.array);

@@ -1,5 +1,6 @@
 /** The world's own converters: the port's for Battle Revolution, and the launcher's for the 3DS games. */
 import { readFileSync } from "node:fs";
+import { under } from "../files.ts";
 
 const START = `import sys
 
@@ -8,15 +9,13 @@ sys.stdout.reconfigure(encoding="utf-8")
 from world_media import copy, make_models, read_files, write
 `;
 
-const inFolder = (folder: string, files: Record<string, string>): Record<string, string> =>
-  Object.fromEntries(
-    Object.entries({
-      ...files,
-      "world_media.py": readFileSync(new URL("./converter/world_media.py", import.meta.url), "utf8"),
-      "cries.py": '"""Its being here tells the launcher that cries are made too."""\n',
-      "remade.json": '{ "remade": {} }\n',
-    }).map(([name, text]) => [`${folder}/${name}`, text]),
-  );
+const inFolder = (folder: string, files: Record<string, string>) =>
+  under(folder, {
+    ...files,
+    "world_media.py": readFileSync(new URL("./converter/world_media.py", import.meta.url), "utf8"),
+    "cries.py": '"""Its being here tells the launcher that cries are made too."""\n',
+    "remade.json": '{ "remade": {} }\n',
+  });
 
 export const pbrConverter = () =>
   inFolder("tools/pbr2pkx", {

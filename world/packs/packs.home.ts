@@ -1,7 +1,7 @@
-import { writeFiles } from "../files.ts";
+import { under, writeFiles } from "../files.ts";
 import type { Furnish } from "../home/furnishing.ts";
-import { cardRom, wiiDisc } from "./media.ts";
-import { orrePack, under } from "./packs.ts";
+import { orrePack } from "./packs.ts";
+import { cardRom, wiiDisc } from "./wii-and-3ds.ts";
 
 /** A disc and a ROM to choose, and a pack to move into the packs folder. None is in use yet. */
 export const furnish: Furnish = ({ downloads }) => {

@@ -15,7 +15,7 @@ import { createStageView } from "../../src/turntable/page/stage-view.ts";
 import { smallBody } from "../models/bodies.ts";
 import { type EmitterSpec, effectSection, flame } from "../models/effects.ts";
 import { colosseumModel } from "../models/model.ts";
-import * as plain from "../models/plain.ts";
+import * as plain from "../models/read-models.ts";
 import { sceneFile } from "../models/scene.ts";
 
 const made = {

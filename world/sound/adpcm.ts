@@ -1,11 +1,26 @@
-/** Codes a wave as DSP-ADPCM: each frame of 14 samples takes the predictor and the scale that suit it best. */
+/** DSP-ADPCM: frames of 14 samples. */
+
+/** A wave whose full scale is 1, or whole numbers from -8 to 7, which are kept as they are. */
+export type Samples = Float32Array | number[];
 
 /** Eight pairs, in 2048ths: from none at all to the one that carries a low note on. */
 export const PREDICTORS = [
   0, 0, 1920, 0, 3680, -1664, 3136, -1760, 3904, -1920, 4032, -2000, 2600, -900, -800, 0,
 ];
 
-export function encodeAdpcm(wave: Float32Array): Uint8Array<ArrayBuffer> {
+/** Predictor 0 adds nothing: a number is played times 2 to the power of `exponent`. */
+function keptAdpcm(nibbles: number[], exponent: number): Uint8Array<ArrayBuffer> {
+  const frames = new Uint8Array(Math.ceil(nibbles.length / 14) * 8);
+  for (const [i, nibble] of nibbles.entries()) {
+    const frame = Math.floor(i / 14) * 8;
+    frames[frame] = exponent;
+    frames[frame + 1 + ((i % 14) >> 1)]! |= (nibble & 15) << (i % 2 ? 0 : 4);
+  }
+  return frames;
+}
+
+/** Each frame takes the predictor and the scale that suit it best. */
+function codedAdpcm(wave: Float32Array): Uint8Array<ArrayBuffer> {
   const frames = new Uint8Array(Math.ceil(wave.length / 14) * 8);
   const wanted = new Float64Array(16);
   let [last, before] = [0, 0];
@@ -40,3 +55,6 @@ export function encodeAdpcm(wave: Float32Array): Uint8Array<ArrayBuffer> {
   }
   return frames;
 }
+
+export const adpcm = (samples: Samples, exponent = 0): Uint8Array<ArrayBuffer> =>
+  samples instanceof Float32Array ? codedAdpcm(samples) : keptAdpcm(samples, exponent);

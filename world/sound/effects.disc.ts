@@ -1,8 +1,7 @@
 /** Sound effects for both games: chimes for the menus, hits and beams for battles, steps and wings for Colosseum. */
-import { block } from "../bytes.ts";
 import type { OnDisc } from "../discs/disc-part.ts";
 import { glide, oneShot, TURN } from "./instruments.ts";
-import { effectProject, type SampleParts } from "./musyx-files.ts";
+import { effectGroups, type SampleParts } from "./musyx-projects.ts";
 
 const FIRST_SOUND = 200;
 
@@ -70,21 +69,9 @@ const projects = () => [
 ];
 
 export const onDisc: OnDisc = (game) => {
-  const rows: Uint8Array[] = [];
-  const made = projects().flatMap(({ base, samples, [game]: group }) => {
-    if (group === null) return [];
-    for (const id of samples.keys())
-      rows.push(
-        block(12)
-          .u8(0, ...(game === "xd" ? [group << 4] : [0x80, group]))
-          .u16(4, id).bytes,
-      );
-    return [effectProject({ base, group, samples })];
-  });
-  return {
-    files: Object.assign({}, ...made.map(({ files }) => files)),
-    entries: { "common.fsys": made.flatMap(({ entries }) => entries) },
-    places: rows.map((row, i) => [(game === "xd" ? 0x45ff0 : 0x13fe08) + (FIRST_SOUND + i) * 12, row]),
-    counts: game === "xd" ? [[0xa63cc, FIRST_SOUND + rows.length]] : [],
-  };
+  let sound = FIRST_SOUND;
+  const groups = projects().flatMap(({ base, samples, [game]: group }) =>
+    group === null ? [] : [{ base, group, samples: samples.map((one) => ({ ...one, sound: sound++ })) }],
+  );
+  return effectGroups(game, groups);
 };

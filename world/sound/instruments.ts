@@ -1,6 +1,6 @@
 /** The world's band. Every instrument is made from sine waves and noise. */
 import { dice } from "../bytes.ts";
-import type { SampleParts } from "./musyx-files.ts";
+import type { SampleParts } from "./musyx-projects.ts";
 
 export type Instrument = SampleParts & {
   /** Attack, decay, sustain and release; a drum has none and rings to its end. */

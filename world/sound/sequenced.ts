@@ -3,15 +3,8 @@ import { block } from "../bytes.ts";
 import type { DiscPart } from "../discs/disc-part.ts";
 import { archive } from "../discs/fsys.ts";
 import { drumKit, TUNED_INSTRUMENTS } from "./instruments.ts";
-import {
-  adsrTable,
-  BEAT,
-  type MusicParts,
-  musicProject,
-  type SongParts,
-  STEPS,
-  songFile,
-} from "./musyx-files.ts";
+import { adsrTable, type MusicParts, musicProject, STEPS } from "./musyx-projects.ts";
+import { BEAT, type SongParts, songFile } from "./musyx-songs.ts";
 import type { Score } from "./score.ts";
 
 export type Sequenced = { name: string; song: SongParts; reverb?: number; group?: number };

@@ -1,8 +1,8 @@
 import type { OnDisc } from "../discs/disc-part.ts";
+import { streamedMusic } from "./recorded.ts";
 import { arrange } from "./score.ts";
 import { bandFor, sequencedMusic, sequenceOf } from "./sequenced.ts";
 import { SONGBOOK } from "./songbook.ts";
-import { streamedMusic } from "./streamed.ts";
 
 export const onDisc: OnDisc = (game) => {
   const songs = SONGBOOK[game].map((plan) => ({ name: plan.file, score: arrange(plan) }));

@@ -1,7 +1,7 @@
 /** The smallest music that shows a point: plain tones whose pitch and level can be measured, and a disc around them. */
 import { assembleDisc } from "../discs/assemble.ts";
 import { TURN } from "./instruments.ts";
-import { type MusicParts, type SampleParts, STEPS } from "./musyx-files.ts";
+import { type MusicParts, type SampleParts, STEPS } from "./musyx-projects.ts";
 import { type Sequenced, sequencedMusic } from "./sequenced.ts";
 
 const sample = (length: number, at: (i: number) => number, loopStart?: number): SampleParts => ({

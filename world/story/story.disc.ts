@@ -7,6 +7,7 @@ import { archive } from "../discs/fsys.ts";
 import { anyLook } from "../heroes/people/look.ts";
 import { MOTIONS } from "../heroes/people/motions.ts";
 import { battleModel } from "../heroes/people/person-files.ts";
+import { modelArchives } from "../models/model-archives.ts";
 import { CLASSES, MODELS, SHOPS } from "./cast.ts";
 import { type Pokemon, type Script, scriptOf, type Trainer } from "./script.ts";
 
@@ -202,21 +203,17 @@ export const onDisc: OnDisc = (game) => {
   const part = game === "xd" ? xd(script) : colosseum(script);
   const [address, rows, size] = game === "xd" ? [0x8040ce88, 68, 8] : [0x80370840, 76, 12];
   const modelTable = block(rows * size);
-  const models = Array.from({ length: MODELS }, (_, i) => {
-    const [name, number] = [`person_${i + 1}`, FIRST_MODEL.number + i];
-    const data = battleModel(anyLook(100 + i), game, { slots: { 0: MOTIONS.stance } });
-    modelTable.u32((i + 1) * size, number);
-    return {
-      file: `pkx_${name}.fsys`,
-      number,
-      bytes: archive([{ id: FIRST_MODEL.id + (i << 16), name, data, packed: true }], { number }),
-    };
-  });
+  const people: Record<string, Uint8Array> = {};
+  for (let model = 1; model <= MODELS; model++) {
+    modelTable.u32(model * size, FIRST_MODEL.number + model - 1);
+    people[`person_${model}`] = battleModel(anyLook(99 + model), game, { slots: { 0: MOTIONS.stance } });
+  }
+  const { files, listed } = modelArchives(FIRST_MODEL, people);
   const texts = (first: number, all: string[]) => all.map((text, i) => [first + i, capitals(text)] as const);
   return {
     ...part,
-    files: { ...part.files, ...Object.fromEntries(models.map(({ file, bytes }) => [file, bytes])) },
-    listed: models.map(({ file, number }) => [file, number] as const),
+    files: { ...part.files, ...files },
+    listed,
     program: [[address, modelTable.bytes]],
     entries: {
       "pocket_menu.fsys": [{ name: "pocket_menu", id: 0x2e91c00, data: shopModule(game), packed: true }],

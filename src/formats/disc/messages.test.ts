@@ -1,10 +1,10 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { inflateSync } from "node:zlib";
 import { afterAll, expect, test } from "vitest";
-import { letters } from "../../../world/bytes.ts";
-import { commonArchive, dataSection } from "../../../world/discs/common-rel.ts";
+import { block, letters } from "../../../world/bytes.ts";
+import { assembleDisc } from "../../../world/discs/assemble.ts";
 import { mainProgram, writeDisc } from "../../../world/discs/disc.ts";
 import { archive } from "../../../world/discs/fsys.ts";
 import { messageBytes, messageTable, NEW_LINE } from "../../../world/discs/messages.ts";
@@ -38,23 +38,21 @@ test("a text ends at its limit or at the data's end", () => {
 });
 
 test("the first text of an id holds, over all of Colosseum's tables", () => {
-  const data = dataSection([
-    [
-      MESSAGES[0],
-      messageTable([
-        [1, "BULBASAUR"],
-        [1, "again"],
-      ]),
-    ],
-    [
-      MESSAGES[1],
-      messageTable([
-        [2, "IVYSAUR"],
-        [1, "later"],
-      ]),
-    ],
-    [MESSAGES[2], messageTable([[3, "VENUSAUR"]])],
-  ]);
+  const [first, second, third] = [
+    messageTable([
+      [1, "BULBASAUR"],
+      [1, "again"],
+    ]),
+    messageTable([
+      [2, "IVYSAUR"],
+      [1, "later"],
+    ]),
+    messageTable([[3, "VENUSAUR"]]),
+  ];
+  const data = block(MESSAGES[2] + 0x40)
+    .put(MESSAGES[0], first)
+    .put(MESSAGES[1], second)
+    .put(MESSAGES[2], third).bytes;
   expect([...readMessages(data)]).toEqual([
     [1, "BULBASAUR"],
     [2, "IVYSAUR"],
@@ -64,9 +62,9 @@ test("the first text of an id holds, over all of Colosseum's tables", () => {
 });
 
 test("XD's data section comes out of common.fsys", () => {
-  const table = messageTable([[7, "SQUIRTLE"]]);
-  const files = { "common.fsys": commonArchive([[TABLES.messages, table]]) };
-  withDisc(writeDisc(join(folder, "xd.iso"), { game: "xd", files }), (disc) => {
+  const path = join(folder, "xd.iso");
+  writeFileSync(path, assembleDisc("xd", [{ messages: [[7, "SQUIRTLE"]] }]));
+  withDisc(path, (disc) => {
     expect(readMessages(relOf(disc), 200, [TABLES.messages]).get(7)).toBe("SQUIRTLE");
   });
   const without = { "common.fsys": archive([{ name: "other", data: letters("x") }]) };

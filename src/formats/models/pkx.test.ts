@@ -1,12 +1,11 @@
 import { expect, test } from "vitest";
 import { block, join } from "../../../world/bytes.ts";
 import { smallBody, smallModel } from "../../../world/models/bodies.ts";
+import { type EffectTexture, effectSection } from "../../../world/models/effects.ts";
 import {
   bareModel,
   colosseumModel,
   type ModelSpec,
-  type ParticleFile,
-  particleSection,
   type SlotSpec,
   xdModel,
 } from "../../../world/models/model.ts";
@@ -80,25 +79,30 @@ test("a converted model's effects: damaged ones are left out alone, a shared tex
   const spark = { code: 0x44, width: 4, height: 4, texels: new Uint8Array(32).fill(0xff) };
   const unknown = { ...spark, code: 0x00 };
   const cut = { ...spark, width: 64, height: 64 };
-  const files: ParticleFile[] = [
-    { joint: 3, textures: [spark, unknown] },
-    { joint: 1, damaged: true },
-    { joint: 2, textures: [spark, cut] },
-  ];
-  const section = particleSection(files);
+  const showing = (joint: number, ...textures: EffectTexture[]) => ({
+    joint,
+    root: { rate: 1, children: textures.map((texture) => ({ size: [1, 1] as [number, number], texture })) },
+  });
+  const section = effectSection([showing(3, spark, unknown), showing(1), showing(2, spark, cut)]);
+  const fields = new DataView(section.buffer);
+  const damage = (file: number) => fields.setUint32(fields.getUint32(0x10 + file * 12), 0);
+  damage(1);
   const { particles } = parseModel(model({ particles: section }));
   expect(particles!.section).toEqual(section);
   expect(particles!.nodes.map(({ joint }) => joint)).toEqual([3, 2]);
   expect(particles!.textures).toEqual([
     { at: expect.any(Number), width: 4, height: 4, rgba: new Uint8Array(64).fill(255) },
   ]);
-  expect(parseModel(model({ particles: particleSection([files[1]!]) })).particles).toBeNull();
+  damage(0);
+  damage(2);
+  expect(parseModel(model({ particles: section })).particles).toBeNull();
   // The disc's own particle data stands in the same place.
   expect(parseModel(model({ particles: block(64).bytes })).particles).toBeNull();
 });
 
 test("effects that claim endless resources cost the model nothing", () => {
-  const section = particleSection(Array.from({ length: 40 }, (_, joint) => ({ joint })));
+  const root = { rate: 1, children: [] };
+  const section = effectSection(Array.from({ length: 40 }, (_, joint) => ({ joint, root })));
   const fields = new DataView(section.buffer);
   for (let file = 0; file < 40; file++) fields.setUint16(fields.getUint32(0x10 + file * 12) + 0x0a, 0xffff);
   expect(parseModel(model({ particles: section })).shapes).not.toEqual([]);

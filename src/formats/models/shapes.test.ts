@@ -22,12 +22,6 @@ import {
 import { parseModel } from "./hsd-model.ts";
 import type { Shape } from "./model-data.ts";
 
-const POSITION = 9;
-const NORMAL = 10;
-const COLOUR = 11;
-const COORDINATES = 13;
-const BUMP_NORMAL = 25;
-
 const read = (scene: SceneSpec, options = {}) => parseModel(bareModel(sceneFile(scene)), options);
 const readMeshes = (meshes: MeshSpec[], material?: MaterialSpec) =>
   read({ joints: [{ drawn: [{ material, meshes }] }] });
@@ -58,7 +52,7 @@ test("vertices that are the same are made once; lines, points and empty lists dr
   const { shapes } = readMeshes([
     { attributes: [numberedPositions], list: join(lines, points) },
     { attributes: [numberedPositions], list: join([0], oneTriangle.list) },
-    { attributes: [{ name: COORDINATES, kind: 2, array: floats(0, 0, 0) }], list: oneTriangle.list },
+    { attributes: [{ name: "coordinates", kind: 2, array: floats(0, 0, 0) }], list: oneTriangle.list },
     { attributes: [numberedPositions], list: join(lines, twice), flags: 0x4000 },
   ]);
   expect(shapes).toHaveLength(1);
@@ -71,10 +65,10 @@ test("vertices that are the same are made once; lines, points and empty lists dr
 
 test("vertices hold their attributes in the hardware's order, each in its own kind of number", () => {
   const attributes: AttributeSpec[] = [
-    { name: COORDINATES, kind: 1, type: 2, fraction: 4 },
-    { name: COLOUR, kind: 1, type: 0 },
-    { name: POSITION, kind: 1, components: 0, type: 1, fraction: 1 },
-    { name: COORDINATES + 1, kind: 3, components: 0, type: 0, stride: 1, array: Uint8Array.of(0, 9) },
+    { name: "coordinates", kind: 1, type: 2, fraction: 4 },
+    { name: "colour", kind: 1, type: 0 },
+    { name: "position", kind: 1, components: 0, type: 1, fraction: 1 },
+    { name: "moreCoordinates", kind: 3, components: 0, type: 0, stride: 1, array: Uint8Array.of(0, 9) },
   ];
   const vertex = (x: number) => [x, 0xff, ...halfword(0xf800), ...halfword(8), ...halfword(0x18), 0, 1];
   const list = primitive(PRIMITIVE.triangles, [vertex(1), vertex(2), vertex(3)]);
@@ -103,7 +97,7 @@ test.each([
   [4, [0xfc, 0x00, 0x3f], [1, 0, 0, 1]],
   [5, [255, 0, 51, 102], [1, 0, 0.2, 0.4]],
 ])("vertex colours of type %i", (type, bytes, colour) => {
-  const attributes = [numberedPositions, { name: COLOUR, kind: 1, type }];
+  const attributes: AttributeSpec[] = [numberedPositions, { name: "colour", kind: 1, type }];
   const list = primitive(
     PRIMITIVE.triangles,
     [0, 1, 2].map((i) => [i, ...bytes]),
@@ -114,12 +108,12 @@ test.each([
 
 test("normals with binormals and tangents serve a bump map, unless there are plain ones", () => {
   const bumps: AttributeSpec = {
-    name: BUMP_NORMAL,
+    name: "bumpNormal",
     kind: 2,
     stride: 36,
     array: floats(1, 2, 3, 4, 5, 6, 7, 8, 9),
   };
-  const plain: AttributeSpec = { name: NORMAL, kind: 2, components: 0, stride: 12, array: floats(0, 0, 1) };
+  const plain: AttributeSpec = { name: "normal", kind: 2, components: 0, stride: 12, array: floats(0, 0, 1) };
   const mesh = (...normals: AttributeSpec[]): MeshSpec => ({
     attributes: [...normals, numberedPositions],
     list: primitive(
@@ -141,7 +135,7 @@ test("normals with binormals and tangents serve a bump map, unless there are pla
 });
 
 test("more vertices than a halfword counts get a wide index", () => {
-  const attributes: AttributeSpec[] = [{ name: POSITION, kind: 1, type: 0 }];
+  const attributes: AttributeSpec[] = [{ name: "position", kind: 1, type: 0 }];
   const part = Array.from({ length: 35_001 }, (_, i) => [i & 255, i >> 8, 0]);
   const list = join(primitive(PRIMITIVE.triangles, part), primitive(PRIMITIVE.triangles, part));
   const { index, position } = readMeshes([{ attributes, list }]).shapes[0]!;
@@ -154,7 +148,7 @@ test("each way of skinning stands once in the draw table, however many meshes sh
   const bone: JointSpec = { flags: 1 };
   const stranger: JointSpec = {};
   const skin: MeshSpec = {
-    attributes: [{ name: 0, kind: 1 }, numberedPositions],
+    attributes: [{ name: "matrix", kind: 1 }, numberedPositions],
     list: primitive(
       PRIMITIVE.triangles,
       [0, 3, 6, 6, 9, 30].map((matrix, i) => [matrix, i]),

@@ -1,10 +1,12 @@
-import { mkdtempSync, rmSync, utimesSync } from "node:fs";
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
-import { commonArchive } from "../../../world/discs/common-rel.ts";
-import { writeDisc } from "../../../world/discs/disc.ts";
-import { type Cry, colosseumCries, xdStreams } from "../../../world/sound/sound.ts";
+import { assembleDisc } from "../../../world/discs/assemble.ts";
+import type { DiscPart } from "../../../world/discs/disc-part.ts";
+import { type Cry, colosseumCries, voices } from "../../../world/sound/cries.ts";
+import { xdStreams } from "../../../world/sound/streams.ts";
+import type { GameId } from "../../settings/games.ts";
 import * as images from "../disc/image-file.ts";
 import { decodeAdpcm } from "./dsp-adpcm.ts";
 import { create } from "./pokemon-cries.ts";
@@ -13,11 +15,10 @@ import { wav } from "./wav.ts";
 const folder = mkdtempSync(join(tmpdir(), "cries-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-function colosseum(name: string, cries: Cry[], change: { files?: Record<string, Uint8Array> } = {}): string {
-  const { places, entries, files } = colosseumCries(cries);
-  return writeDisc(join(folder, name), {
-    files: { "common.fsys": commonArchive(places, entries), ...files, ...change.files },
-  });
+function discOf(game: GameId, ...parts: DiscPart[]): string {
+  const path = join(folder, `${game}.iso`);
+  writeFileSync(path, assembleDisc(game, parts));
+  return path;
 }
 
 const samplesOf = (file: Uint8Array) => [...new Int16Array(file.buffer.slice(44))];
@@ -52,20 +53,25 @@ test("a WAV file is its header and its samples", () => {
 });
 
 test("Colosseum's cries are found through the game's own tables", () => {
+  const wave = [1, 2, 3, -4, 5, 6, 7, -8, 0, 1, 1, 1, 1, 1, 2, 3];
   const cries: Cry[] = [
-    { sound: 100, national: 25, nibbles: [1, 2, 3, -4, 5, 6, 7, -8, 0, 1, 1, 1, 1, 1, 2, 3], exponent: 4 },
-    // A later row of the same Pokémon gives no other cry.
-    { sound: 101, national: 25, nibbles: [7] },
-    { sound: 1235, national: 251, nibbles: [5], group: 9, key: 72 },
-    { sound: 102, national: 1, nibbles: [5], format: 1 },
-    { sound: 103, national: 2, nibbles: [5], count: 330751 },
+    { sound: 100, wave, exponent: 4 },
+    { sound: 1235, wave: [5], group: 9, key: 72 },
+    { sound: 102, wave: [5], format: 1 },
+    { sound: 103, wave: [5], count: 330751 },
     // More samples than the sample file holds.
-    { sound: 104, national: 3, nibbles: [5], count: 5000 },
+    { sound: 104, wave: [5], count: 5000 },
   ];
-  const rom = colosseum("cries.iso", cries);
+  // A later row of the same Pokémon gives no other cry.
+  const rows = voices("colosseum", [
+    [25, 100],
+    [25, 101],
+    [251, 1235],
+  ]);
+  const rom = discOf("colosseum", colosseumCries(cries), rows);
   const reader = create();
   expect([25, 251, 99].map((national) => reader.soundOf(rom, national))).toEqual([100, 1235, null]);
-  expect(samplesOf(reader.wav(rom, 100)!)).toEqual(cries[0]!.nibbles.map((nibble) => nibble * 16));
+  expect(samplesOf(reader.wav(rom, 100)!)).toEqual(wave.map((nibble) => nibble * 16));
   expect(rateOf(reader.wav(rom, 100)!)).toBe(11025);
   expect(rateOf(reader.wav(rom, 1235)!)).toBe(22050);
   expect([100, 104, 102, 103, 5, -1, 1236, 1.5].map((sound) => reader.tablesOf(rom).has(sound))).toEqual([
@@ -78,33 +84,22 @@ test("Colosseum's cries are found through the game's own tables", () => {
 
 test("XD's cries are streams, mixed to one channel", () => {
   const file = "stm_se_nakigoe1.fsys";
-  const { places, files } = xdStreams(
-    [
-      {
-        file,
-        number: 0x900,
-        sounds: [
-          [
-            3,
-            {
-              channels: [
-                [3, -4],
-                [-4, 3],
-              ],
-              rate: 24000,
-            },
-          ],
-          [4, { channels: [[1, 2, 3]] }],
-        ],
-      },
-      { file: "stm_bgm_title.fsys", number: 0x901, sounds: [[5, { channels: [[1]] }]] },
-    ],
-    { cries: [{ national: 7, sound: 4 }] },
-  );
-  const rom = writeDisc(join(folder, "xd.iso"), {
-    game: "xd",
-    files: { "common.fsys": commonArchive(places), ...files },
-  });
+  const channels = [
+    [3, -4],
+    [-4, 3],
+  ];
+  const streams = xdStreams([
+    {
+      file,
+      number: 0x900,
+      sounds: [
+        [3, { channels, rate: 24000 }],
+        [4, { channels: [[1, 2, 3]] }],
+      ],
+    },
+    { file: "stm_bgm_title.fsys", number: 0x901, sounds: [[5, { channels: [[1]] }]] },
+  ]);
+  const rom = discOf("xd", streams, voices("xd", [[7, 4]]));
   const reader = create();
   expect(reader.soundOf(rom, 7)).toBe(4);
   expect(samplesOf(reader.wav(rom, 4)!)).toEqual([1, 2, 3]);
@@ -116,7 +111,7 @@ test("XD's cries are streams, mixed to one channel", () => {
 
 test("a disc is opened once for its tables and once for a cry, until the file changes or a reading failed", () => {
   const opened = vi.spyOn(images, "openImageFile");
-  const rom = colosseum("again.iso", [{ sound: 1, national: 1, nibbles: [1] }]);
+  const rom = discOf("colosseum", colosseumCries([{ sound: 1, wave: [1] }]));
   const reader = create();
   opened.mockImplementationOnce(() => {
     throw new Error("EIO: i/o error, open");
@@ -126,7 +121,7 @@ test("a disc is opened once for its tables and once for a cry, until the file ch
   expect(reader.wav(rom, 1)).toBe(reader.wav(rom, 1));
   expect(opened).toHaveBeenCalledTimes(3);
 
-  writeDisc(rom, { files: { "common.fsys": commonArchive([]) } });
+  discOf("colosseum");
   utimesSync(rom, 1, 1);
   expect(() => reader.tablesOf(rom)).toThrow("The game disc has no Pokémon cries.");
 });

@@ -1,17 +1,23 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { commonArchive } from "../../../world/discs/common-rel.ts";
-import { writeDisc } from "../../../world/discs/disc.ts";
-import { type StreamParts, xdStreams } from "../../../world/sound/sound.ts";
-import { withDisc } from "../disc/disc.ts";
+import { assembleDisc } from "../../../world/discs/assemble.ts";
+import { type StreamParts, xdStreams } from "../../../world/sound/streams.ts";
+import { type Disc, withDisc } from "../disc/disc.ts";
+import { title as colosseumTitle } from "./colosseum-song-names.ts";
 import { songFile, songTitle } from "./xd-song-names.ts";
 import { readSongs, songRenderer } from "./xd-songs.ts";
 import { archiveNames } from "./xd-streams.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "xd-songs-"));
 afterAll(() => rmSync(folder, { recursive: true }));
+const path = join(folder, "songs.iso");
+
+function onDisc(image: Uint8Array, look: (disc: Disc) => void): void {
+  writeFileSync(path, image);
+  withDisc(path, look);
+}
 
 test("the song list follows the game's own, and its songs render", () => {
   const song = (seconds: number): StreamParts => ({
@@ -19,7 +25,7 @@ test("the song list follows the game's own, and its songs render", () => {
     rate: 100,
     loop: { start: 18 },
   });
-  const { places, files } = xdStreams(
+  const songs = xdStreams(
     [
       { file: "stm_bgm_pokecen.fsys", number: 0x901, sounds: [[10, song(3)]] },
       // The game knows this one by the list's number.
@@ -28,12 +34,8 @@ test("the song list follows the game's own, and its songs render", () => {
     ],
     { songs: [11, 10, 12, 10, 99] },
   );
-  const write = (name: string, change: Record<string, Uint8Array | string> = {}) =>
-    writeDisc(join(folder, name), {
-      game: "xd",
-      files: { "common.fsys": commonArchive(places), ...files, ...change },
-    });
-  withDisc(write("songs.iso"), (disc) => {
+  const image = Buffer.from(assembleDisc("xd", [songs]));
+  onDisc(image, (disc) => {
     expect(readSongs(disc)).toEqual([
       { id: "11", sound: 11, name: "Agate Village", file: "windycity", seconds: 2 },
       { id: "10", sound: 10, name: "Pokémon Center", file: "pokecen", seconds: 3 },
@@ -46,13 +48,14 @@ test("the song list follows the game's own, and its songs render", () => {
     expect(render(11, { most: 0.5 }).left).toHaveLength(50);
     expect(() => render(99)).toThrow("That song is not on the disc.");
   });
-  withDisc(write("no-toc.iso", { "gsfsys.toc": "GLLB" }), (disc) => {
+  image.write("GLLB", image.indexOf("GLLA"));
+  onDisc(image, (disc) => {
     expect([...archiveNames(disc).keys()]).toEqual([0x901, 0, 0x902]);
     expect(readSongs(disc).map(({ sound }) => sound)).toEqual([10]);
   });
-  const none = xdStreams([]);
-  const path = writeDisc(join(folder, "none.iso"), { files: { "common.fsys": commonArchive(none.places) } });
-  withDisc(path, (disc) => expect(() => readSongs(disc)).toThrow("The game disc has no song list."));
+  onDisc(assembleDisc("xd", [xdStreams([])]), (disc) =>
+    expect(() => readSongs(disc)).toThrow("The game disc has no song list."),
+  );
 });
 
 test.each([
@@ -61,4 +64,11 @@ test.each([
   ["stm_me_me_tune.fsys", "Jingle tune", "me_tune"],
 ])("%s is titled %s", (file, title, replacement) => {
   expect([songTitle(file), songFile(file)]).toEqual([title, replacement]);
+});
+
+test.each([
+  ["stm_me_", ["agb_fanfa1b", "agb_fanfa5", "agb_me_asa", "agb_me_shinka", "agb_shinka", "level_up"]],
+  ["stm_", ["me_fue", "me_news", "me_relive", "me_snatch", "me_welcome", "me_win", "windycity", "country"]],
+])("what both discs play is called the same: %s%j", (prefix, stems) => {
+  expect(stems.map((stem) => songTitle(`${prefix}${stem}.fsys`))).toEqual(stems.map(colosseumTitle));
 });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type StreamParts, stream } from "../../../world/sound/sound.ts";
+import { type StreamParts, stream } from "../../../world/sound/streams.ts";
 import { decodeStream } from "./xd-streams.ts";
 
 const WRONG = "That sound isn't on the disc as it should be.";

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { dice } from "../../../world/bytes.ts";
 import { fullDisc } from "../../../world/index.ts";
+import { LEAD_IN } from "../../../world/sound/recorded.ts";
 import { DROP_BEAT } from "../../../world/sound/score.ts";
 import { COUNT_IN_BPM } from "../../../world/sound/sequenced.ts";
 import { SONGBOOK } from "../../../world/sound/songbook.ts";
-import { LEAD_IN } from "../../../world/sound/streamed.ts";
 import { Disc } from "../../formats/disc/disc.ts";
 import { createRenderer } from "../renderer.ts";
 import { readTracks } from "../tracks.ts";

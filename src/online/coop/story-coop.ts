@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { copyText } from "../../main/desktop.ts";
 import { broadcast } from "../../main/events.ts";
 import { launcherVersion } from "../../main/launcher.ts";
@@ -9,7 +10,7 @@ import { playLabel } from "../../main/tasks/tasks.ts";
 import { laterRulesOf } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
-import type { Run } from "../../play/run.ts";
+import { type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
@@ -57,7 +58,6 @@ let room: { relay: CoopRelay; state: RoomState | null } | null = null;
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
 /** What the last story was started with. */
 let storyPokemon: PokemonRules | null = null;
-let storyEdited = false;
 
 const wired = new WeakSet<GameLink>();
 const CODE_LENGTH = 7;
@@ -195,7 +195,8 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
   return wireLiveHost(link, {
     game,
     getHello(name, listed = config.together.listed) {
-      if (storyEdited) {
+      // The story may have been started by an earlier launcher.
+      if (existsSync(storyEditsFile(game))) {
         throw new Error(
           "This story plays with your Story editor edits, which co-op can't share. Turn off Play with this version, then play again.",
         );
@@ -241,7 +242,6 @@ export const coopAdditions = {
     storyPokemon = pokemonRules(laterRulesOf(run) ?? {});
   },
   coop(run: Run): void {
-    storyEdited = "TEKO_STORY_EDITS" in run.variables;
     if (!playing) return;
     // After a soft reset the room may be listed otherwise than it began.
     if (playing.mode === "host" && room) playing.listed = room.relay.listed;

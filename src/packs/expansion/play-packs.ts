@@ -46,7 +46,13 @@ export type PlayPacks = {
   sprites: SpriteSet[];
 };
 
-type Contents = Compiled & Pick<PlayPacks, "rules" | "own" | "later">;
+type Contents = Compiled &
+  Pick<PlayPacks, "rules" | "later"> & {
+    /** The species numbers of the packs' Pokémon. */
+    packed: number[];
+    /** What is wrong with the first that was left out. */
+    fault: string;
+  };
 
 type Play = {
   disc: string;
@@ -59,6 +65,16 @@ type Play = {
   root?: string;
   /** The player has been asked already. */
   restarted?: boolean;
+};
+
+const NOTHING: Contents = {
+  chunks: [],
+  sprites: [],
+  problems: [],
+  rules: normalize({}),
+  packed: [],
+  later: false,
+  fault: "",
 };
 
 /** One thing that the file may hold, and what the log calls it when it can't be read. */
@@ -119,7 +135,13 @@ async function contentsOf({ rules, packs }: Plan, { disc, folder, root }: Play):
     loaded.generationPokemon.length && `${loaded.generationPokemon.length} from later generations`,
   ].filter(Boolean);
   if (counts.length) log(`Pokémon added to the game: ${counts.join(" and ")}.`);
-  return { ...compiled, rules, own: loaded.pokemon.length, later: loaded.generationPokemon.length > 0 };
+  return {
+    ...compiled,
+    rules,
+    packed: loaded.pokemon.map(({ id }) => id),
+    later: loaded.generationPokemon.length > 0,
+    fault: loaded.problems.map(problemText)[0] ?? "",
+  };
 }
 
 const stopsPlay = (message: string) => Object.assign(refused(message), { stopsPlay: true });
@@ -144,12 +166,15 @@ async function write(file: string, chunks: readonly Chunk[], root: string): Prom
 }
 
 /** Asks before a story whose save has Pokémon that the game won't know; `why` is the sentence for their absence. */
-async function askToGoWithout(why: string, later: boolean): Promise<void> {
+async function askToGoWithout(
+  why: string,
+  { packed, later }: Pick<Contents, "packed" | "later">,
+): Promise<void> {
   const game = activeGame().id;
   const firstLater = speciesFromColosseum(game, FIRST_LATER_ROW);
   const saved = attempt(() => readCard(currentSaveDirectory(), game));
-  const unknown = (saved ? everyPokemon(saved) : []).filter(
-    ({ species }) => isPackSpecies(species) || (!later && species >= firstLater),
+  const unknown = (saved ? everyPokemon(saved) : []).filter(({ species }) =>
+    isPackSpecies(species) ? !packed.includes(species) : !later && species >= firstLater,
   );
   if (!unknown.length) return;
   const question = {
@@ -174,8 +199,10 @@ export async function preparePlayPacks(play: Play): Promise<PlayPacks> {
       return null;
     });
   }
-  const { chunks = [], sprites = [], rules = normalize({}), own = 0, later = false } = contents ?? {};
-  if (missing && !play.restarted) await askToGoWithout(missing, later);
+  const { chunks, sprites, rules, packed, later, fault } = contents ?? NOTHING;
+  const own = packed.length;
+  const why = missing || fault;
+  if (why && !play.restarted) await askToGoWithout(why, { packed, later });
   const relearner = supports("moveRelearner") && settings.moveRelearner !== false;
   if (!chunks.length && (battle || !relearner)) return { file: null, rules, own, later, sprites };
   const file = join(folder, `pokemon-${battle ? "battle" : "packs"}-${activeGame().id}.bin`);

@@ -70,7 +70,7 @@ export function rowsFor(game: GameId, keys: readonly string[]): Rows {
   return rows;
 }
 
-/** Before the game may put any of them into a save. Only for a play, which holds the card. */
+/** Before any of them may come into a save. Only for whoever holds the card. */
 export function keepRows(game: GameId, rows: Rows): void {
   const active = saveDirectory(game);
   for (const card of new Set([active, ...cardsOf(game)])) {

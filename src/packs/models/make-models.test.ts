@@ -2,7 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { writeFiles } from "../../../world/files.ts";
-import { cardRom, wiiDisc } from "../../../world/packs/media.ts";
+import { cardRom, wiiDisc } from "../../../world/packs/wii-and-3ds.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { activityLog, startNewLog } from "../../main/logs/log.ts";
 import { ensureModelAssets, makeModels } from "./make-models.ts";

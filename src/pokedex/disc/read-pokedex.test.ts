@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { PNG } from "pngjs";
 import { afterAll, expect, test } from "vitest";
 import { block, join as joinBytes } from "../../../world/bytes.ts";
-import { allSpecies } from "../../../world/creatures/facts/facts.ts";
+import { speciesIn } from "../../../world/creatures/facts/facts.ts";
 import { standsDamage } from "../../../world/damage.ts";
 import { writeDisc } from "../../../world/discs/disc.ts";
 import { archive } from "../../../world/discs/fsys.ts";
@@ -28,7 +28,7 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 test.each(["colosseum", "xd"] as const)("reads every Pokémon of %s's disc", async (game) => {
   const { entries, textures } = await readPokedex(discs[game]);
   expect(entries.map(({ id, national }) => [id, national])).toEqual(
-    allSpecies().map(({ id, national }) => [id, national]),
+    speciesIn(game).map(({ id, national }) => [id, national]),
   );
   expect(entries[0]).toMatchObject({
     name: "Bulbasaur",
@@ -52,11 +52,13 @@ test.each(["colosseum", "xd"] as const)("reads every Pokémon of %s's disc", asy
 });
 
 test("names are shown in display case", () => {
-  expect(["MR. MIME", "HO-OH", "FARFETCH'D", "ÉVOLI"].map(displayName)).toEqual([
+  expect(["MR. MIME", "HO-OH", "FARFETCH'D", "ÉVOLI", "TM10", "HP UP"].map(displayName)).toEqual([
     "Mr. Mime",
     "Ho-Oh",
     "Farfetch'd",
     "Évoli",
+    "TM10",
+    "HP Up",
   ]);
 });
 

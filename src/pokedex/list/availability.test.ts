@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { block } from "../../../world/bytes.ts";
-import { discEntry, packEntry } from "../../../world/creatures/entries.ts";
+import { discEntry, packEntry } from "../../../world/creatures/pokedex-entries.ts";
 import { evolutionsIn } from "../../formats/disc/species-table.ts";
 import { availability, type SettingsWays } from "./availability.ts";
 import { addPackEvolutions } from "./pack-evolutions.ts";

@@ -55,8 +55,10 @@ export async function mergePacks(merged: Merged, rom: string, species: readonly 
     listing: true,
   });
   const giveWay = givingWay();
-  const pokemon = [...loaded.pokemon, ...loaded.generationPokemon];
   const byNational = new Map(species.map((entry) => [entry.national, entry]));
+  // XD has its own Bonsly and Munchlax.
+  const later = loaded.generationPokemon.filter(({ national }) => !byNational.has(national));
+  const pokemon = [...loaded.pokemon, ...later];
   const [playsCries, withUsumForms] = [gamePlaysPackCries(), usumFormLooks()];
   const { voices } = criesOn(rom);
   await giveWay();

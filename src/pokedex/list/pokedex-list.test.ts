@@ -113,12 +113,22 @@ test("XD alone has its own Pokémon, no packs to make, and says what later ones 
   ).toEqual([]);
 });
 
+function play(game: "colosseum" | "xd") {
+  const settings = { generationPokemon: [4, 7] };
+  useConfig(readPreferences({ game, rom: discs.colosseum, games: { xd: { rom: discs.xd } }, settings }));
+  return pokedexList(discs[game]);
+}
+
+test("XD's own Bonsly and Munchlax aren't listed again as later Pokémon", async () => {
+  const [colosseum, xd] = [await play("colosseum"), await play("xd")];
+  const own = ["Bonsly", "Munchlax"];
+  const names = ({ packs }: typeof xd) => packs.map(({ name }) => name);
+  expect(names(colosseum)).toEqual(expect.arrayContaining(own));
+  expect(names(xd)).toEqual(names(colosseum).filter((name) => !own.includes(name)));
+  expect(xd.species.filter(({ name }) => own.includes(name))).toHaveLength(own.length);
+});
+
 test("a list of the game that was left, done late, takes nothing from the one that is shown", async () => {
-  const play = (game: "colosseum" | "xd") => {
-    const settings = { generationPokemon: [4] };
-    useConfig(readPreferences({ game, rom: discs.colosseum, games: { xd: { rom: discs.xd } }, settings }));
-    return pokedexList(discs[game]);
-  };
   await play("colosseum");
   const left = play("xd");
   const { packs } = await play("colosseum");

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { discEntry, packEntry } from "../../../world/creatures/entries.ts";
+import { discEntry, packEntry } from "../../../world/creatures/pokedex-entries.ts";
 import { combine, type Entry, searchFor, summary } from "./catalogue.ts";
 import { lookChoices, motionsOf, seenIn } from "./choices.ts";
 import { dollCrops } from "./doll-crops.ts";

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { build } from "esbuild";
 import { afterAll, expect, test } from "vitest";
-import { discEntry, packEntry } from "../../../world/creatures/entries.ts";
+import { discEntry, packEntry } from "../../../world/creatures/pokedex-entries.ts";
 import { largeModel } from "../../../world/models/bodies.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { block, join as joined } from "../../../world/bytes.ts";
 import { standsDamage } from "../../../world/damage.ts";
 import { panelRecord, stadiumCard, trainerCard } from "../../../world/handheld/ecards.ts";
-import { playerAt } from "../../../world/handheld/requests.ts";
+import { windowlessPlayer } from "../../../world/handheld/windowless-player.ts";
 import { ecardNextFile } from "../../play/game-environment.ts";
 import { readCard } from "./card.ts";
 import { list } from "./card-folder.ts";
@@ -35,7 +35,7 @@ test("reads both kinds of card, and stands damaged dumps", async () => {
 });
 
 test("lists a folder's cards with the levels that the save has won", () => {
-  const { file, home } = playerAt({});
+  const { file, home } = windowlessPlayer({});
   file("cards/b.RAW", trainerCard({ trainer: "B", series: 2, row: 1, column: 2 }));
   file("cards/a.raw", trainerCard({ trainer: "A", series: 1, levels: ["Easy", "Hard"] }));
   file("cards/c.raw", trainerCard({ trainer: "C", series: 9 }));
@@ -62,7 +62,7 @@ test("lists a folder's cards with the levels that the save has won", () => {
 });
 
 test("imports dumps under names that it lists, and tells the game the next card", async () => {
-  const { file, home, ask, picks } = playerAt(ecardRequests);
+  const { file, home, ask, picks } = windowlessPlayer(ecardRequests);
   await expect(ask("ecard-next", "a.raw")).rejects.toThrow("Choose your e-Reader card folder first.");
   const own = file("cards/a.raw", trainerCard({ trainer: "A" }));
   picks(join(home, "cards"));

@@ -11,6 +11,7 @@ import {
   TYPE_NAMES,
 } from "../../generations/numbering.ts";
 import { config } from "../../main/preferences.ts";
+import type { Rows } from "../../packs/folder/kept-rows.ts";
 import { generationPokemon } from "../../packs/generation-pokemon.ts";
 import { madeForms } from "../../packs/models/form-looks.ts";
 import { madeLooks } from "../../packs/models/made-looks.ts";
@@ -99,7 +100,8 @@ function xdOwn({ tables, generationPokemon: there }: LoadedPacks, sources?: Mode
   return generationPokemon(tables, { ...built, species }, { sources, listing: true }).pokemon;
 }
 
-export async function editorCatalogue(game: GameId): Promise<Catalogue> {
+/** `rows` are those of the packs' Pokémon in it. */
+export async function editorCatalogue(game: GameId): Promise<{ catalog: Catalogue; rows: Rows }> {
   const rom = teamDisc("The Pokémon editor reads its Pokémon");
   const battle = await loadBattleData(rom);
   const loaded = await readPokemonPacks(rom, config.settings, { listing: true });
@@ -146,7 +148,7 @@ export async function editorCatalogue(game: GameId): Promise<Catalogue> {
   }
 
   const { gen7Moves, gen6Moves, laterMoves, hiddenAbilities } = receiver;
-  return {
+  const catalog = {
     generation: gen7Moves ? 7 : gen6Moves || hiddenAbilities ? 6 : laterMoves ? 4 : COLOSSEUM_RULES,
     battleRules: rules,
     species: [...disc, ...later].flatMap(withFacts),
@@ -154,6 +156,7 @@ export async function editorCatalogue(game: GameId): Promise<Catalogue> {
     items: (battle.generations[rules] ?? battle).items,
     otherItems: [...battle.balls, ...battle.otherItems].map(({ id, name }) => ({ id, name })),
   };
+  return { catalog, rows: loaded.rows };
 }
 
 /** What an edit is checked against: exactly what was offered. */

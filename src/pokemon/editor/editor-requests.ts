@@ -1,7 +1,9 @@
 import type { Answers } from "../../main/bridge.ts";
 import { broadcast } from "../../main/events.ts";
 import { activeGame } from "../../main/preferences.ts";
+import { keepRows } from "../../packs/folder/kept-rows.ts";
 import { recordOf } from "../../rules/values.ts";
+import { holdCard } from "../../saves/card-lock.ts";
 import { type OpenedPokemon, openForEdit, saveEdit } from "../../saves/editor/edit-save.ts";
 import { identityFrom, type PokemonIdentity, placeFrom } from "../../saves/pokemon/identity.ts";
 import { GAMES, type GameId, isGameId } from "../../settings/games.ts";
@@ -28,17 +30,19 @@ function refuseOtherSave(opened: unknown, chosen: GameId): void {
 export const editorRequests = {
   "pokemon-edit-open": async (_, place) => {
     const game = activeGame().id;
-    const catalog = await editorCatalogue(game);
+    const { catalog, rows } = await editorCatalogue(game);
     refuseDuringTrade(game);
     const opened = openForEdit(saveDirectoryOf(game), game, placeFrom(place), tablesOf(catalog));
     refuseDuringTrade(game, opened.identity);
+    // An edit may put any of them into the save.
+    if (rows.size) await holdCard(game, () => keepRows(game, rows));
     return { ...opened, catalog, game };
   },
 
   "pokemon-edit-save": async (_, payload) => {
     const game = activeGame().id;
     refuseOtherSave(recordOf(payload).game, game);
-    const tables = tablesOf(await editorCatalogue(game));
+    const tables = tablesOf((await editorCatalogue(game)).catalog);
     const identity = identityFrom(recordOf(payload).identity);
     refuseDuringTrade(game, identity);
     const saved = await saveEdit(saveDirectoryOf(game), game, payload, tables);

@@ -78,6 +78,7 @@ test.each<[GbaGame, GbaContents, RegExp]>([
   ["frlg", { linkUnlocked: false }, /after the National Pokédex/],
   ["e", { party: [{ national: 1, language: 5 }] }, /with the English GBA games/],
   ["e", { party: [] }, /^$/],
+  ["e", { party: [{ national: 1, language: 5, from: { name: "Elio", id: 5 } }, { national: 4 }] }, /^$/],
 ])("says what stops a link with %s %j", (game, contents, sentence) => {
   expect(linkProblem(facts(game, contents))).toMatch(sentence);
   expect(linkProblem(facts(game, contents), "XD")).not.toContain("Colosseum");

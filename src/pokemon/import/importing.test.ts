@@ -2,7 +2,7 @@ import { readFileSync, truncateSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { gbaSave } from "../../../world/handheld/gba.ts";
 import { gen4Save, gen5Save } from "../../../world/handheld/later-saves.ts";
-import { playerAt } from "../../../world/handheld/requests.ts";
+import { windowlessPlayer } from "../../../world/handheld/windowless-player.ts";
 import { fullSave } from "../../../world/saves/played.ts";
 import { config } from "../../main/preferences.ts";
 import { running } from "../../port/running/running.ts";
@@ -21,7 +21,7 @@ const party = (...slots: number[]) => slots.map((slot) => ({ area: "party", box:
 const EMERALD = { party: [{ national: 258 }, { national: 1, egg: true }, { national: 4 }, { national: 7 }] };
 
 function player(game: GameId = "colosseum", settings = {}) {
-  const one = playerAt(importRequests, { game, settings });
+  const one = windowlessPlayer(importRequests, { game, settings });
   return {
     ...one,
     open(bytes: Uint8Array, kind = "gba") {

@@ -5,7 +5,7 @@ import { standsDamage } from "../../../world/damage.ts";
 import { ciso } from "../../../world/discs/disc.ts";
 import { bonusDisc } from "../../../world/handheld/bonus-disc.ts";
 import { gbaSave } from "../../../world/handheld/gba.ts";
-import { playerAt } from "../../../world/handheld/requests.ts";
+import { windowlessPlayer } from "../../../world/handheld/windowless-player.ts";
 import { fullSave } from "../../../world/saves/played.ts";
 import { config } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
@@ -20,7 +20,7 @@ import { jirachiRequests } from "./jirachi-requests.ts";
 import { colosseumSeed, give, make, problem } from "./wishmaker.ts";
 
 const [CHOOSE, WITHOUT, CANCEL] = [0, 1, 2];
-const player = () => playerAt(jirachiRequests({ state: () => ({}) as StateRecord }));
+const player = () => windowlessPlayer(jirachiRequests({ state: () => ({}) as StateRecord }));
 const partyOfSize = (size: number) => listOf(size, (slot) => ({ national: 1 + slot }));
 const same = (a: Uint8Array, b: Uint8Array) => Buffer.compare(a, b) === 0;
 

@@ -1,7 +1,6 @@
 import { LAST_LEVEL } from "../../rules/experience.ts";
 import { rowOf } from "../../rules/form-rows.ts";
 import {
-  cleanEvs,
   cleanNickname,
   EV_MAX,
   EV_TOTAL,
@@ -87,7 +86,9 @@ function rulesFor(id: number, species: EditSpecies, old: EditValues, tables: Edi
     },
     ivs: (value) => isStats(value, IV_MAX) || `Each IV must be from 0 to ${IV_MAX}.`,
     evs: (value) =>
-      same(cleanEvs(value), value) ||
+      (isStats(value, BYTE_MAX) &&
+        value.every((ev, stat) => ev <= EV_MAX || ev === old.evs[stat]) &&
+        value.reduce((sum, ev) => sum + ev) <= EV_TOTAL) ||
       `Each EV must be from 0 to ${EV_MAX}, and all together ${EV_TOTAL} at most.`,
     variant(value) {
       if (value === null) return true;

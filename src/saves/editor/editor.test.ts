@@ -123,6 +123,13 @@ describe.each(GAMES)("in %s", (game) => {
     expect([files(), existsSync(backups)]).toEqual([before, false]);
   });
 
+  test("more EVs than the editor gives stay while others change", async () => {
+    const { save, folder } = opened();
+    const evs = [255, 0, 0, 0, 0, 252];
+    await save({ evs });
+    expect(openForEdit(folder, game, FIRST_PLACE, tables).values.evs).toEqual(evs);
+  });
+
   test("a Shadow Pokémon keeps what its record knows it by", async () => {
     const { save, folder, open } = opened({ ...eevee, shadow: { id: 3, heart: 0.5 } });
     await expect(save({ shiny: true })).rejects.toThrow("A Shadow Pokémon keeps its species");

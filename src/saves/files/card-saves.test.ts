@@ -82,7 +82,11 @@ test("saves the game would not open, or never saved into, are refused with the r
   expect(() => loadedSave("xd", xdSave({ damaged: [0, 1] }), "Try again.")).toThrow(
     "This save is damaged: neither of its two copies can be read. Try again.",
   );
-  const never = { colosseum: colosseumSave({ counts: [0, 0, 0] }), xd: xdSave().fill(0, SLOT_START) };
-  for (const game of ["colosseum", "xd"] as const)
-    expect(() => loadedSave(game, never[game])).toThrow(expect.objectContaining({ code: "NO_PROGRESS" }));
+  const never = [
+    ["colosseum", colosseumSave({ counts: [0, 0, 0] })],
+    ["xd", xdSave({ counts: [0, 0] })],
+    ["xd", xdSave().fill(0, SLOT_START)],
+  ] as const;
+  for (const [game, data] of never)
+    expect(() => loadedSave(game, data)).toThrow(expect.objectContaining({ code: "NO_PROGRESS" }));
 });

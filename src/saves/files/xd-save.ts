@@ -1,4 +1,5 @@
 import { copy, dataView } from "../../formats/bytes.ts";
+import { BLOCK } from "./card-files.ts";
 import { readTeam, type Team } from "./team.ts";
 
 /**
@@ -133,19 +134,29 @@ export function storePack(data: Uint8Array, slot: number, plain: Uint8Array): vo
 /** The pack that the game would load, and how many newer ones it would pass over as damaged. */
 type NewestPack = { plain: Uint8Array; count: number; slot: number; damaged: number };
 
-/** The slots that were ever written, the newest first. */
-function writtenSlots(data: Uint8Array) {
-  return Array.from({ length: SLOTS }, (_, slot) => {
+const slotsOf = (data: Uint8Array): Uint8Array[] =>
+  Array.from({ length: SLOTS }, (_, slot) => {
     const start = SLOT_START + slot * SLOT_SIZE;
-    const bytes = data.subarray(start, start + SLOT_SIZE);
-    return { slot, bytes, count: bytes.length === SLOT_SIZE ? dataView(bytes).getInt32(COUNT) : 0 };
-  })
+    return data.subarray(start, start + SLOT_SIZE);
+  });
+
+/** The slots that were ever written, the newest first. */
+const writtenSlots = (data: Uint8Array) =>
+  slotsOf(data)
+    .map((bytes, slot) => {
+      const count = bytes.length === SLOT_SIZE ? dataView(bytes).getInt32(COUNT) : 0;
+      return { slot, bytes, count };
+    })
     .filter(({ count }) => count > 0)
     .sort((a, b) => b.count - a.count);
-}
+
+/** The game makes a slot with a mark and zeros in its first block, and the other blocks erased. */
+const isUnused = (byte: number, at: number): boolean =>
+  at < COUNT || byte === 0 || (at >= BLOCK && byte === 0xff);
 
 /** Whether the game ever saved into this file. Damage may have taken the slots' counts too. */
-export const hasProgress = (data: Uint8Array): boolean => data.subarray(SLOT_START).some(Boolean);
+export const hasProgress = (data: Uint8Array): boolean =>
+  !slotsOf(data).every((slot) => slot.every(isUnused));
 
 /** The packs that the game could load, newest first, each deciphered only when it is asked for. */
 export function* loadablePacks(data: Uint8Array): Generator<NewestPack, void> {

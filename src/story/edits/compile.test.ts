@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
-import { everythingEdited, worldStory } from "../../../world/story/story-data.ts";
+import { everythingEdited, worldStory } from "../../../world/story/test-story.ts";
 import { colosseumRowMember, xdRowMember } from "../disc/rows.ts";
 import { copyOf, levelUpMoves, memberAt, summarize } from "../edit-rules.ts";
 import type { LaterItem, LaterSpecies, Member, StoryData } from "../story-data.ts";

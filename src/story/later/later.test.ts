@@ -34,12 +34,20 @@ const withId = <Entry extends { id: number }>(list: Entry[], id: number) =>
 
 test("all later things are listed in XD's numbers, and marked by what the settings bring", async () => {
   const later = await laterOf("xd", { battleRules: 4, generationPokemon: [4] });
-  expect(later.species.find(({ name }) => name === "Bonsly")?.id).toBe(413);
+  // The disc has its own.
+  expect(later.species.find(({ name }) => name === "Bonsly")).toBeUndefined();
   expect([withId(later.species, 415), withId(later.species, 522)]).toMatchObject([
     { name: "Turtwig", generation: 4, available: true, abilities: ["Overgrow"], setKey: 387 },
     { name: "Victini", generation: 6, available: false },
   ]);
   expect(withId(later.moves, 375)).toMatchObject({ name: "Roost", available: true });
+  const off = new Set(later.moves.filter(({ available }) => !available).map(({ id }) => id));
+  const learnsOff = later.species.filter((one) => one.learnset.some(([, move]) => off.has(move)));
+  expect(learnsOff.filter(({ available }) => available)).toEqual([]);
+  // The game itself has room for "RAICHU", "FLETCHINDR" and "PRECIP.BLADE".
+  const names = [...later.species, ...later.moves].map(({ name }) => name);
+  expect(names).toEqual(expect.arrayContaining(["Alolan Raichu", "Fletchinder", "Precipice Blades"]));
+  expect(new Set(names).size).toBe(names.length);
   expect([withId(later.items, 0x252), later.items.find(({ group }) => group === "z")]).toMatchObject([
     { name: "Adamant Orb", price: 10000, available: true },
     { name: "Normalium Z", available: false },
@@ -51,6 +59,15 @@ test("all later things are listed in XD's numbers, and marked by what the settin
   ]);
   expect(later.sets).toMatchObject({ era: 4, partner: [] });
 }, 60_000);
+
+test.each(["colosseum", "xd"] as const)(
+  "%s: later Pokémon give the others no later abilities",
+  async (game) => {
+    const { abilities } = await laterOf(game, { battleRules: 3, generationPokemon: [4, 6, 7] });
+    expect(abilities[94]?.map(({ name }) => name)).toEqual(["Levitate"]);
+  },
+  60_000,
+);
 
 test("XD without Colosseum's disc has no lists, but its own movesets", async () => {
   const later = await laterOf("xd", {}, "");

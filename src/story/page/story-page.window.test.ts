@@ -3,7 +3,7 @@ import { atRest } from "../../../world/launcher.ts";
 import { plugInController } from "../../../world/page/controller.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
-import { worldStory } from "../../../world/story/story-data.ts";
+import { worldStory } from "../../../world/story/test-story.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { RunView } from "../runs/run-view.ts";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { worldStory } from "../../../world/story/story-data.ts";
+import { worldStory } from "../../../world/story/test-story.ts";
 import { levelUpMoves, noEdits } from "../edit-rules.ts";
 import { addedShadows, memberOf, mirror, putMember, resetTeam, teamsMatch } from "./teams.ts";
 import { ordinal, sharedText } from "./words.ts";

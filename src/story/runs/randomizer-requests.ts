@@ -1,10 +1,9 @@
-import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { speciesFromColosseum } from "../../generations/numbering.ts";
 import type { Answers } from "../../main/bridge.ts";
 import { openPath } from "../../main/desktop.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
-import { attempt, readText } from "../../main/files/files.ts";
+import { readText } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, requireFeature } from "../../main/preferences.ts";
@@ -18,6 +17,7 @@ import { isPort } from "../../port/checkout.ts";
 import { storyGame } from "../../port/running/running.ts";
 import { gameHasCard } from "../../saves/card-lock.ts";
 import { currentSaveDirectory } from "../../saves/cards.ts";
+import { forgetSpoilers } from "../../saves/slots/slots.ts";
 import { saveRun, spoilerFile } from "../../saves/stamps/run-stamp.ts";
 import type { GameId } from "../../settings/games.ts";
 import { newSeed } from "../../settings/randomizer.ts";
@@ -85,7 +85,7 @@ async function applyToSave(): Promise<RandomizerApplied> {
     speciesByNational,
   });
   saveRun.invalidate();
-  attempt(() => rmSync(spoilerFile(game)));
+  forgetSpoilers(game);
   log(
     planned
       ? `Applied randomizer settings to ${shortName}'s save (${runSummary(planned, game)}).`

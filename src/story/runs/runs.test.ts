@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { block } from "../../../world/bytes.ts";
 import { cardWith, GAMES } from "../../../world/saves/card-tests.ts";
-import { worldStory } from "../../../world/story/story-data.ts";
+import { worldStory } from "../../../world/story/test-story.ts";
 import { u16 } from "../../formats/bytes.ts";
 import { layoutOf } from "../../saves/layouts.ts";
 import { cardCopies, editCard } from "../../saves/model/card.ts";

@@ -9,7 +9,7 @@ import {
   plainModel,
   square,
   texture,
-} from "../../../world/models/plain.ts";
+} from "../../../world/models/read-models.ts";
 import type { PageWindow } from "../../../world/page/page-window.ts";
 import type { Kit } from "../../../world/page/turntable-kit.ts";
 import { turntableWindows } from "../../../world/page/turntable-window.ts";

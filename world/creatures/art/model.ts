@@ -58,11 +58,19 @@ function meshOf({ look, rows, closed }: Surface, rigged: Map<Bone, Rigged>, tint
   const width = rows[0]!.vertices.length;
   const kind = rows.length * width < 255 ? 2 : 3;
   const attributes: AttributeSpec[] = [
-    { name: 9, kind, type: 3, fraction: 11, stride: 6, array: fixed(places, 2, 11) },
-    { name: 10, kind, components: 0, type: 1, fraction: 6, stride: 3, array: fixed(normals, 1, 6) },
-    { name: 11, kind, type: 1, stride: 3, array: fixed(colours, 1, 0) },
-    ...(look.picture ? [{ name: 13, kind, type: 3, fraction: 14, stride: 4, array: fixed(uvs, 2, 14) }] : []),
+    { name: "position", kind, type: 3, fraction: 11, stride: 6, array: fixed(places, 2, 11) },
+    { name: "normal", kind, components: 0, type: 1, fraction: 6, stride: 3, array: fixed(normals, 1, 6) },
+    { name: "colour", kind, type: 1, stride: 3, array: fixed(colours, 1, 0) },
   ];
+  if (look.picture)
+    attributes.push({
+      name: "coordinates",
+      kind,
+      type: 3,
+      fraction: 14,
+      stride: 4,
+      array: fixed(uvs, 2, 14),
+    });
   const matrices = rows.map((row) => kinds.findIndex(alike(row)) * 3);
   const list: number[] = [];
   const columns = width + (closed ? 1 : 0);
@@ -80,7 +88,7 @@ function meshOf({ look, rows, closed }: Surface, rigged: Map<Bone, Rigged>, tint
   const part = (bone: Bone, weight: number) => ({ joint: rigged.get(bone)!.joint, weight });
   return {
     flags: CULL_BACK,
-    attributes: [{ name: 0, kind: 1 }, ...attributes],
+    attributes: [{ name: "matrix", kind: 1 }, ...attributes],
     list: Uint8Array.from(list),
     envelopes: kinds.map(({ bone, next, share }) =>
       share ? [part(bone, 1 - share), part(next!, share)] : [part(bone, 1)],

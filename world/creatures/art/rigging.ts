@@ -1,11 +1,7 @@
 /** A figure's bones as a scene's joints. Only a leg's are turned at rest: the game wants their X along the bone. */
-import type { JointSpec } from "../../models/scene.ts";
+import { CONSTRAINT, JOINT, type JointSpec } from "../../models/scene.ts";
 import type { Bone } from "./figure.ts";
 import { dot, minus, plus, span, type Vec } from "./space.ts";
-
-const [SKELETON, SKELETON_ROOT, FACES_THE_EYE] = [0x1, 0x2, 0x200];
-const [FIRST_BONE, SECOND_BONE, EFFECTOR] = [0x200000, 0x400000, 0x600000];
-const [FOLLOWS, BENDS_TOWARDS, HINT] = [0x90000001, 0x90000003, 0xc0000000];
 
 export type Rigged = { joint: JointSpec; inBone(way: Vec): Vec };
 
@@ -13,7 +9,7 @@ export type Rigged = { joint: JointSpec; inBone(way: Vec): Vec };
 const slant = ([, y, z]: Vec): number => Math.atan2(z, -y);
 
 export function rig(bones: Bone[], scale: number) {
-  const root: JointSpec = { flags: SKELETON_ROOT, scale: [scale, scale, scale], children: [] };
+  const root: JointSpec = { flags: JOINT.root, scale: [scale, scale, scale], children: [] };
   const rigged = new Map<Bone, Rigged>();
   const jointOf = (bone: Bone): JointSpec => rigged.get(bone)!.joint;
   const reachOf = (bone: Bone): Vec =>
@@ -21,24 +17,24 @@ export function rig(bones: Bone[], scale: number) {
 
   function bendable(bone: Bone, foot: Bone): JointSpec {
     const [parent, reach] = [bone.parent!, reachOf(bone)];
-    const hint = { flags: HINT, hint: [span(reach), 0] as [number, number] };
+    const hint = { flags: CONSTRAINT.hint, hint: [span(reach), 0] as [number, number] };
     if (bone.role === "hip") {
       const pole: JointSpec = { translation: [0, bone.at[1] / 2, 3] };
       jointOf(foot).children!.push(pole);
       return {
-        flags: SKELETON | FIRST_BONE,
+        flags: JOINT.skeleton | JOINT.limb(1),
         rotation: [Math.PI / 2, -slant(reach), -Math.PI / 2],
-        constraints: [hint, { flags: BENDS_TOWARDS, joint: pole }],
+        constraints: [hint, { flags: CONSTRAINT.bendsTowards, joint: pole }],
       };
     }
     const end: JointSpec = {
-      flags: EFFECTOR,
+      flags: JOINT.limb(3),
       translation: [span(reach), 0, 0],
-      constraints: [{ flags: FOLLOWS, joint: jointOf(foot) }],
+      constraints: [{ flags: CONSTRAINT.follows, joint: jointOf(foot) }],
     };
     const thigh = reachOf(parent);
     return {
-      flags: SKELETON | SECOND_BONE,
+      flags: JOINT.skeleton | JOINT.limb(2),
       translation: [span(thigh), 0, 0],
       rotation: [0, 0, slant(reach) - slant(thigh)],
       constraints: [hint],
@@ -61,7 +57,7 @@ export function rig(bones: Bone[], scale: number) {
           [0, 0, 1],
         ];
     const joint: JointSpec = {
-      flags: SKELETON | (bone.role === "glow" ? FACES_THE_EYE : 0),
+      flags: JOINT.skeleton | (bone.role === "glow" ? JOINT.facesTheEye : 0),
       translation: [...plus(bone.at, bone.parent?.at ?? bone.at, -1)],
       inverseBind: axes.flatMap((axis) => [...axis, -dot(axis, bone.at)]),
       children: [],

@@ -4,6 +4,7 @@
  */
 import { readFileSync } from "node:fs";
 import type { GameId } from "../../../src/settings/games.ts";
+import { NEW_LINE } from "../../discs/messages.ts";
 
 /** By the games' type numbers. */
 export const TYPES =
@@ -30,6 +31,10 @@ export const NAME_IDS = {
 
 /** A name as the games write it. */
 export const capitals = (name: string): string => name.toUpperCase().replaceAll("É", "é");
+
+/** A description in the lines of the games' text box. */
+export const inLines = (text: string): string =>
+  text.replaceAll("Pokemon", "POKéMON").replace(/(.{12,22}) /g, `$1${NEW_LINE}`);
 
 function table<Row>(file: URL, row: (cell: (heading: string) => string) => Row): () => Row[] {
   let rows: Row[] | undefined;
@@ -84,8 +89,40 @@ export const allSpecies = table(new URL("./species.tsv", import.meta.url), (cell
 
 export type Species = ReturnType<typeof allSpecies>[number];
 
+/** XD has two more, in its last rows, with what their grown forms learn. */
+export function speciesIn(game: GameId): Species[] {
+  if (game === "colosseum") return allSpecies();
+  const young = (grown: number, own: Partial<Species>) => ({
+    ...allSpecies()[grown - 1]!,
+    evolutions: [],
+    ...own,
+  });
+  return [
+    ...allSpecies(),
+    young(185, {
+      national: 438,
+      id: 413,
+      name: "Bonsly",
+      stats: [50, 80, 95, 10, 45, 10],
+      catchRate: 255,
+      height: 5,
+      weight: 150,
+    }),
+    young(143, {
+      national: 446,
+      id: 414,
+      name: "Munchlax",
+      abilities: [53, 47],
+      stats: [135, 85, 40, 40, 85, 5],
+      catchRate: 50,
+      height: 6,
+      weight: 1050,
+    }),
+  ];
+}
+
 export function speciesOf(national: number): Species {
-  const species = allSpecies()[national - 1];
+  const species = allSpecies()[national - 1] ?? speciesIn("xd").find((one) => one.national === national);
   if (!species) throw new Error(`The discs have no species ${national}.`);
   return species;
 }

@@ -1,6 +1,14 @@
 /** A person as joints, meshes and clips, for a model of their own or a seat in a vehicle. */
 import { Euler, Matrix4, Vector3 } from "three";
-import type { ClipSpec, ConstraintSpec, ImageSpec, JointSpec, TrackSpec } from "../../models/scene.ts";
+import {
+  type ClipSpec,
+  CONSTRAINT,
+  type ConstraintSpec,
+  type ImageSpec,
+  JOINT,
+  type JointSpec,
+  type TrackSpec,
+} from "../../models/scene.ts";
 import { materialOf, meshesOf } from "../meshes.ts";
 import { type Surface, smooth, steps } from "../surfaces.ts";
 import { track, tracksOf } from "../tracks.ts";
@@ -13,12 +21,6 @@ import { type Pose, posed, restOf } from "./pose.ts";
 import { type Bone, bonesOf, type RigOptions } from "./skeleton.ts";
 import { bodyImage, faceImage, machineImage } from "./textures.ts";
 
-const SKELETON = 1;
-const SKELETON_ROOT = 2;
-const LIMB_SHIFT = 21;
-const FOLLOWS = 0x90000001;
-const POLE = 0x90000003;
-const HINT = 0xc0000000;
 const IMAGE_TRACK = 1;
 
 export type Person = {
@@ -120,7 +122,7 @@ export function person(look: Look, rig: RigOptions = {}, seated?: Pose): Person 
   for (const bone of bones) {
     const bound = sized(restOf(bone));
     const spec: JointSpec = {
-      flags: bone.parent ? SKELETON | ((bone.limb?.part ?? 0) << LIMB_SHIFT) : SKELETON_ROOT,
+      flags: bone.parent ? JOINT.skeleton | JOINT.limb(bone.limb?.part ?? 0) : JOINT.root,
       rotation: anglesOf(local(bone, resting)),
       translation: placeOf(local(bone, resting)).toArray(),
       inverseBind: bound.clone().invert().transpose().toArray().slice(0, 12),
@@ -131,9 +133,9 @@ export function person(look: Look, rig: RigOptions = {}, seated?: Pose): Person 
   }
   for (const { name, limb, follows, pole } of bones) {
     const constraints: ConstraintSpec[] = [];
-    if (limb?.length) constraints.push({ flags: HINT, hint: [limb.length * size, 0] });
-    if (follows) constraints.push({ flags: FOLLOWS, joint: specOf(follows) });
-    if (pole) constraints.push({ flags: POLE, joint: specOf(pole) });
+    if (limb?.length) constraints.push({ flags: CONSTRAINT.hint, hint: [limb.length * size, 0] });
+    if (follows) constraints.push({ flags: CONSTRAINT.follows, joint: specOf(follows) });
+    if (pole) constraints.push({ flags: CONSTRAINT.bendsTowards, joint: specOf(pole) });
     specOf(name).constraints = constraints;
   }
   const root = specOf("root");

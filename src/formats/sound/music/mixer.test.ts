@@ -4,15 +4,12 @@ import { standsDamage } from "../../../../world/damage.ts";
 import { archive } from "../../../../world/discs/fsys.ts";
 import {
   adsrTable,
-  BEAT,
   type MusicParts,
   musicProject,
-  type PatternEvent,
   STEPS,
   type Step,
-  songFile,
-  type TrackParts,
-} from "../../../../world/sound/musyx-files.ts";
+} from "../../../../world/sound/musyx-projects.ts";
+import { BEAT, type PatternEvent, songFile, type TrackParts } from "../../../../world/sound/musyx-songs.ts";
 import { ONE_SHOT, plainTones, SINE, STEADY } from "../../../../world/sound/test-music.ts";
 import { wavStereo } from "../wav.ts";
 import { loadBank, midiSetupFor, samplePcm } from "./bank.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { join } from "../../../../world/bytes.ts";
-import { BEAT, type SongParts, songFile } from "../../../../world/sound/musyx-files.ts";
+import { BEAT, type SongParts, songFile } from "../../../../world/sound/musyx-songs.ts";
 import { readPattern, readPatternStreams, readSong } from "./sequence.ts";
 import { beatTimes, songSeconds } from "./sequence-time.ts";
 import { notesOf } from "./timeline.ts";

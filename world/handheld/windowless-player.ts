@@ -15,7 +15,7 @@ import { writeFiles } from "../files.ts";
 import { cardsHome, putSave } from "../saves/cards.ts";
 
 /** A player's home for one test, in which requests are answered without a window. */
-export function playerAt(handlers: Partial<Handlers>, preferences: Record<string, unknown> = {}) {
+export function windowlessPlayer(handlers: Partial<Handlers>, preferences: Record<string, unknown> = {}) {
   const place = cardsHome();
   for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
   useFolders({ data: place.home, resources: place.home, downloads: place.home });

@@ -1,15 +1,12 @@
-/** XD's music: scores recorded by a little studio of the world's own, as streams with the tables that lead to them. */
-import { block, join, roundUp } from "../bytes.ts";
+/** XD's music: scores recorded by a little studio of the world's own, as streams. */
 import type { DiscPart } from "../discs/disc-part.ts";
-import { archive } from "../discs/fsys.ts";
-import { encodeAdpcm, PREDICTORS } from "./adpcm.ts";
 import { drumKit, type Instrument, TUNED_INSTRUMENTS, TURN } from "./instruments.ts";
 import type { Score } from "./score.ts";
+import { type StreamParts, xdStreams } from "./streams.ts";
 
 const RATE = 32000;
 /** The silence before a stream's first beat. */
 export const LEAD_IN = 0.2;
-const BLOCK = 0x2000;
 const FIRST_ARCHIVE = 700;
 
 /** One note at full strength. */
@@ -71,61 +68,23 @@ function record(score: Score): Float32Array[] {
 
 const nibbleOf = (sample: number): number => Math.floor(sample / 14) * 16 + (sample % 14) + 2;
 
-function streamArchive(score: Score, number: number): Uint8Array {
-  const sides = record(score);
-  const { length } = sides[0]!;
-  const head = block(0xc0)
-    .text(0, "I_SF")
-    .u32(0x08, RATE, length)
-    .u32(0x14, 2, BLOCK)
-    .u16(0x40, ...PREDICTORS)
-    .u16(0x80, ...PREDICTORS);
-  if (score.loopBeat !== null)
-    head.u32(
-      0x1c,
-      1,
-      nibbleOf(Math.round((LEAD_IN + (score.loopBeat * 60) / score.bpm) * RATE)),
-      nibbleOf(length - 1),
-    );
-  const frames = sides
-    .map(encodeAdpcm)
-    .map((bytes) => block(roundUp(bytes.length, BLOCK)).put(0, bytes).bytes);
-  const turns = Array.from({ length: frames[0]!.length / BLOCK }, (_, i) =>
-    frames.map((bytes) => bytes.subarray(i * BLOCK, (i + 1) * BLOCK)),
-  );
-  return archive(
-    [
-      { type: 0x14, data: head.bytes },
-      { type: 0x15, data: join(...turns.flat()) },
-    ],
-    { number },
-  );
+function recorded(score: Score): StreamParts {
+  const channels = record(score);
+  const nibbleAt = (seconds: number) => nibbleOf(Math.round((LEAD_IN + seconds) * RATE));
+  const loop =
+    score.loopBeat === null
+      ? undefined
+      : { start: nibbleAt((score.loopBeat * 60) / score.bpm), end: nibbleOf(channels[0]!.length - 1) };
+  return { channels, rate: RATE, blockSize: 0x2000, loop };
 }
 
-/** The songs get the sound ids and the sound files from 1 on. */
-export function streamedMusic(songs: { name: string; score: Score }[]): DiscPart {
-  const rows = songs.length + 1;
-  const [sounds, soundFiles] = [block(rows * 12), block(rows * 12)];
-  const files: Record<string, Uint8Array> = {};
-  for (const [i, { name, score }] of songs.entries()) {
-    sounds.u8((i + 1) * 12 + 2, 0x40).u16((i + 1) * 12 + 6, i + 1);
-    soundFiles.u32((i + 1) * 12, FIRST_ARCHIVE + i);
-    files[`stm_${name.startsWith("me_") ? "me" : "bgm"}_${name}.fsys`] = streamArchive(
-      score,
-      FIRST_ARCHIVE + i,
-    );
-  }
-  return {
-    files,
-    places: [
-      [0x45ff0, sounds.bytes],
-      [0x4a694, soundFiles.bytes],
-      [0x4bffc, block(songs.length * 2).u16(0, ...songs.map((_, i) => i + 1)).bytes],
-    ],
-    counts: [
-      [0xa63cc, rows],
-      [0xa63d0, rows],
-      [0xa63d8, songs.length],
-    ],
-  };
-}
+/** The songs get the sound ids from 1 on. */
+export const streamedMusic = (songs: { name: string; score: Score }[]): DiscPart =>
+  xdStreams(
+    songs.map(({ name, score }, i) => ({
+      file: `stm_${name.startsWith("me_") ? "me" : "bgm"}_${name}.fsys`,
+      number: FIRST_ARCHIVE + i,
+      sounds: [[i + 1, recorded(score)]],
+    })),
+    { songs: songs.map((_, i) => i + 1) },
+  );

@@ -1,8 +1,8 @@
 /** A Battle Revolution disc in each container, and a 3DS ROM, with creatures in them for the world's converters. */
 import { deflateSync } from "node:zlib";
 import { block, join, letters, roundUp } from "../bytes.ts";
-import type { Files } from "../files.ts";
-import { creatureFolder, under } from "./packs.ts";
+import { type Files, under } from "../files.ts";
+import { creatureFolder } from "./packs.ts";
 
 function creatures(files: Files): Uint8Array {
   let offset = 0;
@@ -133,5 +133,8 @@ export function cardRom(rom: Rom = {}): Buffer {
   card.writeBigUInt64LE(title, 0x108);
   card.writeUInt32LE(0x4000 / 0x200, 0x120);
   card.writeUInt32LE(game.length / 0x200, 0x124);
+  // The manual's partition, which a trimmed dump lacks.
+  card.writeUInt32LE((0x4000 + game.length) / 0x200, 0x128);
+  card.writeUInt32LE(0x400, 0x12c);
   return Buffer.concat([card, game]);
 }

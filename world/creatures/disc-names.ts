@@ -3,11 +3,14 @@ import type { GameId } from "../../src/settings/games.ts";
 import type { Species } from "./facts/facts.ts";
 
 const UNOWN = 201;
+/** XD's own species have higher National numbers. */
+const LAST_SHARED = 386;
 const UNOWN_STEMS = [..."abcdefghijklmnopqrstuvwxyz", "ex", "qu"].map((letter) => `unknown_${letter}`);
 
 /** Its model archives are `pkx_<stem>.fsys`: its own first, then its other forms'. */
 export function stemsOf({ national, name }: Species, game: GameId): string[] {
   if (national === UNOWN) return UNOWN_STEMS;
+  if (national > LAST_SHARED && game !== "xd") return [];
   if (national === 351) return ["powalen", "powalen_f", "powalen_w", "powalen_i"];
   if (national === 386 && game === "xd") return ["deoxys", "deoxys_atk", "deoxys_def", "deoxys_sp"];
   return [
@@ -28,4 +31,5 @@ export const spriteEntry = (id: number, shiny: boolean): number =>
 export const pictureName = ({ id }: Species): string =>
   String(id).padStart(3, "0") + (id === UNOWN ? "a" : "");
 
-export const crySound = (national: number, game: GameId): number => (game === "xd" ? 1099 : 799) + national;
+export const crySound = ({ national, id }: Species, game: GameId): number =>
+  (game === "xd" ? 1099 : 799) + (national > LAST_SHARED ? id - 26 : national);

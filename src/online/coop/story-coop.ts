@@ -156,6 +156,8 @@ async function playInRoom(asked: CoopRequest): Promise<LaunchResult> {
 /** Settles when the game has closed; for a running story, once its room is open. */
 export async function playTogether(value: unknown): Promise<LaunchResult | Hosted> {
   const asked = request(value);
+  // A button that is pressed twice: its room is being opened.
+  if (room && !room.state) return { ok: true };
   if (asked.mode === "host" && story && liveHostGame() === activeGame().id) {
     const { name, listed } = recordOf(value);
     const hosted = await story.live.host(

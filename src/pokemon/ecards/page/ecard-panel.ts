@@ -97,7 +97,7 @@ function draw(): void {
         <button type="button" class="small" @click=${() => ask(teko.ecardImport())}>Import cards…</button>
         <button type="button" class="small" @click=${() => ask(teko.ecardChooseFolder())}>Use a folder…</button>
       </div>
-      <p class="path fine-print" title=${folder || nothing}>${folder || "No folder chosen"}</p>
+      <p class="path fine-print" title=${folder || nothing}><bdi>${folder || "No folder chosen"}</bdi></p>
       ${next ? html`<p class="note">Next scan: ${nameOf(next)}</p>` : nothing}
       <ul ?hidden=${!cards.length}>${[...ofKind("trainer"), ...ofKind("stadium")].map(row)}</ul>
       <div role="status">${status ? html`<p class="note ${failure ? "error" : ""}">${status}</p>` : nothing}</div>`,

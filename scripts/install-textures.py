@@ -198,15 +198,16 @@ def install(directory, folder, archives, patch):
     directory.mkdir(parents=True, exist_ok=True)
     wanted = ([] if whole else archives) + ([patch] if patch else [])
     progress = Progress(sum(archive.size for archive in wanted))
-    files = []
-    for archive in wanted:
-        # Named for its content, so that a try after a failure takes what has arrived already.
-        file = directory / f".{folder}-{archive.sha256[:16]}.zip"
+    # Named for their content, so that a try after a failure takes what has arrived already.
+    files = [directory / f".{folder}-{archive.sha256[:16]}.zip" for archive in wanted]
+    for left in directory.glob(f".{folder}-*.*"):
+        if left.with_suffix(".zip") not in files:
+            left.unlink()  # Gigabytes of another release's pack, whose download never ended.
+    for archive, file in zip(wanted, files):
         if file.exists():
             # Checked again: the power may have gone before all of it was on the drive.
             move(file, file.with_suffix(".part"))
         download(archive, file, progress)
-        files.append(file)
 
     say("Checking the HD textures")
     if whole:

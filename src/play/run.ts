@@ -7,7 +7,7 @@ import { activeGame, config, supports } from "../main/preferences.ts";
 import type { OpenglOffer } from "../main/state-record.ts";
 import type { EnvironmentOptions } from "../port/settings-environment.ts";
 import { texturePackInstalled } from "../port/textures/texture-packs.ts";
-import type { Game } from "../settings/games.ts";
+import type { Game, GameId } from "../settings/games.ts";
 import type { Settings } from "../settings/settings.ts";
 
 /** A game version to play as it is, in place of the chosen game's current one. */
@@ -45,6 +45,8 @@ export type Run = {
   readonly restarted: boolean;
   /** Others play along, whose games must have the same Pokémon and rules. */
   shared: boolean;
+  /** A co-op host's save is played, not the player's own. */
+  guest: boolean;
   /** The player's settings. */
   readonly own: Settings;
   /** This run's, which a co-op host may have a say in. */
@@ -64,6 +66,9 @@ export type Run = {
 /** What the launcher and the game keep from play to play: settings, shaders, textures, story files. */
 export const playFolder = (): string => join(dataFolder(), "game-cache");
 
+/** There only while the game's last story was started with the Story editor's edits. */
+export const storyEditsFile = (game: GameId): string => join(playFolder(), `story-edits-${game}.txt`);
+
 export function newRun({ installation = null, battle = null, restarted = false }: RunRequest): Run {
   const root = installation?.repo ?? requireRepo();
   if (battle && !supports("online")) throw new Error("Online battles are for Pokémon Colosseum for now.");
@@ -75,6 +80,7 @@ export function newRun({ installation = null, battle = null, restarted = false }
     battle,
     restarted,
     shared: battle !== null,
+    guest: false,
     own,
     settings: own,
     disc: discOf(installation),

@@ -2,6 +2,7 @@ import { Queue } from "../main/tasks/queue.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
 import { cardIsOpen, runsFromBefore } from "../port/running/game-from-before.ts";
 import type { GameId } from "../settings/games.ts";
+import { forgetSpoilers } from "./slots/slots.ts";
 
 /**
  * One lock for each game's memory card. Whatever changes a card holds it, in the order asked; Play waits for
@@ -35,7 +36,10 @@ export async function leaveSave<T>(game: GameId, change: () => T): Promise<T> {
 /** For a change that writes another save over the one that is played. */
 export async function replaceSave<T>(game: GameId, change: () => T): Promise<T> {
   await hooks.settleTrades(game, true);
-  return holdCard(game, change);
+  return holdCard(game, () => {
+    forgetSpoilers(game);
+    return change();
+  });
 }
 
 /** Gives the card to its game for one run, after the changes already asked for. */

@@ -93,12 +93,24 @@ test("an XD save that can't leave the shared card is backed up there, not with e
   symlinkSync(join(place.home, "unplugged"), join(place.cards.xd, "card-a"));
   for (let refresh = 0; refresh < 3; refresh++) savesState();
   const reasons = () => listBackups().map(({ reason, source }) => [reason, source]);
-  expect(reasons()).toEqual([["before-moving-xd-save", shared]]);
+  const own = join(place.cards.xd, "card-a");
+  expect(reasons()).toEqual([["before-moving-xd-save", own]]);
   expect(lastLine()).toMatch(/^Could not move the XD save to XD's own memory card: /);
   makeSaveBackup("before-play");
-  expect(reasons()[0]).toEqual(["before-play", shared]);
+  expect(reasons()[0]).toEqual(["before-play", own]);
   mkdirSync(join(shared, "stray"));
   expect(() => makeSaveBackup("before-play")).toThrow("Memory card contains an unexpected folder: stray");
+});
+
+test("an XD save that was backed up on the shared card is restored in XD, and never onto Colosseum's", async () => {
+  place.save(slot(1), "xd", { trainer: "EARLY" });
+  await ask("backup-saves");
+  expect(savesState().backups).toEqual([]);
+  useConfig(readPreferences({ game: "xd" }));
+  place.save(savesState().saveDirectory, "xd", { trainer: "LATE" });
+  answering(1);
+  await ask("restore-saves", savesState().backups.at(-1)?.id);
+  expect(savesState().saveSlots).toMatchObject([{ trainer: "EARLY" }]);
 });
 
 test("a game without save slots always plays its first card", () => {
@@ -128,11 +140,34 @@ test("saves are chosen, begun and deleted from the page", async () => {
 test("what a run made of one save's Pokémon is forgotten once another save is played, which may be of the same run", async () => {
   place.save(slot(1));
   place.save(slot(2));
-  writeFileSync(spoilerFile("colosseum"), "seed 00A3F29C\nshadow 1 296 252 snagged\n");
-  await ask("save-slot", "use", 1);
-  expect(existsSync(spoilerFile("colosseum"))).toBe(true);
-  await ask("save-slot", "use", 2);
-  expect(existsSync(spoilerFile("colosseum"))).toBe(false);
+  answering(1);
+  await ask("backup-saves");
+  const gci = join(place.home, "from-dolphin.gci");
+  writeFileSync(gci, gciFile(colosseumSave()));
+  const changes: [Parameters<typeof ask>[0], ...unknown[]][] = [
+    ["save-slot", "use", 2],
+    ["save-slot", "use", 1],
+    ["restore-saves", savesState().backups[0]?.id],
+    ["import-dolphin-save", [gci]],
+    ["save-slot", "delete", 1],
+  ];
+  for (const change of changes) {
+    writeFileSync(spoilerFile("colosseum"), "seed 00A3F29C\nshadow 1 296 252 snagged\n");
+    await ask(...change);
+    expect([change, existsSync(spoilerFile("colosseum"))]).toEqual([change, false]);
+  }
+});
+
+test("the last save's backups can be restored after it was deleted, whichever slot it had", async () => {
+  place.save(slot(1));
+  place.save(slot(2), "colosseum", { trainer: "LONG" });
+  answering(1);
+  await ask("save-slot", "delete", 1);
+  await ask("save-slot", "delete", 2);
+  const { saveSlots, backups } = savesState();
+  expect(saveSlots).toMatchObject([{ slot: 2, active: true, hasSave: false }]);
+  await ask("restore-saves", backups[0]?.id);
+  expect(savesState().saveSlots).toMatchObject([{ slot: 2, active: true, trainer: "LONG" }]);
 });
 
 test("only a backup of the card in use is restored onto it", async () => {

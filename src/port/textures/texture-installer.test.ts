@@ -72,8 +72,11 @@ test("a broken download goes on, and a wrong or unsafe one leaves the installed 
   // The power went before all of an earlier download was on the drive.
   mkdirSync(textures());
   writeFileSync(join(textures(), `.pack-${pack.sha256.slice(0, 16)}.zip`), Buffer.alloc(archive.length));
+  // An earlier release's pack was never downloaded to its end.
+  writeFileSync(join(textures(), ".pack-0123456789abcdef.part"), "gigabytes");
   await install(pack);
   expect(server.requests[1]?.headers.range).toBe("bytes=20-");
+  expect(readdirSync(textures())).toEqual(["pack"]);
 
   writeFileSync(join(folder, "outside.png"), "mine");
   const unsafe = serveArchive(server, "/unsafe.zip", makeZip({ "pack/../../outside.png": "theirs" }));

@@ -1,8 +1,9 @@
 import { readdirSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { readRecord } from "../../main/files/files.ts";
 import { placeInside, root } from "../../main/portable.ts";
-import { textOf } from "../../rules/values.ts";
+import { recordOf, textOf } from "../../rules/values.ts";
+import { cardFileName } from "../files/card-files.ts";
 import { backupRoot, backupsMade } from "./backups.ts";
 
 export type SaveBackup = { id: string; reason: string; createdAt: string; count: number; source: string };
@@ -69,8 +70,18 @@ function readBackup(folder: string, id: string): SaveBackup | null {
     reason: textOf(reason),
     createdAt: textOf(createdAt),
     count: files.length,
-    source: textOf(source),
+    source: cardOf(
+      textOf(source),
+      files.map((file) => recordOf(file).name),
+    ),
   };
+}
+
+/** An XD save that still lay on Colosseum's card when it was backed up goes back to XD's own. */
+function cardOf(source: string, names: readonly unknown[]): string {
+  const isXd = names.includes(cardFileName("xd")) && !names.includes(cardFileName("colosseum"));
+  const cards = dirname(source);
+  return isXd && basename(cards) !== "xd" ? join(cards, "xd", basename(source)) : source;
 }
 
 /** The same backups by the card folder they were made from, for as long as the list stays. */

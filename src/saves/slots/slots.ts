@@ -1,4 +1,4 @@
-import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, isSyncMetadata, isThere, namesIn, readText } from "../../main/files/files.ts";
@@ -15,6 +15,7 @@ import {
 } from "../card-folders.ts";
 import { BLOCK, CARD_FILES } from "../files/card-files.ts";
 import { spoilerFile } from "../stamps/run-stamp.ts";
+import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 
 /** A game's saves, each on a memory card of its own, and which of them the game plays next. */
 
@@ -56,28 +57,29 @@ export function listSlots(game: GameId, computer?: Computer): Slot[] {
     .filter(({ active, save }) => active || save);
 }
 
+/** Once another save is played in this one's place: it may be of the same run, with others snagged. */
+export const forgetSpoilers = (game: GameId): void => void attempt(() => rmSync(spoilerFile(game)));
+
 /** Has the game play a slot from its next start; the game makes the slot's folder when it first saves there. */
 export function useSlot(slot: number, game: GameId, computer?: Computer): string {
   const directory = slotDirectory(game, slot, computer);
   const file = slotFile(game, computer);
-  // The log names what was snagged in the save before, and the other may be of the same run.
-  if (slot !== activeSlot(game, computer)) attempt(() => rmSync(spoilerFile(game)));
+  forgetSpoilers(game);
   writeWhole(file, `${slot}\n`, { temporary: `${file}.${process.pid}.new` });
   return directory;
 }
 
-/** The lowest slot with nothing at all in its place, so that a new save starts on a clean card. */
+/** A deleted save can leave its folder behind: the first always does, others where Windows shows the folder. */
+const isEmpty = (folder: string): boolean =>
+  attempt(() => readdirSync(folder))?.every(isSyncMetadata) ?? false;
+
+/** The lowest slot with nothing in its place, so that a new save starts on a clean card. */
 export function freeSlot(game: GameId, computer?: Computer): number {
   for (let slot = 2; slot <= MAX_SLOT; slot++) {
-    if (!isThere(slotDirectory(game, slot, computer))) return slot;
+    const folder = slotDirectory(game, slot, computer);
+    if (!isThere(folder) || isEmpty(folder)) return slot;
   }
   throw new Error(`There are already ${MAX_SLOT} saves.`);
-}
-
-/** A deleted first save leaves its folder behind, with nothing in it. */
-function firstWasDeleted(game: GameId, computer?: Computer): boolean {
-  const folder = slotDirectory(game, 1, computer);
-  return existsSync(folder) && namesIn(folder).every(isSyncMetadata);
 }
 
 /**
@@ -86,7 +88,7 @@ function firstWasDeleted(game: GameId, computer?: Computer): boolean {
  */
 export function newSlot(game: GameId, computer?: Computer): number {
   const inUse = activeSlot(game, computer);
-  const free = () => (firstWasDeleted(game, computer) ? 1 : freeSlot(game, computer));
+  const free = () => (isEmpty(slotDirectory(game, 1, computer)) ? 1 : freeSlot(game, computer));
   const slot = slotSave(slotDirectory(game, inUse, computer), game) ? free() : inUse;
   useSlot(slot, game, computer);
   return slot;
@@ -107,6 +109,8 @@ export function deleteSlot(
   computer?: Computer,
 ): { backup: string | null } {
   const directory = slotDirectory(game, slot, computer);
+  // XD's save may still lie on Colosseum's first card.
+  if (directory === sharedXdCard(computer)) moveSharedXdSave(backups, computer);
   const backup = backupSaves(directory, backups, "before-delete");
   // The `.dat` goes first: without it the game finds no save, rather than half of one.
   const files = cardFiles(directory).sort((a, b) => Number(b.endsWith(".dat")) - Number(a.endsWith(".dat")));
@@ -116,14 +120,15 @@ export function deleteSlot(
   }
   // Unless something of the player's is still in it.
   if (slot !== 1) attempt(() => rmdirSync(directory));
-  if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer), game, computer);
+  // The last save's slot stays in use: only there can the player restore its backups.
+  if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer) ?? slot, game, computer);
   return { backup: "empty" in backup ? null : backup.directory };
 }
 
-function newestSlot(game: GameId, computer?: Computer): number {
+function newestSlot(game: GameId, computer?: Computer): number | undefined {
   const saves = listSlots(game, computer).filter(({ save }) => save);
   const newest = Math.max(...saves.map(({ save }) => save?.savedAt ?? 0));
-  return saves.find(({ save }) => save?.savedAt === newest)?.slot ?? 1;
+  return saves.find(({ save }) => save?.savedAt === newest)?.slot;
 }
 
 type SlotInfo = { trainer?: string; detail?: string };

@@ -1,18 +1,17 @@
 /** What a story's play is given: the active version's edits, and where to write the trainers' teams back. */
 import { rmSync } from "node:fs";
-import { join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { log } from "../../main/logs/log.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { playingTogether } from "../../online/coop/story-coop.ts";
-import { playFolder, type Run } from "../../play/run.ts";
+import { type Run, storyEditsFile } from "../../play/run.ts";
 import { onlineFeatures } from "../../port/capabilities.ts";
 import { summarize } from "../edit-rules.ts";
 import { storyTeamsFile, storyTeamsKey } from "../runs/run-view.ts";
 import type { Later } from "../story-data.ts";
 import { storyDiscData } from "../story-disc.ts";
+import { currentEntry } from "../versions/editor-state.ts";
 import { normalizeVersion } from "../versions/normalize.ts";
-import { readEntry } from "../versions/store.ts";
 import { compileEdits, type Skipped } from "./compile.ts";
 
 const LEFT_OUT = [
@@ -40,13 +39,11 @@ function tellSkipped(skipped: Skipped, later: Later): void {
 }
 
 async function writeEdits({ disc, root, game }: Run, coop: boolean): Promise<string | null> {
-  const file = join(playFolder(), `story-edits-${game.id}.txt`);
-  const { active, versions } = readEntry(game.id);
+  const file = storyEditsFile(game.id);
+  rmSync(file, { force: true });
+  const { active, versions } = currentEntry(game.id);
   const stored = versions.find(({ id }) => id === active);
-  if (!stored) {
-    rmSync(file, { force: true });
-    return null;
-  }
+  if (!stored) return null;
   const { name } = stored;
   if (coop) {
     log(

@@ -1,6 +1,9 @@
 import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { copyText } from "../../main/desktop.ts";
 import { broadcast } from "../../main/events.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { readRecord } from "../../main/files/files.ts";
 import { launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
@@ -10,7 +13,7 @@ import { playLabel } from "../../main/tasks/tasks.ts";
 import { laterRulesOf } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
-import { type Run, storyEditsFile } from "../../play/run.ts";
+import { playFolder, type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
@@ -35,7 +38,7 @@ import {
 import { gameIsSetUp } from "../party/game-build.ts";
 import { SET_UP_FIRST } from "../party/readiness.ts";
 import { HOSTS_LIVE, type Hosted, type LiveHost, wireLiveHost } from "./live-host.ts";
-import { type CoopHello, CoopRelay } from "./relay.ts";
+import { type CoopHello, CoopRelay, type HostHello } from "./relay.ts";
 import { followPeer, joinsWith, onRoomGone, type RoomState, withPeer } from "./room-state.ts";
 
 /** Playing the story together: a game started as host or joiner, or a running story opened to co-op. */
@@ -56,18 +59,21 @@ let playing: CoopPlay | null = null;
 let room: { relay: CoopRelay; state: RoomState | null } | null = null;
 /** The story that is linked to the launcher. */
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
-/** What the last story was started with. */
-let storyPokemon: PokemonRules | null = null;
 
 const wired = new WeakSet<GameLink>();
 const CODE_LENGTH = 7;
+
+/** What a story was started with, and who joins it needs too. In a file: a game can outlive its launcher. */
+type Started = { guest: boolean; hello: Pick<HostHello, "build" | "version" | "pokemon"> };
+const startedFile = (game: GameId): string => join(playFolder(), `story-coop-${game}.json`);
+const startedWith = (game: GameId) => readRecord(startedFile(game)) as Started | null;
 
 /** A co-op game plays: the Story editor gives it neither its edits nor its teams. */
 export const playingTogether = (): CoopPlay | null => playing;
 
 /** A guest's game plays the host's story, also once the room has gone. */
 const liveHostGame = (): GameId | null =>
-  playing?.mode !== "join" && story?.link.has(HOSTS_LIVE) ? story.game : null;
+  story?.link.has(HOSTS_LIVE) && !startedWith(story.game)?.guest ? story.game : null;
 
 export const togetherSnapshot = (): TogetherSnapshot => ({
   ...config.together,
@@ -86,10 +92,14 @@ function remember(choice: { code: string } | { listed: boolean }): void {
 
 export const copyCode = (code: string): Promise<void> => copyText(code.slice(0, CODE_LENGTH));
 
+function builtIn(root: string, game: GameId): Pick<CoopHello, "build" | "version"> {
+  const built = installed(root);
+  return { build: coopBuild(game, built), version: built?.gameVersion ?? "" };
+}
+
 function helloFor(name: string, game: GameId): CoopHello {
-  const built = installed(allFields(config)[game]?.repo ?? config.repo);
-  const version = built?.gameVersion ?? "";
-  return { name, game, build: coopBuild(game, built), version, launcher: launcherVersion() };
+  const built = builtIn(allFields(config)[game]?.repo ?? config.repo, game);
+  return { name, game, ...built, launcher: launcherVersion() };
 }
 
 /** As far as the chosen game plays them. */
@@ -199,8 +209,8 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
           "This story plays with your Story editor edits, which co-op can't share. Turn off Play with this version, then play again.",
         );
       }
-      const pokemon = storyPokemon ?? playablePokemon();
-      return { ...helloFor(coopName(name || config.online.trainer), game), listed, pokemon };
+      const own = helloFor(coopName(name || config.online.trainer), game);
+      return { ...own, pokemon: playablePokemon(), ...startedWith(game)?.hello, listed };
     },
     copy: (code) => void copyCode(code).catch(() => {}),
     onState: broadcastTogether,
@@ -237,7 +247,11 @@ export const coopAdditions = {
     );
   },
   storyPokemon(run: Run): void {
-    storyPokemon = pokemonRules(laterRulesOf(run) ?? {});
+    const { root, game } = run;
+    const pokemon = pokemonRules(laterRulesOf(run) ?? {});
+    const hello = { ...builtIn(root, game.id), pokemon };
+    const started: Started = { guest: playing?.mode === "join", hello };
+    writeWhole(startedFile(game.id), JSON.stringify(started));
   },
   coop(run: Run): void {
     if (!playing) return;

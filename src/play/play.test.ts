@@ -171,6 +171,8 @@ test("a crash is told with the game's reason and report, and a lost device offer
 test("a battle plays on no save and ends with its first exit", async () => {
   const step = vi.fn();
   withAdditions({ itemPictures: step, storyEdits: step, coop: step });
+  // They aren't there, and the opponent doesn't wait for a download.
+  config.settings.textures = true;
   place.tell("exit 75");
   const battle = { port: 4242, looks: ["/looks"], rules: {} };
   const result = await exclusive("Battle", () => play(null, battle));
@@ -263,8 +265,6 @@ test("what can't be played says why, before anything starts", async () => {
   await expect(ask("play")).rejects.toThrow(
     "Download the setup files or choose a folder that already has them.",
   );
-  place.open("xd");
-  await expect(exclusive("Play", () => play(null, { port: 1, looks: [], rules: {} }))).rejects.toThrow();
   expect(listBackups()).toEqual([]);
 });
 

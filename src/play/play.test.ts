@@ -178,7 +178,7 @@ test("a battle plays on no save and ends with its first exit", async () => {
   writeFiles(join(place.home, "data"), { "language-packs.json": JSON.stringify({ packs: [german] }) });
   place.tell("exit 75");
   const battle = { port: 4242, looks: ["/looks"], rules: {} };
-  const result = await exclusive("Battle", () => play(null, battle));
+  const result = await exclusive("Battle", () => play({ repo: config.repo }, battle));
   expect(result).toMatchObject({ softReset: true });
   expect(given("TEKO_ONLINE")).toEqual(["4242"]);
   expect(given("TEKO_SETTINGS_SAVE")).toHaveLength(1);
@@ -268,6 +268,8 @@ test("what can't be played says why, before anything starts", async () => {
   await expect(ask("play")).rejects.toThrow(
     "Download the setup files or choose a folder that already has them.",
   );
+  place.open("xd");
+  await expect(exclusive("Play", () => play(null, { port: 1, looks: [], rules: {} }))).rejects.toThrow();
   expect(listBackups()).toEqual([]);
 });
 

@@ -70,7 +70,7 @@ export const storyEditsFile = (game: GameId): string => join(playFolder(), `stor
 export function newRun({ installation = null, battle = null, restarted = false }: RunRequest): Run {
   const root = installation?.repo ?? requireRepo();
   if (battle && !supports("online")) throw new Error("Online battles are for Pokémon Colosseum for now.");
-  const own = settingsFor(root, { installation, battle, restarted });
+  const own = settingsFor(root, installation, restarted);
   return {
     game: activeGame(),
     root,
@@ -96,12 +96,12 @@ function discOf(installation: Installation | null): string {
 }
 
 /**
- * An installation is played as it is, without HD textures that it lacks. So is a battle, whose opponent waits, and a
- * game that starts again: the player may have turned them on in it, and a reset must not end the play.
+ * An installation is played as it is, without HD textures that it lacks. So is a game that starts again: the
+ * player may have turned them on in it, and a reset must not end the play.
  */
-function settingsFor(root: string, { installation, battle, restarted }: RunRequest): Settings {
+function settingsFor(root: string, installation: Installation | null, restarted: boolean): Settings {
   const wanted = Boolean(installation?.settings?.textures ?? config.settings.textures);
-  const asItIs = Boolean(installation || battle || restarted);
+  const asItIs = installation !== null || restarted;
   const missing = wanted && asItIs && supports("hdTextures") && !texturePackInstalled(root, activeGame().id);
   if (missing && !restarted) {
     log(

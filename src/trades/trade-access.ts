@@ -3,9 +3,11 @@ import { broadcast } from "../main/events.ts";
 import { attempt } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, binaryOf, config } from "../main/preferences.ts";
+import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { heldGame, heldMessage, shortGameName } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
+import { normalize } from "../rules/generations.ts";
 import { cardAccess } from "../saves/access/card-access.ts";
 import { liveAccess } from "../saves/access/live-access.ts";
 import { type LiveGame, storySave } from "../saves/access/live-game.ts";
@@ -116,6 +118,7 @@ export function localTradeUnavailable(game: GameId): string {
 /** What a game's save may be given under the settings as they are now. */
 export function tradeReceiver(game: GameId): TradeReceiver {
   const { generationPokemon, battleRules } = config.settings;
+  const can = onlineFeatures(allFields(config)[game]?.repo ?? "", game);
   const has = (generation: number): boolean => generationPokemon.map(Number).includes(generation);
   return {
     game,
@@ -128,5 +131,6 @@ export function tradeReceiver(game: GameId): TradeReceiver {
     gen7Pokemon: has(7),
     gen7Moves: has(7) || battleRules >= 7,
     gen7Items: battleRules >= 7,
+    hiddenAbilities: can.mechanics && normalize(config.settings).mechanics.includes("hiddenAbilities"),
   };
 }

@@ -47,7 +47,7 @@ async function runGame(
 
 /** Never fails: nobody waits for it, so the page and the log tell why a game couldn't be played. */
 export async function playBattle(battle: BattleRecord, session: Session | ReplaySession): Promise<void> {
-  // What the room was told of. The player may update the game before the opponent comes, or between two games.
+  // The room pairs players by the version it was told of, and the player may update the game while waiting.
   const installation = { repo: config.repo };
   try {
     const port = await session.attachGame();

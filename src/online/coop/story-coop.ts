@@ -10,7 +10,7 @@ import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
 import type { LaunchResult } from "../../main/programs/child-runner.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
 import { playLabel } from "../../main/tasks/tasks.ts";
-import { laterRulesOf } from "../../packs/play-additions.ts";
+import { storyRules } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
 import { playFolder, type Run, storyEditsFile } from "../../play/run.ts";
@@ -38,7 +38,7 @@ import {
 import { gameIsSetUp } from "../party/game-build.ts";
 import { SET_UP_FIRST } from "../party/readiness.ts";
 import { HOSTS_LIVE, type Hosted, type LiveHost, wireLiveHost } from "./live-host.ts";
-import { type CoopHello, CoopRelay, type HostHello } from "./relay.ts";
+import { type CoopHello, CoopRelay } from "./relay.ts";
 import { followPeer, joinsWith, onRoomGone, type RoomState, withPeer } from "./room-state.ts";
 
 /** Playing the story together: a game started as host or joiner, or a running story opened to co-op. */
@@ -63,8 +63,8 @@ let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
 const wired = new WeakSet<GameLink>();
 const CODE_LENGTH = 7;
 
-/** What a story was started with, and who joins it needs too. In a file: a game can outlive its launcher. */
-type Started = { guest: boolean; hello: Pick<HostHello, "build" | "version" | "pokemon"> };
+/** Which game a story was started with, and whether as a guest. In a file: a game can outlive its launcher. */
+type Started = { guest: boolean; built: ReturnType<typeof builtIn> };
 const startedFile = (game: GameId): string => join(playFolder(), `story-coop-${game}.json`);
 const startedWith = (game: GameId) => readRecord(startedFile(game)) as Started | null;
 
@@ -209,8 +209,10 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
           "This story plays with your Story editor edits, which co-op can't share. Turn off Play with this version, then play again.",
         );
       }
+      const started = storyRules();
+      const pokemon = started ? pokemonRules(started) : playablePokemon();
       const own = helloFor(coopName(name || config.online.trainer), game);
-      return { ...own, pokemon: playablePokemon(), ...startedWith(game)?.hello, listed };
+      return { ...own, ...startedWith(game)?.built, listed, pokemon };
     },
     copy: (code) => void copyCode(code).catch(() => {}),
     onState: broadcastTogether,
@@ -238,6 +240,7 @@ export const coopAdditions = {
   hostPokemon(run: Run): void {
     run.shared = playing !== null;
     if (playing?.mode !== "join") return;
+    run.guest = true;
     const own = run.settings;
     run.settings = withHostPokemon(own, playing.pokemon);
     if (run.settings === own || run.restarted) return;
@@ -246,14 +249,9 @@ export const coopAdditions = {
       `Co-op: this game has the host's Pokémon (${played}); your own settings stay as they are for your own games.`,
     );
   },
-  storyPokemon(run: Run): void {
-    const { root, game } = run;
-    const pokemon = pokemonRules(laterRulesOf(run) ?? {});
-    const hello = { ...builtIn(root, game.id), pokemon };
-    const started: Started = { guest: playing?.mode === "join", hello };
-    writeWhole(startedFile(game.id), JSON.stringify(started));
-  },
   coop(run: Run): void {
+    const started: Started = { guest: run.guest, built: builtIn(run.root, run.game.id) };
+    writeWhole(startedFile(run.game.id), JSON.stringify(started));
     if (!playing) return;
     // After a soft reset the room may be listed otherwise than it began.
     if (playing.mode === "host" && room) playing.listed = room.relay.listed;

@@ -110,7 +110,7 @@ test("a new save starts on a clean card, unless the one in use still waits for i
   expect(newSlot("colosseum", place.computer)).toBe(3);
   expect(inUse()).toBe(3);
   expect(existsSync(join(cards, "card-a-3"))).toBe(false);
-  // A deleted save's folder was open in the file browser, so it is still there. A play has listed its packs in it.
+  // A deleted save's folder was open in the file browser, and a play has listed the packs' Pokémon in it since.
   put(3);
   mkdirSync(join(cards, "card-a-4"));
   for (const name of [".DS_Store", "pokemon-packs.json"]) writeFileSync(join(cards, "card-a-4", name), "");

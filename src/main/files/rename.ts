@@ -5,7 +5,7 @@ import { FOLDER } from "../portable.ts";
 import { sleep } from "../retry.ts";
 
 /**
- * Renames into place, waiting out files that Windows keeps busy: virus scanners and the search indexer
+ * Reads, and renames into place, waiting out files that Windows keeps busy: virus scanners and the search indexer
  * open files just written, and a folder holding such a file can't be moved while that lasts.
  */
 
@@ -23,22 +23,26 @@ const pause = (ms: number): void => {
 const PAUSE_MS = 100;
 const PATIENCE_MS = 2000;
 
-/** Puts a small file in another's place before anything else happens; tries for two seconds. */
-export function renameOver(
-  from: string,
-  to: string,
-  { platform = process.platform, move = renameSync, wait = pause } = {},
-): void {
+type Patience = { platform?: NodeJS.Platform; wait?: (ms: number) => void };
+
+/** Does something small with a file before anything else happens; tries for two seconds. */
+export function whenFree<T>(work: () => T, { platform = process.platform, wait = pause }: Patience = {}): T {
   for (let attempt = 1; ; attempt++) {
     try {
-      move(from, to);
-      return;
+      return work();
     } catch (error) {
       if (!isBusy(error as NodeJS.ErrnoException, platform) || attempt * PAUSE_MS >= PATIENCE_MS) throw error;
       wait(PAUSE_MS);
     }
   }
 }
+
+/** Puts a small file in another's place. */
+export const renameOver = (
+  from: string,
+  to: string,
+  { move = renameSync, ...patience }: Patience & { move?: typeof renameSync } = {},
+): void => whenFree(() => move(from, to), patience);
 
 type Options = {
   platform?: NodeJS.Platform;

@@ -19,7 +19,7 @@ const ONLINE: Actions = {
     return online.open(activeGame().id, code === undefined || code === null ? null : String(code));
   },
   offer: (place) => desk().online.offer(placeOrNone(place)),
-  ready: () => desk().online.ready(),
+  ready: (shown) => desk().online.ready(shown),
   unready: () => desk().online.unready(),
   leave: () => desk().online.leave(),
   sync: () => desk().online.sync(),

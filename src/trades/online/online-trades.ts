@@ -127,10 +127,14 @@ export class OnlineTrades {
     this.options.onChange();
   }
 
-  ready(): void {
+  /** For the other's offer of that hash: the page may be a moment behind. */
+  ready(shown?: unknown): void {
     const { room } = this;
     if (!room?.server || !this.view().room?.canReady) {
       throw new Error("Both of you need a Pokémon the other's game can take.");
+    }
+    if (shown && shown !== room.server.peer.offer?.hash) {
+      throw new Error("The other player has just changed their Pokémon: look it over, then ready up.");
     }
     room.session.ready(room.server);
   }

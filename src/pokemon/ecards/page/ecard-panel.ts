@@ -100,7 +100,7 @@ function draw(): void {
         <button type="button" class="small" @click=${() => ask(teko.ecardImport())}>Import cards…</button>
         <button type="button" class="small" @click=${() => ask(teko.ecardChooseFolder())}>Use a folder…</button>
       </div>
-      <p class="path fine-print" title=${folder || nothing}>${folder || "No folder chosen"}</p>
+      <p class="path fine-print" title=${folder || nothing}><bdi>${folder || "No folder chosen"}</bdi></p>
       ${next ? html`<p class="note">Next scan: ${nameOf(next)}</p>` : nothing}
       ${scansNone && cards.length ? html`<p class="note">The game that runs now has these cards from its next start.</p>` : nothing}
       <ul ?hidden=${!cards.length}>${[...ofKind("trainer"), ...ofKind("stadium")].map(row)}</ul>

@@ -2,7 +2,7 @@ import type { Answers } from "../main/bridge.ts";
 import { activeGame } from "../main/preferences.ts";
 import { recordOf, textOf } from "../rules/values.ts";
 import type { Picked } from "../saves/model/save-model.ts";
-import { identityFrom, placeFrom } from "../saves/pokemon/identity.ts";
+import { placeFrom } from "../saves/pokemon/identity.ts";
 import { tradeAccess } from "./trade-access.ts";
 import { syncLocalTrades, syncTrades } from "./trade-timer.ts";
 import { desk, trades } from "./trades.ts";
@@ -45,10 +45,13 @@ async function act(actions: Actions, action: unknown, value: unknown): Promise<v
 }
 
 export const tradeRequests = {
-  "shadowtrade-offer": (_sender, pokemon) => {
+  "shadowtrade-offer": (_sender, place) => {
     const access = tradeAccess(activeGame().id);
     if (!access) throw new Error("Continue your save in the game first.");
-    return trades().offer(access, { ...placeFrom(pokemon), ...identityFrom(pokemon) });
+    const picked = pickedFrom(place);
+    // Read as a place, anything else would send the party's first Pokémon away.
+    if (!picked || !Number.isInteger(recordOf(place).slot)) throw new Error("There is no Pokémon there.");
+    return trades().offer(access, picked);
   },
   "shadowtrade-sync": async () => {
     await syncTrades();

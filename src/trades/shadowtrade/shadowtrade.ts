@@ -5,7 +5,7 @@ import type { SaveAccess } from "../../saves/access/save-access.ts";
 import { shadowsMet } from "../../saves/model/changes.ts";
 import type { SaveContext } from "../../saves/model/context.ts";
 import { findPokemon, placeOf } from "../../saves/model/places.ts";
-import { pokemonAt } from "../../saves/model/save-model.ts";
+import { type Picked, pickedIn } from "../../saves/model/save-model.ts";
 import { mergeXdRecord, outgoing, shadowIdOf, xdRecord } from "../../saves/model/shadows.ts";
 import { acceptsAfterTaking, offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
@@ -82,7 +82,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   }
 
   /** The place may hold another by now, and this one can't be had back once it is matched. */
-  offer(access: SaveAccess, wanted: PokemonIdentity & PokemonPlace): Promise<ShadowtradeView> {
+  offer(access: SaveAccess, picked: Picked): Promise<ShadowtradeView> {
     return this.exclusive(async () => {
       // One that has left the save couldn't come back without the server either.
       await this.pool.status().catch((error) => {
@@ -91,7 +91,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
           `The Shadowtrade server can't be reached, so nothing was sent: ${asError(error).message}`,
         );
       });
-      const entry = this.newEntry(access, wanted);
+      const entry = this.newEntry(access, picked);
       await this.take(entry, access);
       const why = await this.pool.send(entry);
       if (entry.stage === "received") await this.deliver(entry);
@@ -150,11 +150,10 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     return this.view();
   }
 
-  private newEntry(access: SaveAccess, wanted: PokemonIdentity & PokemonPlace): ShadowtradeEntry {
+  private newEntry(access: SaveAccess, picked: Picked): ShadowtradeEntry {
     const save = access.read();
     if (!save) throw new Error(NO_SAVE);
-    const place = findPokemon(save.ctx, wanted, wanted);
-    const pokemon = place && pokemonAt(save.model, place);
+    const pokemon = pickedIn(save.model, picked);
     const problem = offerProblem(save.model, pokemon);
     if (problem || !pokemon) throw new Error(problem ?? NO_SAVE);
     const { game, pool } = access;

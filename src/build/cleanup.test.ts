@@ -1,4 +1,4 @@
-import { existsSync, rmSync, truncateSync } from "node:fs";
+import { existsSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { withHooks } from "../../world/alone.ts";
@@ -85,6 +85,20 @@ test("old versions go, but for what the player keeps in them", async () => {
     "Removed 1 old game version to free up disk space.",
     "Removed 1 replaced or unfinished game build to free up disk space.",
   ]);
+});
+
+test("Free up space takes what earlier builds left first: a full drive has no room for a backup before", async () => {
+  const [now, old] = ["now", "old"].map((name) =>
+    makeCheckout(join(place.home, "game.releases", name), { built: true }),
+  ) as [string, string];
+  const failed = file("game.releases/now/build.failed-00000000-0000-0000-0000-000000000000/a.o");
+  const compiled = file("launcher/compiler-cache/units/0a/unit.o");
+  Object.assign(config, { repo: now, installRoot: game });
+  place.save(join(place.cards.colosseum, "card-a"));
+  writeFileSync(backupRoot(), "in the backup's way");
+  await expect(clean(false)).rejects.toThrow();
+  expect([old, failed, compiled].some((path) => existsSync(path))).toBe(false);
+  expect(existsSync(join(now, "build"))).toBe(true);
 });
 
 test("a game that outlived its launcher keeps the version it runs from", async () => {

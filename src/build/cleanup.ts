@@ -66,16 +66,16 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
       "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",
     );
   }
+  // On a full drive this makes the room that the backup needs.
+  await clear(dataFolder()).then(
+    () => log("Removed the compiler cache."),
+    (error: Error) => log(`Could not remove the compiler cache: ${error.message}`),
+  );
+  // Before the build: beside a game that can't be played every version stays.
+  await removeOldVersions();
   makeSaveBackup("before-cleanup");
   await removeBuild(build);
   log("Removed the game's build. It builds again the next time you play.");
-  try {
-    await clear(dataFolder());
-    log("Removed the compiler cache.");
-  } catch (error) {
-    log(`Could not remove the compiler cache: ${(error as Error).message}`);
-  }
-  await removeOldVersions();
   await removeOldBuildTools();
   return { ok: true };
 }

@@ -19,7 +19,7 @@ import { requireBuildablePath } from "./build-folder.ts";
 import { trim } from "./caches.ts";
 import { compileGame } from "./compile.ts";
 import { hdVisualsReady, installTextures } from "./hd-visuals.ts";
-import { removeOldBuildTools, removeOldVersions } from "./old-versions.ts";
+import { removeOldBuildTools, removeOldVersions, removeOldVersionsInBackground } from "./old-versions.ts";
 import { downloadSource } from "./port-source.ts";
 import { ensureBuildTools, requireRepo } from "./tools/prepare-tools.ts";
 
@@ -48,11 +48,13 @@ export async function build(forceFresh = false) {
   try {
     await prepareFolder(root, played);
     result = await compileGame({ root, source, card });
-    playFrom(root, played);
+    playFrom(root, played, source);
   } catch (error) {
     await restoreUserFiles(moved).catch((reason: Error) =>
       log(`Could not move the HD textures back: ${reason.message}`),
     );
+    // The next try goes on in an update's folder, never in a rebuild's.
+    if (forceFresh) removeOldVersionsInBackground();
     throw error;
   }
   log(`Game ${source.version} is ready. Your saved games stay in the same folder.`);
@@ -128,12 +130,15 @@ function placeDiscProgram(root: string, disc: string): void {
 }
 
 /** Play starts the new version from now on, and can still start the one before. */
-function playFrom(root: string, { repo, settings, disc }: Played): void {
-  const replaced = resolve(root) !== resolve(repo) && binaryReady(repo, activeGame().id);
+function playFrom(root: string, { repo, settings, disc }: Played, source: GameRelease): void {
+  const { id } = activeGame();
+  const replaced = resolve(root) !== resolve(repo) && binaryReady(repo, id);
+  // Built again because it fails, a version must not take the place of the one that the player can go back to.
+  const again = isCurrent(repo, source, portableRoot()) && binaryReady(config.previousInstall?.repo, id);
   changeConfig({
     repo: root,
     installRoot: config.installRoot ?? repo,
     completedSetup: true,
-    ...(replaced && { previousInstall: { repo, settings, rom: disc } }),
+    ...(replaced && !again && { previousInstall: { repo, settings, rom: disc } }),
   });
 }

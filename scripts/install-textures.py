@@ -7,6 +7,7 @@ Each archive is a zip file. The pack is put together beside DIRECTORY/FOLDER and
 file .release in it, written last, names the pack and the patch.
 """
 
+import contextlib
 import hashlib
 import http.client
 import json
@@ -172,9 +173,13 @@ def write_marker(pack, archives, patch):
 
 
 def replace_folder(fresh, pack):
-    """The old pack goes only once the new one has its place."""
+    """The old pack goes only once the new one has its place; a folder without a mark is the player's, and is kept."""
     old = pack.with_name(f".{pack.name}-old")
     shutil.rmtree(old, ignore_errors=True)
+    if pack.exists() and not (pack / ".release").exists():
+        own = pack.with_name(f"{pack.name} (yours, {time.strftime('%Y-%m-%d %H.%M.%S')})")
+        move(pack, own)
+        say(f"Your own textures are kept in {own}.")
     if pack.exists():
         move(pack, old)
     try:
@@ -197,11 +202,17 @@ def install(directory, folder, archives, patch):
         directory.unlink()  # A link into a game version that is gone.
     directory.mkdir(parents=True, exist_ok=True)
     wanted = ([] if whole else archives) + ([patch] if patch else [])
+    names = [f".{folder}-{archive.sha256[:16]}" for archive in wanted]
+    for file in directory.iterdir():
+        # What had arrived of an earlier release's pack, up to gigabytes.
+        if file.name.startswith(f".{folder}-") and file.suffix in (".zip", ".part") and file.stem not in names:
+            with contextlib.suppress(OSError):
+                file.unlink()
     progress = Progress(sum(archive.size for archive in wanted))
     files = []
-    for archive in wanted:
+    for archive, name in zip(wanted, names):
         # Named for its content, so that a try after a failure takes what has arrived already.
-        file = directory / f".{folder}-{archive.sha256[:16]}.zip"
+        file = directory / f"{name}.zip"
         if file.exists():
             # Checked again: the power may have gone before all of it was on the drive.
             move(file, file.with_suffix(".part"))

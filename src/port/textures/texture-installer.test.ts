@@ -85,3 +85,14 @@ test("a broken download goes on, and a wrong or unsafe one leaves the installed 
   expect(pbrTexturesInstalled(folder, pack)).toBe(true);
   expect(existsSync(join(textures(), "pack/a.png"))).toBe(true);
 });
+
+test("what arrived of an earlier release's pack goes; a folder that the player put in the pack's place stays", async () => {
+  const pack = makeTexturePack(server, "pack", ["a.png"]);
+  mkdirSync(join(textures(), "pack"), { recursive: true });
+  writeFileSync(join(textures(), "pack/a.png"), "mine");
+  writeFileSync(join(textures(), `.pack-${"0".repeat(16)}.part`), "half of it");
+  await install(pack);
+  const [own, installed, ...others] = readdirSync(textures()).sort().reverse();
+  expect([installed, others]).toEqual(["pack", []]);
+  expect(readFileSync(join(textures(), own!, "a.png"), "utf8")).toBe("mine");
+});

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { worldNotes } from "../../../world/desktop/notes.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
-import { stateRecord } from "../../../world/page/page-state.ts";
+import { BATTLE, ONLINE, stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
 import type { Channel } from "../../app/channels.ts";
 import { windowsStatus } from "../adapter/gc-adapter.ts";
@@ -153,7 +153,7 @@ describe("an update", () => {
     expect(await barriers(page)).toEqual([]);
   });
 
-  test("waits with its restart until the game has closed", async () => {
+  test("waits with its restart until the game has closed and the battle room is left", async () => {
     const record = stateRecord({ settings: { autoUpdate: false }, appUpdate: status("available") });
     const tell = (next: AppUpdate) =>
       shown.push("app-update", Object.assign(record, { appUpdate: next }).appUpdate);
@@ -171,9 +171,15 @@ describe("an update", () => {
     await shown.push("activity", GAME_RUNS);
     await tell(status("ready"));
     await read("Waiting for the game and any task to finish…");
-    expect(count("install-app-update")).toBe(0);
+    // Between a set's games none of them runs.
+    record.online = { ...ONLINE, battle: BATTLE };
+    await shown.push("online", record.online);
     record.active = null;
     await shown.push("activity", null);
+    await shown.push("app-update", record.appUpdate);
+    await read("Waiting for the game and any task to finish…");
+    expect(count("install-app-update")).toBe(0);
+    await shown.push("online", ONLINE);
     await read("Restarting now…");
     await asked("install-app-update");
 

@@ -139,6 +139,14 @@ describe("an update", () => {
     await page.locator("#update-chip").waitFor({ state: "hidden" });
   });
 
+  test("that finds nothing newer doesn't claim one", async () => {
+    const page = await open({ answers: { "update-port": () => undefined } });
+    await page.locator("#settings-cog").click();
+    await page.locator('[data-tab="manage"]').click();
+    await press("Update game");
+    await page.locator("#message").getByText("Your game is up to date.").waitFor();
+  });
+
   test("that fails says why, and keeps the tick for automatic updates", async () => {
     const record = outdated();
     const fails = () => Promise.reject(new Error("The drive is full."));

@@ -41,17 +41,9 @@ function loginHeader(repository: string): string | null {
   return `Authorization: Basic ${Buffer.from(plain).toString("base64")}`;
 }
 
-/**
- * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
- * a program of its own, so a password goes beside it. Git knows no system's proxy; a player's own setting for it wins.
- */
-export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {
-  const header = loginHeader(repository);
-  const settings = header
-    ? { "remote.origin.url": withoutLogin(repository), "http.extraHeader": header }
-    : { "remote.origin.url": repository };
-  const proxy = /^https?:/i.test(repository) && (await proxyFor(withoutLogin(repository)));
-  const next: NodeJS.ProcessEnv = { ...(proxy && { ALL_PROXY: proxy }), ...env };
+/** Settings for git that stand in no file. */
+export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string, string>): NodeJS.ProcessEnv {
+  const next = { ...env };
   let count = Number(env.GIT_CONFIG_COUNT) || 0;
   for (const [key, value] of Object.entries(settings)) {
     next[`GIT_CONFIG_KEY_${count}`] = key;
@@ -59,6 +51,19 @@ export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Pr
     count++;
   }
   return { ...next, GIT_CONFIG_COUNT: String(count) };
+}
+
+/**
+ * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
+ * a program of its own, so a password goes beside it. Git knows no system's proxy; a player's own setting for it wins.
+ */
+export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {
+  const header = loginHeader(repository);
+  const settings: Record<string, string> = header
+    ? { "remote.origin.url": withoutLogin(repository), "http.extraHeader": header }
+    : { "remote.origin.url": repository };
+  const proxy = /^https?:/i.test(repository) && (await proxyFor(withoutLogin(repository)));
+  return withGitSettings({ ...(proxy && { ALL_PROXY: proxy }), ...env }, settings);
 }
 
 type Renderer = NonNullable<GameRelease["renderer"]>;

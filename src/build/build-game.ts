@@ -9,7 +9,12 @@ import { placeMainDol, validateRom } from "../port/disc-check.ts";
 import { nonAsciiPathProblem } from "../port/path-problems.ts";
 import { requireSource } from "../port/source/source-tasks.ts";
 import { recoverBuild } from "../port/versions/build-transaction.ts";
-import { carryUserFiles, type Moved, restoreUserFiles } from "../port/versions/shared-folders.ts";
+import {
+  carryUserFiles,
+  copyOwnFiles,
+  type Moved,
+  restoreUserFiles,
+} from "../port/versions/shared-folders.ts";
 import { isCurrent, matchesSource, snapshotPath } from "../port/versions/versions.ts";
 import { currentSaveDirectory, makeSaveBackup } from "../saves/cards.ts";
 import { binaryPath } from "../settings/game-paths.ts";
@@ -48,6 +53,7 @@ export async function build(forceFresh = false) {
   try {
     await prepareFolder(root, played);
     result = await compileGame({ root, source, card });
+    if (root !== played.repo) await bringOwnFiles(played.repo, root);
     playFrom(root, played, source);
   } catch (error) {
     await restoreUserFiles(moved).catch((reason: Error) =>
@@ -96,6 +102,12 @@ async function carryTextures(playing: string, root: string): Promise<Moved[]> {
   }
   return moved;
 }
+
+/** The older version goes some day, with all that only it has. */
+const bringOwnFiles = (playing: string, root: string): Promise<void> =>
+  copyOwnFiles(playing, root).catch((error: Error) =>
+    log(`Not all of your own files in ${playing} could be copied to the new version: ${error.message}`),
+  );
 
 /** Everything but compiling: refuses a folder in which the build would fail, and fills in what it reads. */
 async function prepareFolder(root: string, played: Played): Promise<void> {

@@ -4,6 +4,7 @@ import { basename, dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { askerOf } from "../../world/asking.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
+import { writeFiles } from "../../world/files.ts";
 import type { WorldPort } from "../../world/port/port.ts";
 import { makeReleases } from "../../world/port/releases.ts";
 import { makeTools } from "../../world/port/tools.ts";
@@ -11,6 +12,7 @@ import { cardsHome } from "../../world/saves/cards.ts";
 import { startServer, type WorldServer } from "../../world/servers/server.ts";
 import { eventually } from "../../world/test-time.ts";
 import type { Handlers } from "../app/channels.ts";
+import { readText } from "../main/files/files.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";
@@ -87,7 +89,11 @@ test("a chosen source is followed, and built beside the game, which stays playab
   const first = config.repo;
   await ask("set-game-source", { port: { repository: world.port.port.address, ref: "main" } });
   const commit = world.port.port.commit({ "game/version.h": '#define PORT_VERSION "2"\n' });
+  // The game reads both from its own folder.
+  writeFiles(first, { "bindings.txt": "A=X", "mods/own/mod.txt": "mine" });
   await ask("update-port");
+  const carried = ["bindings.txt", "mods/own/mod.txt"].map((name) => readText(join(config.repo, name)));
+  expect(carried).toEqual(["A=X", "mine"]);
   expect(installed(config.repo)).toMatchObject({ commit, gameVersion: `custom ${commit.slice(0, 7)}` });
   expect([play(), play(first)]).toEqual(["colosseum 2, decompilation 1", "colosseum 1, decompilation 1"]);
   expect(config).toMatchObject({ installRoot: first, previousInstall: { repo: first, rom: config.rom } });

@@ -1,4 +1,5 @@
 import { mkdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
+import { cp } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
@@ -41,6 +42,17 @@ export async function carryUserFiles(
     }
   }
   return moved;
+}
+
+/** Copies what else the player keeps where the game reads it: its own folder. What the next version brings stays. */
+export async function copyOwnFiles(previous: string, next: string): Promise<void> {
+  const shared = SHARED_FOLDERS.map((name) => join(previous, "mods", name));
+  for (const name of ["bindings.txt", "mods"]) {
+    const from = join(previous, name);
+    const filter = (path: string) => !shared.includes(path);
+    const options = { recursive: true, dereference: true, force: false, filter };
+    if (leadsSomewhere(from)) await cp(from, join(next, name), options);
+  }
 }
 
 /** Puts moved folders back after an update that failed. */

@@ -41,6 +41,12 @@ function loginHeader(repository: string): string | null {
   return `Authorization: Basic ${Buffer.from(plain).toString("base64")}`;
 }
 
+/**
+ * Git never stops to ask for a login, in a terminal or a dialog of the desktop's: a repository that needs one, or
+ * that its host doesn't know, fails at once.
+ */
+export const NEVER_ASKS = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "", GCM_INTERACTIVE: "never" };
+
 /** Settings for git that stand in no file. */
 export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string, string>): NodeJS.ProcessEnv {
   const next = { ...env };
@@ -150,8 +156,7 @@ export async function resolve(
 type Git = ReturnType<typeof createGit>;
 
 function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
-  // Git never stops to ask for a login: a repository that needs one fails at once.
-  const quiet = { ...env, GIT_TERMINAL_PROMPT: "0", GCM_INTERACTIVE: "never" };
+  const quiet = { ...env, ...NEVER_ASKS };
   const reach = (repository: string, args: string[], folder = tmpdir()) =>
     retrying(async () => capture(git, args, folder, await withOrigin(quiet, repository)), {
       wait,

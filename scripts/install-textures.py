@@ -7,7 +7,6 @@ Each archive is a zip file. The pack is put together beside DIRECTORY/FOLDER and
 file .release in it, written last, names the pack and the patch.
 """
 
-import contextlib
 import hashlib
 import http.client
 import json
@@ -202,22 +201,17 @@ def install(directory, folder, archives, patch):
         directory.unlink()  # A link into a game version that is gone.
     directory.mkdir(parents=True, exist_ok=True)
     wanted = ([] if whole else archives) + ([patch] if patch else [])
-    names = [f".{folder}-{archive.sha256[:16]}" for archive in wanted]
-    for file in directory.iterdir():
-        # What had arrived of an earlier release's pack, up to gigabytes.
-        if file.name.startswith(f".{folder}-") and file.suffix in (".zip", ".part") and file.stem not in names:
-            with contextlib.suppress(OSError):
-                file.unlink()
     progress = Progress(sum(archive.size for archive in wanted))
-    files = []
-    for archive, name in zip(wanted, names):
-        # Named for its content, so that a try after a failure takes what has arrived already.
-        file = directory / f"{name}.zip"
+    # Named for their content, so that a try after a failure takes what has arrived already.
+    files = [directory / f".{folder}-{archive.sha256[:16]}.zip" for archive in wanted]
+    for left in directory.glob(f".{folder}-*.*"):
+        if left.with_suffix(".zip") not in files:
+            left.unlink()  # Gigabytes of another release's pack, whose download never ended.
+    for archive, file in zip(wanted, files):
         if file.exists():
             # Checked again: the power may have gone before all of it was on the drive.
             move(file, file.with_suffix(".part"))
         download(archive, file, progress)
-        files.append(file)
 
     say("Checking the HD textures")
     if whole:

@@ -52,12 +52,14 @@ describe("the activity log", () => {
     const answers = [
       { canceled: true, filePath: "" },
       { canceled: false, filePath },
+      { canceled: false, filePath: "/proc/saved.log" },
     ];
     vi.spyOn(dialog, "showSaveDialog").mockImplementation(async () => answers.shift()!);
     log("Hello");
     expect(await ask("save-activity-log")).toEqual({ cancelled: true });
     expect(await ask("save-activity-log")).toEqual({ saved: true });
     expect(readFileSync(filePath, "utf8")).toBe("[launcher] Hello\n");
+    await expect(ask("save-activity-log")).rejects.toThrow(/^The log couldn't be written in \/proc\. Check/);
   });
 });
 

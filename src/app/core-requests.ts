@@ -1,8 +1,9 @@
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { refreshUsage } from "../integrations/usage/usage.ts";
 import type { Answers } from "../main/bridge.ts";
 import { copyText, openFolder } from "../main/desktop.ts";
 import { chooseSavePath } from "../main/dialogs.ts";
+import { writeForPlayer } from "../main/files/write-for-player.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { sessionLog, unfinishedLines } from "../main/logs/log.ts";
 import type { mainChannels } from "../main/main-channels.ts";
@@ -29,7 +30,7 @@ export const coreRequests = ({ state }: { state: () => StateRecord | Promise<Sta
         filters: [{ name: "Activity log", extensions: ["log"] }],
       });
       if (!file) return { cancelled: true };
-      sessionLog().save(file, unfinishedLines());
+      writeForPlayer("The log", dirname(file), () => sessionLog().save(file, unfinishedLines()));
       return { saved: true };
     },
 

@@ -161,3 +161,15 @@ test("Rebuild builds a current version anew, and the version before it can still
     "colosseum 2, decompilation 1",
   ]);
 });
+
+test("a game that lost some of its files is downloaded anew beside what is left, with its HD textures", async () => {
+  const before = config.repo;
+  rmSync(join(before, "run.sh"));
+  await expect(ask("setup-game")).rejects.toThrow("Download the setup files");
+  await ask("install-port");
+  expect(readdirSync(join(config.repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
+  await ask("setup-game");
+  expect(play()).toBe("colosseum 4, decompilation 1");
+  expect(existsSync(before)).toBe(false);
+  expect(readdirSync(join(config.repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
+});

@@ -68,13 +68,25 @@ test("a chosen setup folder starts a game's versions anew", async () => {
   expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), completedSetup: false, ...fresh });
 });
 
-test("folders that can't be the game's are refused", async () => {
+test("a folder without setup files becomes the place for them, if the player agrees", async () => {
+  const asked = vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 0, checkboxChecked: false });
   const before = config;
   answer(folder);
+  await chooseRepo(sender);
+  expect(config).toBe(before);
+  asked.mockResolvedValue({ response: 1, checkboxChecked: false });
+  await chooseRepo(sender);
+  expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), installRoot: null });
+});
+
+test("folders that can't be the game's are refused", async () => {
+  const before = config;
+  answer(writeFiles(join(folder, "half"), { "build.sh": "" }));
   await expect(chooseRepo(sender)).rejects.toThrow(
     "That folder does not have the setup files this launcher needs for Pokémon Colosseum.",
   );
   writeFiles(folder, { "Colosseum Game/notes.txt": "" });
+  answer(folder);
   await expect(chooseLocation(sender)).rejects.toThrow("That location already has a game setup folder.");
   answer(makeCheckout(join(folder, "launcher/game-xd")));
   await expect(chooseRepo(sender)).rejects.toThrow("That folder is the other game's.");

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Sender } from "../main/bridge.ts";
-import { choosePaths } from "../main/dialogs.ts";
+import { choosePaths, confirmed } from "../main/dialogs.ts";
 import { log } from "../main/logs/log.ts";
 import {
   activeGame,
@@ -98,17 +98,39 @@ function useFolder(repo: string): void {
   hooks.broadcastOnline();
 }
 
-/** A folder that has the setup files already. */
+/** The game's own folder in a place that the player chose. */
+function folderIn(place: string): string {
+  const folder = join(place, activeGame().locationFolder);
+  if (isTaken(folder)) {
+    throw new Error("That location already has a game setup folder. Choose another location.");
+  }
+  return folder;
+}
+
+/**
+ * A folder that has the setup files already, or a place to download them to: a player whose game lies too deep
+ * for Windows, or in OneDrive, is sent here for another.
+ */
 export async function chooseRepo(sender: Sender): Promise<void> {
   refusePortable();
-  const folder = await ask(sender, {
+  const chosen = await ask(sender, {
     title: "Choose a folder with setup files",
-    properties: ["openDirectory"],
+    properties: ["openDirectory", "createDirectory"],
   });
-  if (!folder) return;
-  if (!isPort(folder, activeGame().id)) {
+  if (!chosen) return;
+  if (isPort(chosen, activeGame().id)) return useFolder(chosen);
+  if (existsSync(join(chosen, "build.sh"))) {
     throw new Error(`That folder does not have the setup files this launcher needs for ${gameName()}.`);
   }
+  const folder = folderIn(chosen);
+  const sure = await confirmed(sender, {
+    type: "question",
+    message: `Set ${gameName()} up anew in this folder?`,
+    detail: `There are no setup files in it yet. They download to ${folder}, and the game is built there. Your saves and settings stay as they are.`,
+    button: "Use this folder",
+  });
+  if (!sure) return;
+  refuseWhileBusy();
   useFolder(folder);
 }
 
@@ -119,10 +141,5 @@ export async function chooseLocation(sender: Sender): Promise<void> {
     title: "Choose where to download setup files",
     properties: ["openDirectory", "createDirectory"],
   });
-  if (!place) return;
-  const folder = join(place, activeGame().locationFolder);
-  if (isTaken(folder)) {
-    throw new Error("That location already has a game setup folder. Choose another location.");
-  }
-  useFolder(folder);
+  if (place) useFolder(folderIn(place));
 }

@@ -1,4 +1,4 @@
-import { existsSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { withHooks } from "../../world/alone.ts";
@@ -15,7 +15,12 @@ import { running } from "../port/running/running.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
 import { backupRoot } from "../saves/backups/backups.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
-import { endOldVersionRemoval, removeOldVersions, removeOldVersionsInBackground } from "./old-versions.ts";
+import {
+  endOldVersionRemoval,
+  removeOldBuildTools,
+  removeOldVersions,
+  removeOldVersionsInBackground,
+} from "./old-versions.ts";
 
 let place: ReturnType<typeof cardsHome>;
 let game: string;
@@ -116,6 +121,18 @@ test("a game that outlived its launcher keeps the version it runs from", async (
   Object.assign(running, { adopted: false, storyGame: null });
   await removeOldVersions();
   expect(existsSync(played)).toBe(false);
+});
+
+test("build tools that no game needs go, but not while a game's drive is away", async () => {
+  const tools = file("launcher/build-tools/linux-x64-0123456789ab/env/bin/gcc");
+  file("game/build/launcher-build.json", JSON.stringify({ toolRoot: join(place.home, "others") }));
+  const stick = join(place.home, "stick");
+  config.games.xd = { ...config.games.xd!, repo: join(stick, "XD Game"), completedSetup: true };
+  await removeOldBuildTools();
+  expect(existsSync(tools)).toBe(true);
+  mkdirSync(stick);
+  await removeOldBuildTools();
+  expect(existsSync(tools)).toBe(false);
 });
 
 test("a task ends the removal in the background before it begins", async () => {

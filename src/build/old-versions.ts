@@ -1,4 +1,4 @@
-import { basename } from "node:path";
+import { basename, dirname } from "node:path";
 import { isThere } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
@@ -74,6 +74,10 @@ async function removeOldGameVersions(
   if (builds) log(`Removed ${plural(builds, "replaced or unfinished game build")} to free up disk space.`);
 }
 
+/** A game that was set up on a drive that isn't there now. */
+const isAway = ({ completedSetup, installRoot, repo }: GameFields): boolean =>
+  completedSetup && !isThere(dirname(installRoot ?? repo));
+
 /** Removes the tool sets that no kept version was built with: outside Windows a game plays with theirs. */
 export async function removeOldBuildTools(): Promise<void> {
   const every = Object.entries(allFields(config)) as [GameId, GameFields][];
@@ -83,7 +87,8 @@ export async function removeOldBuildTools(): Promise<void> {
   const used = built.map((root) => toolRoot(root, portableRoot()));
   const removed = await pruneToolsets(dataFolder(), used, {
     // A version that doesn't say what it was built with may need any of them.
-    leftoversOnly: used.includes(null) || ids().some(runsFromBefore),
+    leftoversOnly:
+      used.includes(null) || ids().some(runsFromBefore) || every.some(([, fields]) => isAway(fields)),
     onError: (error, path) => log(`Could not remove old build tools ${path}: ${error.message}`),
   });
   if (!removed.length) return;

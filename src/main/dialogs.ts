@@ -19,6 +19,22 @@ export async function pressed({ window }: Sender, options: MessageBoxOptions): P
   return answer.response;
 }
 
+const DOUBLE_CLICK = 1000;
+/** The questions that are open, by their words, and since when. */
+const asking = new Map<string, number>();
+
+/** Null for the second half of a double click, which asks nothing a second time. */
+async function once<Answer>(question: string, ask: () => Promise<Answer>): Promise<Answer | null> {
+  const now = performance.now();
+  if (now - (asking.get(question) ?? Number.NEGATIVE_INFINITY) < DOUBLE_CLICK) return null;
+  asking.set(question, now);
+  try {
+    return await ask();
+  } finally {
+    asking.delete(question);
+  }
+}
+
 /** Asks before something is replaced or removed; Cancel is what Enter and Escape answer. */
 export async function confirmed(
   sender: Sender,
@@ -33,17 +49,21 @@ export async function confirmed(
     defaultId: Number(expected),
     cancelId: 0,
   };
-  return (await pressed(sender, options)) === 1;
+  return (await once(message, () => pressed(sender, options))) === 1;
 }
 
 /** The files or folders that the player chose; none when they cancelled. */
 export async function choosePaths({ window }: Sender, options: OpenDialogOptions): Promise<string[]> {
-  const answer = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
-  return answer.canceled ? [] : answer.filePaths;
+  const answer = await once(options.title ?? "", () =>
+    window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options),
+  );
+  return answer && !answer.canceled ? answer.filePaths : [];
 }
 
 /** Where the player wants a file saved, or null when they cancelled. */
 export async function chooseSavePath({ window }: Sender, options: SaveDialogOptions): Promise<string | null> {
-  const answer = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
-  return (!answer.canceled && answer.filePath) || null;
+  const answer = await once(options.title ?? "", () =>
+    window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options),
+  );
+  return (!answer?.canceled && answer?.filePath) || null;
 }

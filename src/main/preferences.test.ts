@@ -1,9 +1,10 @@
-import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { switchGame } from "../settings/game-fields.ts";
 import { useFolders } from "./folders.ts";
+import { FOLDER } from "./portable.ts";
 import {
   config,
   configFile,
@@ -19,6 +20,11 @@ let data: string;
 beforeEach(() => {
   data = mkdtempSync(join(tmpdir(), "preferences-"));
   useFolders({ data, resources: data });
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
 });
 
 const reload = () => useConfig(readPreferences(savedPreferences()));
@@ -92,6 +98,18 @@ test("saved values that aren't recognised take their defaults; unknown keys go",
   expect(record).not.toHaveProperty("somethingElse");
   const kept = readPreferences({ quickBattlesOn: true, settings: { quickMoves: false } });
   expect(kept.settings.quickMoves).toBe(false);
+});
+
+test("e-Reader cards and the Bonus Disc are found again after the portable folder moved to another drive", () => {
+  const base = join(data, FOLDER);
+  for (const name of ["ecards", "bonus.iso"]) mkdirSync(join(base, name), { recursive: true });
+  vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  vi.stubEnv("PORTABLE_EXECUTABLE_DIR", data);
+  const before = `E:\\${FOLDER}\\`;
+  expect(readPreferences({ ecardFolder: `${before}ecards`, bonusDisc: `${before}bonus.iso` })).toMatchObject({
+    ecardFolder: join(base, "ecards"),
+    bonusDisc: join(base, "bonus.iso"),
+  });
 });
 
 test("a feature the chosen game lacks is refused in words that fit it", () => {

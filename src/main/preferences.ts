@@ -70,7 +70,7 @@ export function readPreferences(saved: Record<string, unknown>) {
     ...loadGames(saved, gameFieldOptions),
     pbrDisc: textOf(saved.pbrDisc),
     usumRom: textOf(saved.usumRom),
-    ecardFolder: textOf(saved.ecardFolder),
+    ecardFolder: relocated(textOf(saved.ecardFolder)),
     settings,
     quickBattlesOn: true,
     shadowAuraOff: true,
@@ -81,7 +81,7 @@ export function readPreferences(saved: Record<string, unknown>) {
     installId: validInstallId(saved.installId) ? saved.installId : randomUUID(),
     online: normalizeOnline(saved.online),
     gba: normalizeGba(saved.gba),
-    bonusDisc: textOf(saved.bonusDisc),
+    bonusDisc: relocated(textOf(saved.bonusDisc)),
     jirachiTrainers: listOf(saved.jirachiTrainers)
       .filter((id): id is number => Number.isInteger(id))
       .map((id) => id >>> 0),

@@ -71,10 +71,14 @@ export async function action(method: ActionMethod): Promise<void> {
       setMessage(`That's your ${name} disc, so the launcher switched to ${name}.`);
     }
   } catch (error) {
-    if (stops > stopsBefore) setMessage(errorText(error));
+    const text = errorText(error);
+    if (stops > stopsBefore) setMessage(text);
     else showError(error);
     await sync();
-    if (errorText(error) === current()?.pathProblem?.message) services.showPathProblem();
+    const { pathProblem, tools } = current() ?? {};
+    if (text === pathProblem?.message) services.showPathProblem();
+    // An update of macOS can take Apple's tools away, long after the setup steps.
+    if (text === tools?.message && !tools.appleReady) services.openMacHelp();
   }
 }
 

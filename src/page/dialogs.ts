@@ -13,9 +13,9 @@ export const openMenu = (): HTMLElement | null => document.querySelector('[popov
 /** Whether something lies over the page, which Escape closes first. */
 export const isCovered = (): boolean => openDialog() !== null || openMenu() !== null;
 
-/** Closes every open dialog, but for the one with the id given. */
-export function closeModal(except?: string): void {
-  for (const dialog of openDialogs()) if (dialog.id !== except) dialog.close();
+/** Closes every open dialog, but for those that a selector spares. */
+export function closeModal(spared = ":not(*)"): void {
+  for (const dialog of openDialogs()) if (!dialog.matches(spared)) dialog.close();
 }
 
 /** Shows a dialog in place of any that is open. */

@@ -274,12 +274,21 @@ describe("sending logs", () => {
     expect(await visible("report-dialog")).toBe(false);
   });
 
-  it("survives the failure it belongs to, and goes when a new log starts", async () => {
+  it("survives the failure it belongs to, keeps what the player writes, and goes when a new log starts", async () => {
     const page = await show({
-      answers: { "window-toggle-full-screen": refuse("No."), "dismiss-report": () => true },
+      answers: {
+        "report-offer-manual": () => ({ ...offer, id: "r0", kind: "manual" }),
+        "window-toggle-full-screen": refuse("No."),
+        "dismiss-report": () => true,
+      },
     });
+    await page.click("#settings-cog");
+    await page.click("[data-tab=launcher]");
+    await page.click("#send-logs");
+    await page.fill("#report-note", "The music stops.");
     await open.push("report-offer", { ...offer, kind: "step", logSize: 500 });
     expect(await text("report-sent")).toContain("(1 KB), ");
+    expect(await page.inputValue("#report-note")).toBe("The music stops.");
     await page.keyboard.press("F11");
     await expect.poll(() => page.locator("#message-text").textContent()).toBe("No.");
     expect(await visible("report-dialog")).toBe(true);

@@ -70,6 +70,8 @@ function showReportOffer(offer: ReportOffer | null): void {
   }
   if (inJukeboxWindow() || reportOffersShown.has(offer.id)) return;
   reportOffersShown.add(offer.id);
+  // Another failure must not take what the player is writing about the one before.
+  if (!dialog().open || reportSent) note().value = "";
   reportOffer = offer;
   reportSent = false;
   reportAsked = false;
@@ -89,7 +91,6 @@ function showReportOffer(offer: ReportOffer | null): void {
   const words = REPORT_NOTE[offer.kind] ?? REPORT_NOTE.step;
   setText(element("report-note-label"), words.label);
   note().placeholder = words.placeholder;
-  note().value = "";
   note().removeAttribute("aria-invalid");
   setText(element("report-sent"), sentWords(offer));
   setVisible(element("report-never-row"), !manual);

@@ -69,7 +69,6 @@ const PREPARATION: readonly RunStep[] = [
   () => void mkdirSync(playFolder(), { recursive: true }),
   place("expansion"),
   place("hdSprites"),
-  story(place("storyPokemon")),
   story(place("heroModels")),
   story(place("storyHero")),
   story(place("storyColors")),

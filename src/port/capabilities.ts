@@ -145,16 +145,19 @@ function probe(file: string): GameCapabilities {
   return capabilities;
 }
 
-let last: { file: string; time: number; capabilities: GameCapabilities } | null = null;
+const probed = new Map<string, { time: number; capabilities: GameCapabilities }>();
 
-/** What the game built in a checkout can do. Never fails; asked all the time, so one answer is kept. */
+/** What the game built in a checkout can do. Never fails; asked all the time, so the answers are kept. */
 export function onlineFeatures(root: string, id: GameId = activeGame().id): GameCapabilities {
   if (!supports(id, "online")) return NOTHING;
   try {
     const file = binaryPath(root, process.platform, id);
     const time = statSync(file).mtimeMs;
-    if (last?.file !== file || last.time !== time) last = { file, time, capabilities: probe(file) };
-    return last.capabilities;
+    const known = probed.get(file);
+    if (known?.time === time) return known.capabilities;
+    const capabilities = probe(file);
+    probed.set(file, { time, capabilities });
+    return capabilities;
   } catch {
     return NOTHING;
   }

@@ -22,6 +22,12 @@ class Refusal extends Error {
 export const wasAnswered = (error: unknown, ...statuses: number[]): boolean =>
   error instanceof Refusal && statuses.includes(error.status);
 
+const SERVER_FAULTS = 500;
+
+/** Whether a server can do nothing now: it gave no answer, or one of a fault of its own. */
+export const isDown = (error: unknown): boolean =>
+  !(error instanceof Refusal) || error.status >= SERVER_FAULTS;
+
 export const NOT_FOUND = 404;
 export const CONFLICT = 409;
 

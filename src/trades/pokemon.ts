@@ -63,6 +63,7 @@ export const takingAll = (game: GameId): TradeReceiver => ({
   gen7Pokemon: true,
   gen7Moves: true,
   gen7Items: true,
+  hiddenAbilities: true,
 });
 
 /** A save's own Pokémon to put back, whatever the settings. Laid out afresh: its Shadow entry may be another's by now. */

@@ -1,7 +1,7 @@
 import type { Answers } from "../main/bridge.ts";
 import { activeGame } from "../main/preferences.ts";
 import { recordOf, textOf } from "../rules/values.ts";
-import { type PokemonPlace, placeFrom } from "../saves/pokemon/identity.ts";
+import { identityFrom, type PokemonPlace, placeFrom } from "../saves/pokemon/identity.ts";
 import { tradeAccess } from "./trade-access.ts";
 import { syncLocalTrades, syncTrades } from "./trade-timer.ts";
 import { desk, trades } from "./trades.ts";
@@ -43,12 +43,10 @@ async function act(actions: Actions, action: unknown, value: unknown): Promise<v
 }
 
 export const tradeRequests = {
-  "shadowtrade-offer": (_sender, place) => {
+  "shadowtrade-offer": (_sender, pokemon) => {
     const access = tradeAccess(activeGame().id);
     if (!access) throw new Error("Continue your save in the game first.");
-    // Read as a place, anything else would send the party's first Pokémon away.
-    if (!Number.isInteger(recordOf(place).slot)) throw new Error("There is no Pokémon there.");
-    return trades().offer(access, placeFrom(place));
+    return trades().offer(access, { ...placeFrom(pokemon), ...identityFrom(pokemon) });
   },
   "shadowtrade-sync": async () => {
     await syncTrades();

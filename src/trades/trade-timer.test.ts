@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from
 import { installedGames } from "../../world/port/installed-game.ts";
 import { firstCard, runningStory } from "../../world/saves/running.ts";
 import { eventually } from "../../world/test-time.ts";
-import { inBox, withRoomServer } from "../../world/trading/trade-tests.ts";
+import { boxed, withRoomServer } from "../../world/trading/trade-tests.ts";
 import { running } from "../port/running/running.ts";
 import { CANCEL_WAIT_MS, COMMAND_TIMEOUT_MS } from "../saves/access/live-access.ts";
 import { storySave } from "../saves/access/live-game.ts";
@@ -113,7 +113,8 @@ test("the pool is asked at the start and every two minutes, and on every tick wh
     return counts;
   }
   expect(await askedOverTicks()).toEqual([0, 0, 0, 0, 0]);
-  await trades().offer(tradeAccess("colosseum")!, inBox(0));
+  const access = tradeAccess("colosseum")!;
+  await trades().offer(access, boxed(access));
   expect(await askedOverTicks()).toEqual([1, 1, 1, 1, 2]);
   await playing();
   expect(await askedOverTicks()).toEqual([1, 2, 3, 4, 5]);

@@ -1,12 +1,12 @@
 import { event, request } from "../main/bridge.ts";
-import type { PokemonPlace } from "../saves/pokemon/identity.ts";
+import type { PokemonIdentity, PokemonPlace } from "../saves/pokemon/identity.ts";
 import type { GameId } from "../settings/games.ts";
 import type { LocalTradeAction, LocalTradesView } from "./local/local-view.ts";
 import type { OnlineTradeAction, OnlineTradesView } from "./online/online-view.ts";
 import type { ShadowtradeView } from "./shadowtrade/shadowtrade-view.ts";
 
 export const tradesChannels = {
-  "shadowtrade-offer": request<[place: PokemonPlace], ShadowtradeView>(),
+  "shadowtrade-offer": request<[pokemon: PokemonIdentity & PokemonPlace], ShadowtradeView>(),
   "shadowtrade-sync": request<[], ShadowtradeView>(),
   "shadowtrade-cancel": request<[id: string], ShadowtradeView>(),
   "online-trade": request<

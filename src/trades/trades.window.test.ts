@@ -8,7 +8,7 @@ import { RIVAL_TRADE_CODE } from "../../world/servers/rooms/trades.ts";
 import type { Teko } from "../page/bridge.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
 import { readCard } from "../saves/model/card.ts";
-import { everyPokemon } from "../saves/model/save-model.ts";
+import { everyPokemon, pokemonAt } from "../saves/model/save-model.ts";
 import { type GameId, ids } from "../settings/games.ts";
 import { otherGame } from "./local/entry.ts";
 
@@ -29,6 +29,7 @@ async function opened(game: GameId) {
   const ask = <Name extends Call>(name: Name, ...given: Parameters<Teko[Name]>) =>
     page.evaluate<Awaited<ReturnType<Teko[Name]>>>(`teko.${name}(...${JSON.stringify(given)})`);
   const saved = (of: GameId) => everyPokemon(readCard(world.cards[of], of)!);
+  const boxed = (slot: number) => pokemonAt(readCard(world.cards[game], game)!, box(0, slot))!;
   const log = () => page.evaluate<string>("teko.state().then((state) => JSON.stringify(state.logs))");
 
   async function play(): Promise<void> {
@@ -55,21 +56,22 @@ async function opened(game: GameId) {
     return ask("localTrade", "trade");
   }
 
-  return { world, page, ask, saved, log, play, tradeWithRival, tradeBetweenGames };
+  return { world, page, ask, saved, boxed, log, play, tradeWithRival, tradeBetweenGames };
 }
 
 test.each(ids())(
   "%s trades in all three ways on its card, and the game then shows what came",
   async (game) => {
-    const { world, page, ask, saved, log, play, tradeWithRival, tradeBetweenGames } = await opened(game);
+    const { world, page, ask, saved, boxed, log, play, tradeWithRival, tradeBetweenGames } =
+      await opened(game);
     const before = saved(game);
     await page.evaluate(
       `pushed = new Set(); for (const name of ["Shadowtrade", "OnlineTrades", "LocalTrades", "PokemonChanged"]) teko["on" + name](() => pushed.add(name))`,
     );
 
     // The pool's stock gives one of this game, then one of the other.
-    await ask("shadowtradeOffer", box(0, 0));
-    const { trades, history } = await ask("shadowtradeOffer", box(0, 1));
+    await ask("shadowtradeOffer", boxed(0));
+    const { trades, history } = await ask("shadowtradeOffer", boxed(1));
     expect([trades, history.map(({ crossed }) => crossed)]).toEqual([[], [otherGame(game), null]]);
     await tradeWithRival(KADABRA);
     expect((await tradeBetweenGames()).last?.sides.map(({ evolvesInto }) => evolvesInto).sort()).toEqual([
@@ -113,13 +115,13 @@ test.each(ids())(
 );
 
 test.each(ids())("%s trades in all three ways through the running game", async (game) => {
-  const { world, page, ask, saved, log, play, tradeWithRival, tradeBetweenGames } = await opened(game);
+  const { world, page, ask, saved, boxed, log, play, tradeWithRival, tradeBetweenGames } = await opened(game);
   const before = saved(game);
   await play();
   await page.evaluate("teko.onShadowtradeWaiting((game) => (waitsFor = game)); waitsFor = null");
   world.tell("menu", "say in a menu");
   await expect.poll(log).toContain("in a menu");
-  const offered = ask("shadowtradeOffer", box(0, 0));
+  const offered = ask("shadowtradeOffer", boxed(0));
   await expect.poll(() => page.evaluate("waitsFor")).toBe(game);
   world.tell("field");
   expect((await offered).history).toHaveLength(1);
@@ -140,17 +142,19 @@ test.each(ids())("%s trades in all three ways through the running game", async (
 });
 
 test("a trade waits in the pool until it is cancelled, and Play waits for Shadowtrade", async () => {
-  const { world, page, ask, saved } = await opened("colosseum");
+  const { world, page, ask, saved, boxed } = await opened("colosseum");
   const { rooms } = world.services;
-  const before = saved("colosseum").map(({ key }) => key);
+  const keys = () => saved("colosseum").map(({ key }) => key);
+  const before = keys();
   rooms.trades.pool.stocked = false;
-  const { trades } = await ask("shadowtradeOffer", box(0, 0));
+  const { trades } = await ask("shadowtradeOffer", boxed(0));
   expect(trades).toMatchObject([{ stage: "waiting" }]);
   expect((await ask("shadowtradeCancel", trades[0]!.tradeId)).history).toMatchObject([{ returned: true }]);
-  expect(saved("colosseum").map(({ key }) => key)).toEqual(before);
+  expect(keys()).toEqual(before);
   await expect(page.evaluate(`teko.onlineTrade("constructor")`)).rejects.toThrow("No such trade action.");
 
   rooms.fail(/offer$/, "hang");
-  await page.evaluate(`void teko.shadowtradeOffer(${JSON.stringify(box(0, 0))})`);
+  await page.evaluate(`void teko.shadowtradeOffer(${JSON.stringify(boxed(0))})`);
+  await expect.poll(keys).not.toEqual(before);
   await expect(page.evaluate("teko.launchGame()")).rejects.toThrow("Shadowtrade is changing your save.");
 });

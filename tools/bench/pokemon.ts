@@ -4,7 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { generationDataFolder, useGenerationData } from "../../src/generations/data-files.ts";
 import { mapStored, readFile } from "../../src/pokemon/import/import-file.ts";
-import { type ImportReceiver, judge } from "../../src/pokemon/import/judge.ts";
+import { judge } from "../../src/pokemon/import/judge.ts";
+import { takingAll } from "../../src/trades/pokemon.ts";
 import { summary } from "../../src/trades/summary.ts";
 import { threeDsSave } from "../../world/handheld/later-saves.ts";
 import { handheldPlayer } from "../../world/handheld/player.ts";
@@ -13,19 +14,7 @@ import { fullSave } from "../../world/saves/played.ts";
 import { median, type Row } from "../measuring.ts";
 
 const RUNS = 15;
-const RECEIVER: ImportReceiver = {
-  game: "colosseum",
-  hiddenAbilities: true,
-  laterPokemon: true,
-  laterMoves: true,
-  laterItems: true,
-  gen6Pokemon: true,
-  gen6Moves: true,
-  gen6Items: true,
-  gen7Pokemon: true,
-  gen7Moves: true,
-  gen7Items: true,
-};
+const RECEIVER = takingAll("colosseum");
 
 /** Nearly every one needs another personality; some are shiny Unown, whose search may never end well. */
 function saveOf(folder: string, perBox: number): string {

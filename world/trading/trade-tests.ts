@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, onTestFinished, vi } from "vitest";
+import type { SaveAccess } from "../../src/saves/access/save-access.ts";
+import { pokemonAt } from "../../src/saves/model/save-model.ts";
 import type { PokemonPlace } from "../../src/saves/pokemon/identity.ts";
 import { installedGames } from "../port/installed-game.ts";
 import { type RoomServer, startRoomServer } from "../servers/room-server.ts";
@@ -9,6 +11,7 @@ import { type TradingPlayer, tradingPlayer } from "./trading-player.ts";
 /** What the tests of the trades share. */
 
 export const inBox = (slot: number): PokemonPlace => ({ area: "box", box: 0, slot });
+export const boxed = (access: SaveAccess, slot = 0) => pokemonAt(access.read()!.model, inBox(slot))!;
 
 /** For as long as a file's tests run: built games, and the room server that this gives. */
 export function withRoomServer(): () => RoomServer {

@@ -14,7 +14,7 @@ const NAMES: ReadonlyMap<string, string> = new Map([
   ["end_ev_1", "Ending 1"],
   ["end_ev_2", "Ending 2"],
   ["watercity", "Phenac City"],
-  ["windycity", "Windy City"],
+  ["windycity", "Agate Village"],
   ["stand", "Outskirt Stand"],
   ["darkunder", "The Under"],
   ["wind_atmos_loop", "Wind (SFX)"],

@@ -5,6 +5,7 @@ import { afterAll, expect, test } from "vitest";
 import { assembleDisc } from "../../../world/discs/assemble.ts";
 import { type StreamParts, xdStreams } from "../../../world/sound/streams.ts";
 import { type Disc, withDisc } from "../disc/disc.ts";
+import { title as colosseumTitle } from "./colosseum-song-names.ts";
 import { songFile, songTitle } from "./xd-song-names.ts";
 import { readSongs, songRenderer } from "./xd-songs.ts";
 import { archiveNames } from "./xd-streams.ts";
@@ -63,4 +64,11 @@ test.each([
   ["stm_me_me_tune.fsys", "Jingle tune", "me_tune"],
 ])("%s is titled %s", (file, title, replacement) => {
   expect([songTitle(file), songFile(file)]).toEqual([title, replacement]);
+});
+
+test.each([
+  ["stm_me_", ["agb_fanfa1b", "agb_fanfa5", "agb_me_asa", "agb_me_shinka", "agb_shinka", "level_up"]],
+  ["stm_", ["me_fue", "me_news", "me_relive", "me_snatch", "me_welcome", "me_win", "windycity", "country"]],
+])("what both discs play is called the same: %s%j", (prefix, stems) => {
+  expect(stems.map((stem) => songTitle(`${prefix}${stem}.fsys`))).toEqual(stems.map(colosseumTitle));
 });

@@ -29,7 +29,11 @@ test("after 40 tries the message says what keeps the file and what to do", async
     message:
       "Windows kept new.tmp in use, so it couldn't be moved into place (EPERM). Antivirus scanning new files usually causes this: try again, or exclude C:\\Games from scanning. (EPERM: busy)",
   });
-  await expect(renaming("C:\\ann\\onedrive - Work\\new", always).done).rejects.toThrow("pause OneDrive");
+  const syncing = (folder: string) => renaming(`C:\\ann\\onedrive - Work\\${folder}new`, always).done;
+  await expect(syncing("")).rejects.toThrow("pause OneDrive and try again, or put the game in a folder");
+  await expect(syncing("Teko-Launcher-Portable\\")).rejects.toThrow(
+    "or move the launcher and its Teko-Launcher-Portable folder together to a folder OneDrive doesn't back up",
+  );
 });
 
 test("elsewhere, and for other failures, the first failure stands", async () => {

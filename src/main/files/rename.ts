@@ -1,10 +1,11 @@
 import { renameSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { posix, win32 } from "node:path";
+import { FOLDER } from "../portable.ts";
 import { sleep } from "../retry.ts";
 
 /**
- * Renames into place, waiting out files that Windows keeps busy: virus scanners and the search indexer
+ * Reads, and renames into place, waiting out files that Windows keeps busy: virus scanners and the search indexer
  * open files just written, and a folder holding such a file can't be moved while that lasts.
  */
 
@@ -22,22 +23,26 @@ const pause = (ms: number): void => {
 const PAUSE_MS = 100;
 const PATIENCE_MS = 2000;
 
-/** Puts a small file in another's place before anything else happens; tries for two seconds. */
-export function renameOver(
-  from: string,
-  to: string,
-  { platform = process.platform, move = renameSync, wait = pause } = {},
-): void {
+type Patience = { platform?: NodeJS.Platform; wait?: (ms: number) => void };
+
+/** Does something small with a file before anything else happens; tries for two seconds. */
+export function whenFree<T>(work: () => T, { platform = process.platform, wait = pause }: Patience = {}): T {
   for (let attempt = 1; ; attempt++) {
     try {
-      move(from, to);
-      return;
+      return work();
     } catch (error) {
       if (!isBusy(error as NodeJS.ErrnoException, platform) || attempt * PAUSE_MS >= PATIENCE_MS) throw error;
       wait(PAUSE_MS);
     }
   }
 }
+
+/** Puts a small file in another's place. */
+export const renameOver = (
+  from: string,
+  to: string,
+  { move = renameSync, ...patience }: Patience & { move?: typeof renameSync } = {},
+): void => whenFree(() => move(from, to), patience);
 
 type Options = {
   platform?: NodeJS.Platform;
@@ -64,8 +69,12 @@ function busyError(from: string, to: string, error: NodeJS.ErrnoException): Erro
   const { basename, dirname } = to.includes("\\") ? win32 : posix;
   const folder = dirname(to);
   const oneDrive = to.split(/[\\/]/).some((part) => /^OneDrive( - .+)?$/i.test(part));
+  const elsewhere = "a folder OneDrive doesn't back up, such as C:\\Games";
+  const move = to.includes(FOLDER)
+    ? `move the launcher and its ${FOLDER} folder together to ${elsewhere}`
+    : `put the game in ${elsewhere}, with Change folder under Settings, Manage game`;
   const advice = oneDrive
-    ? `OneDrive syncing ${folder} usually causes this: pause OneDrive and try again, or put the game in a folder OneDrive doesn't back up, such as C:\\Games, with Change folder under Settings, Manage game.`
+    ? `OneDrive syncing ${folder} usually causes this: pause OneDrive and try again, or ${move}.`
     : `Antivirus scanning new files usually causes this: try again, or exclude ${folder} from scanning.`;
   const message = `Windows kept ${basename(from)} in use, so it couldn't be moved into place (${error.code}). ${advice} (${error.message})`;
   return Object.assign(new Error(message, { cause: error }), { code: error.code });

@@ -1,11 +1,15 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { renameOver } from "./rename.ts";
 import { storedRecord } from "./stored-record.ts";
 
 vi.mock("./rename.ts", { spy: true });
+vi.mock("node:fs", async (original) => {
+  const fs = await original<typeof import("node:fs")>();
+  return { ...fs, readFileSync: vi.fn(fs.readFileSync) };
+});
 
 let folder: string;
 const file = () => join(folder, "state.json");
@@ -31,6 +35,16 @@ test.each(["{ half", "[]", '{"version":2}'])("%s is set aside before the first w
   expect(list.read()).toBeNull();
   list.write({ version: 1 });
   expect(readFileSync(`${file()}.damaged`, "utf8")).toBe(content);
+});
+
+test("a file that Windows keeps busy for a moment is not taken for a damaged one", () => {
+  store().write({ version: 1, mine: true });
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  onTestFinished(() => platform.mockRestore());
+  vi.mocked(readFileSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error("in use"), { code: "EBUSY" });
+  });
+  expect(store().read()).toEqual({ version: 1, mine: true });
 });
 
 test("setting aside stays owed while the file is locked, and no write gets past it", () => {

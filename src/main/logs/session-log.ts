@@ -8,6 +8,7 @@ import {
   truncateSync,
 } from "node:fs";
 import { join } from "node:path";
+import { refused } from "../tasks/task-error.ts";
 import { type ActivityEntry, type ActivityStream, formatEntries, formatEntry } from "./activity-log.ts";
 
 export type SessionLog = ReturnType<typeof createSessionLog>;
@@ -44,7 +45,7 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
   }
 
   function file(done = "read"): string {
-    if (failed) throw new Error(`The session log could not be ${done}. See the activity log.`);
+    if (failed) throw refused(`The session log could not be ${done}. See the activity log.`);
     opened();
     return path;
   }

@@ -1,11 +1,13 @@
 import { log } from "../../main/logs/log.ts";
-import { asError } from "../../main/tasks/task-error.ts";
+import { asError, refused } from "../../main/tasks/task-error.ts";
 import { busy, pushActivity, stopActive } from "../../main/tasks/task-slots.ts";
 import { exclusive, playLabel } from "../../main/tasks/tasks.ts";
 import { play } from "../../play/play.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import { broadcastOnline } from "../online-state.ts";
+import { gameBuild } from "../party/game-build.ts";
 import type { ReplaySession } from "../replays/replay-session.ts";
+import { isCrossBuild } from "../rooms/builds.ts";
 import { type BattleRecord, current, inBattle } from "./battle-record.ts";
 import type { Session } from "./session.ts";
 
@@ -24,7 +26,14 @@ export function endBattle(battle: BattleRecord): void {
   broadcastOnline();
 }
 
+/** The player may have updated the game while waiting: it would compute the battle otherwise than the other's. */
+function requireSameGame({ build }: BattleRecord): void {
+  if (build && build !== gameBuild(isCrossBuild(build)).build)
+    throw refused("Your game has changed since you came into this room: create or join a room again.");
+}
+
 async function runGame(battle: BattleRecord, session: Session | ReplaySession, port: number): Promise<void> {
+  requireSameGame(battle);
   battle.playing = true;
   try {
     await play(null, {

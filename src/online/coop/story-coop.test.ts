@@ -1,27 +1,37 @@
 import { once } from "node:events";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { connect } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { installedGames } from "../../../world/port/installed-game.ts";
-import { playFolder, storyEditsFile } from "../../play/run.ts";
+import { startRoomServer } from "../../../world/servers/room-server.ts";
+import { packAdditions } from "../../packs/play-additions.ts";
+import { newRun, storyEditsFile } from "../../play/run.ts";
 import { GameLink } from "../../port/running/game-link.ts";
-import { coopAdditions, playTogether } from "./story-coop.ts";
+import { coopAdditions, playTogether, stopTogether } from "./story-coop.ts";
 
-test("a story that an earlier launcher started with edits isn't opened to co-op", async () => {
+test("a story that an earlier launcher started is opened to co-op as it was started, and with edits not at all", async () => {
+  const server = await startRoomServer();
+  vi.stubEnv("TEKO_TELEMETRY_URL", server.url);
   const place = installedGames();
   const link = new GameLink();
-  onTestFinished(() => {
+  onTestFinished(async () => {
     link.close();
     place.remove();
+    await server.close();
   });
   place.open();
-  mkdirSync(playFolder(), { recursive: true });
-  writeFileSync(storyEditsFile("colosseum"), "edits");
+  await packAdditions.expansion(newRun({}));
+  place.open("colosseum", { settings: { generation4Pokemon: true } });
   coopAdditions.hostLive(link, "colosseum");
   const game = connect(await link.listen(), "127.0.0.1");
   game.write(`hello link=1 token=${link.token} game=colosseum caps=coop-host.1\n`);
   await once(link, "hello");
-  await expect(playTogether({ mode: "host", name: "Ann" })).rejects.toThrow(
-    "This story plays with your Story editor edits",
-  );
-});
+
+  const request = { mode: "host", name: "Ann" };
+  await playTogether(request);
+  const told = () => [...server.coop.rooms.values()].map(({ hello }) => hello.pokemon);
+  await expect.poll(told).toMatchObject([{ generationPokemon: [] }]);
+  stopTogether();
+  writeFileSync(storyEditsFile("colosseum"), "edits");
+  await expect(playTogether(request)).rejects.toThrow("This story plays with your Story editor edits");
+}, 60_000);

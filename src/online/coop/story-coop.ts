@@ -7,7 +7,7 @@ import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
 import type { LaunchResult } from "../../main/programs/child-runner.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
 import { playLabel } from "../../main/tasks/tasks.ts";
-import { laterRulesOf } from "../../packs/play-additions.ts";
+import { storyRules } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
 import { type Run, storyEditsFile } from "../../play/run.ts";
@@ -56,8 +56,6 @@ let playing: CoopPlay | null = null;
 let room: { relay: CoopRelay; state: RoomState | null } | null = null;
 /** The story that is linked to the launcher. */
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
-/** What the last story was started with. */
-let storyPokemon: PokemonRules | null = null;
 
 const wired = new WeakSet<GameLink>();
 const CODE_LENGTH = 7;
@@ -199,7 +197,8 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
           "This story plays with your Story editor edits, which co-op can't share. Turn off Play with this version, then play again.",
         );
       }
-      const pokemon = storyPokemon ?? playablePokemon();
+      const started = storyRules();
+      const pokemon = started ? pokemonRules(started) : playablePokemon();
       return { ...helloFor(coopName(name || config.online.trainer), game), listed, pokemon };
     },
     copy: (code) => void copyCode(code).catch(() => {}),
@@ -228,6 +227,7 @@ export const coopAdditions = {
   hostPokemon(run: Run): void {
     run.shared = playing !== null;
     if (playing?.mode !== "join") return;
+    run.guest = true;
     const own = run.settings;
     run.settings = withHostPokemon(own, playing.pokemon);
     if (run.settings === own || run.restarted) return;
@@ -235,9 +235,6 @@ export const coopAdditions = {
     log(
       `Co-op: this game has the host's Pokémon (${played}); your own settings stay as they are for your own games.`,
     );
-  },
-  storyPokemon(run: Run): void {
-    storyPokemon = pokemonRules(laterRulesOf(run) ?? {});
   },
   coop(run: Run): void {
     if (!playing) return;

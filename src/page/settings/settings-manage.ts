@@ -45,7 +45,8 @@ export function renderManageGame(record: StateRecord): void {
   setVisible(button("play-installed"), binaryReady && (game.needsUpdate || !record.hdVisualsReady));
   setDisabled(button("play-installed"), busy || !romReady || services.setupPending());
   setVisible(button("play-previous"), game.previousReady);
-  setVisible(element("rebuild-row"), binaryReady && romReady);
+  // Also for a game that is gone: the failed start of one that a virus scanner took sends the player here.
+  setVisible(element("rebuild-row"), repoReady && config.completedSetup && romReady);
   // A portable launcher keeps everything in its own folder.
   setVisible(button("choose-repo"), !record.portable);
   for (const id of ["play-previous", "rebuild", "choose-repo", "choose-rom"]) setDisabled(button(id), busy);

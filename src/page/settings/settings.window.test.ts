@@ -5,7 +5,13 @@ import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts
 import type { GameId } from "../../settings/games.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
 
-type Options = { settings?: Record<string, unknown>; chosen?: GameId; hold?: boolean; refuse?: string };
+type Options = {
+  settings?: Record<string, unknown>;
+  chosen?: GameId;
+  binaryReady?: boolean;
+  hold?: boolean;
+  refuse?: string;
+};
 
 /** A main process that saves as the real one does, and answers when it is told to. */
 const main = {
@@ -18,6 +24,7 @@ const record = () =>
   stateRecord({
     settings: main.saved,
     chosen: main.options.chosen,
+    binaryReady: main.options.binaryReady ?? true,
     game: { launcherVersion: String(main.turn) },
   });
 
@@ -286,4 +293,10 @@ it("finds the activity log's button", async () => {
   await page.fill("#settings-search", "activity log");
   await page.locator("#settings-activity").waitFor();
   await page.fill("#settings-search", "");
+});
+
+it("offers to build a game again whose program a virus scanner took, as the failed start says", async () => {
+  const { tab, page } = await openSettings({ binaryReady: false });
+  await tab("manage");
+  expect(await page.getByRole("button", { name: "Rebuild game" }).isVisible()).toBe(true);
 });

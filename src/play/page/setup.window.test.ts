@@ -90,8 +90,9 @@ describe("a newcomer's way to the game", () => {
       ],
       commands: "xcode-select --install\nsoftwareupdate --install-rosetta",
     } as const;
+    const platform: StateRecord["platform"] = { name: "macOS", id: "macos", renderers: ["metal"] };
     const page = await show(
-      { ...newcomer, platform: { name: "macOS", id: "macos", renderers: ["metal"] }, tools },
+      { ...newcomer, platform, tools },
       { answers: { "copy-mac-command": () => undefined } },
     );
     expect(await buttonWords()).toBe("Set up Mac tools");
@@ -106,6 +107,16 @@ describe("a newcomer's way to the game", () => {
       .poll(() => launcher.requests().find(({ channel }) => channel === "copy-mac-command")?.args)
       .toEqual([1]);
     expect(asked()).not.toContain("install-port");
+
+    // An update of macOS takes Apple's tools away, long after the setup.
+    const message = "Install Apple Command Line Tools to continue. Open Mac setup help in Step 1.";
+    const refused = () => Promise.reject(new Error(message));
+    const later = await show(
+      { binaryReady: false, platform, tools: { ...tools, message } },
+      { answers: { "launch-game": refused } },
+    );
+    await button().click();
+    await later.locator("#mac-help").waitFor();
   });
 
   it("explains a folder that Windows can't build in, and sends nothing", async () => {

@@ -46,12 +46,12 @@ function saveStatus(path: string, hasGamePak: boolean): SocketStatus["save"] {
     : { path, ...facts, problem: linkProblem(facts, activeGame().shortName) };
 }
 
-/** A Game Pak takes the save it is given for its own, and would write over another game's. */
+/** A Game Pak takes the save it is given for its own, and would write over another game's. An e-Reader is for its cards. */
 function romStatus(path: string, save: SocketStatus["save"]): SocketStatus["rom"] {
   const pak = checkGamePak(path);
-  const pokemon = "error" in pak ? undefined : POKEMON_PAKS.get(pak.code.slice(0, 3));
-  if (!pokemon || !("game" in save) || pokemon.game === save.game) return { path, ...pak };
-  const problem = `This is ${pokemon.name}, but the save is from ${save.gameName}: it could write over that save. Choose the save's own Game Pak.`;
+  if ("error" in pak || pak.ereader || !("game" in save)) return { path, ...pak };
+  if (POKEMON_PAKS.get(pak.code.slice(0, 3))?.game === save.game) return { path, ...pak };
+  const problem = `This is ${pak.name}, but the save is from ${save.gameName}: it could write over that save, so the GBA runs without it. Choose the save's own Game Pak.`;
   return { path, ...pak, problem };
 }
 
@@ -78,18 +78,19 @@ export function gbaEnvironment(
   { gbaAutoPower, gbaVolume }: Pick<Settings, "gbaAutoPower" | "gbaVolume">,
 ): Record<string, string> {
   const variables: Record<string, string> = {};
-  for (const [socket, { save, rom }] of Object.entries(gba.sockets)) {
-    if (!rom && !existsSync(save)) continue;
-    variables[`TEKO_GBA${socket}_SAVE`] = save;
-    if (rom && !("error" in checkGamePak(rom))) variables[`TEKO_GBA${socket}`] = rom;
+  const { bios, sockets, backupFolder } = gbaStatus(gba);
+  for (const [socket, { save, rom }] of Object.entries(sockets)) {
+    if (!rom && !existsSync(save.path)) continue;
+    variables[`TEKO_GBA${socket}_SAVE`] = save.path;
+    if (rom && !("error" in rom || rom.problem)) variables[`TEKO_GBA${socket}`] = rom.path;
   }
   if (!Object.keys(variables).length) return {};
   return {
     ...variables,
-    ...(gba.bios && !("error" in checkBios(gba.bios)) && { TEKO_GBA_BIOS: gba.bios }),
+    ...(bios && !("error" in bios) && { TEKO_GBA_BIOS: bios.path }),
     TEKO_GBA_POWER: gbaAutoPower ? "auto" : "manual",
     TEKO_GBA_VOLUME: String(gbaVolume),
-    TEKO_GBA_BACKUPS: gbaBackupFolder(),
+    TEKO_GBA_BACKUPS: backupFolder,
   };
 }
 

@@ -3,10 +3,11 @@ import { refuseWhileBusy } from "../../build/choose-files.ts";
 import type { Answers } from "../../main/bridge.ts";
 import { openFolder } from "../../main/desktop.ts";
 import { choosePaths } from "../../main/dialogs.ts";
+import { realPath } from "../../main/files/files.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { textOf } from "../../rules/values.ts";
-import { normalize, type Socket, socketOf } from "../../settings/gba.ts";
+import { normalize, SOCKETS, type Socket, socketOf } from "../../settings/gba.ts";
 import { readGen3 } from "../handheld/gen3-save.ts";
 import type { pokemonChannels } from "../pokemon-channels.ts";
 import { readBios, readGamePak } from "./dumps.ts";
@@ -52,10 +53,21 @@ function keep(slot: Slot, file: string): void {
   changeConfig({ gba: normalize(gba) });
 }
 
+/** Each GBA writes its save back as a whole, so one that two of them had would lose what the other's trades brought. */
+function refuseTwice(slot: Slot, file: string): void {
+  if (slot.kind !== "save") return;
+  const { sockets } = config.gba;
+  const other = SOCKETS.find(
+    (socket) => socket !== slot.socket && realPath(sockets[socket]?.save ?? "") === realPath(file),
+  );
+  if (other) throw new Error(`That save is on socket ${other} already: each GBA needs its own.`);
+}
+
 function use(slot: Slot, file: string): void {
   // A task can have begun while a dialog was open.
   refuseWhileBusy();
   KINDS[slot.kind].check(file);
+  refuseTwice(slot, file);
   keep(slot, file);
 }
 

@@ -64,7 +64,9 @@ test("keeps the chosen files, and tells the game those that can be used", async 
   expect(sentence()).toMatch(/^Choose your save to link a GBA/);
   await expect(choose("rom", "3", rom)).rejects.toThrow("Choose the save first.");
 
-  await ask("use-gba-save", 3, file("fr.sav", gbaSave("frlg", { inPokemonCenter: false })));
+  const fireRed = file("fr.sav", gbaSave("frlg", { inPokemonCenter: false }));
+  await ask("use-gba-save", 3, fireRed);
+  await expect(ask("use-gba-save", 2, fireRed)).rejects.toThrow("That save is on socket 3 already");
   expect(sentence()).toMatch(/^The game will see your GBA, but won't link yet\. Save inside/);
   await choose("rom", "3", rom);
   await choose("save", "3", save);
@@ -80,8 +82,15 @@ test("keeps the chosen files, and tells the game those that can be used", async 
 
   // Emerald would take a Sapphire save for a broken one of its own.
   await choose("save", "3", file("sapphire.sav", gbaSave("rs")));
-  expect(sentence()).toMatch(/^Not the right Game Pak. This is Pokémon Emerald, but the save is from Ruby/);
+  expect(sentence()).toMatch(
+    /^Not the right Game Pak. This is Pokémon Emerald \(English\), but the save is from/,
+  );
+  expect(environment()).not.toHaveProperty("TEKO_GBA3");
   await choose("save", "3", save);
+  await choose("rom", "3", file("kart.gba", gamePak("AMKE", "KART")));
+  expect(sentence()).toMatch(/^Not the right Game Pak. This is KART, but the save is from Emerald/);
+  expect(environment()).not.toHaveProperty("TEKO_GBA3");
+  await choose("rom", "3", rom);
   expect(sentence()).toMatch(/^Ready/);
 
   // A Game Pak makes its own save.

@@ -6,9 +6,8 @@ import { choosePaths } from "../../main/dialogs.ts";
 import { broadcast } from "../../main/events.ts";
 import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
-import { activeGame, config } from "../../main/preferences.ts";
+import { activeGame } from "../../main/preferences.ts";
 import { givingWay } from "../../main/tasks/give-way.ts";
-import { withFairyType } from "../../packs/playable-settings.ts";
 import { heldMessage, shortGameName } from "../../port/running/game-note.ts";
 import { running } from "../../port/running/running.ts";
 import { listOf } from "../../rules/values.ts";
@@ -19,6 +18,7 @@ import { backupRoot, backupSaves } from "../../saves/backups/backups.ts";
 import { damageOf } from "../../saves/model/card.ts";
 import { everyPokemon } from "../../saves/model/save-model.ts";
 import { identityOf, keyOf, type PokemonPlace, placeFrom } from "../../saves/pokemon/identity.ts";
+import type { TradeReceiver } from "../../saves/pokemon/problems.ts";
 import { write } from "../../saves/pokemon/record.ts";
 import type { GameId } from "../../settings/games.ts";
 import { summary } from "../../trades/summary.ts";
@@ -41,7 +41,7 @@ import {
   type ImportWindowView,
   type LaterSpecies,
 } from "./import-view.ts";
-import { type ImportJudgement, type ImportReceiver, judge } from "./judge.ts";
+import { type ImportJudgement, judge } from "./judge.ts";
 
 /** The handheld save that is open for import, and the copying of its Pokémon into the chosen game's save. */
 
@@ -80,12 +80,6 @@ function requireUsable(kind: ImportKind): void {
   if (problem) throw new Error(problem);
 }
 
-export const importReceiver = (game: GameId): ImportReceiver => ({
-  ...tradeReceiver(game),
-  hiddenAbilities:
-    attempt(() => withFairyType(config.settings).mechanics.includes("hiddenAbilities")) ?? false,
-});
-
 function laterSpeciesOf(species: number): LaterSpecies | null {
   const number = numberOf(species);
   const data = generationOf(number) > 3 ? speciesData(number) : undefined;
@@ -95,7 +89,7 @@ function laterSpeciesOf(species: number): LaterSpecies | null {
 }
 
 /** Of a Pokémon that a trade has, a fresh copy would pass for it when the trade is called off, and what it learned be lost. */
-function judgeNow(entry: ImportEntry, receiver: ImportReceiver): ImportJudgement {
+function judgeNow(entry: ImportEntry, receiver: TradeReceiver): ImportJudgement {
   const judged = judge(entry, receiver);
   const { game } = receiver;
   if (!judged.bytes || !isInTrade(game, identityOf(game, judged.bytes))) return judged;
@@ -103,7 +97,7 @@ function judgeNow(entry: ImportEntry, receiver: ImportReceiver): ImportJudgement
 }
 
 async function fileView({ name, read, game }: Open): Promise<FileView> {
-  const receiver = importReceiver(game);
+  const receiver = tradeReceiver(game);
   const save = saveNow(game);
   const keys = new Set(save ? everyPokemon(save).map(({ key }) => key) : []);
   const laterSpecies: FileView["laterSpecies"] = {};
@@ -199,7 +193,7 @@ type Judged = Pick<ImportResult, "place" | "nickname"> & Pick<ImportJudgement, "
 
 /** A place without a Pokémon is passed over. */
 async function judgedAt({ read, game }: Open, places: PokemonPlace[]): Promise<Judged[]> {
-  const receiver = importReceiver(game);
+  const receiver = tradeReceiver(game);
   const giveWay = givingWay();
   const judged: Judged[] = [];
   for (const place of places) {
@@ -229,7 +223,11 @@ async function bring({ bytes, problems, ...who }: Judged, give: Give): Promise<I
   if (given.ok) return { ...who, ok: true, area: given.area, box: given.box, slot: given.slot };
   const { code } = given;
   const message =
-    code === "full" ? "Your party and PC boxes are full." : `The game couldn't take it (${code}).`;
+    code === "full"
+      ? "Your party and PC boxes are full."
+      : code
+        ? `The game couldn't take it (${code}).`
+        : given.message;
   return { ...who, ok: false, code, message };
 }
 

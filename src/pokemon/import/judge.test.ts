@@ -9,13 +9,14 @@ import {
   laterPokemon,
 } from "../../../world/handheld/pokemon.ts";
 import { genderOf, shinyFor } from "../../rules/team-sets.ts";
+import type { TradeReceiver } from "../../saves/pokemon/problems.ts";
 import type { GameId } from "../../settings/games.ts";
 import { summary } from "../../trades/summary.ts";
 import { DS_POKEMON, THREE_DS_POKEMON } from "../handheld/cipher.ts";
 import { fromDs, fromLater } from "./from-ds.ts";
 import { fromGba } from "./from-gba.ts";
 import { parse } from "./import-file.ts";
-import { type ImportReceiver, judge } from "./judge.ts";
+import { judge } from "./judge.ts";
 
 function entryOf(generation: Generation, pokemon: HandheldPokemon) {
   if (generation === 3) return fromGba(gbaPokemon(pokemon, TRAINER).subarray(0, 80));
@@ -26,7 +27,7 @@ function entryOf(generation: Generation, pokemon: HandheldPokemon) {
   return generation === 4 ? fromDs(mon) : fromLater(mon, generation);
 }
 
-const receiver = (on: boolean, game: GameId = "colosseum", hiddenAbilities = on): ImportReceiver => ({
+const receiver = (on: boolean, game: GameId = "colosseum", hiddenAbilities = on): TradeReceiver => ({
   game,
   hiddenAbilities,
   ...{ laterPokemon: on, laterMoves: on, laterItems: on, gen6Pokemon: on, gen6Moves: on, gen6Items: on },
@@ -98,7 +99,7 @@ test("gives a later Pokémon a personality that shows its own nature, gender, sh
   expect([24, 16, 8, 0].reduce((letter, bit) => letter * 4 + ((rnd >>> bit) & 3), 0) % 28).toBe(26);
 });
 
-test.each<[Generation, HandheldPokemon, ImportReceiver, string[]]>([
+test.each<[Generation, HandheldPokemon, TradeReceiver, string[]]>([
   [3, { national: 1, egg: true }, ALL, ["Eggs can't come over: hatch it first."]],
   [3, { national: 1, damaged: true }, ALL, ["This Pokémon's data is damaged."]],
   [3, { national: 1, language: 6 }, ALL, ["This Pokémon's data is damaged."]],
@@ -159,7 +160,7 @@ test.each<[Generation, HandheldPokemon, ImportReceiver, string[]]>([
 
 const dragonite = { national: 149, hidden: true, moves: TACKLE };
 
-test.each<[Generation, HandheldPokemon, ImportReceiver, RegExp, object]>([
+test.each<[Generation, HandheldPokemon, TradeReceiver, RegExp, object]>([
   [4, { national: 1, item: 270 }, NONE, /a Generation 4 item needs Diamond and Pearl/, { item: 0 }],
   [6, { national: 6, item: 660, moves: TACKLE }, NONE, /a Generation 5 or 6 item needs X and Y/, { item: 0 }],
   [6, { national: 6, item: 660 }, ALL, /^$/, { item: 0x2a6 }],

@@ -10,8 +10,6 @@ import { FIRST_GEN6_ITEM, FIRST_GEN7_ITEM } from "./items.ts";
 
 /** A handheld Pokémon as a game would take it: what keeps it from coming, and what changes on the way. */
 
-export type ImportReceiver = TradeReceiver & { hiddenAbilities: boolean };
-
 export type ImportJudgement = {
   /** In the receiving game's layout; null exactly when there are problems. */
   bytes: Uint8Array | null;
@@ -51,11 +49,7 @@ function eraOf(number: number) {
 
 const nameOf = (national: number): string => speciesData(national)?.name ?? "It";
 
-function inItsForm(
-  pokemon: PokemonFields,
-  form: number,
-  receiver: ImportReceiver,
-): [PokemonFields, string[]] {
+function inItsForm(pokemon: PokemonFields, form: number, receiver: TradeReceiver): [PokemonFields, string[]] {
   const national = numberOf(pokemon.species);
   if (isFormMissing(national, form))
     return [pokemon, [`Only ${nameOf(national)}'s usual form is in the game.`]];
@@ -72,7 +66,7 @@ type AbilityFate = { note?: string; marked?: boolean };
 function abilityFate(
   { name, hidden, missing }: LaterAbility,
   { national, form }: { national: number; form: number },
-  { game, hiddenAbilities }: ImportReceiver,
+  { game, hiddenAbilities }: TradeReceiver,
 ): AbilityFate {
   const species = nameOf(national);
   if (!hidden)
@@ -97,7 +91,6 @@ function abilityFate(
       };
 }
 
-const isLater = ({ code }: TradeProblem): boolean => code === "later-species" || code === "later-move";
 const isAboutItem = ({ code }: TradeProblem): boolean => ["item", "key-item", "later-item"].includes(code);
 
 function itemNote({ code }: TradeProblem, item: number): string {
@@ -111,7 +104,7 @@ function itemNote({ code }: TradeProblem, item: number): string {
 function sentencesOf(
   { code, text }: TradeProblem,
   pokemon: PokemonFields,
-  receiver: ImportReceiver,
+  receiver: TradeReceiver,
 ): string[] {
   if (code === "later-species") {
     const { one, setting } = eraOf(numberOf(pokemon.species));
@@ -124,13 +117,13 @@ function sentencesOf(
   ).map(({ one, setting }) => `It knows a ${one} move: turn on ${setting} to bring it.`);
 }
 
-function laidOut(pokemon: PokemonFields, { game }: ImportReceiver, marked: boolean): Uint8Array {
+function laidOut(pokemon: PokemonFields, { game }: TradeReceiver, marked: boolean): Uint8Array {
   const bytes = write(game, pokemon);
   if (marked) writeAbilitySlot(game, bytes, HIDDEN_ABILITY);
   return bytes;
 }
 
-export function judge(entry: ImportEntry, receiver: ImportReceiver): ImportJudgement {
+export function judge(entry: ImportEntry, receiver: TradeReceiver): ImportJudgement {
   if (!entry.pokemon)
     return {
       bytes: null,
@@ -163,7 +156,7 @@ export function judge(entry: ImportEntry, receiver: ImportReceiver): ImportJudge
       continue;
     }
     refusals.push(...sentencesOf(problem, pokemon, receiver));
-    needsSetting ||= isLater(problem);
+    needsSetting ||= problem.remedy !== undefined;
   }
   const bytes = refusals.length ? null : laidOut(pokemon, receiver, marked);
   return {

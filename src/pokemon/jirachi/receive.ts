@@ -13,12 +13,12 @@ import { running } from "../../port/running/running.ts";
 import { damageOf, readCard } from "../../saves/model/card.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
 import { socketOf } from "../../settings/gba.ts";
-import { onlineTradeAccess, saveDirectoryOf } from "../../trades/trade-access.ts";
+import { onlineTradeAccess, saveDirectoryOf, tradeReceiver } from "../../trades/trade-access.ts";
 import { checked, readGamePak } from "../gba/dumps.ts";
 import { gbaBackupFolder } from "../gba/gba-link.ts";
 import { readGen3Bytes } from "../handheld/gen3-save.ts";
 import { fromGba } from "../import/from-gba.ts";
-import { importReceiver, requireReachable, whereIn } from "../import/importing.ts";
+import { requireReachable, whereIn } from "../import/importing.ts";
 import { judge } from "../import/judge.ts";
 import { readBonusDisc } from "./bonus-disc.ts";
 import { builtIn, type JirachiGift } from "./gift.ts";
@@ -135,7 +135,7 @@ export async function receiveInColosseum(sender: Sender): Promise<string> {
   if (!gift) return "";
   const trainerId = waitingTrainer();
   const jirachi = make(gift, colosseumSeed(trainerId));
-  const { bytes, problems } = judge(fromGba(jirachi.data), importReceiver("colosseum"));
+  const { bytes, problems } = judge(fromGba(jirachi.data), tradeReceiver("colosseum"));
   if (!bytes) throw new Error(problems[0] ?? "Colosseum couldn't take Jirachi.");
   const access = onlineTradeAccess("colosseum");
   if (!access) {

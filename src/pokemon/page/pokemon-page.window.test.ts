@@ -110,6 +110,10 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await button(/Kadabra/).dblclick();
   await page.getByLabel("Nickname", { exact: true }).fill("<img src>");
   await page.keyboard.press("Tab");
+  // What was asked for before can fail while the player edits.
+  await withoutBrowser();
+  await page.locator("#open-discord").dispatchEvent("click");
+  await says("#message-text", "There is no browser.");
   await button("Save to save file", "dialog[open]").click();
   await says(
     "#message-text",
@@ -127,7 +131,6 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
 
   await press("Make a trade code");
   await says("#trade-window", /\w{3}-\w{3}.*Waiting for someone to join/);
-  await withoutBrowser();
   await page.locator("#open-discord").click();
   await page.locator("#message").waitFor();
   await atRest(page);

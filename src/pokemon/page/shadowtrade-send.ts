@@ -9,7 +9,7 @@ import type { PagePokemon, PokemonPageView } from "../model/page-view.ts";
 import { framedPicture } from "./names.ts";
 import { held, redraw, refresh, selectedPokemon } from "./page-state.ts";
 import { fromWhom, setWaitsForGame } from "./shadowtrade-panel.ts";
-import { placeOf, samePlace } from "./shelf.ts";
+import { samePlace } from "./shelf.ts";
 
 let sending = false;
 /** The key of the Pokémon that the dialog asks about. */
@@ -58,7 +58,7 @@ async function send(pokemon: PagePokemon, { source, trades }: PokemonPageView): 
     source === "live" ? `Sending ${name}: the game saves once it's out of your save…` : `Sending ${name}…`,
   );
   try {
-    const answer = await teko.shadowtradeOffer(placeOf(pokemon));
+    const answer = await teko.shadowtradeOffer(pokemon);
     if (samePlace(pokemon, held.selection)) held.selection = null;
     setMessage(outcome(name, trades, answer));
   } catch (error) {

@@ -72,8 +72,11 @@ test("a broken download goes on, and a wrong or unsafe one leaves the installed 
   // The power went before all of an earlier download was on the drive.
   mkdirSync(textures());
   writeFileSync(join(textures(), `.pack-${pack.sha256.slice(0, 16)}.zip`), Buffer.alloc(archive.length));
+  // An earlier release's pack was never downloaded to its end.
+  writeFileSync(join(textures(), ".pack-0123456789abcdef.part"), "gigabytes");
   await install(pack);
   expect(server.requests[1]?.headers.range).toBe("bytes=20-");
+  expect(readdirSync(textures())).toEqual(["pack"]);
 
   writeFileSync(join(folder, "outside.png"), "mine");
   const unsafe = serveArchive(server, "/unsafe.zip", makeZip({ "pack/../../outside.png": "theirs" }));
@@ -86,13 +89,12 @@ test("a broken download goes on, and a wrong or unsafe one leaves the installed 
   expect(existsSync(join(textures(), "pack/a.png"))).toBe(true);
 });
 
-test("what arrived of an earlier release's pack goes; a folder that the player put in the pack's place stays", async () => {
+test("a folder that the player put in the pack's place stays beside it", async () => {
   const pack = makeTexturePack(server, "pack", ["a.png"]);
   mkdirSync(join(textures(), "pack"), { recursive: true });
   writeFileSync(join(textures(), "pack/a.png"), "mine");
-  writeFileSync(join(textures(), `.pack-${"0".repeat(16)}.part`), "half of it");
   await install(pack);
-  const [own, installed, ...others] = readdirSync(textures()).sort().reverse();
-  expect([installed, others]).toEqual(["pack", []]);
+  const [installed, own] = readdirSync(textures()).sort();
+  expect(installed).toBe("pack");
   expect(readFileSync(join(textures(), own!, "a.png"), "utf8")).toBe("mine");
 });

@@ -124,10 +124,10 @@ async function backUpSaves(): Promise<void> {
   try {
     const answer = await teko.backupSaves();
     await sync();
-    if ("message" in answer) setMessage(answer.message);
-    if (!("id" in answer)) return;
-    list.value = answer.id;
-    setMessage("Your saves are backed up.");
+    // The save in use may be a new one, beside others that were backed up.
+    const none = "message" in answer && !current()?.saveSlots.some(({ hasSave }) => hasSave);
+    setMessage(none ? answer.message : "Your saves are backed up.");
+    if ("id" in answer) list.value = answer.id;
   } catch (error) {
     showError(error);
     await sync().catch(showError);

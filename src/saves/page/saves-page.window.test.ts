@@ -159,6 +159,12 @@ describe("backups", () => {
   it("say why none was made", async () => {
     const message = "Nothing to back up yet: the game makes its memory card the first time it saves.";
     answers["backup-saves"] = () => ({ empty: true, message });
+    // Only the save in use is new: the other one was backed up.
+    const added = { slot: 2, active: true, hasSave: false, savedAt: null };
+    await tell({ saveSlots: [{ ...saveSlots[0]!, active: false }, added] });
+    await open.page.click("#backup-saves");
+    await expect.poll(() => text("message-text")).toBe("Your saves are backed up.");
+    await tell({ saveSlots: [added] });
     await open.page.click("#backup-saves");
     await expect.poll(() => text("message-text")).toBe(message);
   });

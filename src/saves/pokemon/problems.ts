@@ -1,11 +1,22 @@
 import { FIRST_LATER_ITEM } from "../../generations/numbering.ts";
 import { LAST_LEVEL } from "../../rules/experience.ts";
-import { EV_TOTAL, FAIRY_MOVES, IV_MAX, MOST_FRIENDSHIP, MOVE_LAST } from "../../rules/team-sets.ts";
+import {
+  EV_TOTAL,
+  FAIRY_MOVES,
+  HIDDEN_ABILITY,
+  IV_MAX,
+  MOST_FRIENDSHIP,
+  MOVE_LAST,
+} from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
+import { abilitySlotOf, writeAbilitySlot } from "./ability.ts";
 import { type PokemonFields, read, write } from "./record.ts";
 
 /** What a game's save may be given, by the player's settings. "Later" is Generation 4, "gen6" 5 and 6. */
-export type TradeReceiver = { game: GameId } & Record<`${Era}${"Pokemon" | "Moves" | "Items"}`, boolean>;
+export type TradeReceiver = { game: GameId; hiddenAbilities: boolean } & Record<
+  `${Era}${"Pokemon" | "Moves" | "Items"}`,
+  boolean
+>;
 type Era = "later" | "gen6" | "gen7";
 
 /** What isn't said isn't taken. */
@@ -110,10 +121,10 @@ function moveProblem(move: number, takes: Takes): TradeProblem | null {
   if (move <= MOVE_LAST) return null;
   const later = ERAS.find((era) => move <= era.move);
   if (later && takes[`${later.era}Moves`]) return null;
-  if (!later || FAIRY_MOVES.includes(move)) {
-    return { code: "move", text: "This Pokémon knows a move the other player's game doesn't have." };
-  }
-  return { code: "later-move", ...notTurnedOn(`${later.name} moves`, `${later.name} Pokémon`) };
+  const off = later && notTurnedOn(`${later.name} moves`, `${later.name} Pokémon`);
+  if (off && !FAIRY_MOVES.includes(move)) return { code: "later-move", ...off };
+  const text = "This Pokémon knows a move the other player's game doesn't have.";
+  return { code: "move", text, remedy: off?.remedy };
 }
 
 function itemProblem(item: number, takes: Takes): TradeProblem | null {
@@ -143,11 +154,19 @@ export function problems(pokemon: PokemonFields, takes: Takes): TradeProblem[] {
   return found.filter(({ code }, index) => found.findIndex((first) => first.code === code) === index);
 }
 
-type Converted = { pokemon: PokemonFields; problems: TradeProblem[]; bytes: Uint8Array | null };
-
 /** A Pokémon of one game as the receiving game keeps it; no bytes when that game can't take it. */
-export function convert(game: string, bytes: Uint8Array, receiver: Takes & { game: GameId }): Converted {
+export function convert(
+  game: GameId,
+  bytes: Uint8Array,
+  receiver: Takes & { game: GameId },
+): { problems: TradeProblem[]; bytes: Uint8Array | null } {
   const pokemon = read(game, bytes);
   const found = problems(pokemon, receiver);
-  return { pokemon, problems: found, bytes: found.length ? null : write(receiver.game, pokemon) };
+  if (found.length) return { problems: found, bytes: null };
+  const made = write(receiver.game, pokemon);
+  // Colosseum without hidden abilities would find no ability at all; XD keeps the mark for when they are on.
+  const keepsHidden = receiver.game === "xd" || receiver.hiddenAbilities;
+  if (keepsHidden && abilitySlotOf(game, bytes) === HIDDEN_ABILITY)
+    writeAbilitySlot(receiver.game, made, HIDDEN_ABILITY);
+  return { problems: found, bytes: made };
 }

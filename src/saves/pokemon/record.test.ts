@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { savedPokemon, wholePokemon } from "../../../world/saves/pokemon.ts";
 import { u16 } from "../../formats/bytes.ts";
+import type { GameId } from "../../settings/games.ts";
+import { abilitySlotOf } from "./ability.ts";
 import { unitsOf } from "./names.ts";
 import { convert, problems } from "./problems.ts";
 import { type PokemonFields, read, write } from "./record.ts";
@@ -102,4 +104,18 @@ test("a Pokémon is converted only for a game that can take it", () => {
     problems: [{ text: "The other player's game doesn't have Generation 4 Pokémon turned on." }],
   });
   expect(u16(convert("colosseum", bytes, { game: "xd", laterPokemon: true }).bytes!, 0)).toBe(415);
+});
+
+test("a hidden ability goes along, into Colosseum only where the player has those turned on", () => {
+  const hidden = { species: 25, ability: 2, edited: true } as const;
+  const slotIn = (to: GameId, hiddenAbilities: boolean) =>
+    GAMES.map((from) => {
+      const { bytes } = convert(from, savedPokemon(from, hidden), { game: to, hiddenAbilities });
+      return abilitySlotOf(to, bytes!);
+    });
+  expect([slotIn("xd", false), slotIn("colosseum", true)]).toEqual([
+    [2, 2],
+    [2, 2],
+  ]);
+  expect(slotIn("colosseum", false)).toEqual([0, 0]);
 });

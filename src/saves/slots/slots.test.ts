@@ -110,7 +110,15 @@ test("a new save starts on a clean card, unless the one in use still waits for i
   expect(newSlot("colosseum", place.computer)).toBe(3);
   expect(inUse()).toBe(3);
   expect(existsSync(join(cards, "card-a-3"))).toBe(false);
-  for (let slot = 3; slot <= 99; slot++) mkdirSync(join(cards, `card-a-${slot}`));
+  // A deleted save's folder was open in the file browser, so it is still there.
+  put(3);
+  mkdirSync(join(cards, "card-a-4"));
+  writeFileSync(join(cards, "card-a-4", ".DS_Store"), "");
+  expect(newSlot("colosseum", place.computer)).toBe(4);
+  for (let slot = 4; slot <= 99; slot++) {
+    mkdirSync(join(cards, `card-a-${slot}`), { recursive: true });
+    writeFileSync(join(cards, `card-a-${slot}`, "notes.txt"), "");
+  }
   expect(() => freeSlot("colosseum", place.computer)).toThrow("There are already 99 saves.");
 });
 
@@ -139,6 +147,13 @@ test("deleting a save backs it up, and the newest one left is played next", () =
   expect(readdirSync(join(cards, "card-a"))).toEqual([]);
   expect(inUse()).toBe(1);
   expect(remove(1)).toEqual({ backup: null });
+});
+
+test("an XD save that still lies on Colosseum's card isn't deleted with Colosseum's", () => {
+  place.save(put(1), "xd");
+  deleteSlot(1, "colosseum", place.backups, place.computer);
+  expect(listed()).toEqual([1]);
+  expect(listSlots("xd", place.computer)[0]?.save).toBeTruthy();
 });
 
 test("a save that can't be backed up isn't deleted", () => {

@@ -1,4 +1,4 @@
-import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, isSyncMetadata, isThere, namesIn, readText } from "../../main/files/files.ts";
@@ -15,6 +15,7 @@ import {
 } from "../card-folders.ts";
 import { BLOCK, CARD_FILES } from "../files/card-files.ts";
 import { spoilerFile } from "../stamps/run-stamp.ts";
+import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 
 /** A game's saves, each on a memory card of its own, and which of them the game plays next. */
 
@@ -68,18 +69,17 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
   return directory;
 }
 
-/** The lowest slot with nothing at all in its place, so that a new save starts on a clean card. */
+/** A deleted save can leave its folder behind: the first always does, others where Windows shows the folder. */
+const isEmpty = (folder: string): boolean =>
+  attempt(() => readdirSync(folder))?.every(isSyncMetadata) ?? false;
+
+/** The lowest slot with nothing in its place, so that a new save starts on a clean card. */
 export function freeSlot(game: GameId, computer?: Computer): number {
   for (let slot = 2; slot <= MAX_SLOT; slot++) {
-    if (!isThere(slotDirectory(game, slot, computer))) return slot;
+    const folder = slotDirectory(game, slot, computer);
+    if (!isThere(folder) || isEmpty(folder)) return slot;
   }
   throw new Error(`There are already ${MAX_SLOT} saves.`);
-}
-
-/** A deleted first save leaves its folder behind, with nothing in it. */
-function firstWasDeleted(game: GameId, computer?: Computer): boolean {
-  const folder = slotDirectory(game, 1, computer);
-  return existsSync(folder) && namesIn(folder).every(isSyncMetadata);
 }
 
 /**
@@ -88,7 +88,7 @@ function firstWasDeleted(game: GameId, computer?: Computer): boolean {
  */
 export function newSlot(game: GameId, computer?: Computer): number {
   const inUse = activeSlot(game, computer);
-  const free = () => (firstWasDeleted(game, computer) ? 1 : freeSlot(game, computer));
+  const free = () => (isEmpty(slotDirectory(game, 1, computer)) ? 1 : freeSlot(game, computer));
   const slot = slotSave(slotDirectory(game, inUse, computer), game) ? free() : inUse;
   useSlot(slot, game, computer);
   return slot;
@@ -109,6 +109,8 @@ export function deleteSlot(
   computer?: Computer,
 ): { backup: string | null } {
   const directory = slotDirectory(game, slot, computer);
+  // XD's save may still lie on Colosseum's first card.
+  if (directory === sharedXdCard(computer)) moveSharedXdSave(backups, computer);
   const backup = backupSaves(directory, backups, "before-delete");
   // The `.dat` goes first: without it the game finds no save, rather than half of one.
   const files = cardFiles(directory).sort((a, b) => Number(b.endsWith(".dat")) - Number(a.endsWith(".dat")));

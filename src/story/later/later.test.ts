@@ -41,6 +41,13 @@ test("all later things are listed in XD's numbers, and marked by what the settin
     { name: "Victini", generation: 6, available: false },
   ]);
   expect(withId(later.moves, 375)).toMatchObject({ name: "Roost", available: true });
+  const off = new Set(later.moves.filter(({ available }) => !available).map(({ id }) => id));
+  const learnsOff = later.species.filter((one) => one.learnset.some(([, move]) => off.has(move)));
+  expect(learnsOff.filter(({ available }) => available)).toEqual([]);
+  // The game itself has room for "RAICHU", "FLETCHINDR" and "PRECIP.BLADE".
+  const names = [...later.species, ...later.moves].map(({ name }) => name);
+  expect(names).toEqual(expect.arrayContaining(["Alolan Raichu", "Fletchinder", "Precipice Blades"]));
+  expect(new Set(names).size).toBe(names.length);
   expect([withId(later.items, 0x252), later.items.find(({ group }) => group === "z")]).toMatchObject([
     { name: "Adamant Orb", price: 10000, available: true },
     { name: "Normalium Z", available: false },
@@ -52,6 +59,15 @@ test("all later things are listed in XD's numbers, and marked by what the settin
   ]);
   expect(later.sets).toMatchObject({ era: 4, partner: [] });
 }, 60_000);
+
+test.each(["colosseum", "xd"] as const)(
+  "%s: later Pokémon give the others no later abilities",
+  async (game) => {
+    const { abilities } = await laterOf(game, { battleRules: 3, generationPokemon: [4, 6, 7] });
+    expect(abilities[94]?.map(({ name }) => name)).toEqual(["Levitate"]);
+  },
+  60_000,
+);
 
 test("XD without Colosseum's disc has no lists, but its own movesets", async () => {
   const later = await laterOf("xd", {}, "");

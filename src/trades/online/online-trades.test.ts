@@ -192,6 +192,15 @@ test("what the game can't take is refused beforehand, and what isn't a Pokémon 
   await shows(michael, { peer: { offer: { summary: null, problems: [{ code: "invalid" }] } } });
 });
 
+test("the card shows the ability that an offer comes with, not one that the game can't give it", async () => {
+  const hidden = { boxes: { 0: [{ species: 25, level: 30, ability: 2, edited: true } as const] } };
+  const { wes, michael } = await pair(hidden, hidden);
+  wes.takes.colosseum = { hiddenAbilities: false };
+  for (const { desk } of [wes, michael]) desk.online.offer(inBox(0));
+  await shows(michael, { peer: { offer: { summary: { abilitySlot: 2 } } } });
+  await shows(wes, { peer: { offer: { summary: { abilitySlot: 0 } } } });
+});
+
 test("a take that the closing link never answered is settled from the card, and the trade goes through", async () => {
   const { wes, michael } = await pair();
   await wes.play("colosseum", { TEKO_LINK_FILE: "" });

@@ -1,4 +1,5 @@
 import { attempt } from "../../main/files/files.ts";
+import { abilitySlotOf } from "../../saves/pokemon/ability.ts";
 import { forReceiver } from "../../saves/pokemon/problems.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
@@ -35,9 +36,11 @@ export const offered = ({ mine, server }: Room): Room["mine"] =>
 
 function peerOfferView({ game, mine, verdicts }: Room, offer: PeerOffer): PeerOfferView {
   const { problems = [], made, evolvesInto = 0 } = verdicts.get(offer.hash) ?? {};
+  // This game may have its hidden ability turned off.
+  const ability = made && { abilitySlot: abilitySlotOf(game, made) };
   return {
     hash: offer.hash,
-    summary: attempt(() => summary(offer.game, fromBase64(offer.data), game)),
+    summary: attempt(() => ({ ...summary(offer.game, fromBase64(offer.data), game), ...ability })),
     fromGame: offer.game,
     problems: problems.map((problem) => ({ code: problem.code, text: forReceiver(problem) })),
     // Karrablast and Shelmet follow the offer that faces them.

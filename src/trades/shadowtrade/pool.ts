@@ -91,11 +91,20 @@ export class Pool {
     }
   }
 
-  /** Tells the server what the waiting trades' saves can take now, and takes in its matches. */
+  /** Takes in the server's matches. */
   async askAboutWaiting(): Promise<void> {
     const { journal } = this.journal.state;
+    for (const trade of await this.status()) {
+      const entry = journal.find(({ tradeId }) => tradeId === trade.tradeId);
+      if (entry) this.apply(entry, trade);
+    }
+    await this.journal.write();
+  }
+
+  /** Tells the server what the waiting trades' saves can take now; gives what it has of this launcher's trades. */
+  async status(): Promise<AnyRecord[]> {
+    const { journal } = this.journal.state;
     const pools = [...new Set(journal.filter(({ stage }) => stage === "waiting").map(({ pool }) => pool))];
-    if (!pools.length) return;
     // A save that can't be read says nothing: JSON leaves its pool out.
     const byPool = (of: (game: GameId) => unknown) =>
       Object.fromEntries(pools.map((pool) => [pool, of(gameOfPool(pool))]));
@@ -109,11 +118,7 @@ export class Pool {
       gen7: byPool((game) => this.takes(game).gen7),
       crossplay: true,
     });
-    for (const trade of listOf(trades).filter(isRecord)) {
-      const entry = journal.find(({ tradeId }) => tradeId === trade.tradeId);
-      if (entry) this.apply(entry, trade);
-    }
-    await this.journal.write();
+    return listOf(trades).filter(isRecord);
   }
 
   async acknowledge({ pool, tradeId }: ShadowtradeEntry): Promise<void> {

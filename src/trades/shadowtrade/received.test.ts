@@ -70,6 +70,8 @@ test.each<[GameId, SavedPokemon, string]>([
   ["xd", { ball: 13 }, "is damaged."],
   ["xd", { shadow: { id: 1, full: 30_000 } }, "is damaged."],
   ["xd", { moves: [480] }, "Turn on Generation 4 Pokémon to take it."],
+  // Of the Fairy type, which comes with that generation.
+  ["colosseum", { moves: [577] }, "Turn on Generation 5 and 6 Pokémon to take it."],
   ["colosseum", { item: 0x224 }, "Turn on Diamond and Pearl battle rules to take it."],
 ])("%s refuses %o from its own pool", (game, given, sentence) => {
   expect(() => checkReceived(game, asText(shadow(game, given)), { laterPokemon: true })).toThrow(sentence);

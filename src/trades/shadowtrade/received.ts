@@ -6,7 +6,7 @@ import { type AnyRecord, numberOf, recordOf, textOf } from "../../rules/values.t
 import { COLOSSEUM, SIZE, XD } from "../../saves/layouts.ts";
 import { tradableIds, XD_STATUS, xdStatus } from "../../saves/model/shadows.ts";
 import { shadowtradeKind } from "../../saves/model/trade-rules.ts";
-import { forReceiver, problems, type TradeProblem } from "../../saves/pokemon/problems.ts";
+import { problems, type TradeProblem } from "../../saves/pokemon/problems.ts";
 import { read } from "../../saves/pokemon/record.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
 import { nameFrom } from "../exchange.ts";
@@ -32,8 +32,10 @@ function whyUnfit(game: GameId, { data, record }: ShadowBytes, takes: Takes): st
     ? [s32(record, XD.record.heartGauge), u8(record, XD.record.revers)]
     : [s32(data, COLOSSEUM.at.heartGauge), 0];
   const found = problems(pokemon, takes);
-  const isDamaged = ({ code }: TradeProblem): boolean =>
-    code === "invalid" || code === "move" || (code === "item" && pokemon.item >= FIRST_LATER_ITEM);
+  const isDamaged = ({ code, remedy }: TradeProblem): boolean =>
+    code === "invalid" ||
+    (code === "move" && !remedy) ||
+    (code === "item" && pokemon.item >= FIRST_LATER_ITEM);
   if (
     found.some(isDamaged) ||
     pokemon.ball > LAST_BALL ||
@@ -41,8 +43,8 @@ function whyUnfit(game: GameId, { data, record }: ShadowBytes, takes: Takes): st
     column > LAST_HYPER_COLUMN
   )
     return RECEIVED_DAMAGED;
-  const off = found.find(({ code }) => code === "later-move" || code === "later-item");
-  return off ? forReceiver(off) : null;
+  // Two of the later species are XD's own.
+  return found.find(({ code, remedy }) => remedy && code !== "later-species")?.remedy ?? null;
 }
 
 /** Its bytes, or fails with why this game can't take it. One that is `returned` is the save's own, whatever it is. */

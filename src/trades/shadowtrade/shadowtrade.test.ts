@@ -12,8 +12,9 @@ import { afterEach, expect, onTestFinished, test } from "vitest";
 import { putSave } from "../../../world/saves/cards.ts";
 import { firstCard } from "../../../world/saves/running.ts";
 import { eventually } from "../../../world/test-time.ts";
-import { inBox, playerWith, told, withRoomServer } from "../../../world/trading/trade-tests.ts";
+import { boxed, inBox, playerWith, told, withRoomServer } from "../../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../../world/trading/trading-player.ts";
+import type { GameId } from "../../settings/games.ts";
 import { fromBase64 } from "../journal.ts";
 import { summary } from "../summary.ts";
 
@@ -26,7 +27,10 @@ const saveWith = (nickname: string, more = {}) => ({
   },
 });
 const player = (nickname = "LEAF", more = {}) => playerWith({ colosseum: saveWith(nickname, more) });
-const offer = (who: TradingPlayer) => who.desk.shadowtrade.offer(who.access("colosseum")!, inBox(0));
+function offer(who: TradingPlayer, slot = 0, game: GameId = "colosseum") {
+  const access = who.access(game)!;
+  return who.desk.shadowtrade.offer(access, boxed(access, slot));
+}
 const shadows = (who: TradingPlayer) =>
   who.pokemon("colosseum").flatMap((one) => (one.shadow ? [one.nickname] : []));
 const stages = (who: TradingPlayer) => who.desk.shadowtrade.entries.map(({ stage }) => stage);
@@ -46,10 +50,38 @@ test("a refused offer is told in the server's words, and the Pokémon is back at
   expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
 });
 
-test("a server that never answers holds nothing up, and the Pokémon comes back once it does", async () => {
+test("only the very Pokémon that was picked leaves, wherever it lies by now", async () => {
+  const wes = player();
+  const access = wes.access("colosseum")!;
+  const picked = boxed(access);
+  const [leaf, twig] = ["LEAF", "TWIG"].map((name) => saveWith(name).boxes[0]![0]!);
+  const changeTo = (...pokemon: object[]) =>
+    putSave(firstCard(wes.place, "colosseum"), "colosseum", { boxes: { 0: pokemon } });
+  changeTo(twig!);
+  await expect(wes.desk.shadowtrade.offer(access, picked)).rejects.toThrow("There is no Pokémon there.");
+  changeTo(twig!, leaf!);
+  await wes.desk.shadowtrade.offer(access, picked);
+  expect(shadows(wes)).toEqual(["TWIG"]);
+});
+
+test("no Pokémon leaves while the server can't be reached, which couldn't give it back either", async () => {
+  const wes = player();
+  const end = fail(/shadowtrade/, { status: 503, body: {} });
+  await expect(offer(wes)).rejects.toThrow(
+    "The Shadowtrade server can't be reached, so nothing was sent: The Shadowtrade server answered 503.",
+  );
+  expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
+  end();
+  // One that only has nothing to say of this launcher's trades takes them.
+  fail(/status$/, { status: 400, body: {} });
+  await offer(wes);
+  expect([shadows(wes), stages(wes)]).toEqual([[], ["waiting"]]);
+});
+
+test("a server that stops answering holds nothing up, and the Pokémon comes back once it does", async () => {
   const wes = player();
   wes.patience = 50;
-  const end = fail(/shadowtrade/, "hang");
+  const end = fail(/offer|cancel/, "hang");
   await expect(offer(wes)).rejects.toThrow(
     "It couldn't be sent (the room server didn't answer), so it's coming back",
   );
@@ -124,7 +156,7 @@ test("a match that the save has a copy of waits until that one has gone for good
   const twig = { species: 153, level: 30, nickname: "TWIG", rnd: 7, shadow: { id: 3 } };
   const wes = playerWith({ colosseum: { boxes: { 0: [...saveWith("LEAF").boxes[0]!, twig] } } });
   const rui = playerWith({ colosseum: { boxes: { 0: [{ ...twig, level: 50 }] } } });
-  const offerTwig = () => wes.desk.shadowtrade.offer(wes.access("colosseum")!, inBox(1));
+  const offerTwig = () => offer(wes, 1);
   await offer(rui);
   expect((await offer(wes)).trades).toMatchObject([
     { stage: "received", message: expect.stringContaining("exact copy") },
@@ -149,7 +181,7 @@ test("a match that the save has a copy of waits until that one has gone for good
 test("a match of the other game waits while its generation is off, and comes once that is on again", async () => {
   const [wes, michael] = [player(), playerWith({ xd: saveWith("TWIG", { species: 415 }) })];
   await offer(wes);
-  await michael.desk.shadowtrade.offer(michael.access("xd")!, inBox(0));
+  await offer(michael, 0, "xd");
   wes.takes.colosseum = { laterPokemon: false };
   await wes.desk.shadowtrade.sync();
   expect([shadows(wes), stages(wes)]).toEqual([[], ["received"]]);
@@ -160,7 +192,7 @@ test("a match of the other game waits while its generation is off, and comes onc
 
 test("a take in doubt keeps its Pokémon from a second trade", async () => {
   const wes = player();
-  wes.cutAfter(1);
+  wes.cutAfter(2);
   await offer(wes).catch(() => {});
   wes.restart();
   await expect(offer(wes)).rejects.toThrow("That Pokémon's last trade isn't finished yet.");
@@ -192,7 +224,7 @@ test("its journal outlasts a cut before the rename, a lock, and damage", async (
   for (const text of damaged) {
     writeFileSync(file, text);
     wes.restart();
-    await expect(offer(wes)).rejects.toThrow("There is no Pokémon there.");
+    expect(stages(wes)).toEqual([]);
     putSave(firstCard(wes.place, "colosseum"), "colosseum", saveWith("LEAF"));
     await offer(wes);
   }

@@ -10,6 +10,7 @@ import { mergeXdRecord, outgoing, shadowIdOf, xdRecord } from "../../saves/model
 import { acceptsAfterTaking, offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
 import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { shadowtradeError } from "../command-errors.ts";
+import { isDown } from "../exchange.ts";
 import { identityOnly } from "../pokemon.ts";
 import { speciesOf } from "../summary.ts";
 import { type AskServer, NO_SAVE, STILL_TRADING, type Surroundings } from "../surroundings.ts";
@@ -76,9 +77,17 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     };
   }
 
-  offer(access: SaveAccess, place: PokemonPlace): Promise<ShadowtradeView> {
+  /** The place may hold another by now, and this one can't be had back once it is matched. */
+  offer(access: SaveAccess, wanted: PokemonIdentity & PokemonPlace): Promise<ShadowtradeView> {
     return this.exclusive(async () => {
-      const entry = this.newEntry(access, place);
+      // One that has left the save couldn't come back without the server either.
+      await this.pool.status().catch((error) => {
+        if (!isDown(error)) return;
+        throw new Error(
+          `The Shadowtrade server can't be reached, so nothing was sent: ${asError(error).message}`,
+        );
+      });
+      const entry = this.newEntry(access, wanted);
       await this.take(entry, access);
       const why = await this.pool.send(entry);
       if (entry.stage === "received") await this.deliver(entry);
@@ -101,7 +110,9 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       // One save that can't be read holds up only its own trades.
       const logged = (error: unknown) => this.log(asError(error).message);
       for (const entry of [...this.entries]) await this.settleUnsent(entry).catch(logged);
-      await this.pool.askAboutWaiting().catch(logged);
+      if (this.entries.some(({ stage }) => stage === "waiting")) {
+        await this.pool.askAboutWaiting().catch(logged);
+      }
       for (const entry of [...this.entries]) {
         if (entry.stage === "given") await this.finish(entry).catch(logged);
         else if (entry.received) await this.deliver(entry).catch(logged);
@@ -135,10 +146,11 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
     return this.view();
   }
 
-  private newEntry(access: SaveAccess, place: PokemonPlace): ShadowtradeEntry {
+  private newEntry(access: SaveAccess, wanted: PokemonIdentity & PokemonPlace): ShadowtradeEntry {
     const save = access.read();
     if (!save) throw new Error(NO_SAVE);
-    const pokemon = pokemonAt(save.model, place);
+    const place = findPokemon(save.ctx, wanted, wanted);
+    const pokemon = place && pokemonAt(save.model, place);
     const problem = offerProblem(save.model, pokemon);
     if (problem || !pokemon) throw new Error(problem ?? NO_SAVE);
     const { game, pool } = access;
@@ -155,7 +167,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       trainerName: save.model.trainer,
       accepts: acceptsAfterTaking(save.model, save.ctx, pokemon),
       sent: {
-        ...this.copyNow(save.ctx, identity, place)!,
+        ...this.copyNow(save.ctx, identity, pokemon)!,
         identity,
         place: placeOf(pokemon),
         summary: { species, shadowId: storyId, level, nickname, shiny },

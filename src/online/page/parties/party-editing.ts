@@ -5,6 +5,7 @@ import {
   genderOf,
   genders,
   generationNeeded,
+  HIDDEN_ABILITY,
   normalizeSet,
   type TeamSet,
 } from "../../../rules/team-sets.ts";
@@ -57,7 +58,8 @@ function copiedSet(set: StoryState["members"][number]["set"], generation: number
 export async function copyStory({ members, trainer }: StoryState): Promise<void> {
   await loadTeamData();
   const sets = members.slice(0, PARTY_SIZE).map(({ set }) => set);
-  const generation = generationNeeded(sets);
+  const hidden = sets.some(({ ability }) => ability === HIDDEN_ABILITY);
+  const generation = Math.max(generationNeeded(sets), hidden ? 6 : 3);
   const from = sets.map((set) => copiedSet(set, generation));
   editParty(null, { from, generation, name: trainer ? `${trainer}'s team` : "Story team" });
 }

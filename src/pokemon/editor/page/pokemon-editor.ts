@@ -49,6 +49,7 @@ const draw = drawingOnce(() => {
   const editor = session;
   if (!editor) return;
   const { place, boxName, values } = editor.opened;
+  editor.root.toggleAttribute("data-unsaved", changed(editor));
   const where = place.area === "party" ? "Party" : boxName || `Box ${place.box + 1}`;
   render(
     html`<header>

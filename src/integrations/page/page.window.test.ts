@@ -162,7 +162,7 @@ describe("an update", () => {
     expect(await barriers(page)).toEqual([]);
   });
 
-  test("waits with its restart until the game has closed and the battle room is left", async () => {
+  test("waits with its restart until the game has closed, the battle room is left and nothing is unsaved", async () => {
     const record = stateRecord({ settings: { autoUpdate: false }, appUpdate: status("available") });
     const tell = (next: AppUpdate) =>
       shown.push("app-update", Object.assign(record, { appUpdate: next }).appUpdate);
@@ -171,7 +171,7 @@ describe("an update", () => {
       "install-app-update": () => {},
       "check-app-update": () => status("error"),
     };
-    await open({ record, answers });
+    const page = await open({ record, answers });
     await press("Update now");
     await read("Starting…");
     await tell(status("downloading", 40));
@@ -187,8 +187,17 @@ describe("an update", () => {
     await shown.push("activity", null);
     await shown.push("app-update", record.appUpdate);
     await read("Waiting for the game and any task to finish…");
-    expect(count("install-app-update")).toBe(0);
+    // Nor does it close an editor over what the player has changed in it.
+    await page.evaluate(() => {
+      const editor = document.body.appendChild(document.createElement("dialog"));
+      editor.id = "editor";
+      editor.toggleAttribute("data-unsaved", true);
+      editor.show();
+    });
     await shown.push("online", ONLINE);
+    await tell(status("ready"));
+    expect(count("install-app-update")).toBe(0);
+    await page.evaluate(() => document.querySelector<HTMLDialogElement>("#editor")?.close());
     await read("Restarting now…");
     await asked("install-app-update");
 

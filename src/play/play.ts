@@ -95,7 +95,8 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
   try {
     const playing = launch(command, args, { cwd, env }, playLabel(), true);
     const { label, child } = slots.active ?? {};
-    if (link && child?.pid && label === playLabel()) noteGameRunning(run.game.id, child.pid, command);
+    if (link && child?.pid && label === playLabel())
+      noteGameRunning(run.game.id, child.pid, command, run.root);
     return await playing;
   } catch (thrown) {
     throw explained(asError(thrown), run, since);

@@ -14,6 +14,7 @@ import { type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
+import { readNote } from "../../port/running/game-note.ts";
 import { installed } from "../../port/versions/versions.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
 import { recordOf } from "../../rules/values.ts";
@@ -84,8 +85,9 @@ function remember(choice: { code: string } | { listed: boolean }): void {
 
 export const copyCode = (code: string): Promise<void> => copyText(code.slice(0, CODE_LENGTH));
 
-function helloFor(name: string, game: GameId): CoopHello {
-  const built = installed(allFields(config)[game]?.repo ?? config.repo);
+/** `root` is the version that plays, when it isn't the installed one. */
+function helloFor(name: string, game: GameId, root?: string): CoopHello {
+  const built = installed(root || (allFields(config)[game]?.repo ?? config.repo));
   const version = built?.gameVersion ?? "";
   return { name, game, build: coopBuild(game, built), version, launcher: launcherVersion() };
 }
@@ -199,7 +201,8 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
       }
       const started = storyRules();
       const pokemon = started ? pokemonRules(started) : playablePokemon();
-      return { ...helloFor(coopName(name || config.online.trainer), game), listed, pokemon };
+      const hello = helloFor(coopName(name || config.online.trainer), game, readNote()?.root);
+      return { ...hello, listed, pokemon };
     },
     copy: (code) => void copyCode(code).catch(() => {}),
     onState: broadcastTogether,

@@ -13,12 +13,6 @@ type Question = {
   expected?: boolean;
 };
 
-/** The index of the button that the player pressed. */
-export async function pressed({ window }: Sender, options: MessageBoxOptions): Promise<number> {
-  const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
-  return answer.response;
-}
-
 const DOUBLE_CLICK = 1000;
 /** The questions that are open, by their words, and since when. */
 const asking = new Map<string, number>();
@@ -35,6 +29,14 @@ async function once<Answer>(question: string, ask: () => Promise<Answer>): Promi
   }
 }
 
+/** The index of the button that the player pressed. */
+export async function pressed({ window }: Sender, options: MessageBoxOptions): Promise<number> {
+  const answer = await once(options.message, () =>
+    window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options),
+  );
+  return answer?.response ?? options.cancelId ?? 0;
+}
+
 /** Asks before something is replaced or removed; Cancel is what Enter and Escape answer. */
 export async function confirmed(
   sender: Sender,
@@ -49,7 +51,7 @@ export async function confirmed(
     defaultId: Number(expected),
     cancelId: 0,
   };
-  return (await once(message, () => pressed(sender, options))) === 1;
+  return (await pressed(sender, options)) === 1;
 }
 
 /** The files or folders that the player chose; none when they cancelled. */

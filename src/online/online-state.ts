@@ -12,10 +12,7 @@ import type { MyVersions } from "./rooms/online-versions.ts";
 
 /** What the Online page draws itself from. */
 
-export type BattleView = Omit<
-  BattleRecord,
-  "session" | "code" | "opponentVersion" | "playing" | "build" | "replay"
-> & {
+export type BattleView = Omit<BattleRecord, "session" | "code" | "opponentVersion" | "playing" | "replay"> & {
   /** As it is shown; empty while there is none. */
   code: string;
   replay?: WatchedReplay & ReplayProgress;
@@ -44,15 +41,7 @@ export type OnlineState = {
 };
 
 function battleView(battle: BattleRecord): BattleView {
-  const {
-    session,
-    code,
-    replay,
-    opponentVersion: _version,
-    playing: _playing,
-    build: _build,
-    ...shown
-  } = battle;
+  const { session, code, replay, opponentVersion: _version, playing: _playing, ...shown } = battle;
   return {
     ...shown,
     code: formatRoomCode(code),

@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { hdVisualsReady } from "../build/hd-visuals.ts";
 import { log } from "../main/logs/log.ts";
 import { supports } from "../main/preferences.ts";
-import { refused } from "../main/tasks/task-error.ts";
+import { asError, refused } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { ensureLanguage } from "../port/languages/ensure-language.ts";
@@ -47,8 +47,13 @@ function dropWrongTextures({ root, game, settings }: Run): void {
   }
 }
 
-async function downloadLanguage({ settings }: Run): Promise<void> {
-  if (supports("languagePacks")) await ensureLanguage(settings);
+async function downloadLanguage({ settings, battle }: Run): Promise<void> {
+  if (!supports("languagePacks")) return;
+  await ensureLanguage(settings).catch((error) => {
+    // An opponent waits, who would win by it.
+    if (!battle) throw error;
+    log(asError(error).message);
+  });
 }
 
 function backUpCard({ restarted, game }: Run): void {

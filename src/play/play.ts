@@ -95,8 +95,7 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
   try {
     const playing = launch(command, args, { cwd, env }, playLabel(), true);
     const { label, child } = slots.active ?? {};
-    if (link && child?.pid && label === playLabel())
-      noteGameRunning(run.game.id, child.pid, command, run.root);
+    if (link && child?.pid && label === playLabel()) noteGameRunning(run.game.id, child.pid, command);
     return await playing;
   } catch (thrown) {
     throw explained(asError(thrown), run, since);

@@ -162,6 +162,24 @@ describe("an update", () => {
     expect(await barriers(page)).toEqual([]);
   });
 
+  test("that is pressed twice while its tick is saved runs once", async () => {
+    const record = outdated();
+    let save = () => {};
+    const saving = new Promise<typeof record>((done) => {
+      save = () => done(record);
+    });
+    const never = () => new Promise<never>(() => {});
+    const page = await open({ record, answers: { "update-port": never, "save-settings": () => saving } });
+    await press("Details");
+    await page.getByLabel("Update automatically from now on").check();
+    await press("Update now");
+    await press("Update now");
+    save();
+    await read("Updating game…");
+    await page.evaluate("teko.state()");
+    expect(count("update-port")).toBe(1);
+  });
+
   test("waits with its restart until the game has closed, the battle room is left and nothing is unsaved", async () => {
     const record = stateRecord({ settings: { autoUpdate: false }, appUpdate: status("available") });
     const tell = (next: AppUpdate) =>

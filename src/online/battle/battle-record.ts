@@ -63,8 +63,6 @@ export type BattleRecord = {
   replay?: WatchedReplay;
   /** The game that runs is this battle's own. */
   playing: boolean;
-  /** The game's build as the room was told it. */
-  build: string | null;
 };
 
 export type BattleResult = Outcome & { opponent: string | null };
@@ -96,7 +94,6 @@ export function beginBattle(given: Pick<BattleRecord, "role"> & Partial<BattleRe
     offline: false,
     watchers: 0,
     playing: false,
-    build: null,
     ...given,
   };
   return current.battle;

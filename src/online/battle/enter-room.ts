@@ -64,7 +64,7 @@ async function enter(
   try {
     const { knock, cross, session, ...known } = await findSeat(battle);
     if (!isLeft()) {
-      Object.assign(battle, { session, build: gameBuild(cross).build, ...known });
+      Object.assign(battle, { session, ...known });
       watchSession(battle, session);
       recordReplay(session, role, cross);
       broadcastOnline();

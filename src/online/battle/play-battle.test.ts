@@ -1,29 +1,26 @@
-import { readFileSync, writeFileSync } from "node:fs";
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { installedGames } from "../../../world/port/installed-game.ts";
-import { binaryPath } from "../../settings/game-paths.ts";
-import { gameBuild } from "../party/game-build.ts";
+import { GAMES } from "../../../world/saves/card-tests.ts";
+import { config } from "../../main/preferences.ts";
 import { beginBattle, current } from "./battle-record.ts";
 import { playBattle } from "./play-battle.ts";
 import type { Session } from "./session.ts";
 
-test.each([false, true])(
-  "a game that was updated while its room waited battles in it no more",
-  async (cross) => {
+afterEach(() => vi.unstubAllEnvs());
+
+test.each(GAMES)(
+  "%s battles in the version that its room was told of, also when another is built meanwhile",
+  async (game) => {
     const place = installedGames();
     for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
-    place.open();
-    const battle = beginBattle({ role: "host", build: gameBuild(cross).build });
-    const binary = binaryPath(place.checkouts.colosseum, process.platform, "colosseum");
-    const program = readFileSync(binary, "latin1");
-    writeFileSync(binary, program.replace(/(online: battle version \d*)\d;/, "$1x;"), "latin1");
-    const session = { attachGame: async () => 1, again: async () => true, close() {}, looks: [] };
-    await playBattle(battle, session as unknown as Session);
-    expect(current).toMatchObject({
-      battle: null,
-      result: { message: expect.stringMatching(/^Your game has changed since you came into this room/) },
-    });
+    place.open(game);
+    place.tell("exit 0");
+    const again = vi.fn(async () => false).mockResolvedValueOnce(true);
+    const session = { attachGame: async () => 1, again, looks: [], battleRules: {}, close() {} };
+    const playing = playBattle(beginBattle({ role: "host", code: null }), session as unknown as Session);
+    config.repo = place.home;
+    await playing;
+    expect(current.result).toBeNull();
     place.remove();
   },
-  120_000,
 );

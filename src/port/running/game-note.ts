@@ -24,8 +24,6 @@ export type GameNote = {
   pid: number;
   /** The game's program, without its folder. */
   exe: string;
-  /** The folder of the version that plays, which an update may have replaced since. */
-  root?: string;
   /** The process id of the launcher that started it. */
   launcher: number;
   at: number;
@@ -64,9 +62,9 @@ export function forgetHeldAnswer(): void {
   answer = null;
 }
 
-export function noteGameRunning(game: GameId, pid: number, program: string, root?: string): void {
+export function noteGameRunning(game: GameId, pid: number, program: string): void {
   forgetHeldAnswer();
-  const note: GameNote = { game, pid, exe: basename(program), root, launcher: process.pid, at: Date.now() };
+  const note: GameNote = { game, pid, exe: basename(program), launcher: process.pid, at: Date.now() };
   try {
     writeOwnerOnly(noteFile(), JSON.stringify(note));
   } catch (error) {
@@ -79,7 +77,7 @@ export function readNote(): GameNote | null {
   const note = readRecord(noteFile());
   if (!note) return null;
   const { pid, launcher, at } = note as GameNote;
-  return { game: get(note.game).id, pid, exe: textOf(note.exe), root: textOf(note.root), launcher, at };
+  return { game: get(note.game).id, pid, exe: textOf(note.exe), launcher, at };
 }
 
 /** Removes the note; given a launcher, only one that this launcher wrote. */

@@ -13,7 +13,7 @@ import {
   slotFile,
   slotName,
 } from "../card-folders.ts";
-import { BLOCK, CARD_FILES } from "../files/card-files.ts";
+import { BLOCK, CARD_FILES, PACKS_LIST } from "../files/card-files.ts";
 import { spoilerFile } from "../stamps/run-stamp.ts";
 import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 
@@ -71,7 +71,7 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
 
 /** A deleted save can leave its folder behind: the first always does, others where Windows shows the folder. */
 const isEmpty = (folder: string): boolean =>
-  attempt(() => readdirSync(folder))?.every(isSyncMetadata) ?? false;
+  attempt(() => readdirSync(folder))?.every((name) => isSyncMetadata(name) || name === PACKS_LIST) ?? false;
 
 /** The lowest slot with nothing in its place, so that a new save starts on a clean card. */
 export function freeSlot(game: GameId, computer?: Computer): number {

@@ -83,7 +83,7 @@ test("lists that couldn't be read are read again the next time", async () => {
   expect((await laterOf("xd", { battleRules: 4 })).abilities[307]).toHaveLength(3);
 }, 60_000);
 
-test("the lists are kept until a Pokémon is added inside a pack", async () => {
+test("the lists are kept until a Pokémon is added inside a pack, or changed there", async () => {
   const pack = join(data, "mods/pokemon/mine");
   mkdirSync(pack, { recursive: true });
   utimesSync(pack, 1, 1);
@@ -99,6 +99,9 @@ test("the lists are kept until a Pokémon is added inside a pack", async () => {
     available: true,
   });
   expect(storyTeamsKey()).not.toBe(key);
+  // With this fault the game doesn't have it any more.
+  writeFileSync(join(pack, "spark/pokemon.json"), JSON.stringify({ name: "Spark", base: "Nobody" }));
+  expect((await laterOf("colosseum", {})).species.filter((one) => one.pack)).toEqual([]);
 }, 60_000);
 
 test.each([

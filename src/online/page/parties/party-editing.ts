@@ -1,5 +1,7 @@
 /** The way into the team builder, and what becomes of the party that it gives back. */
+import { openDialog } from "../../../page/dialogs.ts";
 import { showError } from "../../../page/message-bar.ts";
+import { currentPage } from "../../../page/navigation.ts";
 import {
   GENDER,
   genderOf,
@@ -41,7 +43,10 @@ export function editParty(party: Party | null, copy?: Copy): void {
       changeSetup(({ parties: all }) => ({ parties: all.filter(({ id }) => id !== gone) })),
   };
   import("../../../teams/page/team-builder.ts")
-    .then(({ openTeamBuilder }) => openTeamBuilder(party, options))
+    .then(({ openTeamBuilder }) => {
+      // A copy waits for the disc's first reading: the player may have gone on, or have pressed twice.
+      if (currentPage() === "online" && !openDialog()) return openTeamBuilder(party, options);
+    })
     .catch(showError);
 }
 

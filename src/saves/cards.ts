@@ -21,13 +21,20 @@ import { listSlots } from "./slots/slots.ts";
 
 const chosen = (): GameId => activeGame().id;
 
-/** Whether the installed game keeps several saves; one that doesn't always plays slot 1. */
-export function playsSaveSlots(game: GameId = chosen()): boolean {
-  const checkout = allFields(config)[game]?.repo;
-  return Boolean(checkout) && existsSync(join(checkout as string, "host", "saveslots.c"));
+/** The installed game's own code; null while its folder isn't there, as on a drive that is away. */
+function gameCode(game: GameId): string | null {
+  const code = join(allFields(config)[game]?.repo ?? "", "host");
+  return existsSync(code) ? code : null;
 }
 
-export const slotInUse = (game: GameId): number => (playsSaveSlots(game) ? activeSlot(game) : 1);
+/** Whether the installed game keeps several saves; one that doesn't always plays slot 1. */
+export function playsSaveSlots(game: GameId = chosen()): boolean {
+  const code = gameCode(game);
+  return code !== null && existsSync(join(code, "saveslots.c"));
+}
+
+export const slotInUse = (game: GameId): number =>
+  playsSaveSlots(game) || !gameCode(game) ? activeSlot(game) : 1;
 
 export const cardDirectory = (game: GameId = chosen()): string => slotDirectory(game, slotInUse(game));
 

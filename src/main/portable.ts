@@ -11,16 +11,7 @@ export const FOLDER = "Teko-Launcher-Portable";
 
 type Saved = Record<string, unknown>;
 
-const PATH_KEYS = [
-  "repo",
-  "rom",
-  "pbrDisc",
-  "usumRom",
-  "bonusDisc",
-  "ecardFolder",
-  "installRoot",
-  "saveDirectory",
-];
+const PATH_KEYS = ["repo", "rom", "pbrDisc", "usumRom", "installRoot", "saveDirectory"];
 
 export function root(env: NodeJS.ProcessEnv = process.env, platform: string = process.platform) {
   const opened = env.PORTABLE_EXECUTABLE_DIR;

@@ -10,8 +10,8 @@ import { nonAsciiPathProblem } from "../port/path-problems.ts";
 import { requireSource } from "../port/source/source-tasks.ts";
 import { recoverBuild } from "../port/versions/build-transaction.ts";
 import {
+  bringOwnFiles,
   carryUserFiles,
-  copyOwnFiles,
   type Moved,
   restoreUserFiles,
 } from "../port/versions/shared-folders.ts";
@@ -102,12 +102,6 @@ async function carryTextures(playing: string, root: string): Promise<Moved[]> {
   }
   return moved;
 }
-
-/** The older version goes some day, with all that only it has. */
-const bringOwnFiles = (playing: string, root: string): Promise<void> =>
-  copyOwnFiles(playing, root).catch((error: Error) =>
-    log(`Not all of your own files in ${playing} could be copied to the new version: ${error.message}`),
-  );
 
 /** Everything but compiling: refuses a folder in which the build would fail, and fills in what it reads. */
 async function prepareFolder(root: string, played: Played): Promise<void> {

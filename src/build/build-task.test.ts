@@ -162,8 +162,9 @@ test("Rebuild builds a current version anew, and the version before it can still
   ]);
 });
 
-test("a game that lost some of its files is downloaded anew beside what is left, with its HD textures", async () => {
+test("a game that lost some of its files is downloaded anew beside what is left, with its HD textures and the player's own files", async () => {
   const before = config.repo;
+  writeFiles(before, { "bindings.txt": "A=X" });
   rmSync(join(before, "run.sh"));
   await expect(ask("setup-game")).rejects.toThrow("Download the setup files");
   await ask("install-port");
@@ -171,5 +172,6 @@ test("a game that lost some of its files is downloaded anew beside what is left,
   await ask("setup-game");
   expect(play()).toBe("colosseum 4, decompilation 1");
   expect(existsSync(before)).toBe(false);
+  expect(readText(join(config.repo, "bindings.txt"))).toBe("A=X");
   expect(readdirSync(join(config.repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
 });

@@ -7,7 +7,7 @@ import { watchStop } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { checkout } from "../port/source/source-download.ts";
 import { requireSource } from "../port/source/source-tasks.ts";
-import { carryUserFiles } from "../port/versions/shared-folders.ts";
+import { bringOwnFiles, carryUserFiles } from "../port/versions/shared-folders.ts";
 import { snapshotPath } from "../port/versions/versions.ts";
 import { ensureBuildTools, toolEnv } from "./tools/prepare-tools.ts";
 
@@ -42,5 +42,6 @@ async function replaceDamaged(repo: string): Promise<void> {
   if (isThere(whole)) whole += `.fresh-${Date.now()}`;
   await downloadSource(whole);
   await carryUserFiles(repo, whole);
+  await bringOwnFiles(repo, whole);
   changeConfig({ repo: whole, installRoot });
 }

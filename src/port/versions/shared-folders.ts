@@ -3,6 +3,7 @@ import { cp } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { isLink, isThere, leadsSomewhere, namesIn, realPath, removeFolder } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
+import { log } from "../../main/logs/log.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
 export const SHARED_FOLDERS = ["textures"] as const;
@@ -44,8 +45,16 @@ export async function carryUserFiles(
   return moved;
 }
 
-/** Copies what else the player keeps where the game reads it: its own folder. What the next version brings stays. */
-export async function copyOwnFiles(previous: string, next: string): Promise<void> {
+/**
+ * Copies what else the player keeps where the game reads it, its own folder, which goes some day with all that only it
+ * has. What the next version brings stays. A failure is logged: the game plays without them.
+ */
+export const bringOwnFiles = (previous: string, next: string): Promise<void> =>
+  copyOwnFiles(previous, next).catch((error: Error) =>
+    log(`Not all of your own files in ${previous} could be copied to the new version: ${error.message}`),
+  );
+
+async function copyOwnFiles(previous: string, next: string): Promise<void> {
   const mods = namesIn(join(previous, "mods"))
     .filter((name) => !SHARED_FOLDERS.some((shared) => name.startsWith(shared)))
     .map((name) => join("mods", name));

@@ -21,13 +21,15 @@ import { listSlots } from "./slots/slots.ts";
 
 const chosen = (): GameId => activeGame().id;
 
-/** Whether the installed game keeps several saves; one that doesn't always plays slot 1. */
-export function playsSaveSlots(game: GameId = chosen()): boolean {
-  const checkout = allFields(config)[game]?.repo;
-  return Boolean(checkout) && existsSync(join(checkout as string, "host", "saveslots.c"));
-}
+const checkoutOf = (game: GameId): string => allFields(config)[game]?.repo ?? "";
 
-export const slotInUse = (game: GameId): number => (playsSaveSlots(game) ? activeSlot(game) : 1);
+/** Whether the installed game keeps several saves. */
+export const playsSaveSlots = (game: GameId = chosen()): boolean =>
+  existsSync(join(checkoutOf(game), "host", "saveslots.c"));
+
+/** A game without save slots always plays slot 1. One that is away, as its drive may be, comes back to the save it played. */
+export const slotInUse = (game: GameId): number =>
+  playsSaveSlots(game) || !existsSync(checkoutOf(game)) ? activeSlot(game) : 1;
 
 export const cardDirectory = (game: GameId = chosen()): string => slotDirectory(game, slotInUse(game));
 

@@ -61,6 +61,10 @@ const SYNC_NAMES = new Set([
 export const isSyncMetadata = (name: string): boolean =>
   SYNC_NAMES.has(name) || name.startsWith("._") || /^(\.syncthing\.|~syncthing~).*\.tmp$/s.test(name);
 
+/** Whether nothing else lies in a folder: to the player it is empty. */
+export const isEmptyFolder = (folder: string): boolean =>
+  attempt(() => readdirSync(folder))?.every(isSyncMetadata) ?? false;
+
 export const readText = (file: string): string | null => attempt(() => readWhenFree(file).toString());
 
 /** The record that a JSON file holds, or null. */

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { appendFile, copyFile, lstat, mkdir, readdir, readFile, rmdir, writeFile } from "node:fs/promises";
+import { appendFile, copyFile, mkdir, readdir, readFile, rmdir, unlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { removeFolder } from "../../main/files/files.ts";
+import { isEmptyFolder, removeFolder } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
 import { withoutLogins } from "../../main/logs/redact.ts";
 import { errorLines, forkFailed, outOfSpace } from "../../main/programs/failure-lines.ts";
@@ -58,7 +58,7 @@ export async function checkout(root: string, options: Options): Promise<void> {
     await mkdir(join(temporary, ".git", "info"), { recursive: true });
     await appendFile(join(temporary, ".git", "info", "exclude"), "/deps/\n/launcher-source.json\n");
     await writeFile(join(temporary, "launcher-source.json"), JSON.stringify(withoutLogins(source), null, 2));
-    await removeIfEmpty(root);
+    if (isEmptyFolder(root)) await removeEmpty(root).catch(() => {});
     await renameRetrying(temporary, root, { platform: options.platform });
   } finally {
     await removeFolder(temporary).catch(() => {});
@@ -74,10 +74,13 @@ async function removeAbandoned(parent: string, name: string): Promise<void> {
   for (const entry of abandoned) await removeFolder(join(parent, entry)).catch(() => {});
 }
 
-/** Windows doesn't rename over a folder, not even an empty one. */
-async function removeIfEmpty(folder: string): Promise<void> {
-  const status = await lstat(folder).catch(() => null);
-  if (status?.isDirectory()) await rmdir(folder).catch(() => {});
+/**
+ * Windows doesn't rename over a folder, not even an empty one, nor a Mac over one that the Finder has shown. A folder
+ * in it stays: Syncthing keeps old versions of the player's files in one.
+ */
+async function removeEmpty(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) await unlink(join(folder, name));
+  await rmdir(folder);
 }
 
 /**

@@ -1,7 +1,7 @@
-import { existsSync, readdirSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
-import { attempt, isSyncMetadata, isThere, namesIn, readText } from "../../main/files/files.ts";
+import { attempt, isEmptyFolder, isThere, namesIn, readText } from "../../main/files/files.ts";
 import { whenFree } from "../../main/files/rename.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
@@ -71,15 +71,14 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
   return directory;
 }
 
-/** A deleted save can leave its folder behind: the first always does, others where Windows shows the folder. */
-const isEmpty = (folder: string): boolean =>
-  attempt(() => readdirSync(folder))?.every(isSyncMetadata) ?? false;
-
-/** The lowest slot with nothing in its place, so that a new save starts on a clean card. */
+/**
+ * The lowest slot with nothing in its place, so that a new save starts on a clean card. A deleted save can leave its
+ * folder behind: the first always does, others where Windows shows the folder.
+ */
 export function freeSlot(game: GameId, computer?: Computer): number {
   for (let slot = 2; slot <= MAX_SLOT; slot++) {
     const folder = slotDirectory(game, slot, computer);
-    if (!isThere(folder) || isEmpty(folder)) return slot;
+    if (!isThere(folder) || isEmptyFolder(folder)) return slot;
   }
   throw new Error(`There are already ${MAX_SLOT} saves.`);
 }
@@ -90,7 +89,7 @@ export function freeSlot(game: GameId, computer?: Computer): number {
  */
 export function newSlot(game: GameId, computer?: Computer): number {
   const inUse = activeSlot(game, computer);
-  const free = () => (isEmpty(slotDirectory(game, 1, computer)) ? 1 : freeSlot(game, computer));
+  const free = () => (isEmptyFolder(slotDirectory(game, 1, computer)) ? 1 : freeSlot(game, computer));
   const slot = slotSave(slotDirectory(game, inUse, computer), game) ? free() : inUse;
   useSlot(slot, game, computer);
   return slot;

@@ -64,10 +64,14 @@ export const list = (folder: string): ReplayRow[] =>
     .flatMap((name) => rowsOf(join(folder, name)))
     .sort(({ savedAt: a = "" }, { savedAt: b = "" }) => Number(a < b) - Number(a > b));
 
+/** From while the clock was ahead: as the newest for good, such replays would have every later one deleted at once. */
+const isAhead = ({ savedAt = "" }: ReplayRow): boolean => savedAt > new Date().toISOString();
+
 /** Gives the files it deleted. One that can't be read is left for the player to judge. */
 const prune = (folder: string, keep = KEEP): string[] =>
   list(folder)
     .filter((row) => !("error" in row) && !row.kept)
+    .sort((a, b) => Number(isAhead(a)) - Number(isAhead(b)))
     .slice(keep)
     .map(({ file }) => file)
     .filter((file) => attempt(() => rmSync(file)) !== null);

@@ -2,7 +2,7 @@ import { closeSync, existsSync, lstatSync, readdirSync, readSync, realpathSync, 
 import { rm } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
 import { type AnyRecord, isRecord } from "../../rules/values.ts";
-import { openWhenFree, readWhenFree } from "./rename.ts";
+import { openWhenFree, textWhenFree } from "./rename.ts";
 
 /** Looks at files and folders: what is missing or can't be read is an answer here, never a failure. */
 
@@ -65,11 +65,11 @@ export const isSyncMetadata = (name: string): boolean =>
 export const isEmptyFolder = (folder: string): boolean =>
   attempt(() => readdirSync(folder))?.every(isSyncMetadata) ?? false;
 
-export const readText = (file: string): string | null => attempt(() => readWhenFree(file).toString());
+export const readText = (file: string): string | null => attempt(() => textWhenFree(file));
 
 /** The record that a JSON file holds, or null. */
 export function readRecord(file: string): AnyRecord | null {
-  const content: unknown = attempt(() => JSON.parse(readWhenFree(file).toString()));
+  const content: unknown = attempt(() => JSON.parse(textWhenFree(file)));
   return isRecord(content) ? content : null;
 }
 

@@ -40,6 +40,9 @@ export function whenFree<T>(work: () => T, { platform = process.platform, wait =
 export const openWhenFree = (file: string): number => whenFree(() => openSync(file, "r"));
 export const readWhenFree = (file: string): Buffer => whenFree(() => readFileSync(file));
 
+/** Without the mark that Notepad begins a file with, so that what the player edited there can still be read. */
+export const textWhenFree = (file: string): string => new TextDecoder().decode(readWhenFree(file));
+
 /** Null for a file that isn't there; one that can't be read fails. */
 export function contentOf(file: string): Buffer | null {
   try {

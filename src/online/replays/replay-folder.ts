@@ -2,7 +2,7 @@ import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, isSyncMetadata } from "../../main/files/files.ts";
-import { readWhenFree } from "../../main/files/rename.ts";
+import { textWhenFree } from "../../main/files/rename.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { recordIn } from "../rooms/strangers-json.ts";
@@ -30,7 +30,7 @@ export type ReplayRow = { file: string; name: string } & (
 );
 
 const write = (file: string, replay: object): void => writeWhole(file, `${JSON.stringify(replay)}\n`);
-const jsonIn = (file: string): AnyRecord => recordIn(readWhenFree(file).toString());
+const jsonIn = (file: string): AnyRecord => recordIn(textWhenFree(file));
 
 export function read(file: string): Replay {
   const found = attempt(() => statSync(file));
@@ -38,7 +38,7 @@ export function read(file: string): Replay {
   // Reading a pipe or a device would never end.
   if (!found.isFile()) throw new Error(NO_REPLAY);
   if (found.size > MAX_BYTES) throw new Error("That file is too large to be a replay.");
-  const replay = parse(readWhenFree(file).toString());
+  const replay = parse(textWhenFree(file));
   if ("error" in replay) throw new Error(replay.error);
   return replay;
 }

@@ -1,6 +1,6 @@
 import { join, win32 } from "node:path";
 import { attempt } from "../../main/files/files.ts";
-import { contentOf, readWhenFree } from "../../main/files/rename.ts";
+import { contentOf, textWhenFree } from "../../main/files/rename.ts";
 import { isRecord, textOf } from "../../rules/values.ts";
 import { type CardFile, replaceFiles } from "../files/replace-files.ts";
 import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";
@@ -26,7 +26,7 @@ export function restoreBackup(id: unknown, card: string, backups: string = backu
 }
 
 function provenFiles(folder: string): CardFile[] {
-  const text = readWhenFree(join(folder, "manifest.json")).toString();
+  const text = textWhenFree(join(folder, "manifest.json"));
   const manifest: unknown = attempt(() => JSON.parse(text));
   const listed = isRecord(manifest) && manifest.version === 1 ? manifest.files : null;
   if (!Array.isArray(listed) || !listed.length) throw new Error("Backup manifest is invalid.");

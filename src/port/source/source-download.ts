@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { appendFile, copyFile, mkdir, readdir, readFile, rmdir, unlink, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, rmdir, unlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isEmptyFolder, removeFolder } from "../../main/files/files.ts";
-import { renameRetrying } from "../../main/files/rename.ts";
+import { readWhenFree, renameRetrying } from "../../main/files/rename.ts";
 import { withoutLogins } from "../../main/logs/redact.ts";
 import { errorLines, forkFailed, outOfSpace } from "../../main/programs/failure-lines.ts";
 import { retrying, sleep } from "../../main/retry.ts";
@@ -137,7 +137,7 @@ async function applyPatches(folder: string, { git, run, env, source }: Options):
   if (!source.portPatch || existsSync(join(folder, "tools", "unit_cache.py"))) return;
   const patch = ".git/launcher.patch";
   const apply = async (name: string) => {
-    await copyFile(launcherScript(name), join(folder, patch));
+    await writeFile(join(folder, patch), readWhenFree(launcherScript(name)));
     await run(git, ["apply", "--whitespace=nowarn", patch], { cwd: folder, env }, "Prepare port source");
   };
   await apply(source.portPatch);

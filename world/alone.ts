@@ -23,7 +23,6 @@ export function standAlone(): void {
     modelTextures: nothing,
     expansion: nothing,
     hdSprites: nothing,
-    storyPokemon: nothing,
     heroModels: nothing,
     storyHero: nothing,
     storyColors: nothing,

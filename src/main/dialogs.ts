@@ -13,10 +13,28 @@ type Question = {
   expected?: boolean;
 };
 
+const DOUBLE_CLICK = 1000;
+/** The questions that are open, by their words, and since when. */
+const asking = new Map<string, number>();
+
+/** Null for the second half of a double click, which asks nothing a second time. */
+async function once<Answer>(question: string, ask: () => Promise<Answer>): Promise<Answer | null> {
+  const now = performance.now();
+  if (now - (asking.get(question) ?? Number.NEGATIVE_INFINITY) < DOUBLE_CLICK) return null;
+  asking.set(question, now);
+  try {
+    return await ask();
+  } finally {
+    asking.delete(question);
+  }
+}
+
 /** The index of the button that the player pressed. */
 export async function pressed({ window }: Sender, options: MessageBoxOptions): Promise<number> {
-  const answer = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
-  return answer.response;
+  const answer = await once(options.message, () =>
+    window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options),
+  );
+  return answer?.response ?? options.cancelId ?? 0;
 }
 
 /** Asks before something is replaced or removed; Cancel is what Enter and Escape answer. */
@@ -38,12 +56,16 @@ export async function confirmed(
 
 /** The files or folders that the player chose; none when they cancelled. */
 export async function choosePaths({ window }: Sender, options: OpenDialogOptions): Promise<string[]> {
-  const answer = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
-  return answer.canceled ? [] : answer.filePaths;
+  const answer = await once(options.title ?? "", () =>
+    window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options),
+  );
+  return answer && !answer.canceled ? answer.filePaths : [];
 }
 
 /** Where the player wants a file saved, or null when they cancelled. */
 export async function chooseSavePath({ window }: Sender, options: SaveDialogOptions): Promise<string | null> {
-  const answer = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options));
-  return (!answer.canceled && answer.filePath) || null;
+  const answer = await once(options.title ?? "", () =>
+    window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options),
+  );
+  return (!answer?.canceled && answer?.filePath) || null;
 }

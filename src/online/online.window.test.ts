@@ -323,8 +323,9 @@ test("no room opens, and no friend is joined, for a game that can't start", asyn
 test("a story hosted and joined, with the host's Pokémon", async () => {
   await ann.open("coop");
   await ann.page.getByLabel("Show in public lobby").check();
-  await ann.press("Host game");
+  await ann.button("Host game").dblclick();
   await ann.shows(HOST, "Room open · public lobby · waiting for Player 2");
+  expect(await ann.page.locator("#message").isVisible()).toBe(false);
   const code = await codeIn(ann, HOST);
   await ann.press("Copy");
   await ann.shows(HOST, "Copied!");

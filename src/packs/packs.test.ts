@@ -60,6 +60,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
+  vi.restoreAllMocks();
   place.remove();
 });
 
@@ -281,6 +282,27 @@ describe("packs", () => {
     await played();
     putPacks(packPokemon("m/one", { base: "Nobody" }));
     await expect(played()).rejects.toThrow('m/one: "base" names "Nobody", which isn\'t a Pokémon.');
+  });
+
+  test("no story begins or starts again without Pokémon of its save unless the player agrees, once for each play", async () => {
+    const asked = vi.spyOn(dialog, "showMessageBox");
+    const expansion = (changes: object = {}) => packAdditions.expansion({ ...newRun({}), ...changes });
+    putPacks(packPokemon("m/one", { base: "Mew" }));
+    const party = [{ species: 252 }, { species: 474 }, { species: 810 }];
+    place.save(join(place.cards.colosseum, "card-a"), "colosseum", { party });
+    open({ generation4Pokemon: true, generation7Pokemon: true });
+    await expansion();
+    expect(asked).not.toHaveBeenCalled();
+
+    open({ generation4Pokemon: true });
+    await expect(expansion({ restarted: true })).rejects.toThrow("turn their generations on under Settings");
+    await expansion({ shared: true, guest: true });
+    asked.mockResolvedValueOnce({ response: 1, checkboxChecked: false });
+    await expansion();
+    await expansion({ restarted: true });
+    rmSync(pokemonPacksDirectory(), { recursive: true });
+    await expect(expansion({ restarted: true })).rejects.toThrow("put their packs back");
+    expect(asked).toHaveBeenCalledTimes(3);
   });
 
   test("an unreadable list of rows is never begun afresh, and the later generations still play", async () => {

@@ -1,12 +1,14 @@
 /** What packs and later generations add to a play. */
 import { join } from "node:path";
+import { writeWhole } from "../main/files/atomic-file.ts";
+import { readRecord } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import { supports } from "../main/preferences.ts";
 import { playFolder, type Run } from "../play/run.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { itemIconsReady, megaEffectFile } from "../port/probes.ts";
 import { dropLeftOutPbrTextures } from "../port/textures/texture-packs.ts";
-import type { GenerationSettings } from "../rules/generations.ts";
+import { type GenerationSettings, normalize } from "../rules/generations.ts";
 import { makeHdSprites } from "./expansion/hd-sprites.ts";
 import { type PlayPacks, preparePlayPacks } from "./expansion/play-packs.ts";
 import { ensureItemIcons, ensureModelAssets, ensureModelTextures } from "./models/make-models.ts";
@@ -16,8 +18,16 @@ import { itemIconsFolder, pbrWork, usumModels } from "./models/sources.ts";
 /** What each run's expansion file holds. */
 const given = new WeakMap<Run, PlayPacks>();
 
-/** The later generations that a run's game has, which its settings may ask for in vain. */
-export const laterRulesOf = (run: Run): GenerationSettings | undefined => given.get(run)?.rules;
+const storyRulesFile = (): string => join(playFolder(), "story-rules.json");
+
+/**
+ * The later generations that the last story was started with, also by an earlier launcher. Its settings may have asked
+ * for them in vain, and may have changed since.
+ */
+export function storyRules(): GenerationSettings | null {
+  const started = readRecord(storyRulesFile());
+  return started && normalize(started);
+}
 
 function modelTextures({ settings, options }: Run): void {
   for (const name of pbrTexturesWanted(settings) ? dropLeftOutPbrTextures(pbrWork()) : [])
@@ -30,6 +40,7 @@ async function expansion(run: Run): Promise<void> {
   const packs = await preparePlayPacks({ ...run, folder: playFolder() });
   const { file, own, later } = packs;
   given.set(run, packs);
+  if (!run.battle) writeWhole(storyRulesFile(), JSON.stringify(packs.rules));
   if (file) run.variables.TEKO_POKEMON_PACKS = file;
   run.options.packPokemon = own > 0 && onlineFeatures(run.root, run.game.id).randomizerPacks;
   // The randomizer must not choose Pokémon that the game wasn't given.

@@ -55,12 +55,13 @@ const abilityNames = (tables: PackTables, ids: readonly number[]): string[] =>
   [...new Set(ids.map((id) => abilityName(tables, id)))].filter(Boolean);
 
 /** The data's name is whole where the game's ten letters aren't. */
-function nameOf({ generation, national, name }: PackPokemon): string {
+export function wholeName({ generation, national, name }: PackPokemon): string {
   const entry = generation ? load(generation).species[national] : undefined;
   return entry ? (entry.gameName ?? entry.name) : displayName(name);
 }
 
-function formOf({ generation, national }: PackPokemon): Partial<PackDexEntry> {
+/** What sets a later generation's form apart; nothing for any other Pokémon. */
+export function formOf({ generation, national }: PackPokemon): Partial<PackDexEntry> {
   const entry = generation ? formFile(national)?.species[national] : undefined;
   if (!entry?.formOf || !entry.folder) return {};
   const form = entry.folder === "10" ? "10%" : displayName(entry.folder.replace("-", " "));
@@ -91,7 +92,7 @@ function statusOf({
 export function pokedexEntries(pokemon: readonly PackPokemon[], tables: PackTables): PackDexEntry[] {
   const known = new Map<number, { key: number | string; name: string }>([
     ...tables.species.map(({ id, national, name }) => [id, { key: national, name }] as const),
-    ...pokemon.map((one) => [one.id, { key: one.key, name: nameOf(one) }] as const),
+    ...pokemon.map((one) => [one.id, { key: one.key, name: wholeName(one) }] as const),
   ]);
   const speciesName = (id: number) => known.get(id)?.name;
 
@@ -121,7 +122,7 @@ export function pokedexEntries(pokemon: readonly PackPokemon[], tables: PackTabl
       national,
       base: one.base.name,
       form,
-      name: nameOf(one),
+      name: wholeName(one),
       description,
       types: typeNames(row.subarray(ROW.types, ROW.types + 2)),
       abilities: abilityNames(tables, rowAbilities(row)),

@@ -13,19 +13,39 @@ export const openMenu = (): HTMLElement | null => document.querySelector('[popov
 /** Whether something lies over the page, which Escape closes first. */
 export const isCovered = (): boolean => openDialog() !== null || openMenu() !== null;
 
-/** Closes every open dialog, but for those that a selector spares. */
-export function closeModal(spared = ":not(*)"): void {
+/**
+ * Closes every open dialog, but for those that a selector spares. Only the player's own hand takes away what they are
+ * in the middle of, such as a Pokémon being edited.
+ */
+export function closeModal(spared = "[data-unsaved]"): void {
   for (const dialog of openDialogs()) if (!dialog.matches(spared)) dialog.close();
 }
 
 /** Shows a dialog in place of any that is open. */
 export function showDialog(id: string): void {
   closeModal();
-  element<HTMLDialogElement>(id).showModal();
+  const dialog = element<HTMLDialogElement>(id);
+  // Over one that stays open it must come last in the document, too.
+  if (openDialog()) document.body.append(dialog);
+  dialog.showModal();
+}
+
+/** The second half of a double click must not press what the first has opened under it, or uncovered. */
+function wireDoubleClicks(): void {
+  let pressedIn: Element | null = null;
+  const take = (event: MouseEvent) => {
+    const place = event.target instanceof Element ? event.target.closest("dialog, .page") : null;
+    if (event.detail < 2) pressedIn = place;
+    if (place === pressedIn) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  document.addEventListener("click", take, true);
 }
 
 /** Buttons marked data-close-modal close the dialog they sit in; a press beside a dialog does nothing. */
 export function wireDialogs(): void {
+  wireDoubleClicks();
   document.addEventListener("click", (event) => {
     const button = event.target instanceof Element ? event.target.closest("[data-close-modal]") : null;
     button?.closest("dialog")?.close();

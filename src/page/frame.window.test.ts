@@ -259,6 +259,21 @@ describe("sending logs", () => {
     expect(channels()).not.toContain("dismiss-report");
   });
 
+  it("is left by a double click that presses nothing under it", async () => {
+    const page = await show({ answers: { "dismiss-report": () => true } });
+    await open.push("report-offer", offer);
+    await page.evaluate(
+      "document.addEventListener('click', () => (globalThis.presses = (globalThis.presses ?? 0) + 1))",
+    );
+    await page.locator("#report-close").hover();
+    for (const clickCount of [1, 2]) {
+      await page.mouse.down({ clickCount });
+      await page.mouse.up({ clickCount });
+    }
+    expect(await visible("report-dialog")).toBe(false);
+    expect(await page.evaluate("globalThis.presses")).toBe(1);
+  });
+
   it("leaves the window's own buttons alive, and gives them back", async () => {
     const page = await show({
       answers: { "window-minimize": () => ({ minimized: true }), "dismiss-report": () => true },

@@ -16,8 +16,7 @@ export const messageText = (): string => element("message-text").textContent ?? 
 
 /** Every failure the page meets ends here, in the main process's own words. */
 export function showError(error: unknown): void {
-  // The offer to send the logs arrives just before the failure it belongs to. And what failed may have nothing to do
-  // with the Pokémon that the player is editing.
+  // The offer to send the logs arrives just before the failure it belongs to.
   closeModal("#report-dialog, [data-unsaved]");
   setMessage(errorText(error), true);
 }

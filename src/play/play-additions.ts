@@ -18,8 +18,6 @@ export type RunPlace =
   | "expansion"
   /** HD faces and sprites of the expansion's Pokémon. */
   | "hdSprites"
-  /** Remembers the story's Pokémon rules for a co-op room opened from it. */
-  | "storyPokemon"
   /** The heroes' rides and field or snag models. */
   | "heroModels"
   /** The hero chosen for every story save. */

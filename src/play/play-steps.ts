@@ -3,7 +3,7 @@ import { hdVisualsReady } from "../build/hd-visuals.ts";
 import { firstBytes } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import { binaryOf, supports } from "../main/preferences.ts";
-import { refused } from "../main/tasks/task-error.ts";
+import { asError, refused } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
 import { ensureLanguage } from "../port/languages/ensure-language.ts";
@@ -51,8 +51,13 @@ function dropWrongTextures({ root, game, settings }: Run): void {
   }
 }
 
-async function downloadLanguage({ settings }: Run): Promise<void> {
-  if (supports("languagePacks")) await ensureLanguage(settings);
+async function downloadLanguage({ settings, battle }: Run): Promise<void> {
+  if (!supports("languagePacks")) return;
+  await ensureLanguage(settings).catch((error) => {
+    // An opponent waits, who would win by it.
+    if (!battle) throw error;
+    log(asError(error).message);
+  });
 }
 
 function backUpCard({ restarted, game }: Run): void {
@@ -73,7 +78,6 @@ const PREPARATION: readonly RunStep[] = [
   () => void mkdirSync(playFolder(), { recursive: true }),
   place("expansion"),
   place("hdSprites"),
-  story(place("storyPokemon")),
   story(place("heroModels")),
   story(place("storyHero")),
   story(place("storyColors")),

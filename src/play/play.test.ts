@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { standAlone, withAdditions } from "../../world/alone.ts";
 import { askerOf } from "../../world/asking.ts";
+import { writeFiles } from "../../world/files.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { colosseumSave } from "../../world/saves/saves.ts";
 import { eventually } from "../../world/test-time.ts";
@@ -171,9 +172,13 @@ test("a crash is told with the game's reason and report, and a lost device offer
 test("a battle plays on no save and ends with its first exit", async () => {
   const step = vi.fn();
   withAdditions({ itemPictures: step, storyEdits: step, coop: step });
+  // Neither is there nor can be had now, and the opponent waits.
+  Object.assign(config.settings, { textures: true, language: "de" });
+  const german = { code: "de", name: "Deutsch", url: "https://127.0.0.1:1/", sha256: "", size: 1 };
+  writeFiles(join(place.home, "data"), { "language-packs.json": JSON.stringify({ packs: [german] }) });
   place.tell("exit 75");
   const battle = { port: 4242, looks: ["/looks"], rules: {} };
-  const result = await exclusive("Battle", () => play(null, battle));
+  const result = await exclusive("Battle", () => play({ repo: config.repo }, battle));
   expect(result).toMatchObject({ softReset: true });
   expect(given("TEKO_ONLINE")).toEqual(["4242"]);
   expect(given("TEKO_SETTINGS_SAVE")).toHaveLength(1);

@@ -45,6 +45,8 @@ export type Run = {
   readonly restarted: boolean;
   /** Others play along, whose games must have the same Pokémon and rules. */
   shared: boolean;
+  /** A co-op host's save is played, not the player's own. */
+  guest: boolean;
   /** The player's settings. */
   readonly own: Settings;
   /** This run's, which a co-op host may have a say in. */
@@ -78,6 +80,7 @@ export function newRun({ installation = null, battle = null, restarted = false }
     battle,
     restarted,
     shared: battle !== null,
+    guest: false,
     own,
     settings: own,
     disc: discOf(installation),

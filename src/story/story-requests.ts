@@ -17,10 +17,10 @@ import { storyTeamsDiffer } from "./runs/run-view.ts";
 import type { storyChannels } from "./story-channels.ts";
 import type { StoryData } from "./story-data.ts";
 import { discStory, storyDiscData } from "./story-disc.ts";
-import { type EditorState, saveVersions, shownVersions } from "./versions/editor-state.ts";
+import { currentEntry, type EditorState, saveVersions, shownVersions } from "./versions/editor-state.ts";
 import { normalizeVersion } from "./versions/normalize.ts";
 import { exportVersion, importVersion, sharedFileName } from "./versions/shared-file.ts";
-import { readEntry, writeEntry } from "./versions/store.ts";
+import { writeEntry } from "./versions/store.ts";
 
 const LARGEST_IMPORT = 8 * 1024 * 1024;
 const FILTERS = [{ name: "Story edits", extensions: ["json"] }];
@@ -46,7 +46,7 @@ function storyOf(game: unknown): Promise<StoryData> {
 
 async function exportEdits(sender: Sender, id: unknown, game: unknown) {
   const data = await storyOf(game);
-  const stored = readEntry(data.game).versions.find((version) => version.id === id);
+  const stored = currentEntry(data.game).versions.find((version) => version.id === id);
   if (!stored) throw new Error("Choose a version to export.");
   const defaultPath = join(downloadsFolder(), sharedFileName(stored.name, data.game));
   const path = await chooseSavePath(sender, { title: "Export story edits", defaultPath, filters: FILTERS });
@@ -67,7 +67,7 @@ async function importEdits(sender: Sender, dropped: unknown, game: unknown) {
         filters: FILTERS,
       });
   if (!paths.length) return CANCELLED;
-  const entry = readEntry(data.game);
+  const entry = currentEntry(data.game);
   const imported = paths.map((path) => {
     if (entry.versions.length >= MAX_VERSIONS) throw new Error(tooManyVersions("import"));
     const file = attempt(() => statSync(path));

@@ -97,6 +97,12 @@ export function nameBook(data: BuilderData, offer: PartyOffer): NameBook {
   };
 }
 
+/** To write a team with: it may know moves that its party isn't offered any more, as with the Fairy type off. */
+export const writingBook = (data: BuilderData, offer: PartyOffer): NameBook => ({
+  ...nameBook(data, offer),
+  moves: [data, ...laterOffers(data)].flatMap(({ moves }) => moves),
+});
+
 /** Why a party can't go down to a generation; null when it can. */
 export function generationProblem(sets: readonly TeamSet[], to: number): string | null {
   const needed = generationNeeded(sets);

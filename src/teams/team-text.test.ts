@@ -4,13 +4,16 @@ import fc from "fast-check";
 import { beforeAll, expect, test } from "vitest";
 import { worldBuilderData } from "../../world/creatures/builder-data.ts";
 import { defaultSet, NATURES, normalizeSet, type TeamSet } from "../rules/team-sets.ts";
-import { nameBook, partyOffer } from "./party-offer.ts";
+import { nameBook, partyOffer, writingBook } from "./party-offer.ts";
 import { formatShowdown, type NameBook, parseShowdown } from "./team-text.ts";
 
 let book: (generation: number) => NameBook;
+let written: (set: Partial<TeamSet>) => string;
 beforeAll(async () => {
   const { data, disc, remove } = await worldBuilderData();
   book = (generation) => nameBook(data, partyOffer(data, disc, { generation, battleRules: generation }));
+  const third = partyOffer(data, disc, { generation: 3, battleRules: 3 });
+  written = (set) => formatShowdown([{ ...defaultSet(25), ...set }], writingBook(data, third));
   return remove;
 }, 120_000);
 
@@ -42,6 +45,10 @@ test.each<[string, Partial<TeamSet>]>([
   ["Pikachu\nEVs: 300 HP / 252 Atk / 252 Def / 252 SpA", { evs: [0, 252, 252, 6, 0, 0] }],
 ])("%j is read", (text, set) => {
   expect(read(text)).toEqual({ sets: [{ ...defaultSet(25), ...set }], problems: [] });
+});
+
+test("a Generation 3 party's Fairy move is written also while the type is off", () => {
+  expect(written({ moves: [588, 85] })).toMatch(/- Moonblast\n- Thunderbolt$/);
 });
 
 test("of a text that is no team, such as a log, only the beginning is read", () => {

@@ -3,20 +3,22 @@ import { broadcast } from "../main/events.ts";
 import { attempt } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, binaryOf, config } from "../main/preferences.ts";
+import { storyRules } from "../packs/play-additions.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { heldGame, heldMessage, shortGameName } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
-import { normalize } from "../rules/generations.ts";
+import { type GenerationSettings, normalize } from "../rules/generations.ts";
 import { cardAccess } from "../saves/access/card-access.ts";
 import { liveAccess } from "../saves/access/live-access.ts";
 import { type LiveGame, storySave } from "../saves/access/live-game.ts";
-import type { SaveAccess } from "../saves/access/save-access.ts";
+import { type CommandFailed, failed, type SaveAccess } from "../saves/access/save-access.ts";
 import { type BackupReason, backupRoot, backupSaves } from "../saves/backups/backups.ts";
 import { cardDirectory, currentSaveDirectory } from "../saves/cards.ts";
 import { damageOf, readCard } from "../saves/model/card.ts";
 import type { SaveModel } from "../saves/model/save-model.ts";
-import type { TradeReceiver } from "../saves/pokemon/problems.ts";
+import { problems, type TradeReceiver } from "../saves/pokemon/problems.ts";
+import { read } from "../saves/pokemon/record.ts";
 import { allFields } from "../settings/game-fields.ts";
 import type { GameId } from "../settings/games.ts";
 
@@ -75,11 +77,29 @@ function onCard(game: GameId): SaveAccess {
 /** The running story, while it is linked and has its save loaded. */
 const loadedStory = (): LiveGame | null => (storySave.live?.current()?.head.loaded ? storySave.live : null);
 
+/** A running game has no more than it was started with, whatever was turned on since. */
+function notBefore(game: GameId, data: Uint8Array): CommandFailed | null {
+  const started = storyRules();
+  const found = started ? problems(read(game, data), takesUnder(game, started)) : [];
+  if (!found.some(({ code }) => code.startsWith("later-"))) return null;
+  return failed(
+    "",
+    `${shortGameName(game)} was started without the later generations it needs: close the game, and it can come.`,
+  );
+}
+
+/** Its own Pokémon goes back to a place, whatever it is. */
 function throughGame(game: GameId, capability: string): SaveAccess | null {
   const live = loadedStory();
   if (!live?.link.has(capability)) return null;
   const onWaiting = () => broadcast("shadowtrade-waiting", game);
-  return liveAccess({ game, live, cardTrainerId: cardSave(game)?.trainerId, onWaiting });
+  const access = liveAccess({ game, live, cardTrainerId: cardSave(game)?.trainerId, onWaiting });
+  return {
+    ...access,
+    give: async (data, record, place) =>
+      (!place && notBefore(game, data)) || access.give(data, record, place),
+    tradeGive: async (data, place) => (!place && notBefore(game, data)) || access.tradeGive(data, place),
+  };
 }
 
 /** For Shadowtrade. */
@@ -115,10 +135,10 @@ export function localTradeUnavailable(game: GameId): string {
   return `There's no ${name} save yet: play ${name} and save once, and you can trade between your games.`;
 }
 
-/** What a game's save may be given under the settings as they are now. */
-export function tradeReceiver(game: GameId): TradeReceiver {
-  const { generationPokemon, battleRules } = config.settings;
-  const can = onlineFeatures(allFields(config)[game]?.repo ?? "", game);
+function takesUnder(
+  game: GameId,
+  { generationPokemon, battleRules }: Pick<GenerationSettings, "generationPokemon" | "battleRules">,
+) {
   const has = (generation: number): boolean => generationPokemon.map(Number).includes(generation);
   return {
     game,
@@ -131,6 +151,14 @@ export function tradeReceiver(game: GameId): TradeReceiver {
     gen7Pokemon: has(7),
     gen7Moves: has(7) || battleRules >= 7,
     gen7Items: battleRules >= 7,
+  };
+}
+
+/** What a game's save may be given under the settings as they are now. */
+export function tradeReceiver(game: GameId): TradeReceiver {
+  const can = onlineFeatures(allFields(config)[game]?.repo ?? "", game);
+  return {
+    ...takesUnder(game, config.settings),
     hiddenAbilities: can.mechanics && normalize(config.settings).mechanics.includes("hiddenAbilities"),
   };
 }

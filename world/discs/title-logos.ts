@@ -55,7 +55,8 @@ function lettering(lines: readonly Line[]): Lettering {
           ink[(top + y) * width + left + x] = mix(from, to, y / (7 * dot));
       }
   const inkAt = (x: number, y: number) => (x >= 0 && x < width && ink[y * width + x]) || 0;
-  const around = [-EDGE, 0, EDGE].flatMap((dx) => [-EDGE, 0, EDGE].map((dy) => [dx, dy] as const));
+  const steps = Array.from({ length: EDGE * 2 + 1 }, (_, at) => at - EDGE);
+  const around = steps.flatMap((dx) => steps.map((dy) => [dx, dy] as const));
   const texel = (x: number, y: number) =>
     inkAt(x, y) || (around.some(([dx, dy]) => inkAt(x + dx, y + dy)) ? SHADE : 0);
   return { width, height: foot, texel };

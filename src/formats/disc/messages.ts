@@ -58,9 +58,12 @@ export function messageNames(data: Uint8Array, tables: readonly number[] = MESSA
   };
 }
 
-/** A name in the game's capitals as it is shown: MR. MIME is Mr. Mime, HO-OH Ho-Oh. */
+/** A name in the game's capitals as it is shown: MR. MIME is Mr. Mime, HO-OH Ho-Oh, but TM10 stays and HP UP is HP Up. */
 export const displayName = (text: string): string =>
-  text.toLowerCase().replace(/(?<=^|[\s.-])\p{L}/gu, (letter) => letter.toUpperCase());
+  text
+    .toLowerCase()
+    .replace(/(?<=^|[\s.-])\p{L}/gu, (letter) => letter.toUpperCase())
+    .replace(/\b(?:[TH]m(?=\d)|[HP]p\b)/g, (word) => word.toUpperCase());
 
 /** Where a message's text begins, for whoever needs its control codes; null when no table has it. */
 export function messagePlace(data: Uint8Array, tables: readonly number[], id: number): number | null {

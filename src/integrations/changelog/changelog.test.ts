@@ -135,7 +135,9 @@ test("the published copy is asked until it answers, and what was shown only move
   openLauncher(home, "colosseum", { changelogSeen: "0.9.0" });
 
   for (const reason of ["HTTP 503", "The answer is too large."]) {
-    expect((await changelogState()).unseen).toEqual(["1.0.0"]);
+    // The page asks for its own sake and for an update's.
+    const [{ unseen: versions }] = await Promise.all([changelogState(), changelogState()]);
+    expect(versions).toEqual(["1.0.0"]);
     expect(activityLog.snapshot().at(-1)?.text).toContain(
       `Showing the changelog bundled with this launcher: ${reason}`,
     );

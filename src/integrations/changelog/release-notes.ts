@@ -23,7 +23,7 @@ import {
 
 const TIME_LIMIT = 8000;
 
-let releaseNotes: Changelog | null = null;
+let releaseNotes: Promise<Changelog> | null = null;
 let betaShown: BetaNotes | null = null;
 
 function shippedChangelog(): Changelog {
@@ -39,23 +39,22 @@ function shippedChangelog(): Changelog {
 const publishedAt = (): string | null =>
   process.env.TEKO_CHANGELOG_URL || (isPackaged() ? rawFile(FILE) : null);
 
-async function loadChangelog(): Promise<Changelog> {
-  if (releaseNotes) return releaseNotes;
+async function readChangelog(): Promise<Changelog> {
   const shipped = shippedChangelog();
   const url = publishedAt();
   try {
-    const published = url && normalize(await fetchJson(url, TIME_LIMIT, { cache: "no-cache" }));
-    releaseNotes = published ? merge(published, shipped) : shipped;
-    return releaseNotes;
+    return url ? merge(normalize(await fetchJson(url, TIME_LIMIT, { cache: "no-cache" })), shipped) : shipped;
   } catch (error) {
     // Not kept, so that the next request tries again.
+    releaseNotes = null;
     log(`Showing the changelog bundled with this launcher: ${asError(error).message}`);
     return shipped;
   }
 }
 
 export async function changelogState(): Promise<WhatsNew> {
-  const { releases, beta } = await loadChangelog();
+  releaseNotes ??= readChangelog();
+  const { releases, beta } = await releaseNotes;
   const reader = { current: launcherVersion(), returning: config.completedSetup };
   betaShown = isBeta(reader.current) ? beta : null;
   return {

@@ -139,18 +139,37 @@ describe("an update", () => {
     await page.locator("#update-chip").waitFor({ state: "hidden" });
   });
 
-  test("that fails says why, and keeps the tick for automatic updates", async () => {
+  test("that fails says why, keeps the tick for automatic updates, and begins once for a double click", async () => {
     const record = outdated();
     const fails = () => Promise.reject(new Error("The drive is full."));
     const page = await open({ record, answers: { "update-port": fails, "save-settings": () => record } });
     await press("Details");
     await page.getByLabel("Update automatically from now on").check();
     await shown.push("app-update", record.appUpdate);
-    await press("Update now");
+    await page.getByRole("button", { name: "Update now", exact: true }).dblclick();
     await page.locator("#update-modal").getByText("The drive is full.").waitFor();
+    expect(count("update-port")).toBe(1);
     const saved = shown.requests.find(({ channel }) => channel === "save-settings");
     expect(saved?.args[0]).toMatchObject({ autoUpdate: true });
     expect(await barriers(page)).toEqual([]);
+  });
+
+  test("that is pressed twice while its tick is saved runs once", async () => {
+    const record = outdated();
+    let save = () => {};
+    const saving = new Promise<typeof record>((done) => {
+      save = () => done(record);
+    });
+    const never = () => new Promise<never>(() => {});
+    const page = await open({ record, answers: { "update-port": never, "save-settings": () => saving } });
+    await press("Details");
+    await page.getByLabel("Update automatically from now on").check();
+    await press("Update now");
+    await press("Update now");
+    save();
+    await read("Updating game…");
+    await page.evaluate("teko.state()");
+    expect(count("update-port")).toBe(1);
   });
 
   test("waits with its restart until the game has closed", async () => {
@@ -186,6 +205,15 @@ describe("an update", () => {
     await press("Close");
   });
 
+  test("that is installed by hand has no channel to choose", async () => {
+    const record = stateRecord({ appUpdate: { ...status("available"), kind: "portable" } });
+    const page = await open({ record, answers: { "update-channels": () => [] } });
+    await page.locator("#settings-cog").click();
+    await page.locator('[data-tab="launcher"]').click();
+    await page.locator("#autoUpdate").waitFor();
+    expect(await page.isVisible("#updateChannel")).toBe(false);
+  });
+
   test("whose launcher didn't install says so after the restart, once", async () => {
     const page = await open({});
     await page.evaluate(() => localStorage.setItem("teko.updateContinue", '{"from":"1.0.0","to":"2.0.0"}'));
@@ -208,7 +236,8 @@ describe("Play's offer of Steam", () => {
   });
   const playOffered = async () => {
     await read("Add to Steam");
-    await play();
+    // The second press must not play behind the question.
+    await shown.page.locator("#play-button").dblclick();
     await read("Play from Steam?");
   };
 

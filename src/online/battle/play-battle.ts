@@ -1,8 +1,10 @@
 import { log } from "../../main/logs/log.ts";
+import { config } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { busy, pushActivity, stopActive } from "../../main/tasks/task-slots.ts";
 import { exclusive, playLabel } from "../../main/tasks/tasks.ts";
 import { play } from "../../play/play.ts";
+import type { Installation } from "../../play/run.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import { broadcastOnline } from "../online-state.ts";
 import type { ReplaySession } from "../replays/replay-session.ts";
@@ -24,10 +26,15 @@ export function endBattle(battle: BattleRecord): void {
   broadcastOnline();
 }
 
-async function runGame(battle: BattleRecord, session: Session | ReplaySession, port: number): Promise<void> {
+async function runGame(
+  battle: BattleRecord,
+  session: Session | ReplaySession,
+  installation: Installation,
+  port: number,
+): Promise<void> {
   battle.playing = true;
   try {
-    await play(null, {
+    await play(installation, {
       port,
       looks: session.looks,
       rules: session.battleRules,
@@ -40,11 +47,13 @@ async function runGame(battle: BattleRecord, session: Session | ReplaySession, p
 
 /** Never fails: nobody waits for it, so the page and the log tell why a game couldn't be played. */
 export async function playBattle(battle: BattleRecord, session: Session | ReplaySession): Promise<void> {
+  // The room pairs players by the version it was told of, and the player may update the game while waiting.
+  const installation = { repo: config.repo };
   try {
     const port = await session.attachGame();
     while (await session.again()) {
       if (busy()) throw new Error("The battle began while the launcher was at something else.");
-      await exclusive(playLabel(), () => runGame(battle, session, port), true);
+      await exclusive(playLabel(), () => runGame(battle, session, installation, port), true);
     }
   } catch (thrown) {
     const { message, activityLogged } = asError(thrown);

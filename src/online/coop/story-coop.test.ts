@@ -1,27 +1,51 @@
 import { once } from "node:events";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { connect } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { writeFiles } from "../../../world/files.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
-import { playFolder, storyEditsFile } from "../../play/run.ts";
+import { GAMES } from "../../../world/saves/card-tests.ts";
+import { startRoomServer } from "../../../world/servers/room-server.ts";
+import { packAdditions } from "../../packs/play-additions.ts";
+import { newRun, storyEditsFile } from "../../play/run.ts";
 import { GameLink } from "../../port/running/game-link.ts";
-import { coopAdditions, playTogether } from "./story-coop.ts";
+import { coopAdditions, playTogether, stopTogether } from "./story-coop.ts";
 
-test("a story that an earlier launcher started with edits isn't opened to co-op", async () => {
-  const place = installedGames();
-  const link = new GameLink();
-  onTestFinished(() => {
-    link.close();
-    place.remove();
-  });
-  place.open();
-  mkdirSync(playFolder(), { recursive: true });
-  writeFileSync(storyEditsFile("colosseum"), "edits");
-  coopAdditions.hostLive(link, "colosseum");
-  const game = connect(await link.listen(), "127.0.0.1");
-  game.write(`hello link=1 token=${link.token} game=colosseum caps=coop-host.1\n`);
-  await once(link, "hello");
-  await expect(playTogether({ mode: "host", name: "Ann" })).rejects.toThrow(
-    "This story plays with your Story editor edits",
-  );
-});
+test.each(GAMES)(
+  "%s's story is opened to co-op as it was started, also by an earlier launcher, and with edits not at all",
+  async (game) => {
+    const server = await startRoomServer();
+    vi.stubEnv("TEKO_TELEMETRY_URL", server.url);
+    const place = installedGames();
+    const link = new GameLink();
+    onTestFinished(async () => {
+      link.close();
+      place.remove();
+      await server.close();
+    });
+    const built = (gameVersion: string) => ({
+      "build/launcher-build.json": JSON.stringify({ commit: `c${gameVersion}`, gameVersion }),
+    });
+    const previous = writeFiles(join(place.home, "previous"), built("1"));
+    writeFiles(place.checkouts[game], built("2"));
+    place.open(game);
+    await packAdditions.expansion(newRun({}));
+    coopAdditions.coop(newRun({ installation: { repo: previous } }));
+    place.open(game, { settings: { generation4Pokemon: true } });
+    coopAdditions.hostLive(link, game);
+    const socket = connect(await link.listen(), "127.0.0.1");
+    socket.write(`hello link=1 token=${link.token} game=${game} caps=coop-host.1\n`);
+    await once(link, "hello");
+
+    const request = { mode: "host", name: "Ann" };
+    await playTogether(request);
+    const told = () => [...server.coop.rooms.values()].map(({ hello }) => hello);
+    const started = { build: `${game}-c1`, version: "1", pokemon: { generationPokemon: [] } };
+    await expect.poll(told).toMatchObject([started]);
+    stopTogether();
+    writeFileSync(storyEditsFile(game), "edits");
+    await expect(playTogether(request)).rejects.toThrow("This story plays with your Story editor edits");
+  },
+  60_000,
+);

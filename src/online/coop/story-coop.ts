@@ -1,16 +1,19 @@
 import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { copyText } from "../../main/desktop.ts";
 import { broadcast } from "../../main/events.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
+import { readRecord } from "../../main/files/files.ts";
 import { launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
 import type { LaunchResult } from "../../main/programs/child-runner.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
 import { playLabel } from "../../main/tasks/tasks.ts";
-import { laterRulesOf } from "../../packs/play-additions.ts";
+import { storyRules } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
-import { type Run, storyEditsFile } from "../../play/run.ts";
+import { playFolder, type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
@@ -56,18 +59,21 @@ let playing: CoopPlay | null = null;
 let room: { relay: CoopRelay; state: RoomState | null } | null = null;
 /** The story that is linked to the launcher. */
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
-/** What the last story was started with. */
-let storyPokemon: PokemonRules | null = null;
 
 const wired = new WeakSet<GameLink>();
 const CODE_LENGTH = 7;
+
+/** Which game a story was started with, and whether as a guest. In a file: a game can outlive its launcher. */
+type Started = { guest: boolean; built: ReturnType<typeof builtIn> };
+const startedFile = (game: GameId): string => join(playFolder(), `story-coop-${game}.json`);
+const startedWith = (game: GameId) => readRecord(startedFile(game)) as Started | null;
 
 /** A co-op game plays: the Story editor gives it neither its edits nor its teams. */
 export const playingTogether = (): CoopPlay | null => playing;
 
 /** A guest's game plays the host's story, also once the room has gone. */
 const liveHostGame = (): GameId | null =>
-  playing?.mode !== "join" && story?.link.has(HOSTS_LIVE) ? story.game : null;
+  story?.link.has(HOSTS_LIVE) && !startedWith(story.game)?.guest ? story.game : null;
 
 export const togetherSnapshot = (): TogetherSnapshot => ({
   ...config.together,
@@ -86,10 +92,14 @@ function remember(choice: { code: string } | { listed: boolean }): void {
 
 export const copyCode = (code: string): Promise<void> => copyText(code.slice(0, CODE_LENGTH));
 
+function builtIn(root: string, game: GameId): Pick<CoopHello, "build" | "version"> {
+  const built = installed(root);
+  return { build: coopBuild(game, built), version: built?.gameVersion ?? "" };
+}
+
 function helloFor(name: string, game: GameId): CoopHello {
-  const built = installed(allFields(config)[game]?.repo ?? config.repo);
-  const version = built?.gameVersion ?? "";
-  return { name, game, build: coopBuild(game, built), version, launcher: launcherVersion() };
+  const built = builtIn(allFields(config)[game]?.repo ?? config.repo, game);
+  return { name, game, ...built, launcher: launcherVersion() };
 }
 
 /** As far as the chosen game plays them. */
@@ -158,6 +168,8 @@ async function playInRoom(asked: CoopRequest): Promise<LaunchResult> {
 /** Settles when the game has closed; for a running story, once its room is open. */
 export async function playTogether(value: unknown): Promise<LaunchResult | Hosted> {
   const asked = request(value);
+  // A button that is pressed twice: its room is being opened.
+  if (room && !room.state) return { ok: true };
   if (asked.mode === "host" && story && liveHostGame() === activeGame().id) {
     const { name, listed } = recordOf(value);
     const hosted = await story.live.host(
@@ -199,8 +211,10 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
           "This story plays with your Story editor edits, which co-op can't share. Turn off Play with this version, then play again.",
         );
       }
-      const pokemon = storyPokemon ?? playablePokemon();
-      return { ...helloFor(coopName(name || config.online.trainer), game), listed, pokemon };
+      const started = storyRules();
+      const pokemon = started ? pokemonRules(started) : playablePokemon();
+      const own = helloFor(coopName(name || config.online.trainer), game);
+      return { ...own, ...startedWith(game)?.built, listed, pokemon };
     },
     copy: (code) => void copyCode(code).catch(() => {}),
     onState: broadcastTogether,
@@ -228,6 +242,7 @@ export const coopAdditions = {
   hostPokemon(run: Run): void {
     run.shared = playing !== null;
     if (playing?.mode !== "join") return;
+    run.guest = true;
     const own = run.settings;
     run.settings = withHostPokemon(own, playing.pokemon);
     if (run.settings === own || run.restarted) return;
@@ -236,10 +251,9 @@ export const coopAdditions = {
       `Co-op: this game has the host's Pokémon (${played}); your own settings stay as they are for your own games.`,
     );
   },
-  storyPokemon(run: Run): void {
-    storyPokemon = pokemonRules(laterRulesOf(run) ?? {});
-  },
   coop(run: Run): void {
+    const started: Started = { guest: run.guest, built: builtIn(run.root, run.game.id) };
+    writeWhole(startedFile(run.game.id), JSON.stringify(started));
     if (!playing) return;
     // After a soft reset the room may be listed otherwise than it began.
     if (playing.mode === "host" && room) playing.listed = room.relay.listed;

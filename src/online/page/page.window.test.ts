@@ -3,6 +3,7 @@ import { plugInController } from "../../../world/page/controller.ts";
 import { ONLINE, stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
 import { normalize as rulesOf } from "../../rules/formats.ts";
+import { defaultSet } from "../../rules/team-sets.ts";
 import { normalize, type OnlineSetup } from "../../settings/online-setup.ts";
 import type { BattleView, OnlineState } from "../online-state.ts";
 import { roomRow } from "../rooms/room-rows.ts";
@@ -184,6 +185,31 @@ test("a party's name can be typed while the disc is still being read", async () 
   await page.getByText("Reading the Pokédex").waitFor({ state: "hidden" });
   await page.keyboard.type("re");
   expect(await page.getByLabel("Party name").inputValue()).toBe("Orre");
+});
+
+test("a copy of the Story party that was slow to make doesn't open over another page, and a double click makes one", async () => {
+  const set = { ...defaultSet(25), genderByte: 0 };
+  const members = [{ species: 25, nickname: "", level: 50, shiny: false, set }];
+  let answer = (): void => {};
+  const reading = new Promise<never>((_, reject) => {
+    answer = () => reject(new Error("No disc."));
+  });
+  const { page, button, saved } = await open(
+    { "battle-data": () => reading },
+    { story: { ...STATE.story, members } as OnlineState["story"] },
+  );
+  const copy = button("Copy to a new party");
+  await copy.click();
+  await page.click("#nav-saves");
+  answer();
+  await page.evaluate("teko.state()");
+  await page.click("#nav-online");
+  await copy.dblclick();
+  await page.getByLabel("Party name").waitFor();
+  await page.keyboard.press("Escape");
+  await saved().toMatchObject({ parties: [{}, {}, {}, { members: [25] }] });
+  expect(await page.locator("dialog[open]").count()).toBe(0);
+  expect(await page.locator("html").getAttribute("data-page")).toBe("online");
 });
 
 test("the chosen party stays it while one of its six is taken out and another put in", async () => {

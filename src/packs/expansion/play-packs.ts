@@ -5,6 +5,7 @@ import {
   FIRST_LATER_ROW,
   isPackSpecies,
   speciesFromColosseum,
+  speciesToColosseum,
 } from "../../generations/numbering.ts";
 import { confirmed } from "../../main/dialogs.ts";
 import { attempt } from "../../main/files/files.ts";
@@ -47,10 +48,10 @@ export type PlayPacks = {
 };
 
 type Contents = Compiled &
-  Pick<PlayPacks, "rules" | "later"> & {
-    /** The species numbers of the packs' Pokémon. */
-    packed: number[];
-    /** What is wrong with the first that was left out. */
+  Pick<PlayPacks, "rules"> & {
+    /** The species numbers of the Pokémon in it. */
+    added: number[];
+    /** What is wrong with the first of a pack that was left out. */
     fault: string;
   };
 
@@ -60,10 +61,12 @@ type Play = {
   battle?: { rules: unknown } | null;
   /** Others play along, in a battle or a co-op story. */
   shared?: boolean;
+  /** It is a co-op host's save that is played. */
+  guest?: boolean;
   settings: Settings;
   /** The checkout that plays. */
   root?: string;
-  /** The player has been asked already. */
+  /** What the player has agreed to in this play still holds. */
   restarted?: boolean;
 };
 
@@ -72,10 +75,16 @@ const NOTHING: Contents = {
   sprites: [],
   problems: [],
   rules: normalize({}),
-  packed: [],
-  later: false,
+  added: [],
   fault: "",
 };
+
+/** Stands alone too, after Cancel. */
+const AWAY =
+  "To have all of your save's Pokémon in the game, turn their generations on under Settings → Later generations, and put their packs back into the packs folder.";
+
+/** The species that the player plays on without, until the next press of Play. */
+const agreed = new Set<number>();
 
 /** One thing that the file may hold, and what the log calls it when it can't be read. */
 type Plan = {
@@ -138,8 +147,7 @@ async function contentsOf({ rules, packs }: Plan, { disc, folder, root }: Play):
   return {
     ...compiled,
     rules,
-    packed: loaded.pokemon.map(({ id }) => id),
-    later: loaded.generationPokemon.length > 0,
+    added: [...loaded.pokemon, ...loaded.generationPokemon].map(({ id }) => id),
     fault: loaded.problems.map(problemText)[0] ?? "",
   };
 }
@@ -165,24 +173,24 @@ async function write(file: string, chunks: readonly Chunk[], root: string): Prom
   }
 }
 
-/** Asks before a story whose save has Pokémon that the game won't know; `why` is the sentence for their absence. */
-async function askToGoWithout(
-  why: string,
-  { packed, later }: Pick<Contents, "packed" | "later">,
-): Promise<void> {
+/** Asks before a story whose save has Pokémon that the game won't know; `missing` says what couldn't be read. */
+async function askToGoWithout({ added, fault }: Contents, missing: string): Promise<void> {
   const game = activeGame().id;
   const firstLater = speciesFromColosseum(game, FIRST_LATER_ROW);
   const saved = attempt(() => readCard(currentSaveDirectory(), game));
-  const unknown = (saved ? everyPokemon(saved) : []).filter(({ species }) =>
-    isPackSpecies(species) ? !packed.includes(species) : !later && species >= firstLater,
-  );
+  const unknown = (saved ? everyPokemon(saved) : [])
+    .map(({ species }) => species)
+    .filter((species) => isPackSpecies(species) || species >= firstLater)
+    .filter((species) => !added.includes(speciesToColosseum(game, species)) && !agreed.has(species));
   if (!unknown.length) return;
+  const why = missing || (unknown.some(isPackSpecies) && fault) || AWAY;
   const question = {
     message: "Play without your packs' and later generations' Pokémon?",
     detail: `Your save has ${unknown.length} of them, which the game won't know. ${why}`,
     button: "Play without them",
   };
   if (!(await confirmed({ window: mainWindow() }, question))) throw stopsPlay(why);
+  for (const species of unknown) agreed.add(species);
 }
 
 /** Fails when the game mustn't be started without what couldn't be made; all else that is missing is logged. */
@@ -199,10 +207,12 @@ export async function preparePlayPacks(play: Play): Promise<PlayPacks> {
       return null;
     });
   }
-  const { chunks, sprites, rules, packed, later, fault } = contents ?? NOTHING;
-  const own = packed.length;
-  const why = missing || fault;
-  if (why && !play.restarted) await askToGoWithout(why, { packed, later });
+  contents ??= NOTHING;
+  const { chunks, sprites, rules, added } = contents;
+  const own = added.filter(isPackSpecies).length;
+  const later = added.length > own;
+  if (!play.restarted) agreed.clear();
+  if (!battle && !play.guest) await askToGoWithout(contents, missing);
   const relearner = supports("moveRelearner") && settings.moveRelearner !== false;
   if (!chunks.length && (battle || !relearner)) return { file: null, rules, own, later, sprites };
   const file = join(folder, `pokemon-${battle ? "battle" : "packs"}-${activeGame().id}.bin`);

@@ -8,10 +8,10 @@ import { attempt, namesIn } from "../../main/files/files.ts";
 import { storedRecord } from "../../main/files/stored-record.ts";
 import { isRecord, recordOf, wholeWithin } from "../../rules/values.ts";
 import { gameCardsDirectory, saveDirectory } from "../../saves/card-folders.ts";
+import { PACKS_LIST } from "../../saves/files/card-files.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { FIRST_ID, FIRST_PAST_GAP, LAST_ID } from "../pack-pokemon.ts";
 
-const FILE = "pokemon-packs.json";
 const VERSION = 1;
 const LAST_ROW = 0x7fff;
 
@@ -23,7 +23,7 @@ const isPackRow = (row: unknown): row is number =>
 
 const listOf = (card: string) =>
   storedRecord({
-    file: () => join(card, FILE),
+    file: () => join(card, PACKS_LIST),
     name: "The list of the packs' Pokémon in your save",
     accepts: ({ version, rows }) =>
       version === VERSION && isRecord(rows) && Object.values(rows).every(isPackRow),
@@ -31,10 +31,10 @@ const listOf = (card: string) =>
 
 function rowsOn(card: string): Rows {
   const saved = listOf(card).read();
-  if (!saved && existsSync(join(card, FILE))) {
+  if (!saved && existsSync(join(card, PACKS_LIST))) {
     // Rows given afresh would turn the save's Pokémon into others.
     throw new Error(
-      `${join(card, FILE)} can't be read, and your save knows the packs' Pokémon by it. Restore a backup on the Saves page, or delete that file if the save has none of them.`,
+      `${join(card, PACKS_LIST)} can't be read, and your save knows the packs' Pokémon by it. Restore a backup on the Saves page, or delete that file if the save has none of them.`,
     );
   }
   const rows = recordOf(saved?.rows);

@@ -36,7 +36,7 @@ function row(record: StateRecord, id: SourceId) {
     <span class="words">
       <span>${title}</span>
       <small>${progress ?? rowNote(record, id)}</small>
-      ${source.file ? html`<small class="path"><bdi>${source.file}</bdi></small>` : nothing}
+      ${source.file ? html`<small>${source.file}</small>` : nothing}
     </span>
     <span class="actions">
       <button type="button" aria-label="Make now: ${assets}" ?hidden=${!canMake} ?disabled=${active !== null} @click=${() => runAction(make)}>Make now</button>

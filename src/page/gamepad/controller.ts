@@ -28,7 +28,7 @@ function gamepadBack(): void {
 }
 
 function menu(): void {
-  if (openDialog()) closeModal();
+  if (openDialog()) closeModal(":not(*)");
   else showPage(currentPage() === "settings" ? "play" : "settings");
 }
 

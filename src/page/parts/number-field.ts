@@ -1,7 +1,7 @@
 /** A field for a whole number, which keeps what is typed within its range. */
 import { html, nothing, type TemplateResult } from "lit-html";
-import { live } from "lit-html/directives/live.js";
 import { withField } from "./choice.ts";
+import { unlessInHand } from "./in-hand.ts";
 
 export const keptTo = (text: string, least: number, most: number): number =>
   Math.max(least, Math.min(most, Math.round(Number(text)) || 0));
@@ -36,7 +36,7 @@ export function numberField(field: NumberField): TemplateResult {
     max=${most}
     data-gamepad-steps=${stride}
     ?disabled=${disabled}
-    .value=${live(String(value))}
+    ${unlessInHand(String(value))}
     @change=${withField(({ value: typed }) => onChange(keptTo(typed, least, most)))}
     @keydown=${onKey}
   />`;

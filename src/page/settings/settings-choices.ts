@@ -81,6 +81,7 @@ export function renderChoices(record: StateRecord): void {
   renderUpdateChannels(settings.updateChannel);
   renderLanguageHelp(record.languageCatalog, game);
   setVisible(element("language-note"), !record.languagesReady && settings.language !== "en");
-  setVisible(element("update-channel-row"), !record.portable);
+  // Whoever installs updates by hand is only told of the released ones.
+  setVisible(element("update-channel-row"), record.appUpdate.kind !== "portable");
   setVisible(element("portable-updates-row"), record.portable);
 }

@@ -2,6 +2,7 @@ import type { StateRecord } from "../../main/state-record.ts";
 import { CHOICES } from "../../settings/graphics-presets.ts";
 import { PAD_STYLES, STYLES } from "../../settings/prompts.ts";
 import { element, setText } from "../dom.ts";
+import { isInHand } from "../parts/in-hand.ts";
 import { SETTING_KEYS, type SelectKey, type SettingKey, type SwitchKey } from "./settings-keys.ts";
 import type { Choice } from "./settings-lists.ts";
 
@@ -19,28 +20,10 @@ export const titleOf = (key: SettingKey) =>
 export const noteOf = (key: SettingKey) =>
   rowOf(key)?.querySelector<HTMLElement>(".words > small:not(.locked)") ?? null;
 
-/** The control the player is in the middle of changing: a slider being dragged, a text being typed. */
-let busyWith: Control | null = null;
-
-export function watchHands(): void {
-  const letGo = () => {
-    busyWith = null;
-  };
-  for (const key of SETTING_KEYS) {
-    const control = controlOf(key);
-    control.addEventListener("input", () => {
-      busyWith = control;
-    });
-    for (const end of ["change", "blur"]) control.addEventListener(end, letGo);
-  }
-  // A drag that ends where it began is no change.
-  window.addEventListener("pointerup", () => busyWith?.type === "range" && letGo());
-}
-
 /** Writes a control from the record, unless the player has it in hand. */
 export function fill(key: SettingKey, value: unknown): void {
   const control = controlOf(key);
-  if (control === busyWith) return;
+  if (isInHand(control)) return;
   if (control instanceof HTMLInputElement && control.type === "checkbox") {
     if (control.checked !== Boolean(value)) control.checked = Boolean(value);
   } else if (control.value !== String(value)) {

@@ -50,7 +50,9 @@ export function renderGameSource(record: StateRecord): void {
 async function setGameSource(value: unknown): Promise<void> {
   setMessage("");
   try {
-    refresh(await teko.setGameSource(value));
+    const record = await teko.setGameSource(value);
+    if (!value) for (const id of ALL) field(id).value = "";
+    refresh(record);
   } catch (error) {
     showError(error);
   }
@@ -72,8 +74,5 @@ export function revealGameSource(): void {
 
 export function wireGameSource(): void {
   onClick("source-use", () => void setGameSource(gameSourceValue()));
-  onClick("source-release", () => {
-    for (const id of ALL) field(id).value = "";
-    void setGameSource(null);
-  });
+  onClick("source-release", () => void setGameSource(null));
 }

@@ -16,7 +16,6 @@ import {
   nameControls,
   noteOf,
   renderRanges,
-  watchHands,
 } from "./settings-controls.ts";
 import { lockControls, renderDependents } from "./settings-dependents.ts";
 import { renderGameTexts } from "./settings-game-texts.ts";
@@ -110,7 +109,6 @@ export function openGameSource(): void {
 
 fillFixedChoices();
 nameControls();
-watchHands();
 wireControls();
 wireTabs();
 wireManageGame();

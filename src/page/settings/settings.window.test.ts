@@ -300,3 +300,20 @@ it("offers to build a game again whose program a virus scanner took, as the fail
   await tab("manage");
   expect(await page.getByRole("button", { name: "Rebuild game" }).isVisible()).toBe(true);
 });
+
+it("a game source that couldn't be given up still stands in its fields", async () => {
+  const gameSource = {
+    override: { port: { repository: "", ref: "dev" }, decomp: null },
+    version: "custom dev",
+  };
+  const { page, release } = await windows.open({
+    record: stateRecord({ gameSource }),
+    answers: { "set-game-source": () => Promise.reject(new Error("The drive is full.")) },
+  });
+  await page.click("#settings-cog");
+  await page.click("[data-tab=manage]");
+  await page.click("#source-release");
+  await page.getByText("The drive is full.").waitFor();
+  expect(await page.inputValue("#source-port-ref")).toBe("dev");
+  release();
+});

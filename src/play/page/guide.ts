@@ -39,6 +39,7 @@ export function openSetupGuide(then: Then): void {
   guideThen = then;
   guidePage = 0;
   choices = savedValues(record);
+  dialog.toggleAttribute("data-unsaved", false);
   showDialog("setup-guide");
   renderGuide(record);
   renderGuideBuild(record.active);
@@ -67,6 +68,7 @@ export function renderGuide(record: StateRecord): void {
   drawGuidePage(guide, page.id, {
     change(values) {
       Object.assign(guide.values, values);
+      dialog.toggleAttribute("data-unsaved", true);
       redraw();
     },
     moreFeatures: () => void finishGuide(true, null).then(() => openSettings("gameplay")),

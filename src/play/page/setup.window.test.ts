@@ -187,11 +187,16 @@ it("shows the setup guide once, saves its choices and then plays", async () => {
   expect(await page.isVisible("#setup-guide")).toBe(false);
 });
 
-it("the setup guide sees a disc that is chosen in it, also after another choice", async () => {
+it("the setup guide sees a disc that is chosen in it, and keeps the choices over a failure and another dialog", async () => {
   const chosen = () => launcher.change({ pbr: { ...NO_DISC, disc: "/discs/pbr.iso", discFound: true } });
   const page = await show({ setupGuideDue: true }, { answers: { "choose-pbr-disc": chosen } });
   await button().click();
   await page.check("[data-guide=generation4Pokemon]");
+  await page.locator("#open-discord").dispatchEvent("click");
+  await page.locator("#message.error").waitFor();
+  await page.locator("#setup-mac-help").dispatchEvent("click");
+  await page.locator("#mac-help").waitFor();
+  await page.keyboard.press("Escape");
   await page.click("#guide-next");
   await page.getByRole("button", { name: "Choose disc" }).click();
   await page.getByText("✓ pbr.iso: their models are made from it when you finish.").waitFor();

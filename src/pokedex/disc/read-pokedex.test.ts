@@ -52,11 +52,13 @@ test.each(["colosseum", "xd"] as const)("reads every Pokémon of %s's disc", asy
 });
 
 test("names are shown in display case", () => {
-  expect(["MR. MIME", "HO-OH", "FARFETCH'D", "ÉVOLI"].map(displayName)).toEqual([
+  expect(["MR. MIME", "HO-OH", "FARFETCH'D", "ÉVOLI", "TM10", "HP UP"].map(displayName)).toEqual([
     "Mr. Mime",
     "Ho-Oh",
     "Farfetch'd",
     "Évoli",
+    "TM10",
+    "HP Up",
   ]);
 });
 

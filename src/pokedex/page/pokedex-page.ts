@@ -343,7 +343,7 @@ function panes() {
       </div>
       ${noneFound} ${entryList.element}
     </div>
-    <div class="pane dex-shown">
+    <div class="pane scrolls dex-shown">
       ${stage({
         view: player.element,
         types: seen?.types,

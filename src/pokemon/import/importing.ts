@@ -223,7 +223,11 @@ async function bring({ bytes, problems, ...who }: Judged, give: Give): Promise<I
   if (given.ok) return { ...who, ok: true, area: given.area, box: given.box, slot: given.slot };
   const { code } = given;
   const message =
-    code === "full" ? "Your party and PC boxes are full." : `The game couldn't take it (${code}).`;
+    code === "full"
+      ? "Your party and PC boxes are full."
+      : code
+        ? `The game couldn't take it (${code}).`
+        : given.message;
   return { ...who, ok: false, code, message };
 }
 

@@ -9,7 +9,7 @@ import { chosenGame, current } from "../../page/record.ts";
 import type { EditSaved } from "../../saves/editor/edit-save.ts";
 import { openPokemonEditor } from "../editor/page/pokemon-editor.ts";
 import type { FormChoices, PagePokemon } from "../model/page-view.ts";
-import { held, refresh } from "./page-state.ts";
+import { held, redraw, refresh, selectedPokemon } from "./page-state.ts";
 import { placeOf } from "./shelf.ts";
 
 export function editProblem(pokemon: PagePokemon): string | null {
@@ -33,7 +33,8 @@ async function onSaved({ result, backup }: EditSaved): Promise<void> {
 export function editIfPossible(pokemon: PagePokemon): void {
   if (editProblem(pokemon)) return;
   setMessage("");
-  openPokemonEditor(placeOf(pokemon), { onSaved }).catch(showError);
+  const stillWanted = () => held.shown && selectedPokemon()?.key === pokemon.key;
+  openPokemonEditor(placeOf(pokemon), { onSaved, stillWanted }).catch(showError);
 }
 
 /** As the Pokédex calls it: the data files write "Rotom-Heat". */
@@ -46,11 +47,13 @@ async function changeForm(pokemon: PagePokemon, to: number): Promise<void> {
   const { species, rnd, trainer } = pokemon;
   changingForm = true;
   setMessage("");
+  redraw();
   const [change] = await Promise.allSettled([
     teko.changeForm(placeOf(pokemon), { species, rnd, trainer }, to),
   ]);
   if (change.status === "fulfilled") await refresh();
   changingForm = false;
+  redraw();
   if (change.status === "rejected") showError(change.reason);
   else setMessage(`${shownName(pokemon)} is now ${formName({ ...change.value, number: to })}.`);
 }

@@ -7,6 +7,7 @@ import { speciesOf } from "../../../world/creatures/facts/facts.ts";
 import { livedInWorld } from "../../../world/index.ts";
 import { atRest, openLauncher } from "../../../world/launcher.ts";
 import { plugInController, unreachedControls } from "../../../world/page/controller.ts";
+import { allowLateAnswers, answerLate } from "../../../world/page/late-answers.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import { putSave } from "../../../world/saves/cards.ts";
 import { RIVAL_TRADE_CODE } from "../../../world/servers/rooms/trades.ts";
@@ -20,6 +21,7 @@ async function opened(game: GameId, settings = {}) {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const world = await livedInWorld(folder, { game, settings });
   onTestFinished(world.close);
+  allowLateAnswers(world);
   const { page, main, close } = await openLauncher(world);
   onTestFinished(close);
   // Drawn without a graphics card, what moves takes the time of everything else.
@@ -107,6 +109,11 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await says("#pokemon-storage", "This box is empty.");
   await press("Next box", "Next box", /Egg/);
   await says("#pokemon-detail", "Eggs can't be edited.");
+  // Read by the time that the player has gone elsewhere, it isn't opened there.
+  const leave = () => page.locator("#nav-saves").click();
+  await answerLate(page, "pokemon-edit-open", () => button(/Kadabra/).dblclick(), leave);
+  expect(await page.locator("dialog[open]").count()).toBe(0);
+  await page.locator("#nav-pokemon").click();
   await button(/Kadabra/).dblclick();
   await page.getByLabel("Nickname", { exact: true }).fill("<img src>");
   await page.keyboard.press("Tab");
@@ -257,6 +264,7 @@ test.each(ids())("a Pokémon that came to %s changes its form, and is not given 
   await says("#message-text", "Deoxys is now Deoxys (Attack).");
   expect(await page.getByLabel("Form", { exact: true }).inputValue()).toBe("10748");
   expect(came()[0]?.species).not.toBe(species);
+  await expect.poll(() => button("Change form").isEnabled()).toBe(true);
 
   await play();
   expect(await button("Change form").isDisabled()).toBe(true);

@@ -65,6 +65,9 @@ test("a backup holds the card's own files and proves them", () => {
 
 test("a card with something unexpected in it is never half backed up", () => {
   expect(backupSaves(join(card, "none"), backups)).toMatchObject({ empty: true });
+  // Without a save there is nothing to bring back.
+  write("pokemon-packs.json");
+  expect(backUp()).toMatchObject({ empty: true });
   write("a.dat");
   mkdirSync(join(card, "folder"));
   expect(() => backUp()).toThrow("Memory card contains an unexpected folder: folder");

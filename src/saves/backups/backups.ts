@@ -6,6 +6,7 @@ import { attempt, isSyncMetadata } from "../../main/files/files.ts";
 import { readWhenFree } from "../../main/files/rename.ts";
 import { root } from "../../main/portable.ts";
 import { type Computer, HERE, homeFolder } from "../card-folders.ts";
+import { PACKS_LIST } from "../files/card-files.ts";
 
 /** Copies of memory cards, each verified, made before anything changes a card. None is ever removed. */
 
@@ -51,7 +52,7 @@ export const backupRoot = (computer: Computer = HERE): string => {
 
 /** The memory card's own files, the rows of Pokémon packs that a save relies on, and its side files. */
 export const isCardFile = (name: string): boolean =>
-  name === "index.txt" || name === "pokemon-packs.json" || /\.(dat|stat|boxes2?|shadows)$/.test(name);
+  name === "index.txt" || name === PACKS_LIST || /\.(dat|stat|boxes2?|shadows)$/.test(name);
 
 /** The files to back up; a card folder with anything unexpected in it fails, lest a part of a save be missed. */
 export function cardFiles(folder: string): string[] {
@@ -81,7 +82,7 @@ export function backupSaves(
   reason: BackupReason = "manual",
 ): BackupResult {
   const names = cardFiles(card);
-  if (!names.length) {
+  if (names.every((name) => name === PACKS_LIST)) {
     const message = "Nothing to back up yet: the game makes its memory card the first time it saves.";
     return { empty: true, message };
   }

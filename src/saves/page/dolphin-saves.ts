@@ -17,12 +17,10 @@ const busy = () => Boolean(current()?.active);
 async function show(result: string, work: () => Promise<string>): Promise<void> {
   clearWords();
   const line = element(result);
-  try {
-    setText(line, await work());
-  } catch (error) {
-    setText(line, errorText(error));
-    line.classList.add("error");
-  }
+  const [done] = await Promise.allSettled([work()]);
+  const failed = done.status === "rejected";
+  setText(line, failed ? errorText(done.reason) : done.value);
+  line.classList.toggle("error", failed);
   // It stands at the page's end, where an open log may cover it.
   line.scrollIntoView({ block: "nearest" });
   await sync().catch(showError);

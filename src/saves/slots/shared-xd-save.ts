@@ -5,13 +5,12 @@ import { attempt, namesIn } from "../../main/files/files.ts";
 import { readWhenFree, renameOver } from "../../main/files/rename.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
-import { CARD_FILES } from "../files/card-files.ts";
+import { CARD_FILES, PACKS_LIST } from "../files/card-files.ts";
 import { isSideFile } from "../model/side-data.ts";
 
 /** Early versions of the game kept both games' saves on Colosseum's card. Together they fill it up. */
 
 const XD_SAVE = `${CARD_FILES.xd.name}.dat`;
-const PACKS = "pokemon-packs.json";
 
 /** Colosseum's card, while it holds an XD save that XD's own card lacks. */
 export function sharedXdCard(computer?: Computer): string | null {
@@ -35,7 +34,7 @@ export function moveSharedXdSave(
   mkdirSync(to, { recursive: true });
   // Copied: Colosseum's save may rely on the packs too, and until it has moved XD's needs its side files here.
   const sideFiles = namesIn(from).filter((name) => isSideFile("xd", name));
-  for (const name of [PACKS, ...sideFiles]) {
+  for (const name of [PACKS_LIST, ...sideFiles]) {
     if (existsSync(join(from, name))) writeWhole(join(to, name), readWhenFree(join(from, name)));
   }
   // The `.dat` goes last: the game finds a save by it, and so does the next try of a move cut short.

@@ -110,10 +110,10 @@ test("a new save starts on a clean card, unless the one in use still waits for i
   expect(newSlot("colosseum", place.computer)).toBe(3);
   expect(inUse()).toBe(3);
   expect(existsSync(join(cards, "card-a-3"))).toBe(false);
-  // A deleted save's folder was open in the file browser, so it is still there.
+  // A deleted save's folder was open in the file browser, and a play has listed the packs' Pokémon in it since.
   put(3);
   mkdirSync(join(cards, "card-a-4"));
-  writeFileSync(join(cards, "card-a-4", ".DS_Store"), "");
+  for (const name of [".DS_Store", "pokemon-packs.json"]) writeFileSync(join(cards, "card-a-4", name), "");
   expect(newSlot("colosseum", place.computer)).toBe(4);
   for (let slot = 4; slot <= 99; slot++) {
     mkdirSync(join(cards, `card-a-${slot}`), { recursive: true });

@@ -1,7 +1,7 @@
-import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
-import { attempt, isEmptyFolder, isThere, namesIn, readText } from "../../main/files/files.ts";
+import { attempt, isSyncMetadata, isThere, namesIn, readText } from "../../main/files/files.ts";
 import { whenFree } from "../../main/files/rename.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
@@ -14,7 +14,7 @@ import {
   slotFile,
   slotName,
 } from "../card-folders.ts";
-import { BLOCK, CARD_FILES } from "../files/card-files.ts";
+import { BLOCK, CARD_FILES, PACKS_LIST } from "../files/card-files.ts";
 import { spoilerFile } from "../stamps/run-stamp.ts";
 import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 
@@ -71,14 +71,15 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
   return directory;
 }
 
-/**
- * The lowest slot with nothing in its place, so that a new save starts on a clean card. A deleted save can leave its
- * folder behind: the first always does, others where Windows shows the folder.
- */
+/** A deleted save can leave its folder behind: the first always does, others where Windows shows the folder. */
+const isEmpty = (folder: string): boolean =>
+  attempt(() => readdirSync(folder))?.every((name) => isSyncMetadata(name) || name === PACKS_LIST) ?? false;
+
+/** The lowest slot with nothing in its place, so that a new save starts on a clean card. */
 export function freeSlot(game: GameId, computer?: Computer): number {
   for (let slot = 2; slot <= MAX_SLOT; slot++) {
     const folder = slotDirectory(game, slot, computer);
-    if (!isThere(folder) || isEmptyFolder(folder)) return slot;
+    if (!isThere(folder) || isEmpty(folder)) return slot;
   }
   throw new Error(`There are already ${MAX_SLOT} saves.`);
 }
@@ -89,7 +90,7 @@ export function freeSlot(game: GameId, computer?: Computer): number {
  */
 export function newSlot(game: GameId, computer?: Computer): number {
   const inUse = activeSlot(game, computer);
-  const free = () => (isEmptyFolder(slotDirectory(game, 1, computer)) ? 1 : freeSlot(game, computer));
+  const free = () => (isEmpty(slotDirectory(game, 1, computer)) ? 1 : freeSlot(game, computer));
   const slot = slotSave(slotDirectory(game, inUse, computer), game) ? free() : inUse;
   useSlot(slot, game, computer);
   return slot;

@@ -35,11 +35,7 @@ const ARCHIVE_HEAD = 0x60;
 
 export const from1 = (last: number): number[] => Array.from({ length: Math.max(last, 0) }, (_, i) => i + 1);
 
-/** POKé BALL is Poké Ball, but TM10 stays TM10 and HP UP is HP Up. */
-export const shownName = (text = ""): string =>
-  displayName(text.replace(/\s+/g, " ").trim()).replace(/\b(?:[TH]m(?=\d)|[HP]p\b)/g, (word) =>
-    word.toUpperCase(),
-  );
+export const shownName = (text = ""): string => displayName(text.replace(/\s+/g, " ").trim());
 
 /** The discs keep trainers that were never translated. */
 export const isTrainerName = (name: string): boolean => /^[\x20-\x7e\u00c0-\u017f]+$/.test(name);

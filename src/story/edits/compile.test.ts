@@ -102,6 +102,9 @@ describe.each(["colosseum", "xd"] as const)("%s", (game) => {
     const some = play(off, { trainers: { [plain.key]: six({ ...PIKACHU, species: 500 }, lacking) } });
     expect(some.skipped).toEqual({ pokemon: 1, moves: 1, items: 1, shadows: 1, hidden: 1 });
     expect(some.lines.map(rowMember)).toMatchObject([{ moves: [0, 85, 0, 0], item: 0, ability: 0 }]);
+    const abilities = { 25: [{ slot: 0, name: "Static" }] };
+    const second = play(stories[game]({ abilities }), { trainers: { [plain.key]: six(PIKACHU) } });
+    expect(rowMember(second.lines.find((line) => line.startsWith("row")))?.ability).toBe(0);
     const disarmed = play(off, {
       trainers: { [plain.key]: six({ ...PIKACHU, moves: [0, 400, 0, 0] }, own[1]) },
     });

@@ -68,6 +68,9 @@ function playable(member: Member, own: Member | null, { data, skipped }: Compili
     played.ability = 0;
     skipped.hidden++;
   }
+  const choices = data.later.abilities[member.species];
+  // Later battle rules give some a second one: without them the game would find none there.
+  if (played.ability === 1 && choices && !choices.some(({ slot }) => slot === 1)) played.ability = 0;
   return played;
 }
 

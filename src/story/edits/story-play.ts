@@ -11,8 +11,8 @@ import { summarize } from "../edit-rules.ts";
 import { storyTeamsFile, storyTeamsKey } from "../runs/run-view.ts";
 import type { Later } from "../story-data.ts";
 import { storyDiscData } from "../story-disc.ts";
+import { currentEntry } from "../versions/editor-state.ts";
 import { normalizeVersion } from "../versions/normalize.ts";
-import { readEntry } from "../versions/store.ts";
 import { compileEdits, type Skipped } from "./compile.ts";
 
 const LEFT_OUT = [
@@ -42,7 +42,7 @@ function tellSkipped(skipped: Skipped, later: Later): void {
 async function writeEdits({ disc, root, game }: Run, coop: boolean): Promise<string | null> {
   const file = storyEditsFile(game.id);
   whenFree(() => rmSync(file, { force: true }));
-  const { active, versions } = readEntry(game.id);
+  const { active, versions } = currentEntry(game.id);
   const stored = versions.find(({ id }) => id === active);
   if (!stored) return null;
   const { name } = stored;

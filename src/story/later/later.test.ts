@@ -41,6 +41,13 @@ test("all later things are listed in XD's numbers, and marked by what the settin
     { name: "Victini", generation: 6, available: false },
   ]);
   expect(withId(later.moves, 375)).toMatchObject({ name: "Roost", available: true });
+  const off = new Set(later.moves.filter(({ available }) => !available).map(({ id }) => id));
+  const learnsOff = later.species.filter((one) => one.learnset.some(([, move]) => off.has(move)));
+  expect(learnsOff.filter(({ available }) => available)).toEqual([]);
+  // The game itself has room for "RAICHU", "FLETCHINDR" and "PRECIP.BLADE".
+  const names = [...later.species, ...later.moves].map(({ name }) => name);
+  expect(names).toEqual(expect.arrayContaining(["Alolan Raichu", "Fletchinder", "Precipice Blades"]));
+  expect(new Set(names).size).toBe(names.length);
   expect([withId(later.items, 0x252), later.items.find(({ group }) => group === "z")]).toMatchObject([
     { name: "Adamant Orb", price: 10000, available: true },
     { name: "Normalium Z", available: false },
@@ -52,6 +59,15 @@ test("all later things are listed in XD's numbers, and marked by what the settin
   ]);
   expect(later.sets).toMatchObject({ era: 4, partner: [] });
 }, 60_000);
+
+test.each(["colosseum", "xd"] as const)(
+  "%s: later Pokémon give the others no later abilities",
+  async (game) => {
+    const { abilities } = await laterOf(game, { battleRules: 3, generationPokemon: [4, 6, 7] });
+    expect(abilities[94]?.map(({ name }) => name)).toEqual(["Levitate"]);
+  },
+  60_000,
+);
 
 test("XD without Colosseum's disc has no lists, but its own movesets", async () => {
   const later = await laterOf("xd", {}, "");
@@ -67,7 +83,7 @@ test("lists that couldn't be read are read again the next time", async () => {
   expect((await laterOf("xd", { battleRules: 4 })).abilities[307]).toHaveLength(3);
 }, 60_000);
 
-test("the lists are kept until a Pokémon is added inside a pack", async () => {
+test("the lists are kept until a Pokémon is added inside a pack, or changed there", async () => {
   const pack = join(data, "mods/pokemon/mine");
   mkdirSync(pack, { recursive: true });
   utimesSync(pack, 1, 1);
@@ -83,6 +99,9 @@ test("the lists are kept until a Pokémon is added inside a pack", async () => {
     available: true,
   });
   expect(storyTeamsKey()).not.toBe(key);
+  // With this fault the game doesn't have it any more.
+  writeFileSync(join(pack, "spark/pokemon.json"), JSON.stringify({ name: "Spark", base: "Nobody" }));
+  expect((await laterOf("colosseum", {})).species.filter((one) => one.pack)).toEqual([]);
 }, 60_000);
 
 test.each([

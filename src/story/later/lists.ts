@@ -1,25 +1,27 @@
 /** The later generations' and the packs' Pokémon, moves, items and abilities, in one game's numbers. */
-import { displayName } from "../../formats/disc/messages.ts";
-import { loadItemPrices, loadItems } from "../../generations/data-files.ts";
+import { load, loadItemPrices, loadItems } from "../../generations/data-files.ts";
 import {
+  COLOSSEUM_RULES,
   FIRST_LATER_ITEM,
   FIRST_PACK_ROW,
   itemFromColosseum,
   moveFromColosseum,
+  moveNumber,
   speciesFromColosseum,
   speciesToColosseum,
 } from "../../generations/numbering.ts";
 import { config } from "../../main/preferences.ts";
+import { formOf, wholeName } from "../../packs/pokedex-entries.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
 import { type GenerationSettings, LATER_GENERATIONS } from "../../rules/generations.ts";
-import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
+import { ownRows, rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
 import { HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
 import { battleData } from "../../teams/battle-data/battle-data.ts";
+import { abilitiesUnder, abilityBook } from "../../teams/battle-data/later-offer.ts";
 import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
 import { tradeReceiver } from "../../trades/trade-access.ts";
-import { shownName } from "../disc/tables.ts";
 import type { AbilityChoice, DiscStory, ItemGroup, Later, LaterItem, LaterSpecies } from "../story-data.ts";
 import { setKey } from "./competitive-sets.ts";
 
@@ -85,15 +87,18 @@ export async function storyLaterLists(
     { respectBinary: false, listing: true, packs: false, root },
   );
   const now = await readPokemonPacks(disc, settings, { listing: true, root });
-  const pokemonNow = new Set([...now.pokemon, ...now.generationPokemon].map(({ id }) => id));
+  const pokemonNow = new Map([...now.pokemon, ...now.generationPokemon].map((one) => [one.id, one]));
   const movesNow = new Set(now.built.moves.map(({ id }) => id));
-  const laterAbilities = new Map(all.built.abilities.map(([name, id]) => [id, shownName(name)]));
+  const laterAbilities = new Map(all.built.abilities.map(([name, id]) => [id, name]));
   const abilityName = (id: number) => story.abilityNames[id] ?? laterAbilities.get(id) ?? `Ability #${id}`;
 
-  const species = [...all.generationPokemon, ...now.pokemon].map(
-    ({ id, key, name, form, national, generation, row, images }): LaterSpecies => ({
+  const species = [...all.generationPokemon, ...now.pokemon].map((listed): LaterSpecies => {
+    // Its moves and abilities depend on the settings.
+    const one = pokemonNow.get(listed.id) ?? listed;
+    const { id, key, form, national, generation, row, images } = one;
+    return {
       id: storySpecies(game, id),
-      name: displayName(name).trim() + (form ? ` (${form})` : ""),
+      name: formOf(one).formName ?? wholeName(one) + (form ? ` (${form})` : ""),
       generation: generation ?? null,
       pack: generation ? null : key,
       abilities: rowAbilities(row).filter(Boolean).map(abilityName),
@@ -101,11 +106,13 @@ export async function storyLaterLists(
       learnset: rowLevelUp(row).map(([level, move]) => [level, moveFromColosseum(game, move)]),
       sprite: listImageUrl(images.body),
       available: takes && pokemonNow.has(id),
-    }),
-  );
+    };
+  });
+  // The game's own names for them are cut to twelve letters: Precip.Blade.
+  const { moves: known } = load(7);
   const moves = all.built.moves.map(({ id, name }) => ({
     id: moveFromColosseum(game, id),
-    name: shownName(name),
+    name: known[moveNumber(id)]?.name ?? name,
     available: takes && movesNow.has(id),
   }));
   return {
@@ -115,19 +122,26 @@ export async function storyLaterLists(
   };
 }
 
-export function storyAbilities(
+/** What the game gives with these settings; a Pokémon that they leave out has its own generation's. */
+export async function storyAbilities(
   story: DiscStory,
   disc: string,
   later: readonly LaterSpecies[],
   chosen: GenerationSettings,
-): Later["abilities"] {
+): Promise<Later["abilities"]> {
   const battle = battleData(disc);
-  const hiddenAbilities = chosen.mechanics.includes("hiddenAbilities");
-  const receiver = { ...tradeReceiver(story.game), hiddenAbilities };
+  const { built, tables, generationPokemon } = await readPokemonPacks(disc, chosen, {
+    respectBinary: false,
+    packs: false,
+  });
+  const rows = new Map([...ownRows(tables), ...generationPokemon].map((row) => [row.id, row]));
+  const describe = abilityBook(battle, load(7));
   const isHidden = ({ slot, name }: AbilityChoice) => slot === HIDDEN_ABILITY && name !== "";
   const choicesOf = (id: number): AbilityChoice[] => {
-    const played = rulesSpecies(battle, chosen.battleRules, receiver, id)?.abilities ?? [];
-    const list = played.filter((one) => one.name && (hiddenAbilities || !isHidden(one)));
+    const row = rows.get(id);
+    const list = row
+      ? abilitiesUnder(built, row, describe)
+      : (rulesSpecies(battle, COLOSSEUM_RULES, null, id)?.abilities ?? []).filter((one) => !isHidden(one));
     const latest = battle.generations[7]?.species[id] ?? battle.generations[6]?.species[id];
     const kept = list.some(isHidden) ? undefined : (latest?.abilities.find(isHidden) ?? latest?.hidden);
     return [...list, ...(kept ? [{ ...kept, slot: HIDDEN_ABILITY, hidden: true, off: true } as const] : [])];

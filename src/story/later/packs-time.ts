@@ -1,17 +1,19 @@
 import { statSync } from "node:fs";
 import { join } from "node:path";
 import { attempt, namesIn } from "../../main/files/files.ts";
-import { pokemonPacksDirectory } from "../../packs/pack-pokemon.ts";
+import { ENTRY_FILE, pokemonPacksDirectory } from "../../packs/pack-pokemon.ts";
 
 const timeOf = (path: string): number => attempt(() => statSync(path).mtimeMs) ?? 0;
 
-/** Changes when a pack comes or goes, and when a Pokémon does inside one. */
+const pathsIn = (folder: string): string[] =>
+  namesIn(folder)
+    .sort()
+    .map((name) => join(folder, name));
+
+/** Changes when a pack comes or goes, and when a Pokémon does inside one or is edited there. */
 export function packsTimes(): number[] {
   const folder = pokemonPacksDirectory();
-  return [
-    folder,
-    ...namesIn(folder)
-      .sort()
-      .map((pack) => join(folder, pack)),
-  ].map(timeOf);
+  const packs = pathsIn(folder);
+  const pokemon = packs.flatMap(pathsIn).map((entry) => join(entry, ENTRY_FILE));
+  return [folder, ...packs, ...pokemon].map(timeOf);
 }

@@ -1,9 +1,10 @@
 /** Above the two sides: the versions, the status line, and the note on a run's teams. */
-import { html, noChange, nothing } from "lit-html";
+import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import { element, find } from "../../page/dom.ts";
+import { element } from "../../page/dom.ts";
 import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
 import { choice } from "../../page/parts/choice.ts";
+import { unlessInHand } from "../../page/parts/in-hand.ts";
 import { cutText } from "../../rules/short-text.ts";
 import { NAME_LENGTH } from "../edit-rules.ts";
 import type { ShownVersion } from "../versions/editor-state.ts";
@@ -64,9 +65,6 @@ export function bar() {
   const { state } = editor;
   const version = current();
   const { text, kind } = status();
-  // A save trims the name, which would take a blank from under the player's fingers.
-  const name = find("story-name");
-  const typing = name?.matches(":focus") && name.dataset.version === version?.id;
   return html`<header class="page-head">
       <div>
         <h1 class="page-title">Story editor</h1>
@@ -90,8 +88,8 @@ export function bar() {
         value: version?.id ?? null,
         onChange: selectVersion,
       })}
-      <input type="text" id="story-name" data-version=${version?.id ?? nothing} aria-label="Version name" placeholder="Version name" maxlength=${NAME_LENGTH} autocomplete="off"
-        .value=${typing ? noChange : live(version?.name ?? "")} ?disabled=${!version} @input=${rename} @blur=${() => queueMicrotask(() => redraw("bar"))} />
+      <input type="text" id="story-name" aria-label="Version name" placeholder="Version name" maxlength=${NAME_LENGTH} autocomplete="off"
+        ${unlessInHand(version?.name ?? "")} ?disabled=${!version} @input=${rename} @blur=${() => queueMicrotask(() => redraw("bar"))} />
       <button type="button" id="story-new" ?disabled=${!state} @click=${startNew}>New</button>
       <button type="button" id="story-duplicate" ?disabled=${!version} @click=${withShown(duplicateVersion)}>Duplicate</button>
       <button type="button" id="story-delete" ?disabled=${!version} @click=${askToDelete}>Delete</button>

@@ -56,9 +56,12 @@ test("a change made during a load stays, and a controller steps a number", async
   const release = await comeBack();
   await level.fill("77");
   await level.press("Enter");
+  await level.pressSequentially("8");
   release();
   await page.locator("#story-teams-note").waitFor();
   expect(await tile.innerText()).toContain("Lv. 77");
+  expect(await level.inputValue()).toBe("778");
+  await level.fill("77");
 
   const press = await plugInController(page);
   await press("next", "next", "previous");

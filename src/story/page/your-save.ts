@@ -1,12 +1,14 @@
 /** On the Randomizer tab: a new seed, what the save on the card is, its spoilers, and applying the settings to it. */
 import type { StateRecord } from "../../main/state-record.ts";
 import { teko } from "../../page/bridge.ts";
-import { closeModal, showDialog } from "../../page/dialogs.ts";
+import { showDialog } from "../../page/dialogs.ts";
 import { button, element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw, onGameChange, refresh } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { current } from "../../page/record.ts";
 import { saveSettings } from "../../page/settings/settings-save.ts";
+
+const dialog = element<HTMLDialogElement>("randomizer-dialog");
 
 const PACKS = 64;
 /** The latest first: the note names the first whose Pokémon are off. */
@@ -67,14 +69,14 @@ function askBeforeApplying(): void {
     `Pokémon you already have stay as they are, and Shadow Pokémon you already snagged keep their names in the ${list}. Future battles, unmet Shadow Pokémon and unclaimed gifts ${future}.`,
   );
   setText(button("randomizer-confirm"), revert ? "Remove from save" : "Apply to save");
-  showDialog("randomizer-dialog");
+  showDialog(dialog.id);
 }
 
 async function apply(): Promise<void> {
   setDisabled(button("randomizer-confirm"), true);
   try {
     const answer = await teko.randomizerApplyToSave();
-    closeModal();
+    dialog.close();
     refresh(answer);
     const done = answer.randomizerApplied.revert
       ? "Removed randomizer settings from"
@@ -86,7 +88,7 @@ async function apply(): Promise<void> {
 }
 
 // It asks about one game's save, and its button changes the chosen one's.
-onGameChange(() => element<HTMLDialogElement>("randomizer-dialog").close());
+onGameChange(() => dialog.close());
 onClick("randomizer-new-seed", () => void takeNewSeed().catch(showError));
 onClick("randomizer-spoilers", () => void teko.randomizerSpoilers().catch(showError));
 onClick("randomizer-apply", askBeforeApplying);

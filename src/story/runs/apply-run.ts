@@ -3,6 +3,7 @@
  * so the records of those already snagged are frozen first.
  */
 import { dataView, u16 } from "../../formats/bytes.ts";
+import { gameSpecies, numberOf, speciesFromColosseum } from "../../generations/numbering.ts";
 import { backupRoot, backupSaves } from "../../saves/backups/backups.ts";
 import { layoutOf } from "../../saves/layouts.ts";
 import { editCard } from "../../saves/model/card.ts";
@@ -35,8 +36,6 @@ type Options = {
   backups?: string;
   /** The spoiler log's text. */
   log?: string;
-  /** The game's species by National number. */
-  speciesByNational?: ReadonlyMap<number, number>;
 };
 
 export type Applied = { previous: Run | null; run: Run | null; frozenCount: number; backup: string | null };
@@ -65,8 +64,15 @@ function snaggedRecords(ctx: SaveContext): { id: number; record: Uint8Array }[] 
   });
 }
 
+/** The game's species for a number in the log, also of a generation that is off by now. */
+function loggedSpecies(game: GameId, number = 0): number {
+  if (number >= PACK_SPECIES) return number - PACK_SPECIES;
+  const species = gameSpecies(number);
+  return numberOf(species) === number ? speciesFromColosseum(game, species) : 0;
+}
+
 /** One whose species can't be told stays unfrozen: frozen, it would be the disc's for good. */
-function freezeSnagged(ctx: SaveContext, old: Run | null, { log = "", speciesByNational }: Options) {
+function freezeSnagged(ctx: SaveContext, old: Run | null, { game, log = "" }: Options) {
   const at = layoutOf(ctx.game).record;
   const logged = spoilerMatches(log, old) ? parseSpoilerShadows(log) : new Map<number, number>();
   const owned = ownedShadowSpecies(ctx);
@@ -74,9 +80,7 @@ function freezeSnagged(ctx: SaveContext, old: Run | null, { log = "", speciesByN
   for (const { id, record } of snaggedRecords(ctx)) {
     if (record[at.mark] === FROZEN_MARK) continue;
     if (old && runHas(old, "randomizerShadow")) {
-      const number = logged.get(id) ?? 0;
-      const species =
-        (number >= PACK_SPECIES ? number - PACK_SPECIES : speciesByNational?.get(number)) || owned.get(id);
+      const species = loggedSpecies(game, logged.get(id)) || owned.get(id);
       if (!species) {
         counts.untold++;
         continue;

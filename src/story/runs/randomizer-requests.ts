@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { speciesFromColosseum } from "../../generations/numbering.ts";
+import { load } from "../../generations/data-files.ts";
 import type { Answers } from "../../main/bridge.ts";
 import { openPath } from "../../main/desktop.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
@@ -10,7 +10,6 @@ import { activeGame, config, requireFeature } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { busy } from "../../main/tasks/task-slots.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";
-import type { PackEntry } from "../../pokedex/entries.ts";
 import { pokedexList } from "../../pokedex/list/pokedex-list.ts";
 import { settingsRun } from "../../pokedex/list/settings-ways.ts";
 import { isPort } from "../../port/checkout.ts";
@@ -19,7 +18,6 @@ import { gameHasCard } from "../../saves/card-lock.ts";
 import { currentSaveDirectory } from "../../saves/cards.ts";
 import { forgetSpoilers } from "../../saves/slots/slots.ts";
 import { saveRun, spoilerFile } from "../../saves/stamps/run-stamp.ts";
-import type { GameId } from "../../settings/games.ts";
 import { newSeed } from "../../settings/randomizer.ts";
 import type { storyChannels } from "../story-channels.ts";
 import { applyRunToSave } from "./apply-run.ts";
@@ -28,7 +26,8 @@ import { runSummary, spoilerMatches, spoilerText } from "./spoilers.ts";
 
 export type RandomizerApplied = { revert: boolean; frozenCount: number; backup: boolean };
 
-const isLater = ({ pack }: PackEntry): boolean => pack.id.startsWith("generation-");
+/** The last generation's data names every later Pokémon, also while its own is off. */
+const LATEST = 7;
 
 async function showSpoilers(): Promise<void> {
   requireFeature("randomizer", "The randomizer");
@@ -40,49 +39,28 @@ async function showSpoilers(): Promise<void> {
     throw new Error("Open your save in the game once first: the spoiler log is written when it loads.");
   }
   const { species, packs } = await pokedexList(chosenDisc());
-  const names = {
-    species: [...species, ...packs.filter(isLater)],
-    packs: packs.filter((entry) => !isLater(entry)),
-  };
+  const later = Object.entries(load(LATEST).species).map(([national, { name }]) => ({
+    national: Number(national),
+    name,
+  }));
   const file = join(dataFolder(), "Randomizer spoilers.txt");
-  writeWhole(file, spoilerText(text, names, game));
+  writeWhole(file, spoilerText(text, { species: [...species, ...later], packs }, game));
   await openPath(file);
-}
-
-/** Empty without a disc: the Pokémon that the save holds still tell their species. */
-async function speciesByNationalMap(game: GameId): Promise<Map<number, number>> {
-  try {
-    const { species, packs } = await pokedexList(chosenDisc());
-    const later = packs
-      .filter(isLater)
-      .map(({ national, packId }) => [national, speciesFromColosseum(game, packId)] as const);
-    return new Map([...later.reverse(), ...species.map(({ national, id }) => [national, id] as const)]);
-  } catch {
-    return new Map();
-  }
 }
 
 async function applyToSave(): Promise<RandomizerApplied> {
   requireFeature("randomizer", "The randomizer");
   const { id: game, shortName } = activeGame();
-  const refuseWhileOpen = (): void => {
-    if (busy() || gameHasCard(game) || storyGame() === game) {
-      throw new Error(`Close ${shortName} before changing your save's randomizer settings.`);
-    }
-  };
-  refuseWhileOpen();
+  if (busy() || gameHasCard(game) || storyGame() === game) {
+    throw new Error(`Close ${shortName} before changing your save's randomizer settings.`);
+  }
   const planned = settingsRun();
   if (planned && !randomizerReady(isPort(config.repo, game))) {
     throw new Error("Update your game before applying randomizer settings to your save.");
   }
-  const folder = currentSaveDirectory(game);
-  const text = readText(spoilerFile(game)) ?? "";
-  const speciesByNational = text ? await speciesByNationalMap(game) : undefined;
-  refuseWhileOpen();
-  const { frozenCount, backup } = await applyRunToSave(folder, planned, {
+  const { frozenCount, backup } = await applyRunToSave(currentSaveDirectory(game), planned, {
     game,
-    log: text,
-    speciesByNational,
+    log: readText(spoilerFile(game)) ?? "",
   });
   saveRun.invalidate();
   forgetSpoilers(game);

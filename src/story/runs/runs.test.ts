@@ -32,24 +32,25 @@ describe.each(GAMES)("applying a run in %s", (game) => {
           .flatMap((record) => [u16(record, at.species), record[at.mark]]),
       ]);
     const apply = (run: typeof OLD | null, log = "") =>
-      applyRunToSave(made.folder, run, { game, backups, log, speciesByNational: new Map([[252, 277]]) });
+      applyRunToSave(made.folder, run, { game, backups, log });
     return { ...made, backups, copies, apply };
   }
 
   test("each copy's snagged Shadow Pokémon are frozen by its own run: as logged, else as the save holds them", async () => {
+    const lucario = game === "xd" ? 476 : 474;
     const { apply, copies } = card({ run: OLD, older: { run: { ...OLD, seed: "00000001" } } });
     const applied = await apply(
       GEN_7_ALONE,
-      "seed 00A3F29C options 19 generations 7\nshadow 1 296 252 snagged\n",
+      "seed 00A3F29C options 19 generations 7\nshadow 1 296 252 snagged\nshadow 2 153 448 snagged\n",
     );
     expect(applied).toMatchObject({ previous: OLD, run: GEN_7_ALONE, frozenCount: 2 });
     expect(existsSync(applied.backup ?? "")).toBe(true);
     expect(copies().slice(0, 2)).toEqual([
-      [GEN_7_ALONE, 277, 0xd2, 4, 0xd2],
+      [GEN_7_ALONE, 277, 0xd2, lucario, 0xd2],
       [GEN_7_ALONE, 25, 0xd2, 4, 0xd2],
     ]);
     expect(await apply(null)).toMatchObject({ run: null, frozenCount: 0 });
-    expect(copies()[0]).toEqual([null, 277, 0xd2, 4, 0xd2]);
+    expect(copies()[0]).toEqual([null, 277, 0xd2, lucario, 0xd2]);
   });
 
   test("one that was released can't be told without the log, and nothing changes", async () => {

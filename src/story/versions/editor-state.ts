@@ -29,14 +29,18 @@ const summarized = (data: StoryView, { active, versions }: GameEntry<Version>): 
   versions: versions.map((version) => ({ ...version, summary: summarize(data, version) })),
 });
 
-/** The versions as the page has them too, by their ids. */
-const held = new Map<GameId, Map<string, StoredVersion>>();
-const hold = (game: GameId, versions: readonly StoredVersion[]) =>
-  held.set(game, new Map(versions.map((version) => [version.id, version])));
+/** The versions as the page has them too. */
+const held = new Map<GameId, GameEntry<StoredVersion>>();
+
+/** Should the file be lost or damaged while the launcher runs, the page's versions still count. */
+export function currentEntry(game: GameId): GameEntry<StoredVersion> {
+  const saved = readEntry(game);
+  return saved.versions.length ? saved : normalizeEntry(held.get(game), storedVersion);
+}
 
 export function shownVersions(data: StoryView): GameVersions {
-  const entry = normalizeEntry(readEntry(data.game), (version) => normalizeVersion(version, data));
-  hold(data.game, entry.versions);
+  const entry = normalizeEntry(currentEntry(data.game), (version) => normalizeVersion(version, data));
+  held.set(data.game, entry);
   return summarized(data, entry);
 }
 
@@ -50,11 +54,11 @@ export function saveVersions(input: unknown, shown: StoryView | null): GameVersi
   const game = ids().find((id) => id === given.game);
   if (!game || !Array.isArray(given.versions)) throw new Error("These are no story edits.");
   const data = shown?.game === game ? shown : null;
-  const before = held.get(game);
+  const before = held.get(game)?.versions;
   const sent: Version[] = [];
   const entry = normalizeEntry(given, (version): StoredVersion => {
     if (typeof version === "string") {
-      const same = before?.get(version);
+      const same = before?.find(({ id }) => id === version);
       if (!same) throw new Error("These are no story edits.");
       return { ...same };
     }
@@ -63,6 +67,6 @@ export function saveVersions(input: unknown, shown: StoryView | null): GameVersi
     return sent.at(-1)!;
   });
   writeEntry(game, entry);
-  hold(game, entry.versions);
+  held.set(game, entry);
   return data && summarized(data, { active: entry.active, versions: sent });
 }

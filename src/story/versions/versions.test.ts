@@ -21,6 +21,24 @@ beforeEach(() => {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
 });
 
+test("a store that can't be read is set aside before the next save, and takes nothing from the page", () => {
+  writeFileSync(file(), '{"xd": {"versions": [');
+  expect(shownVersions(xd)).toMatchObject({ versions: [], unreadFile: file() });
+  expect(saveVersions(entry("xd", { id: "a" }), xd)?.unreadFile).toBe(join(folder, setAside()[0]!));
+  expect(setAside().map((name) => readFileSync(join(folder, name), "utf8"))).toEqual([
+    '{"xd": {"versions": [',
+  ]);
+
+  const whole = readFileSync(file(), "utf8");
+  rmSync(file());
+  mkdirSync(file());
+  expect(shownVersions(xd).versions).toMatchObject([{ id: "a" }]);
+  rmSync(file(), { recursive: true });
+  writeFileSync(file(), whole);
+  saveVersions(entry("xd"), xd);
+  expect(setAside().map((name) => readFileSync(join(folder, name), "utf8"))).toContain(whole);
+});
+
 test("versions are filed under the game that the page shows, whichever is chosen", () => {
   saveVersions(entry("colosseum", { id: "a", shops: { 0: [1] } }), colosseum);
   expect(
@@ -52,24 +70,6 @@ test("a game keeps fifty versions, each with an id of its own", () => {
   const saved = saveVersions({ ...entry("xd", ...Array(60).fill({ id: "b", name: " \u0007" })) }, xd)!;
   expect(new Set(saved.versions.map(({ id }) => id)).size).toBe(50);
   expect(saved).toMatchObject({ active: null, versions: { 0: { id: "b", name: "My edits" } } });
-});
-
-test("a store that can't be read is set aside before the next save, also when it can be read again by then", () => {
-  writeFileSync(file(), '{"xd": {"versions": [');
-  expect(shownVersions(xd)).toMatchObject({ versions: [], unreadFile: file() });
-  expect(saveVersions(entry("xd", { id: "a" }), xd)?.unreadFile).toBe(join(folder, setAside()[0]!));
-  expect(setAside().map((name) => readFileSync(join(folder, name), "utf8"))).toEqual([
-    '{"xd": {"versions": [',
-  ]);
-
-  const whole = readFileSync(file(), "utf8");
-  rmSync(file());
-  mkdirSync(file());
-  expect(shownVersions(xd).versions).toEqual([]);
-  rmSync(file(), { recursive: true });
-  writeFileSync(file(), whole);
-  saveVersions(entry("xd"), xd);
-  expect(setAside().map((name) => readFileSync(join(folder, name), "utf8"))).toContain(whole);
 });
 
 test("a shared file brings the same edits under a name of its own", () => {

@@ -1,6 +1,5 @@
 /** What a party of a later generation is offered in place of the disc's. */
 import { u8 } from "../../formats/bytes.ts";
-import { displayName } from "../../formats/disc/messages.ts";
 import { load, loadItems, loadLearnsets } from "../../generations/data-files.ts";
 import type { Generation, MoveEntry } from "../../generations/data-types.ts";
 import { parentsIn } from "../../generations/lookups.ts";
@@ -81,7 +80,7 @@ export function abilityBook(disc: Offer, data: Generation | null): (id: number) 
   return (id) => {
     const later =
       id === CACOPHONY ? undefined : data?.abilities[id === AIR_LOCK ? CACOPHONY : abilityNumber(id)];
-    const name = own.get(id)?.name ?? displayName(later?.name ?? "");
+    const name = own.get(id)?.name ?? later?.name ?? "";
     return { id, name, doc: later?.description || own.get(id)?.doc || "" };
   };
 }
@@ -127,7 +126,7 @@ export function* laterGeneration(generation: number, { disc, tables, before }: S
     const abilities = abilitiesUnder(built, species, describe);
     const hidden = abilities.find((ability) => ability.hidden);
     return {
-      name: displayName(data.species[national]?.name ?? ""),
+      name: data.species[national]?.name ?? "",
       national,
       gender: u8(row, ROW.gender),
       abilities,

@@ -14,7 +14,7 @@ import { GENERATIONS, generationOf, type TeamSet } from "../../rules/team-sets.t
 import { PARTY_SIZE } from "../../saves/layouts.ts";
 import { NAME_LENGTH, type Party } from "../../settings/online-setup.ts";
 import type { BuilderData } from "../battle-data/offers.ts";
-import { generationProblem, nameBook, partyOffer } from "../party-offer.ts";
+import { generationProblem, nameBook, partyOffer, writingBook } from "../party-offer.ts";
 import { formatShowdown, type NameBook, parseShowdown } from "../team-text.ts";
 import { type Builder, focusSlot, pickerFor, SEARCH_LABEL, showSet } from "./builder.ts";
 import { focusOn } from "./set/editing.ts";
@@ -173,10 +173,10 @@ function mainArea(party: Session) {
 }
 
 function head(party: Session): TemplateResult {
-  const { offer, sets, generation, level } = party;
+  const { offer, sets, level } = party;
   const data = teamData();
   const bringText = () => data && openImport(party, (text) => readText(data, party, text));
-  const takeText = () => data && openExport(formatShowdown(sets, bookFor(data, party, generation), level));
+  const takeText = () => data && offer && openExport(formatShowdown(sets, writingBook(data, offer), level));
   return html`<header>
     <div>
       <h2 id="team-builder-title" class="kicker">TEAM BUILDER</h2>

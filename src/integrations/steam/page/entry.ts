@@ -3,17 +3,12 @@ import { teko } from "../../../page/bridge.ts";
 import { openDialog } from "../../../page/dialogs.ts";
 import { onClick } from "../../../page/dom.ts";
 import { onDraw } from "../../../page/draw.ts";
-import { showError } from "../../../page/message-bar.ts";
 import { currentPage } from "../../../page/navigation.ts";
 import { current } from "../../../page/record.ts";
 import type { Services } from "../../../page/services.ts";
 import type { GameId } from "../../../settings/games.ts";
 import { refreshSteamBanner, steam } from "./steam-banner.ts";
-import type { SteamMode } from "./steam-dialog.ts";
-
-function openSteamDialog(mode: SteamMode): void {
-  import("./steam-dialog.ts").then((dialog) => dialog.openSteamDialog(mode)).catch(showError);
-}
+import { openSteamDialog } from "./steam-dialog.ts";
 
 /** Each offer is made once for a game, whatever the player answers. */
 function offerSteam(): boolean {

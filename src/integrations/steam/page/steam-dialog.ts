@@ -40,7 +40,7 @@ const STEAM_MODES = {
   },
 };
 
-export type SteamMode = keyof typeof STEAM_MODES;
+type SteamMode = keyof typeof STEAM_MODES;
 
 const dialog = element<HTMLDialogElement>("steam-add");
 const skipLauncher = element<HTMLInputElement>("steam-skip-launcher");

@@ -44,12 +44,9 @@ const ACTIONS: Record<ModalAction, () => unknown> = {
   log: closingThen(showActivityLog),
   changelog: closingThen(() => showPage("changelog")),
   releases: closingThen(() => followLink(teko.openReleasesPage())),
-  async update() {
-    const retries = updates.flow !== null;
-    // After a failure the launcher's update is only known again from a new check.
-    if (updates.flow?.launcher && !currentPlan().launcher) await teko.checkAppUpdate();
+  update() {
     const { state, message } = current()?.appUpdate ?? {};
-    if (retries && !hasUpdate(currentPlan())) {
+    if (updates.flow && !hasUpdate(currentPlan())) {
       if (state === "error") return stopWith(new Error(message));
       setMessage("Nothing is left to update.");
     }
@@ -70,11 +67,21 @@ const ACTIONS: Record<ModalAction, () => unknown> = {
 
 const KEEPS_AUTOMATIC: readonly ModalAction[] = ["releases", "update", "update-play", "play"];
 
+/** What a press is about to do: the second half of a double click must not do it again. */
+let preparing: ModalAction | null = null;
+
 async function press(which: "primary" | "secondary"): Promise<void> {
   const action = updateModal.view?.[which]?.action;
-  if (!action) return;
-  if (KEEPS_AUTOMATIC.includes(action)) await keepUpdatingAutomatically();
-  await ACTIONS[action]();
+  if (!action || action === preparing) return;
+  preparing = action;
+  try {
+    if (KEEPS_AUTOMATIC.includes(action)) await keepUpdatingAutomatically();
+    // After a failure the launcher's update is only known again from a new check.
+    if (action === "update" && updates.flow?.launcher && !currentPlan().launcher) await teko.checkAppUpdate();
+  } finally {
+    preparing = null;
+  }
+  if (updateDialog.open) await ACTIONS[action]();
 }
 
 function wire(): void {

@@ -113,6 +113,8 @@ function sync(): void {
   const shows = toggle.checked && pageShows;
   for (const part of [box, status, hideOverlay]) setVisible(part, shows);
   for (const name of ["has-chamber", "over-art"]) page.classList.toggle(name, shows);
+  // A window of its own has no frame for a light player to belong to.
+  if (inJukeboxWindow()) element("jukebox-bar").classList.toggle("over-art", shows);
   if (!shows) stopWatching();
   else if (!visit) void open();
   else if (visit.chamber) {

@@ -1,7 +1,7 @@
 /** The player's parties as cards, of which one is chosen: the Story party, then those they built. */
-import { html, noChange, nothing, type TemplateResult } from "lit-html";
-import { live } from "lit-html/directives/live.js";
+import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
+import { unlessInHand } from "../../../page/parts/in-hand.ts";
 import { generationNeeded, type TeamSet } from "../../../rules/team-sets.ts";
 import {
   MAX_PARTIES,
@@ -114,7 +114,7 @@ const trainerField = (trainer: string) =>
       maxlength=${TRAINER_LENGTH}
       autocomplete="off"
       spellcheck="false"
-      .value=${document.activeElement?.id === "online-trainer" ? noChange : live(trainer)}
+      ${unlessInHand(trainer)}
       @change=${withInput(({ value }) => changeSetup({ trainer: value }))}
     />
   </label>`;

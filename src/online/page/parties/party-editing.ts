@@ -1,10 +1,13 @@
 /** The way into the team builder, and what becomes of the party that it gives back. */
+import { openDialog } from "../../../page/dialogs.ts";
 import { showError } from "../../../page/message-bar.ts";
+import { currentPage } from "../../../page/navigation.ts";
 import {
   GENDER,
   genderOf,
   genders,
   generationNeeded,
+  HIDDEN_ABILITY,
   normalizeSet,
   type TeamSet,
 } from "../../../rules/team-sets.ts";
@@ -40,7 +43,10 @@ export function editParty(party: Party | null, copy?: Copy): void {
       changeSetup(({ parties: all }) => ({ parties: all.filter(({ id }) => id !== gone) })),
   };
   import("../../../teams/page/team-builder.ts")
-    .then(({ openTeamBuilder }) => openTeamBuilder(party, options))
+    .then(({ openTeamBuilder }) => {
+      // A copy waits for the disc's first reading: the player may have gone on, or have pressed twice.
+      if (currentPage() === "online" && !openDialog()) return openTeamBuilder(party, options);
+    })
     .catch(showError);
 }
 
@@ -57,7 +63,8 @@ function copiedSet(set: StoryState["members"][number]["set"], generation: number
 export async function copyStory({ members, trainer }: StoryState): Promise<void> {
   await loadTeamData();
   const sets = members.slice(0, PARTY_SIZE).map(({ set }) => set);
-  const generation = generationNeeded(sets);
+  const hidden = sets.some(({ ability }) => ability === HIDDEN_ABILITY);
+  const generation = Math.max(generationNeeded(sets), hidden ? 6 : 3);
   const from = sets.map((set) => copiedSet(set, generation));
   editParty(null, { from, generation, name: trainer ? `${trainer}'s team` : "Story team" });
 }

@@ -15,6 +15,8 @@ const NO_CARDS: EcardState = { folder: "", cards: [], next: "", running: false }
 
 let state = NO_CARDS;
 let failure = "";
+/** The game that runs was started without a folder, and scans no cards. */
+let scansNone = false;
 
 /** It draws itself, and hides for a game without the cards. */
 export const ecardPanel = Object.assign(document.createElement("section"), {
@@ -32,6 +34,7 @@ async function ask(request: Promise<EcardState>, afterFailure?: EcardState): Pro
     state = afterFailure ?? state;
     failure = errorText(error);
   }
+  scansNone = state.running && (scansNone || !state.folder);
   draw();
 }
 
@@ -97,8 +100,9 @@ function draw(): void {
         <button type="button" class="small" @click=${() => ask(teko.ecardImport())}>Import cards…</button>
         <button type="button" class="small" @click=${() => ask(teko.ecardChooseFolder())}>Use a folder…</button>
       </div>
-      <p class="path fine-print" title=${folder || nothing}>${folder || "No folder chosen"}</p>
+      <p class="path fine-print" title=${folder || nothing}><bdi>${folder || "No folder chosen"}</bdi></p>
       ${next ? html`<p class="note">Next scan: ${nameOf(next)}</p>` : nothing}
+      ${scansNone && cards.length ? html`<p class="note">The game that runs now has these cards from its next start.</p>` : nothing}
       <ul ?hidden=${!cards.length}>${[...ofKind("trainer"), ...ofKind("stadium")].map(row)}</ul>
       <div role="status">${status ? html`<p class="note ${failure ? "error" : ""}">${status}</p>` : nothing}</div>`,
     ecardPanel,

@@ -2,6 +2,7 @@
 import { html, render } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { teko } from "../../../page/bridge.ts";
+import { openDialog } from "../../../page/dialogs.ts";
 import { errorText } from "../../../page/errors.ts";
 import { showError } from "../../../page/message-bar.ts";
 import { closeList } from "../../../page/parts/list-field.ts";
@@ -11,7 +12,11 @@ import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
 import { focusOn } from "../../../teams/page/set/editing.ts";
 import { editorForm, type Form } from "./editor-form.ts";
 
-type Options = { onSaved?(saved: EditSaved): void };
+type Options = {
+  onSaved?(saved: EditSaved): void;
+  /** Asked once the Pokémon is read, which can take the disc's first reading. */
+  stillWanted?(): boolean;
+};
 type Session = Form & Options & { root: HTMLDialogElement; saving: boolean; refusal: string };
 
 const RUNNING = "Close the game to save changes to your save file.";
@@ -82,8 +87,13 @@ export function setGameRunning(running: boolean): void {
 }
 
 /** Fails with the main process's sentence: the game runs, a trade is under way, there is no save, it is an egg. */
-export async function openPokemonEditor(place: PokemonPlace, { onSaved }: Options = {}): Promise<void> {
+export async function openPokemonEditor(
+  place: PokemonPlace,
+  { onSaved, stillWanted }: Options = {},
+): Promise<void> {
   const opened = await teko.pokemonEditOpen(place);
+  // The player may have pressed twice, or gone on to something else.
+  if (openDialog() || stillWanted?.() === false) return;
   const root = madeDialog("pokemon-editor", () => {
     session = null;
     closeList();
@@ -102,6 +112,6 @@ export async function openPokemonEditor(place: PokemonPlace, { onSaved }: Option
   };
   session = editor;
   draw();
-  if (!root.open) root.showModal();
+  root.showModal();
   focusOn(root, "Nickname");
 }

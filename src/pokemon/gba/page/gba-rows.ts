@@ -42,7 +42,7 @@ function row({ heading, shown, facts, note, buttons }: Row): TemplateResult {
   return html`<div class="row">
     <span class="words">
       <span>${heading}</span>
-      <small class=${facts ? "path" : ""} title=${facts?.path ?? nothing}>${shown ?? facts?.path}</small>
+      <small title=${facts?.path ?? nothing}>${shown ?? facts?.path}</small>
       ${remark ? html`<small class=${facts.error ? "error" : "notice"}>${remark}</small>` : nothing}
       ${note ? html`<small>${note}</small>` : nothing}
     </span>

@@ -171,6 +171,7 @@ export function drawImport(): void {
   const now = shown;
   const { file, into, picked, status } = now;
   const hasRoom = !held.view?.model || !isFull(held.view.model);
+  dialog().toggleAttribute("data-unsaved", picked.size > 0);
   render(
     html`<header>
         <div>

@@ -1,7 +1,8 @@
 /** Who a set is, and what it holds and can do. */
-import { html, noChange, type TemplateResult } from "lit-html";
+import { html, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { choice, withField } from "../../../page/parts/choice.ts";
+import { unlessInHand } from "../../../page/parts/in-hand.ts";
 import { type ListRow, listField } from "../../../page/parts/list-field.ts";
 import { numberField } from "../../../page/parts/number-field.ts";
 import { searchKey } from "../../../rules/search-key.ts";
@@ -19,7 +20,6 @@ const NO_ITEM: ListRow = { value: 0, cells: ["No item", "It holds nothing."] };
 
 /** What was typed stays in it until it is left. */
 export function nicknameField(editing: Editing): TemplateResult {
-  const typing = editing.root.querySelector('[aria-label="Nickname"]') === document.activeElement;
   const field = html`<input
     type="text"
     aria-label="Nickname"
@@ -28,7 +28,7 @@ export function nicknameField(editing: Editing): TemplateResult {
     spellcheck="false"
     placeholder=${editing.speciesName}
     .defaultValue=${editing.set.nickname}
-    .value=${typing ? noChange : live(editing.set.nickname)}
+    ${unlessInHand(editing.set.nickname)}
     @input=${withField(({ value }) => change(editing, { nickname: cleanNickname(value) }))}
     @blur=${withField((left) => {
       left.value = editing.set.nickname;

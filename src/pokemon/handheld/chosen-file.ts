@@ -1,6 +1,5 @@
-import { closeSync, readSync, statSync } from "node:fs";
+import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { basename } from "node:path";
-import { openWhenFree } from "../../main/files/rename.ts";
 
 /** Files that the player picks can be anything, a whole disc too: their size is known before they are read. */
 
@@ -14,7 +13,7 @@ function saying<Result>(file: string, read: () => Result): Result {
 }
 
 function readUpTo(file: string, count: number): Uint8Array {
-  const handle = openWhenFree(file);
+  const handle = openSync(file, "r");
   try {
     const bytes = new Uint8Array(count);
     return bytes.subarray(0, readSync(handle, bytes, 0, count, 0));

@@ -172,9 +172,13 @@ def write_marker(pack, archives, patch):
 
 
 def replace_folder(fresh, pack):
-    """The old pack goes only once the new one has its place."""
+    """The old pack goes only once the new one has its place; a folder without a mark is the player's, and is kept."""
     old = pack.with_name(f".{pack.name}-old")
     shutil.rmtree(old, ignore_errors=True)
+    if pack.exists() and not (pack / ".release").exists():
+        own = pack.with_name(f"{pack.name} (yours, {time.strftime('%Y-%m-%d %H.%M.%S')})")
+        move(pack, own)
+        say(f"Your own textures are kept in {own}.")
     if pack.exists():
         move(pack, old)
     try:

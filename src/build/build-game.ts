@@ -9,7 +9,12 @@ import { placeMainDol, validateRom } from "../port/disc-check.ts";
 import { nonAsciiPathProblem } from "../port/path-problems.ts";
 import { requireSource } from "../port/source/source-tasks.ts";
 import { recoverBuild } from "../port/versions/build-transaction.ts";
-import { carryUserFiles, type Moved, restoreUserFiles } from "../port/versions/shared-folders.ts";
+import {
+  carryUserFiles,
+  copyOwnFiles,
+  type Moved,
+  restoreUserFiles,
+} from "../port/versions/shared-folders.ts";
 import { isCurrent, matchesSource, snapshotPath } from "../port/versions/versions.ts";
 import { currentSaveDirectory, makeSaveBackup } from "../saves/cards.ts";
 import { binaryPath } from "../settings/game-paths.ts";
@@ -19,7 +24,7 @@ import { requireBuildablePath } from "./build-folder.ts";
 import { trim } from "./caches.ts";
 import { compileGame } from "./compile.ts";
 import { hdVisualsReady, installTextures } from "./hd-visuals.ts";
-import { removeOldBuildTools, removeOldVersions } from "./old-versions.ts";
+import { removeOldBuildTools, removeOldVersions, removeOldVersionsInBackground } from "./old-versions.ts";
 import { downloadSource } from "./port-source.ts";
 import { ensureBuildTools, requireRepo } from "./tools/prepare-tools.ts";
 
@@ -48,11 +53,14 @@ export async function build(forceFresh = false) {
   try {
     await prepareFolder(root, played);
     result = await compileGame({ root, source, card });
-    playFrom(root, played);
+    if (root !== played.repo) await bringOwnFiles(played.repo, root);
+    playFrom(root, played, source);
   } catch (error) {
     await restoreUserFiles(moved).catch((reason: Error) =>
       log(`Could not move the HD textures back: ${reason.message}`),
     );
+    // The next try goes on in an update's folder, never in a rebuild's.
+    if (forceFresh) removeOldVersionsInBackground();
     throw error;
   }
   log(`Game ${source.version} is ready. Your saved games stay in the same folder.`);
@@ -95,6 +103,12 @@ async function carryTextures(playing: string, root: string): Promise<Moved[]> {
   return moved;
 }
 
+/** The older version goes some day, with all that only it has. */
+const bringOwnFiles = (playing: string, root: string): Promise<void> =>
+  copyOwnFiles(playing, root).catch((error: Error) =>
+    log(`Not all of your own files in ${playing} could be copied to the new version: ${error.message}`),
+  );
+
 /** Everything but compiling: refuses a folder in which the build would fail, and fills in what it reads. */
 async function prepareFolder(root: string, played: Played): Promise<void> {
   requireBuildablePath(root);
@@ -128,12 +142,15 @@ function placeDiscProgram(root: string, disc: string): void {
 }
 
 /** Play starts the new version from now on, and can still start the one before. */
-function playFrom(root: string, { repo, settings, disc }: Played): void {
-  const replaced = resolve(root) !== resolve(repo) && binaryReady(repo, activeGame().id);
+function playFrom(root: string, { repo, settings, disc }: Played, source: GameRelease): void {
+  const { id } = activeGame();
+  const replaced = resolve(root) !== resolve(repo) && binaryReady(repo, id);
+  // Built again because it fails, a version must not take the place of the one that the player can go back to.
+  const again = isCurrent(repo, source, portableRoot()) && binaryReady(config.previousInstall?.repo, id);
   changeConfig({
     repo: root,
     installRoot: config.installRoot ?? repo,
     completedSetup: true,
-    ...(replaced && { previousInstall: { repo, settings, rom: disc } }),
+    ...(replaced && !again && { previousInstall: { repo, settings, rom: disc } }),
   });
 }

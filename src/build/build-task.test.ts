@@ -1,19 +1,23 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { askerOf } from "../../world/asking.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
+import { writeFiles } from "../../world/files.ts";
 import type { WorldPort } from "../../world/port/port.ts";
 import { makeReleases } from "../../world/port/releases.ts";
 import { makeTools } from "../../world/port/tools.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { startServer, type WorldServer } from "../../world/servers/server.ts";
+import { eventually } from "../../world/test-time.ts";
 import type { Handlers } from "../app/channels.ts";
+import { readText } from "../main/files/files.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
+import { slots, stopActive } from "../main/tasks/task-slots.ts";
 import { setupRequests } from "../play/setup-requests.ts";
 import { installed } from "../port/versions/versions.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
@@ -85,7 +89,11 @@ test("a chosen source is followed, and built beside the game, which stays playab
   const first = config.repo;
   await ask("set-game-source", { port: { repository: world.port.port.address, ref: "main" } });
   const commit = world.port.port.commit({ "game/version.h": '#define PORT_VERSION "2"\n' });
+  // The game reads both from its own folder.
+  writeFiles(first, { "bindings.txt": "A=X", "mods/own/mod.txt": "mine" });
   await ask("update-port");
+  const carried = ["bindings.txt", "mods/own/mod.txt"].map((name) => readText(join(config.repo, name)));
+  expect(carried).toEqual(["A=X", "mine"]);
   expect(installed(config.repo)).toMatchObject({ commit, gameVersion: `custom ${commit.slice(0, 7)}` });
   expect([play(), play(first)]).toEqual(["colosseum 2, decompilation 1", "colosseum 1, decompilation 1"]);
   expect(config).toMatchObject({ installRoot: first, previousInstall: { repo: first, rom: config.rom } });
@@ -136,12 +144,22 @@ test("a build that was interrupted where the next one is to be doesn't stop it",
   expect(play()).toBe("colosseum 4, decompilation 1");
 });
 
-test("Rebuild builds a current version anew, in a folder of its own", async () => {
-  const before = config.repo;
+test("Rebuild builds a current version anew, and the version before it can still be played", async () => {
+  const { repo, previousInstall } = config;
+  const stopped = ask("build").catch((error: Error) => error.message);
+  await eventually(() => expect(slots.active?.label).toBe("Build Pokémon Colosseum"));
+  stopActive();
+  expect(await stopped).toMatch(/^Stopped before it was finished/);
+  const kept = [repo, previousInstall!.repo].map((root) => basename(root)).sort();
+  await eventually(() => expect(readdirSync(`${config.installRoot}.releases`).sort()).toEqual(kept));
+
   await ask("build");
   expect(config.repo).toMatch(/\.fresh-\d+$/);
-  expect(config.previousInstall?.repo).toBe(before);
-  expect(play()).toBe("colosseum 4, decompilation 1");
+  expect(config.previousInstall).toEqual(previousInstall);
+  expect([play(), play(previousInstall?.repo)]).toEqual([
+    "colosseum 4, decompilation 1",
+    "colosseum 2, decompilation 1",
+  ]);
 });
 
 test("a game that lost some of its files is downloaded anew beside what is left, with its HD textures", async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, truncateSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { withHooks } from "../../world/alone.ts";
@@ -90,6 +90,23 @@ test("old versions go, but for what the player keeps in them", async () => {
     "Removed 1 old game version to free up disk space.",
     "Removed 1 replaced or unfinished game build to free up disk space.",
   ]);
+});
+
+test("Free up space first takes what builds and downloads left: a full drive has no room for a backup before", async () => {
+  const [now, old] = ["now", "old"].map((name) =>
+    makeCheckout(join(place.home, "game.releases", name), { built: true }),
+  ) as [string, string];
+  const failed = file("game.releases/now/build.failed-00000000-0000-0000-0000-000000000000/a.o");
+  const compiled = file("launcher/compiler-cache/units/0a/unit.o");
+  file("data/texture-pack.json", JSON.stringify({ folder: "hd", sha256: "0a", url: "https://hd" }));
+  const installed = file("game.releases/now/mods/textures/hd/a.png");
+  const arrived = file("game.releases/now/mods/textures/.hd-0a.part");
+  Object.assign(config, { repo: now, installRoot: game });
+  place.save(join(place.cards.colosseum, "card-a"));
+  writeFileSync(backupRoot(), "in the backup's way");
+  await expect(clean(false)).rejects.toThrow();
+  expect([old, failed, compiled, arrived].some((path) => existsSync(path))).toBe(false);
+  expect([join(now, "build"), installed].every((path) => existsSync(path))).toBe(true);
 });
 
 test("a game that outlived its launcher keeps the version it runs from", async () => {

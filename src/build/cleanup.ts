@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { isThere, removeFolder } from "../main/files/files.ts";
+import { isThere, namesIn, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
@@ -8,6 +8,7 @@ import { refused } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { runsFromBefore } from "../port/running/game-from-before.ts";
+import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
 import { playsWithoutTools } from "../port/versions/versions.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
@@ -49,6 +50,15 @@ async function removeBuild(folder: string): Promise<void> {
   }
 }
 
+/** What a stopped download of the HD textures left beside them, for which nobody may ask again. */
+async function removeTextureDownload(root: string): Promise<void> {
+  const folder = texturePackDirectory(root);
+  const begins = `.${texturePack(activeGame().id)?.folder}-`;
+  for (const name of namesIn(folder).filter((entry) => entry.startsWith(begins))) {
+    await removeFolder(join(folder, name)).catch(() => {});
+  }
+}
+
 /** Free up space; a dry run only tells how much. */
 export async function clean(dryRun: boolean): Promise<{ ok: true }> {
   const root = requireRepo();
@@ -66,16 +76,17 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
       "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",
     );
   }
+  // On a full drive this makes the room that the backup needs.
+  await clear(dataFolder()).then(
+    () => log("Removed the compiler cache."),
+    (error: Error) => log(`Could not remove the compiler cache: ${error.message}`),
+  );
+  await removeTextureDownload(root);
+  // Before the build: beside a game that can't be played every version stays.
+  await removeOldVersions();
   makeSaveBackup("before-cleanup");
   await removeBuild(build);
   log("Removed the game's build. It builds again the next time you play.");
-  try {
-    await clear(dataFolder());
-    log("Removed the compiler cache.");
-  } catch (error) {
-    log(`Could not remove the compiler cache: ${(error as Error).message}`);
-  }
-  await removeOldVersions();
   await removeOldBuildTools();
   return { ok: true };
 }

@@ -42,6 +42,7 @@ test.each<[platform: string, line: string, cause: string | undefined]>([
     "disk-full",
   ],
   ["darwin", "fatal: cannot create directory at 'deps': No space left on device", "disk-full"],
+  ["linux", "fatal: sha1 file '/game/.git/index.lock' write error. Out of diskspace", "disk-full"],
   ["darwin", "clang: error: linker command failed with exit code 1 (use -v to see invocation)", undefined],
   ["win32", "error: There is not enough space on the disk.", "disk-full"],
   ["win32", "error: Partition C:\\msys64 too full: 90210 blocks needed, 12 blocks free", "disk-full"],

@@ -9,7 +9,16 @@ import { PORTABLE_FOLDER } from "./folders.ts";
 
 type Saved = Record<string, unknown>;
 
-const PATH_KEYS = ["repo", "rom", "pbrDisc", "usumRom", "installRoot", "saveDirectory"];
+const PATH_KEYS = [
+  "repo",
+  "rom",
+  "pbrDisc",
+  "usumRom",
+  "bonusDisc",
+  "ecardFolder",
+  "installRoot",
+  "saveDirectory",
+];
 
 export function root(env: NodeJS.ProcessEnv = process.env, platform: string = process.platform) {
   const opened = env.PORTABLE_EXECUTABLE_DIR;

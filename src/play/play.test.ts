@@ -153,8 +153,9 @@ test("a crash is told with the game's reason and report, and a lost device offer
   expect(openglOffer()?.again).toBe("play");
   expect(running.storyGame).toBe(null);
 
-  // The disc has moved since, and was chosen again.
+  // The disc file was damaged since, and another was chosen.
   const rom = join(place.home, "earlier.iso");
+  writeFileSync(rom, "half a disc");
   config.previousInstall = { repo: place.checkouts.colosseum, rom, settings: { textures: true } };
   place.tell("fatal Vulkan: the device was lost.");
   await expect(ask("play-previous")).rejects.toThrow("Vulkan");

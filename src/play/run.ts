@@ -92,10 +92,9 @@ export function newRun({ installation = null, battle = null, restarted = false }
   };
 }
 
-/** An older version remembers where the disc was; the player may have moved and chosen it again since. */
+/** The disc that an older version remembers serves only where the one chosen since isn't there. */
 function discOf(installation: Installation | null): string {
-  const remembered = installation?.rom;
-  return remembered && existsSync(remembered) ? remembered : config.rom;
+  return (!existsSync(config.rom) && installation?.rom) || config.rom;
 }
 
 /**

@@ -21,15 +21,20 @@ import { listSlots } from "./slots/slots.ts";
 
 const chosen = (): GameId => activeGame().id;
 
-const checkoutOf = (game: GameId): string => allFields(config)[game]?.repo ?? "";
+/** The installed game's own code; null while its folder isn't there, as on a drive that is away. */
+function gameCode(game: GameId): string | null {
+  const code = join(allFields(config)[game]?.repo ?? "", "host");
+  return existsSync(code) ? code : null;
+}
 
-/** Whether the installed game keeps several saves. */
-export const playsSaveSlots = (game: GameId = chosen()): boolean =>
-  existsSync(join(checkoutOf(game), "host", "saveslots.c"));
+/** Whether the installed game keeps several saves; one that doesn't always plays slot 1. */
+export function playsSaveSlots(game: GameId = chosen()): boolean {
+  const code = gameCode(game);
+  return code !== null && existsSync(join(code, "saveslots.c"));
+}
 
-/** A game without save slots always plays slot 1. One that is away, as its drive may be, comes back to the save it played. */
 export const slotInUse = (game: GameId): number =>
-  playsSaveSlots(game) || !existsSync(checkoutOf(game)) ? activeSlot(game) : 1;
+  playsSaveSlots(game) || !gameCode(game) ? activeSlot(game) : 1;
 
 export const cardDirectory = (game: GameId = chosen()): string => slotDirectory(game, slotInUse(game));
 

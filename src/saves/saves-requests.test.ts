@@ -113,11 +113,11 @@ test("an XD save that was backed up on the shared card is restored in XD, and ne
   expect(savesState().saveSlots).toMatchObject([{ trainer: "EARLY" }]);
 });
 
-test("a game without save slots always plays its first card, one whose drive is away the save it played", () => {
+test("a game without save slots always plays its first card; one whose drive is away, the card chosen last", () => {
   config.repo = join(place.home, "older");
   useSlot(3, "colosseum");
-  expect(savesState()).toMatchObject({ saveDirectory: slot(3), saveSlotsSupported: false, saveSlots: [] });
-  mkdirSync(config.repo);
+  expect(savesState().saveDirectory).toBe(slot(3));
+  mkdirSync(join(config.repo, "host"), { recursive: true });
   expect(savesState()).toMatchObject({ saveDirectory: slot(1), saveSlotsSupported: false, saveSlots: [] });
 });
 

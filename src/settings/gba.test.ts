@@ -21,3 +21,8 @@ test("sockets keep their save, and an older one with only a Game Pak finds the s
   });
   expect(normalize("nothing")).toEqual({ bios: "", sockets: {} });
 });
+
+test("leaves a save to the first of two sockets, which would write over each other's trades", () => {
+  const rom = join("/gba", "game.gba");
+  expect(Object.keys(normalize({ sockets: { 2: { rom }, 3: { rom } } }).sockets)).toEqual(["2"]);
+});

@@ -26,7 +26,8 @@ export function normalize(input: unknown): GbaLinkFiles {
     const rom = textOf(entry.rom);
     // Preferences from before sockets had saves named only the Game Pak.
     const save = textOf(entry.save) || (rom && defaultSave(rom));
-    if (save) sockets[socket] = { save, rom };
+    const isTaken = Object.values(sockets).some((other) => other.save === save);
+    if (save && !isTaken) sockets[socket] = { save, rom };
   }
   return { bios: textOf(saved.bios), sockets };
 }

@@ -4,7 +4,6 @@ import { allPlaces, bytesAt, holds, isOccupied } from "../saves/model/places.ts"
 import { copyAbility } from "../saves/pokemon/ability.ts";
 import { identityOf, type PokemonIdentity } from "../saves/pokemon/identity.ts";
 import { convert, type TradeReceiver } from "../saves/pokemon/problems.ts";
-import { variantOf, writeVariant } from "../saves/pokemon/variant.ts";
 import type { GameId } from "../settings/games.ts";
 
 /** What all trades do alike with a Pokémon on its way. */
@@ -70,8 +69,6 @@ export const takingAll = (game: GameId): TradeReceiver => ({
 export function homecoming(game: GameId, bytes: Uint8Array): Uint8Array {
   const afresh = convert(game, bytes, takingAll(game)).bytes;
   if (!afresh) return bytes;
-  // The common record knows neither a hidden ability nor a forced look.
   copyAbility(game, bytes, afresh);
-  writeVariant(game, afresh, variantOf(game, bytes));
   return afresh;
 }

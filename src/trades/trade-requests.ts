@@ -1,7 +1,8 @@
 import type { Answers } from "../main/bridge.ts";
 import { activeGame } from "../main/preferences.ts";
 import { recordOf, textOf } from "../rules/values.ts";
-import { identityFrom, type PokemonPlace, placeFrom } from "../saves/pokemon/identity.ts";
+import type { Picked } from "../saves/model/save-model.ts";
+import { identityFrom, placeFrom } from "../saves/pokemon/identity.ts";
 import { tradeAccess } from "./trade-access.ts";
 import { syncLocalTrades, syncTrades } from "./trade-timer.ts";
 import { desk, trades } from "./trades.ts";
@@ -9,7 +10,8 @@ import type { tradesChannels } from "./trades-channels.ts";
 
 type Actions = Readonly<Record<string, (value: unknown) => unknown>>;
 
-const placeOrNone = (value: unknown): PokemonPlace | null => (value ? placeFrom(value) : null);
+const pickedFrom = (value: unknown): Picked | null =>
+  value ? { ...placeFrom(value), key: textOf(recordOf(value).key) } : null;
 
 const ONLINE: Actions = {
   view: () => {},
@@ -18,8 +20,8 @@ const ONLINE: Actions = {
     if (local.isOpen && !local.entries.length) local.close();
     return online.open(activeGame().id, code === undefined || code === null ? null : String(code));
   },
-  offer: (place) => desk().online.offer(placeOrNone(place)),
-  ready: () => desk().online.ready(),
+  offer: (place) => desk().online.offer(pickedFrom(place)),
+  ready: (shown) => desk().online.ready(shown),
   unready: () => desk().online.unready(),
   leave: () => desk().online.leave(),
   sync: () => desk().online.sync(),
@@ -32,7 +34,7 @@ const LOCAL: Actions = {
     desk().local.open();
   },
   close: () => desk().local.close(),
-  pick: (value) => desk().local.pick(recordOf(value).game, placeOrNone(recordOf(value).place)),
+  pick: (value) => desk().local.pick(recordOf(value).game, pickedFrom(recordOf(value).place)),
   trade: () => desk().local.trade(),
   sync: syncLocalTrades,
 };

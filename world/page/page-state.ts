@@ -1,5 +1,6 @@
 import type { Preferences } from "../../src/main/preferences.ts";
 import type { StateRecord } from "../../src/main/state-record.ts";
+import { normalize as rulesOf } from "../../src/rules/formats.ts";
 import { loadGames } from "../../src/settings/game-fields.ts";
 import { type GameId, summary } from "../../src/settings/games.ts";
 import { normalize as normalizeOnline } from "../../src/settings/online-setup.ts";
@@ -196,4 +197,22 @@ export const ONLINE: StateRecord["online"] = {
   crossPlatinumSupported: true,
   spectateSupported: true,
   replaysSupported: true,
+};
+
+/** A room with two players in it, none of whose games runs now. */
+export const BATTLE: NonNullable<StateRecord["online"]["battle"]> = {
+  status: "picking",
+  role: "host",
+  code: "KQ7-M2D",
+  rules: rulesOf({ format: "hoenn" }),
+  bestOf: 1,
+  game: 1,
+  wins: [0, 0],
+  side: 0,
+  opponent: "Bob",
+  players: null,
+  peerLost: false,
+  offline: false,
+  watchers: 0,
+  preview: null,
 };

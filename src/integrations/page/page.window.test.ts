@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { worldNotes } from "../../../world/desktop/notes.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
-import { stateRecord } from "../../../world/page/page-state.ts";
+import { BATTLE, ONLINE, stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
 import type { Channel } from "../../app/channels.ts";
 import { windowsStatus } from "../adapter/gc-adapter.ts";
@@ -139,6 +139,14 @@ describe("an update", () => {
     await page.locator("#update-chip").waitFor({ state: "hidden" });
   });
 
+  test("that finds nothing newer doesn't claim one", async () => {
+    const page = await open({ answers: { "update-port": () => undefined } });
+    await page.locator("#settings-cog").click();
+    await page.locator('[data-tab="manage"]').click();
+    await press("Update game");
+    await page.locator("#message").getByText("Your game is up to date.").waitFor();
+  });
+
   test("that fails says why, keeps the tick for automatic updates, and begins once for a double click", async () => {
     const record = outdated();
     const fails = () => Promise.reject(new Error("The drive is full."));
@@ -172,7 +180,7 @@ describe("an update", () => {
     expect(count("update-port")).toBe(1);
   });
 
-  test("waits with its restart until the game has closed", async () => {
+  test("waits with its restart until the game has closed, the battle room is left and nothing is unsaved", async () => {
     const record = stateRecord({ settings: { autoUpdate: false }, appUpdate: status("available") });
     const tell = (next: AppUpdate) =>
       shown.push("app-update", Object.assign(record, { appUpdate: next }).appUpdate);
@@ -181,7 +189,7 @@ describe("an update", () => {
       "install-app-update": () => {},
       "check-app-update": () => status("error"),
     };
-    await open({ record, answers });
+    const page = await open({ record, answers });
     await press("Update now");
     await read("Starting…");
     await tell(status("downloading", 40));
@@ -190,9 +198,24 @@ describe("an update", () => {
     await shown.push("activity", GAME_RUNS);
     await tell(status("ready"));
     await read("Waiting for the game and any task to finish…");
-    expect(count("install-app-update")).toBe(0);
+    // Between a set's games none of them runs.
+    record.online = { ...ONLINE, battle: BATTLE };
+    await shown.push("online", record.online);
     record.active = null;
     await shown.push("activity", null);
+    await shown.push("app-update", record.appUpdate);
+    await read("Waiting for the game and any task to finish…");
+    // Nor does it close an editor over what the player has changed in it.
+    await page.evaluate(() => {
+      const editor = document.body.appendChild(document.createElement("dialog"));
+      editor.id = "editor";
+      editor.toggleAttribute("data-unsaved", true);
+      editor.show();
+    });
+    await shown.push("online", ONLINE);
+    await tell(status("ready"));
+    expect(count("install-app-update")).toBe(0);
+    await page.evaluate(() => document.querySelector<HTMLDialogElement>("#editor")?.close());
     await read("Restarting now…");
     await asked("install-app-update");
 

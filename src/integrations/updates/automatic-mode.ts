@@ -166,6 +166,8 @@ export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Pr
         throw new Error("No launcher update is ready to install.");
       }
       if (busy()) throw new Error("Finish the current task or close the game before installing the update.");
+      if (hooks.inBattle())
+        throw new Error("Leave the battle on the Online page before installing the update.");
       following.updater.quitAndInstall(true, true);
       // An install that fails later is told by the record alone.
       const { state, message } = appUpdate();

@@ -6,7 +6,7 @@ type Failure = Partial<TaskError> | string[] | null | undefined;
 
 /** How the system, Windows, MSYS2's package manager, git, tar and the compilers say that a drive is full. */
 export const DISK_FULL =
-  /\bENOSPC\b|No space left on device|There is not enough space on the disk|not enough free disk space|too full: \d+ blocks needed|\bdisk (?:is )?full\b|ERROR_DISK_FULL/i;
+  /\bENOSPC\b|No space left on device|There is not enough space on the disk|not enough free disk space|too full: \d+ blocks needed|\bdisk (?:is )?full\b|Out of diskspace|ERROR_DISK_FULL/i;
 
 /** MSYS2's own way of starting programs fails while Windows' Mandatory ASLR moves their DLLs about. */
 export const FORK_FAILED =

@@ -9,7 +9,8 @@ import { element, setAttribute } from "../../page/dom.ts";
 import { onDraw } from "../../page/draw.ts";
 import { lazyPage } from "../../page/lazy-page.ts";
 import { showError } from "../../page/message-bar.ts";
-import type { Services } from "../../page/services.ts";
+import { current } from "../../page/record.ts";
+import { type Services, services } from "../../page/services.ts";
 import type { OnlineState } from "../online-state.ts";
 
 const page = lazyPage(() => import("./online-page.ts"));
@@ -23,7 +24,16 @@ function markBattle({ battle }: OnlineState): void {
   if (battle && !page.loaded()) page.load().then((module) => module.askState(), showError);
 }
 
-if (!inJukeboxWindow()) teko.onOnline(markBattle);
+function takeOnline(online: OnlineState): void {
+  const record = current();
+  const wasInBattle = Boolean(record?.online.battle);
+  if (record) record.online = online;
+  markBattle(online);
+  // An update of the launcher waits with its restart until then.
+  if (record && wasInBattle && !online.battle) services.advanceUpdate();
+}
+
+if (!inJukeboxWindow()) teko.onOnline(takeOnline);
 onDraw("task", ({ online }) => {
   if (!page.loaded()) markBattle(online);
 });

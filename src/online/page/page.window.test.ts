@@ -1,8 +1,7 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { plugInController } from "../../../world/page/controller.ts";
-import { ONLINE, stateRecord } from "../../../world/page/page-state.ts";
+import { BATTLE, ONLINE, stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
-import { normalize as rulesOf } from "../../rules/formats.ts";
 import { defaultSet } from "../../rules/team-sets.ts";
 import { normalize, type OnlineSetup } from "../../settings/online-setup.ts";
 import type { BattleView, OnlineState } from "../online-state.ts";
@@ -38,28 +37,7 @@ function picking(deadline: number, more: Partial<BattleView> = {}): OnlineState 
     ],
     ...{ size: 3, picked: null, deadline },
   };
-  const battle: BattleView = {
-    ...{
-      status: "picking",
-      role: "host",
-      code: "KQ7-M2D",
-      rules: rulesOf({ format: "hoenn" }),
-      bestOf: 1,
-      game: 1,
-    },
-    ...{
-      wins: [0, 0],
-      side: 0,
-      opponent: "Bob",
-      players: null,
-      peerLost: false,
-      offline: false,
-      watchers: 0,
-      preview,
-    },
-    ...more,
-  };
-  return { ...STATE, battle };
+  return { ...STATE, battle: { ...BATTLE, preview, ...more } };
 }
 
 type Answers = NonNullable<Parameters<typeof windows.open>[0]>["answers"];

@@ -29,8 +29,15 @@ test("the chosen language is downloaded before the first play in it, or the play
   const place = join(folder, "data/languages-xd/fr");
   expect(environment({ language: "fr" }, languageFolder())).toEqual({ TEKO_LANGUAGE: place });
 
-  rmSync(place, { recursive: true });
+  // A newer launcher brings a newer pack.
   server.serve("/fr.zip", { status: 404 });
+  writeFileSync(join(place, ".release"), '{"version":"0.9","sha256":"older"}');
+  await ensureLanguage({ language: "fr" });
+  expect(logged().at(-1)).toBe(
+    "Couldn't download the new Français language pack (The language pack download returned HTTP 404.): the game plays with the one it has.",
+  );
+
+  rmSync(place, { recursive: true });
   await expect(ensureLanguage({ language: "fr" })).rejects.toThrow(
     "Couldn't download the Français language pack (The language pack download returned HTTP 404.). Check your connection, or choose English under Settings → Gameplay.",
   );

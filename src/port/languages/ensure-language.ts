@@ -6,7 +6,7 @@ import { activeGame } from "../../main/preferences.ts";
 import { slots, taskProgress } from "../../main/tasks/task-slots.ts";
 import { get } from "../../settings/games.ts";
 import { install } from "./language-install.ts";
-import { catalogFor, folder, needsInstall } from "./language-packs.ts";
+import { catalogFor, chosenFolder, folder, needsInstall } from "./language-packs.ts";
 
 export const languageFolder = (game: unknown = activeGame().id): string => folder(dataFolder(), game);
 
@@ -34,6 +34,12 @@ export async function ensureLanguage(settings: { language?: unknown }): Promise<
     if (aside) log(`Your own ${pack.name} language folder is kept as ${aside}.`);
   } catch (error) {
     const { message } = error as Error;
+    if (chosenFolder(settings, languages)) {
+      log(
+        `Couldn't download the new ${pack.name} language pack (${message}): the game plays with the one it has.`,
+      );
+      return;
+    }
     throw new Error(
       `Couldn't download the ${pack.name} language pack (${message}). Check your connection, or choose English under Settings → Gameplay.`,
       { cause: error },

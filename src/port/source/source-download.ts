@@ -11,7 +11,7 @@ import { dependencyPaths } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { launcherScript } from "../launcher-scripts.ts";
 import { LIBC_PATCH } from "../versions/versions.ts";
-import { type Capture, GIT_PERMANENT, withOrigin } from "./source.ts";
+import { type Capture, GIT_PERMANENT, NEVER_ASKS, withGitSettings, withOrigin } from "./source.ts";
 
 type Run = (
   program: string,
@@ -38,7 +38,12 @@ const TRIES = 3;
 const ONE_LIBC = "'/lib/x86_64-linux-gnu/libc.so.6'";
 
 /** Downloads a game version. The folder appears only when it is complete. */
-export async function checkout(root: string, options: Options): Promise<void> {
+export async function checkout(root: string, given: Options): Promise<void> {
+  // Git refuses a folder that isn't its user's own, as all are on many a shared or external drive.
+  const options = {
+    ...given,
+    env: withGitSettings({ ...given.env, ...NEVER_ASKS }, { "safe.directory": "*" }),
+  };
   const { source } = options;
   const parent = dirname(root);
   await mkdir(parent, { recursive: true });

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -12,10 +12,11 @@ import { readText } from "../../main/files/files.ts";
 import { useFolders } from "../../main/folders.ts";
 import { activityLog } from "../../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../../main/preferences.ts";
-import { capture } from "../../main/programs/child-runner.ts";
+import { capture, launch } from "../../main/programs/child-runner.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { normalizeOverride, type SourceInput, savedGameSource } from "../../settings/game-source.ts";
 import { pickRef, resolve } from "./source.ts";
+import { checkout } from "./source-download.ts";
 import { chooseGameSource, currentSource, refreshGameSource } from "./source-tasks.ts";
 
 let folder: string;
@@ -179,6 +180,25 @@ test.skipIf(process.platform !== "linux")(
     expect(seen.slice(0, 2)).toEqual([header, false]);
   },
 );
+
+test("a repository that wants a login fails at once: no dialog of the desktop's asks for one", async () => {
+  const server = createServer((_, answer) =>
+    answer.writeHead(401, { "WWW-Authenticate": "Basic" }).end(),
+  ).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const repository = `http://127.0.0.1:${(server.address() as AddressInfo).port}/gone`;
+  const dialog = join(folder, "dialog");
+  writeFileSync(dialog, `#!/bin/sh\necho asked >> "${dialog}.asked"\n`, { mode: 0o755 });
+  const env = { ...process.env, SSH_ASKPASS: dialog };
+  const override = { port: null, decomp: { repository, ref: "main" } };
+  const login = /could not read Username/;
+  await expect(resolve(override, { capture, env, release: pin })).rejects.toThrow(login);
+  const source = { ...pin, repository };
+  const download = { git: "git", run: launch, capture, env, source, watchStop: () => () => false };
+  await expect(checkout(join(folder, "gone"), download)).rejects.toThrow(login);
+  server.close();
+  expect(existsSync(`${dialog}.asked`)).toBe(false);
+});
 
 test("git goes through the system's proxy too", async () => {
   const asked: unknown[] = [];

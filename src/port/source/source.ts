@@ -42,16 +42,14 @@ function loginHeader(repository: string): string | null {
 }
 
 /**
- * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
- * a program of its own, so a password goes beside it. Git knows no system's proxy; a player's own setting for it wins.
+ * Git never stops to ask for a login, in a terminal or a dialog of the desktop's: a repository that needs one, or
+ * that its host doesn't know, fails at once.
  */
-export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {
-  const header = loginHeader(repository);
-  const settings = header
-    ? { "remote.origin.url": withoutLogin(repository), "http.extraHeader": header }
-    : { "remote.origin.url": repository };
-  const proxy = /^https?:/i.test(repository) && (await proxyFor(withoutLogin(repository)));
-  const next: NodeJS.ProcessEnv = { ...(proxy && { ALL_PROXY: proxy }), ...env };
+export const NEVER_ASKS = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "", GCM_INTERACTIVE: "never" };
+
+/** Settings for git that stand in no file. */
+export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string, string>): NodeJS.ProcessEnv {
+  const next = { ...env };
   let count = Number(env.GIT_CONFIG_COUNT) || 0;
   for (const [key, value] of Object.entries(settings)) {
     next[`GIT_CONFIG_KEY_${count}`] = key;
@@ -59,6 +57,19 @@ export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Pr
     count++;
   }
   return { ...next, GIT_CONFIG_COUNT: String(count) };
+}
+
+/**
+ * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
+ * a program of its own, so a password goes beside it. Git knows no system's proxy; a player's own setting for it wins.
+ */
+export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {
+  const header = loginHeader(repository);
+  const settings: Record<string, string> = header
+    ? { "remote.origin.url": withoutLogin(repository), "http.extraHeader": header }
+    : { "remote.origin.url": repository };
+  const proxy = /^https?:/i.test(repository) && (await proxyFor(withoutLogin(repository)));
+  return withGitSettings({ ...(proxy && { ALL_PROXY: proxy }), ...env }, settings);
 }
 
 type Renderer = NonNullable<GameRelease["renderer"]>;
@@ -145,8 +156,7 @@ export async function resolve(
 type Git = ReturnType<typeof createGit>;
 
 function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
-  // Git never stops to ask for a login: a repository that needs one fails at once.
-  const quiet = { ...env, GIT_TERMINAL_PROMPT: "0", GCM_INTERACTIVE: "never" };
+  const quiet = { ...env, ...NEVER_ASKS };
   const reach = (repository: string, args: string[], folder = tmpdir()) =>
     retrying(async () => capture(git, args, folder, await withOrigin(quiet, repository)), {
       wait,

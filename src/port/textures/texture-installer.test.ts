@@ -88,3 +88,13 @@ test("a broken download goes on, and a wrong or unsafe one leaves the installed 
   expect(pbrTexturesInstalled(folder, pack)).toBe(true);
   expect(existsSync(join(textures(), "pack/a.png"))).toBe(true);
 });
+
+test("a folder that the player put in the pack's place stays beside it", async () => {
+  const pack = makeTexturePack(server, "pack", ["a.png"]);
+  mkdirSync(join(textures(), "pack"), { recursive: true });
+  writeFileSync(join(textures(), "pack/a.png"), "mine");
+  await install(pack);
+  const [installed, own] = readdirSync(textures()).sort();
+  expect(installed).toBe("pack");
+  expect(readFileSync(join(textures(), own!, "a.png"), "utf8")).toBe("mine");
+});

@@ -65,6 +65,7 @@ test("a folder goes but for its discs, the chosen files and the folders that lea
   write("old/tools/a.txt");
   write("old/build/x/renamed.bin", DISC);
   write("old/build/small.ISO");
+  write("old/build/x/renamed.sav");
   write("old/build/small.dat", header({ 28: "c2339f3d" }));
   write("old/Cards/card.raw");
   symlinkSync(outside, join(folder, "old/link.iso"));
@@ -73,10 +74,9 @@ test("a folder goes but for its discs, the chosen files and the folders that lea
   const keep = [join(folder, "old/CARDS")];
   const { gone, kept } = await removeKeepingRoms(join(folder, "old"), { keep, platform: "win32" });
   expect(gone).toBe(false);
-  expect(kept).toHaveLength(3);
-  expect(listed(join(folder, "old"))).toEqual(
-    ["Cards", "Cards/card.raw", "build", "build/small.ISO", "build/x", "build/x/renamed.bin"].sort(),
-  );
+  expect(kept).toHaveLength(4);
+  const inBuild = ["build", "build/small.ISO", "build/x", "build/x/renamed.bin", "build/x/renamed.sav"];
+  expect(listed(join(folder, "old"))).toEqual(["Cards", "Cards/card.raw", ...inBuild]);
   expect(existsSync(outside)).toBe(true);
 
   write("older/only.txt");

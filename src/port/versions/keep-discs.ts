@@ -5,7 +5,7 @@ import { pathKey } from "../../main/files/files.ts";
 import { sleep } from "../../main/retry.ts";
 
 /**
- * The launcher never deletes a game disc or ROM: they are the player's, who may have put them anywhere. So
+ * The launcher never deletes a game disc, a ROM or its save: they are the player's, who may have put them anywhere. So
  * a folder is cleared entry by entry, and every disc stays in place with the folders that lead to it.
  */
 
@@ -16,6 +16,8 @@ const ROM_EXTENSIONS: ReadonlySet<string> = new Set(
     ".gba .agb .gb .gbc .sgb",
     ".nds .dsi .srl",
     ".3ds .cci .cia .cxi .cfa",
+    // Their saves, which emulators keep beside them
+    ".sav .srm .dsv .gci",
   ].flatMap((names) => names.split(" ")),
 );
 

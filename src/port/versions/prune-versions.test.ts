@@ -110,10 +110,18 @@ test("a launcher killed at any moment of a removal leaves the textures and the p
 });
 
 test("textures that an interrupted update took along without links come back to the version played", async () => {
-  write("game.releases/now/build/game");
+  write("game.releases/now/mods/notes.txt");
+  symlinkSync(join(folder, "gone"), textures(version("now")));
   write("game.releases/next/mods/textures/pack/a.png", "hd");
   expect(await pruneSnapshots(base, [version("now")])).toEqual([version("next")]);
   expect(image(version("now"))).toBe("hd");
+
+  // Played before they came back, the game has the launcher's pack again, and not the player's own.
+  write("game.releases/next/mods/textures/pack/a.png", "older");
+  write("game.releases/next/mods/textures/own/b.png", "mine");
+  expect(await pruneSnapshots(base, [version("now")])).toEqual([version("next")]);
+  expect(image(version("now"))).toBe("hd");
+  expect(readFileSync(join(textures(version("now")), "own/b.png"), "utf8")).toBe("mine");
 });
 
 test("replaced and failed builds go, but not while one may still come back", async () => {

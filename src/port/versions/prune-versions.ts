@@ -145,12 +145,15 @@ async function saveSharedFolders(
 
 /**
  * On a drive without links an update moves the shared folders into the new version. When the launcher was
- * ended before it was built, they are still there, and the version played has none.
+ * ended before it was built, they are still there, and the version played has none, or only what it got since.
  */
 async function bringHome(folder: string, place: string): Promise<void> {
-  if (!isFolder(folder) || isThere(place)) return;
-  mkdirSync(dirname(place), { recursive: true });
-  await renameRetrying(folder, place);
+  if (!isFolder(folder)) return;
+  if (isLink(place) && !leadsSomewhere(place)) unlinkSync(place);
+  mkdirSync(place, { recursive: true });
+  for (const name of await listed(folder)) {
+    if (!isThere(join(place, name))) await renameRetrying(join(folder, name), join(place, name));
+  }
 }
 
 /** Removes the builds that a rebuild replaced, or that failed, from a kept version; gives the folders removed. */

@@ -1,6 +1,7 @@
 import { mkdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
+import { cp } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
+import { isLink, isThere, leadsSomewhere, namesIn, realPath, removeFolder } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
@@ -41,6 +42,22 @@ export async function carryUserFiles(
     }
   }
   return moved;
+}
+
+/** Copies what else the player keeps where the game reads it: its own folder. What the next version brings stays. */
+export async function copyOwnFiles(previous: string, next: string): Promise<void> {
+  const mods = namesIn(join(previous, "mods"))
+    .filter((name) => !SHARED_FOLDERS.some((shared) => name.startsWith(shared)))
+    .map((name) => join("mods", name));
+  for (const name of ["bindings.txt", ...mods]) {
+    const [from, to] = [join(previous, name), join(next, name)];
+    if (!leadsSomewhere(from) || isThere(to)) continue;
+    // Under its name only once it is whole: a copy that was cut off would pass for the next version's own.
+    const copy = `${to}.copying`;
+    await removeFolder(copy);
+    await cp(from, copy, { recursive: true, dereference: true });
+    await renameRetrying(copy, to);
+  }
 }
 
 /** Puts moved folders back after an update that failed. */

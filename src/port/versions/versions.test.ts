@@ -67,8 +67,8 @@ const run = async (
     throw Object.assign(new Error(`${label} failed`), { output: `${stdout}${stderr}`.split("\n") });
   }
 };
-const capture = async (program: string, words: readonly string[], cwd?: string) =>
-  execFileSync(program, asMsysReads(words), { cwd, encoding: "utf8" }).trim();
+const capture = async (program: string, words: readonly string[], cwd?: string, env?: NodeJS.ProcessEnv) =>
+  execFileSync(program, asMsysReads(words), { cwd, env, encoding: "utf8" }).trim();
 
 const options = (source: GameRelease) => ({
   git: "git",
@@ -143,11 +143,22 @@ test("a version is downloaded at its commits, patched, built and then current", 
   expect(isCurrent(root, source, null)).toBe(false);
 });
 
-test("XD is built from its own decompilation and recorded by name", async () => {
+test("XD is built from its own decompilation and recorded by name, also on a drive that is another user's", async () => {
   const source = world.release("xd");
   const root = join(folder, "game-xd");
   mkdirSync(root);
-  await checkout(root, options(source));
+  await checkout(root, {
+    ...options(source),
+    env: { ...process.env, GIT_TEST_ASSUME_DIFFERENT_OWNER: "1" },
+    // A fetch would take the repository that it comes from for another's too.
+    run: (program, words, { cwd, env }, label) =>
+      run(
+        program,
+        words,
+        { cwd, env: { ...env, ...(words.includes("fetch") && { GIT_TEST_ASSUME_DIFFERENT_OWNER: "0" }) } },
+        label,
+      ),
+  });
   await build(root, source);
   expect(installed(root)?.game).toBe("xd");
   expect(existsSync(join(root, "tools/unit_cache.py"))).toBe(false);

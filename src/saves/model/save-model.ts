@@ -47,6 +47,12 @@ export type SaveModel = {
 export const pokemonAt = ({ party, boxes }: SaveModel, { area, box, slot }: PokemonPlace) =>
   (area === "party" ? party[slot] : boxes[box]?.pokemon[slot]) ?? null;
 
+export type Picked = PokemonPlace & { key?: string };
+
+/** The Pokémon that the player saw at a place, wherever it lies by now; without its key whichever lies there. */
+export const pickedIn = (model: SaveModel, picked: Picked): ModelPokemon | null =>
+  picked.key ? (everyPokemon(model).find(({ key }) => key === picked.key) ?? null) : pokemonAt(model, picked);
+
 type Stored<Pokemon> = { party: (Pokemon | null)[]; boxes: { pokemon: (Pokemon | null)[] }[] };
 
 export const isFull = ({ party, boxes }: Stored<object>): boolean =>

@@ -1,5 +1,6 @@
 import { FIRST_LATER_ITEM } from "../../generations/numbering.ts";
 import { LAST_LEVEL } from "../../rules/experience.ts";
+import { rowOf } from "../../rules/form-rows.ts";
 import {
   EV_TOTAL,
   FAIRY_MOVES,
@@ -11,6 +12,7 @@ import {
 import type { GameId } from "../../settings/games.ts";
 import { abilitySlotOf, writeAbilitySlot } from "./ability.ts";
 import { type PokemonFields, read, write } from "./record.ts";
+import { variantOf, writeVariant } from "./variant.ts";
 
 /** What a game's save may be given, by the player's settings. "Later" is Generation 4, "gen6" 5 and 6. */
 export type TradeReceiver = { game: GameId; hiddenAbilities: boolean } & Record<
@@ -168,5 +170,8 @@ export function convert(
   const keepsHidden = receiver.game === "xd" || receiver.hiddenAbilities;
   if (keepsHidden && abilitySlotOf(game, bytes) === HIDDEN_ABILITY)
     writeAbilitySlot(receiver.game, made, HIDDEN_ABILITY);
+  const look = variantOf(game, bytes);
+  // A save would read it back as that form, with the stats of this one.
+  if (look !== null && !rowOf(pokemon.species, look)) writeVariant(receiver.game, made, look);
   return { problems: found, bytes: made };
 }

@@ -1,11 +1,13 @@
 import { expect, test } from "vitest";
 import { savedPokemon, wholePokemon } from "../../../world/saves/pokemon.ts";
 import { u16 } from "../../formats/bytes.ts";
+import { speciesFromColosseum } from "../../generations/numbering.ts";
 import type { GameId } from "../../settings/games.ts";
 import { abilitySlotOf } from "./ability.ts";
 import { unitsOf } from "./names.ts";
 import { convert, problems } from "./problems.ts";
 import { type PokemonFields, read, write } from "./record.ts";
+import { variantOf } from "./variant.ts";
 
 const GAMES = ["colosseum", "xd"] as const;
 const move = (id: number) => ({ id, pp: 5, ppUps: 1, shadow: false });
@@ -118,4 +120,17 @@ test("a hidden ability goes along, into Colosseum only where the player has thos
     [2, 2],
   ]);
   expect(slotIn("colosseum", false)).toEqual([0, 0]);
+});
+
+test("a look chosen in the editor goes along, but none by which the save would read another form", () => {
+  const looksOf = (species: number, variant: number) =>
+    GAMES.flatMap((from) =>
+      GAMES.map((to) => {
+        const bytes = savedPokemon(from, { species: speciesFromColosseum(from, species), variant });
+        return variantOf(to, convert(from, bytes, { game: to, laterPokemon: true }).bytes!);
+      }),
+    );
+  const [shellos, rotom] = [448, 505];
+  expect(looksOf(shellos, 1)).toEqual([1, 1, 1, 1]);
+  expect(looksOf(rotom, 1)).toEqual([null, null, null, null]);
 });

@@ -68,6 +68,29 @@ test("the window shows what each pick becomes, in the viewer's numbers, and then
   expect(whoIsWhere(player)).toEqual([642, 617]);
 });
 
+test("the very Pokémon that was pressed is picked, wherever it lies by now", () => {
+  const player = playerWith({ colosseum: { boxes: { 0: [PIKACHU, EEVEE] } }, xd: {} });
+  const { key } = third(player, "colosseum")!;
+  putSave(firstCard(player.place, "colosseum"), "colosseum", { boxes: { 0: [EEVEE, PIKACHU] } });
+  player.desk.local.open();
+  player.desk.local.pick("colosseum", { ...inBox(0), key });
+  expect(view(player).picks.colosseum).toMatchObject({ place: inBox(1), summary: { species: 25 } });
+  putSave(firstCard(player.place, "colosseum"), "colosseum", { boxes: { 0: [EEVEE] } });
+  expect(() => player.desk.local.pick("colosseum", { ...inBox(0), key })).toThrow(
+    "There is no Pokémon there.",
+  );
+});
+
+test("the window shows the ability that a pick has in the other game", () => {
+  const hidden = { species: 25, ability: 2, edited: true } as const;
+  const player = picked({ ...hidden, rnd: 1 }, { ...hidden, rnd: 2 });
+  player.takes.colosseum = { hiddenAbilities: false };
+  expect(view(player).picks).toMatchObject({
+    colosseum: { summary: { abilitySlot: 2 } },
+    xd: { summary: { abilitySlot: 0 } },
+  });
+});
+
 test.each([
   ["goes as it is by then", { level: 40, item: 0 }, [133, 25], 40],
   ["stays when it may not go any more, and the other comes back", { item: 510 }, [25, 133], 30],

@@ -5,9 +5,8 @@ import { asError } from "../../main/tasks/task-error.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
 import { failed } from "../../saves/access/save-access.ts";
 import { findPokemon, placeOf } from "../../saves/model/places.ts";
-import { pokemonAt } from "../../saves/model/save-model.ts";
+import { type Picked, pickedIn } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";
-import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { type GameId, ids, isGameId } from "../../settings/games.ts";
 import { localTradeError } from "../command-errors.ts";
 import { toBase64 } from "../journal.ts";
@@ -62,13 +61,13 @@ export class LocalTrades {
     this.options.onChange();
   }
 
-  /** No place takes the pick back. Whether the other game can take it is for the view to say. */
-  pick(game: unknown, place: PokemonPlace | null): void {
+  /** No Pokémon takes the pick back. Whether the other game can take it is for the view to say. */
+  pick(game: unknown, picked: Picked | null): void {
     if (!isGameId(game)) throw new Error("No such game.");
     if (!this.isOpen) throw new Error("Open the trade between your games first.");
     if (this.entries.length) throw new Error(UNDER_WAY);
     this.window.last = null;
-    this.window.picks[game] = place ? this.pokemonToPick(game, place) : undefined;
+    this.window.picks[game] = picked ? this.pokemonToPick(game, picked) : undefined;
     this.options.onChange();
   }
 
@@ -125,12 +124,12 @@ export class LocalTrades {
     return save;
   }
 
-  private pokemonToPick(game: GameId, place: PokemonPlace) {
+  private pokemonToPick(game: GameId, picked: Picked) {
     const { model, ctx } = this.saveOf(game);
-    const pokemon = pokemonAt(model, place);
+    const pokemon = pickedIn(model, picked);
     const problem = tradeProblem(model, pokemon);
     if (problem) throw new Error(problem);
-    const found = pokemon && findPokemon(ctx, pokemon, place);
+    const found = pokemon && findPokemon(ctx, pokemon, pokemon);
     if (!pokemon || !found) throw new Error(localTradeError(failed("missing")));
     return { place: placeOf(found), identity: identityOnly(pokemon), data: toBase64(found.bytes) };
   }

@@ -2,6 +2,7 @@ import { speciesFromColosseum, speciesToColosseum } from "../../generations/numb
 import { attempt } from "../../main/files/files.ts";
 import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";
+import { abilitySlotOf } from "../../saves/pokemon/ability.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { fromBase64 } from "../journal.ts";
 import { summary } from "../summary.ts";
@@ -70,9 +71,19 @@ function pickView(game: GameId, viewer: GameId, { window, receiverFor }: Sources
   const [pick, facing] = [window.picks[game], window.picks[other]];
   if (!pick) return null;
   const bytes = fromBase64(pick.data);
-  const { problems, evolvesInto } = judge(receiverFor(other), bytes, facing && fromBase64(facing.data));
-  const shown = summary(game, bytes, viewer);
-  return { place: pick.place, summary: shown, problems, evolvesInto: speciesFor(viewer, other, evolvesInto) };
+  const {
+    problems,
+    evolvesInto,
+    bytes: made,
+  } = judge(receiverFor(other), bytes, facing && fromBase64(facing.data));
+  // The other game may have its hidden ability turned off.
+  const ability = made && { abilitySlot: abilitySlotOf(other, made) };
+  return {
+    place: pick.place,
+    summary: { ...summary(game, bytes, viewer), ...ability },
+    problems,
+    evolvesInto: speciesFor(viewer, other, evolvesInto),
+  };
 }
 
 export function localView(viewer: GameId, sources: Sources): LocalTradesView {

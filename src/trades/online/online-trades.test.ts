@@ -60,6 +60,24 @@ test("two games swap, the room forgets the offers, and the evolution waits for t
   );
 });
 
+test("a press for an offer that has just given way to another readies for neither", async () => {
+  const { wes, michael } = await pair();
+  await agree(wes, michael);
+  const seen = room(wes)?.peer?.offer?.hash;
+  michael.desk.online.offer(inBox(1));
+  await shows(wes, { canReady: true, peer: { offer: { summary: { species: 133 } } } });
+  expect(() => wes.desk.online.ready(seen)).toThrow("has just changed their Pokémon");
+  wes.desk.online.ready(room(wes)?.peer?.offer?.hash);
+  await shows(wes, { you: { ready: true } });
+});
+
+test("the very Pokémon that was pressed is offered, wherever it lies by now", async () => {
+  const { wes } = await pair();
+  const [, pikachu] = wes.pokemon("colosseum").slice(2);
+  wes.desk.online.offer({ ...inBox(0), key: pikachu!.key });
+  await shows(wes, { you: { offer: { place: inBox(1), summary: { species: 25 } } } });
+});
+
 test("a pick that the room never got isn't shown as offered, and doesn't leave the save", async () => {
   const { wes, michael } = await pair();
   await agree(wes, michael);

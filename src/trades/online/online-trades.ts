@@ -2,9 +2,9 @@ import { attempt } from "../../main/files/files.ts";
 import { Queue } from "../../main/tasks/queue.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { findPokemon, holds, placeOf } from "../../saves/model/places.ts";
-import { isFull, pokemonAt } from "../../saves/model/save-model.ts";
+import { isFull, type Picked, pickedIn, pokemonAt } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";
-import { identityOf, type PokemonPlace } from "../../saves/pokemon/identity.ts";
+import { identityOf } from "../../saves/pokemon/identity.ts";
 import { convert } from "../../saves/pokemon/problems.ts";
 import type { GameId } from "../../settings/games.ts";
 import { tradeEvolution } from "../evolutions.ts";
@@ -116,21 +116,25 @@ export class OnlineTrades {
     this.options.onChange();
   }
 
-  /** No place takes the offer back. */
-  offer(place: PokemonPlace | null): void {
+  /** No Pokémon takes the offer back. */
+  offer(picked: Picked | null): void {
     const { room } = this;
     if (!room) throw new Error("Make or join a trade room first.");
     if (this.underWay) throw new Error(UNDER_WAY);
-    room.mine = place && { ...this.pokemonToOffer(room.game, place), confirmed: false };
+    room.mine = picked && { ...this.pokemonToOffer(room.game, picked), confirmed: false };
     this.sendOffer(room);
     this.judgePeer(room);
     this.options.onChange();
   }
 
-  ready(): void {
+  /** For the other's offer of that hash: the page may be a moment behind. */
+  ready(shown?: unknown): void {
     const { room } = this;
     if (!room?.server || !this.view().room?.canReady) {
       throw new Error("Both of you need a Pokémon the other's game can take.");
+    }
+    if (shown && shown !== room.server.peer.offer?.hash) {
+      throw new Error("The other player has just changed their Pokémon: look it over, then ready up.");
     }
     room.session.ready(room.server);
   }
@@ -176,12 +180,12 @@ export class OnlineTrades {
     });
   }
 
-  private pokemonToOffer(game: GameId, place: PokemonPlace): Offered {
+  private pokemonToOffer(game: GameId, picked: Picked): Offered {
     const save = this.options.accessFor(game)?.read();
     if (!save) throw new Error(NO_SAVE);
-    const pokemon = pokemonAt(save.model, place);
+    const pokemon = pickedIn(save.model, picked);
     const problem = tradeProblem(save.model, pokemon);
-    const found = pokemon && findPokemon(save.ctx, pokemon, place);
+    const found = pokemon && findPokemon(save.ctx, pokemon, pokemon);
     if (problem || !pokemon || !found) throw new Error(problem ?? NO_SAVE);
     const identity = identityOnly(pokemon);
     if (this.options.isClaimed({ game, identity })) throw new Error(STILL_TRADING);

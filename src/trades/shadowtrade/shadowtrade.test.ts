@@ -14,7 +14,7 @@ import { firstCard } from "../../../world/saves/running.ts";
 import { eventually } from "../../../world/test-time.ts";
 import { boxed, inBox, playerWith, told, withRoomServer } from "../../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../../world/trading/trading-player.ts";
-import type { GameId } from "../../settings/games.ts";
+import { type GameId, ids } from "../../settings/games.ts";
 import { fromBase64 } from "../journal.ts";
 import { summary } from "../summary.ts";
 
@@ -91,6 +91,22 @@ test("a server that stops answering holds nothing up, and the Pokémon comes bac
   await wes.desk.shadowtrade.sync();
   expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
 });
+
+test.each(ids())(
+  "one that comes back to another story in %s brings its Shadow along, as a received one",
+  async (game) => {
+    const wes = playerWith({ [game]: saveWith("LEAF") });
+    const { trades } = await offer(wes, 0, game);
+    putSave(firstCard(wes.place, game), game, { trainerId: 77 });
+    await wes.desk.shadowtrade.cancel(trades[0]!.tradeId);
+    expect(wes.pokemon(game).at(-1)).toMatchObject({
+      nickname: "LEAF",
+      snagged: true,
+      storyId: 2,
+      traded: true,
+    });
+  },
+);
 
 test("a match whose acknowledgement was lost is finished by the 404 of the next", async () => {
   const [wes, rui] = [player(), player("FLAME")];

@@ -44,6 +44,10 @@ function recordToGive(access: SaveAccess, { data, record }: ShadowBytes): Uint8A
   return mergeXdRecord(record, own, id, { area, box: 0 }, shadowsMet(save.ctx));
 }
 
+/** Another story, as after a New Game, knows nothing of the Shadow Pokémon that comes back. */
+const isFrom = ({ saveTrainer }: ShadowtradeEntry, access: SaveAccess): boolean =>
+  saveTrainer === undefined || saveTrainer === access.read()?.model.trainerId;
+
 /**
  * Shadow Pokémon swapped blindly through the room server's pool. A trade is written down, then its Pokémon
  * leaves the save, then it is sent; what comes goes into the save before the server is told so.
@@ -165,6 +169,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       stage: "taking",
       createdAt: Date.now(),
       trainerName: save.model.trainer,
+      saveTrainer: save.model.trainerId,
       accepts: acceptsAfterTaking(save.model, save.ctx, pokemon),
       sent: {
         ...this.copyNow(save.ctx, identity, pokemon)!,
@@ -218,7 +223,9 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       own: returned,
       bytes: (access) => this.deliverable(received, access),
       give: (access, data, place) =>
-        own ? access.restore(data, place) : access.give(data, recordToGive(access, asBytes(received)), place),
+        own && isFrom(entry, access)
+          ? access.restore(data, place)
+          : access.give(data, recordToGive(access, asBytes(received)), place),
     });
     if (!there) return;
     this.log(`${summary.nickname} from ${from || "another player"} is in the save.`);

@@ -19,8 +19,14 @@ const updateChip = element("update-chip");
 const updateCard = element("update-card");
 let updateCardShown = false;
 
-/** Whether a task, the game or a setup action is under way. */
-export const occupied = (): boolean => Boolean(current()?.active || services.setupPending());
+/** Whether a task, the game, a setup action or a battle is under way, or an editor open that holds changes. */
+export const occupied = (): boolean =>
+  Boolean(
+    current()?.active ||
+      services.setupPending() ||
+      current()?.online.battle ||
+      document.querySelector("dialog[data-unsaved][open]"),
+  );
 
 export const hideUpdateCard = (): void => setVisible(updateCard, false);
 

@@ -91,8 +91,8 @@ async function restartForUpdate(flow: Flow): Promise<void> {
   try {
     await teko.installAppUpdate();
   } catch (error) {
-    // The player started the game meanwhile.
-    if (current()?.active) change(flow, { waiting: true });
+    // The player started the game or a battle meanwhile.
+    if (occupied()) change(flow, { waiting: true });
     else stopWith(error);
   }
 }

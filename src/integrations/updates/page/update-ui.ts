@@ -110,6 +110,8 @@ function wire(): void {
   updateDialog.addEventListener("close", () => {
     if (!updateDialog.open && updateModal.mode !== null) closeUpdateModal(true);
   });
+  // An editor that the update has waited for.
+  document.addEventListener("close", advanceUpdate, true);
   element("update-both").addEventListener("change", () => setUpdatesBoth(bothBox.checked));
 }
 

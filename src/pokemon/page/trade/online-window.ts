@@ -151,7 +151,7 @@ export function onlineWindow(view: OnlineTradesView, room: TradeRoomView): Templ
       // Without the connection the press would be lost.
       disabled: underWay || room.connection === "reconnecting" || (!ready && !canReady),
       pressed: ready && !underWay,
-      onPress: () => askOnline(ready ? "unready" : "ready"),
+      onPress: () => (ready ? askOnline("unready") : askOnline("ready", peer?.offer?.hash)),
     },
   });
 }

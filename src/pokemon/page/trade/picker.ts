@@ -2,7 +2,7 @@
 import { html, type TemplateResult } from "lit-html";
 import { shownName, spriteOf } from "../../../page/dex.ts";
 import { spriteTile } from "../../../page/parts/sprite-tile.ts";
-import type { ModelPokemon } from "../../../saves/model/save-model.ts";
+import type { ModelPokemon, Picked } from "../../../saves/model/save-model.ts";
 import type { PokemonPlace } from "../../../saves/pokemon/identity.ts";
 import { redraw } from "../page-state.ts";
 import {
@@ -26,7 +26,7 @@ type Picker<Pokemon> = {
   underWay: boolean;
   hint: string;
   refusalOf(pokemon: Pokemon): string | null;
-  onPick(place: PokemonPlace): void;
+  onPick(picked: Picked): void;
 };
 
 const UNDER_WAY = "A trade is under way: your Pokémon stay put until it's done.";
@@ -59,7 +59,7 @@ export function picker<Pokemon extends ModelPokemon>(options: Picker<Pokemon>): 
         if (offered && !refusal) return;
         session.refusal = refusal && `${name}: ${refusal}`;
         if (refusal) redraw();
-        else onPick(placeOf(pokemon));
+        else onPick({ ...placeOf(pokemon), key: pokemon.key });
       },
     });
   }

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { renameOver, whenFree } from "./rename.ts";
+import { renameOver } from "./rename.ts";
 import { storedRecord } from "./stored-record.ts";
 
 vi.mock("./rename.ts", { spy: true });
@@ -47,20 +47,9 @@ test("a file that Windows keeps busy for a moment is not taken for a damaged one
   expect(store().read()).toEqual({ version: 1, mine: true });
 });
 
-test("a file that stays busy is waited for once, not at every read", () => {
-  store().write({ version: 1 });
-  const busy = Object.assign(new Error("in use"), { code: "EBUSY" });
-  vi.mocked(whenFree).mockImplementationOnce(() => {
-    throw busy;
-  });
-  expect(store().read()).toBeNull();
-  vi.mocked(readFileSync).mockImplementationOnce(() => {
-    throw busy;
-  });
-  vi.mocked(whenFree).mockClear();
-  expect(store().read()).toBeNull();
-  expect(whenFree).not.toHaveBeenCalled();
-  expect(store().read()).toEqual({ version: 1 });
+test("a file that the player saved in Notepad is read as it is", () => {
+  writeFileSync(file(), '\uFEFF{"version":1,\r\n"mine":true}');
+  expect(store().read()).toEqual({ version: 1, mine: true });
 });
 
 test("setting aside stays owed while the file is locked, and no write gets past it", () => {

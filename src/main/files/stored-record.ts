@@ -1,9 +1,9 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { type AnyRecord, isRecord } from "../../rules/values.ts";
 import { log } from "../logs/log.ts";
 import { asError, refused, type TaskError } from "../tasks/task-error.ts";
 import { writeWhole, writeWholePatiently } from "./atomic-file.ts";
-import { isHeld, renameOver, whenFree } from "./rename.ts";
+import { renameOver, textWhenFree } from "./rename.ts";
 
 /**
  * A record that the player would miss, in a JSON file of its own: written whole, flushed, renamed, owner-only.
@@ -46,21 +46,6 @@ export type StoredRecord = {
 
 const isLocked = ({ code }: TaskError): boolean => code !== undefined && code !== "ENOENT";
 
-/** Files that stayed busy. Some are read at every turn, and the launcher stands still while it waits for one. */
-const stuck = new Set<string>();
-
-function readText(path: string): string {
-  const read = () => readFileSync(path, "utf8");
-  try {
-    const text = stuck.has(path) ? read() : whenFree(read);
-    stuck.delete(path);
-    return text;
-  } catch (error) {
-    if (isHeld(asError(error))) stuck.add(path);
-    throw error;
-  }
-}
-
 export function storedRecord(options: Options): StoredRecord {
   const {
     file,
@@ -78,7 +63,7 @@ export function storedRecord(options: Options): StoredRecord {
   const textOf = (record: object): string => JSON.stringify(record, null, compact ? 0 : 2);
 
   function parse(path: string): AnyRecord {
-    const saved: unknown = JSON.parse(readText(path));
+    const saved: unknown = JSON.parse(textWhenFree(path));
     if (!isRecord(saved) || !accepts(saved)) throw new Error("it holds something else");
     return saved;
   }

@@ -24,6 +24,25 @@ test.each<[platform: string, folder: string, path: string, lies: boolean]>([
   expect(inside(folder, path, platform)).toBe(lies);
 });
 
+test("a file that another program keeps to itself is waited for once: some are read at every drawing", () => {
+  const file = join(mkdtempSync(join(tmpdir(), "files-")), "held");
+  writeFileSync(file, "text");
+  vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  vi.spyOn(Atomics, "wait").mockReturnValue("timed-out");
+  onTestFinished(() => void vi.resetAllMocks());
+  const tries = vi.mocked(readFileSync).mockImplementation(() => {
+    throw Object.assign(new Error("in use"), { code: "EBUSY" });
+  });
+  const triesOf = (read: () => unknown) => {
+    tries.mockClear();
+    read();
+    return tries.mock.calls.length;
+  };
+  expect([1, 2].map(() => triesOf(() => readText(file)))).toEqual([20, 1]);
+  tries.mockReset();
+  expect(readText(file)).toBe("text");
+});
+
 test.each([readText, readRecord, contentOf, (file: string) => firstBytes(file, 9)])(
   "what another program has open for a moment on Windows isn't taken for missing",
   (read) => {

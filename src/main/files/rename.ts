@@ -37,8 +37,22 @@ export function whenFree<T>(work: () => T, { platform = process.platform, wait =
   }
 }
 
-export const openWhenFree = (file: string): number => whenFree(() => openSync(file, "r"));
-export const readWhenFree = (file: string): Buffer => whenFree(() => readFileSync(file));
+/** Files that another program keeps. Some are read at every drawing, and the launcher stands still while it waits. */
+const stuck = new Set<string>();
+
+function waitingOnce<T>(file: string, read: () => T): T {
+  try {
+    const result = stuck.has(file) ? read() : whenFree(read);
+    stuck.delete(file);
+    return result;
+  } catch (error) {
+    if (isHeld(error as NodeJS.ErrnoException)) stuck.add(file);
+    throw error;
+  }
+}
+
+export const openWhenFree = (file: string): number => waitingOnce(file, () => openSync(file, "r"));
+export const readWhenFree = (file: string): Buffer => waitingOnce(file, () => readFileSync(file));
 
 /** Without the mark that Notepad begins a file with, so that what the player edited there can still be read. */
 export const textWhenFree = (file: string): string => new TextDecoder().decode(readWhenFree(file));

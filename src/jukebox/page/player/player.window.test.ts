@@ -287,6 +287,21 @@ test("a list that can't be read says why, and is asked for again", async () => {
   expect(await page.getByRole("tab").allTextContents()).toEqual(["Music", "Favorites"]);
 });
 
+test("music that was put into the folder or taken out by hand is shown on coming back", async () => {
+  let files: Record<string, string> = {};
+  const { page, pick, reads } = await open({
+    "soundtrack-state": () => ({ folder: "", files, playing: false }),
+  });
+  await pick("Second");
+  await reads("status", /^Playing$/);
+  files = { second: "second.ogg" };
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await reads("status", /^Playing · Yours in the game$/);
+  files = {};
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await reads("status", /^Playing$/);
+});
+
 test("nothing in the cards, the rows or the favourites bars anybody", async () => {
   const { page, pick, press, reads } = await open({
     "soundtrack-state": () => ({ folder: "", files: { second: "second.wav" }, playing: false }),

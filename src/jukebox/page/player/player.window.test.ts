@@ -120,6 +120,12 @@ test("a song that comes after another was picked is dropped, and one that fails 
   await page.getByRole("button", { name: "Pause" }).waitFor();
 });
 
+test("a double click starts a song once", async () => {
+  const { page, renders } = await open();
+  await page.getByTitle("Long", { exact: true }).dblclick();
+  await expect.poll(() => renders().slice(0, 2), PATIENCE).toEqual(["1 head 15", "1 now 0"]);
+});
+
 test("quick presses of Next each move on, and the songs passed over are never made", async () => {
   const slow = held<unknown>();
   const many = Array.from({ length: 8 }, (_, i) => ({

@@ -238,7 +238,7 @@ test("an older answer to a save doesn't undo a newer star, and a failure is told
   expect(await page.getByRole("button", { name: "A song this disc does not have" }).isDisabled()).toBe(true);
 });
 
-test("a star that couldn't be saved is saved later for its own game, though another was chosen meanwhile", async () => {
+test("a star that couldn't be saved is saved later for its own game, though the other's stars changed meanwhile", async () => {
   let [fails, chosen] = [true, "colosseum" as GameId];
   const saved: unknown[] = [];
   const { page, press, push } = await open({
@@ -256,9 +256,15 @@ test("a star that couldn't be saved is saved later for its own game, though anot
   await push("settings-changed", undefined);
   await page.locator("#choose-xd[aria-pressed=true]").waitFor();
   fails = false;
-  await page.evaluate("dispatchEvent(new Event('pagehide'))");
-  const favorites = { id: "favorites", name: "Favorites", songs: ["99", "1"] };
-  await expect.poll(() => saved).toEqual([[[favorites], "colosseum"]]);
+  await page.locator("#nav-jukebox").click();
+  await press("Favorite: Second");
+  const favorites = (song: string) => [{ id: "favorites", name: "Favorites", songs: ["99", song] }];
+  await expect
+    .poll(() => saved)
+    .toEqual([
+      [favorites("1"), "colosseum"],
+      [favorites("2"), "xd"],
+    ]);
 });
 
 test("a star that couldn't be saved doesn't undo what the Jukebox's own window saves", async () => {

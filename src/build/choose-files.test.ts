@@ -75,6 +75,7 @@ test("a folder without setup files becomes the place for them, if the player agr
   await chooseRepo(sender);
   expect(config).toBe(before);
   asked.mockResolvedValue({ response: 1, checkboxChecked: false });
+  writeFiles(folder, { "Colosseum Game/.DS_Store": "" });
   await chooseRepo(sender);
   expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), installRoot: null });
 });

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
+import { pathKey } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import {
   activeGame,
@@ -85,7 +86,7 @@ function otherGameFolder(folder: string): boolean {
   const others = ids().filter((id) => id !== config.game);
   return others
     .flatMap((id) => [every[id]?.repo, every[id]?.installRoot])
-    .some((path) => path && resolve(path) === resolve(folder));
+    .some((path) => path && pathKey(path) === pathKey(folder));
 }
 
 function useFolder(repo: string): void {

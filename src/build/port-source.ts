@@ -1,5 +1,4 @@
-import { readdirSync } from "node:fs";
-import { inside, isFolder, isThere } from "../main/files/files.ts";
+import { inside, isEmptyFolder, isFolder, isThere } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { activeGame, changeConfig, config } from "../main/preferences.ts";
 import { capture, launch } from "../main/programs/child-runner.ts";
@@ -12,8 +11,7 @@ import { snapshotPath } from "../port/versions/versions.ts";
 import { ensureBuildTools, toolEnv } from "./tools/prepare-tools.ts";
 
 /** Whether anything that isn't an empty folder is at a path. */
-export const isTaken = (path: string): boolean =>
-  isFolder(path) ? readdirSync(path).length > 0 : isThere(path);
+export const isTaken = (path: string): boolean => (isFolder(path) ? !isEmptyFolder(path) : isThere(path));
 
 /** Downloads what the chosen game is built from now into a folder that isn't there yet. */
 export async function downloadSource(root: string): Promise<void> {

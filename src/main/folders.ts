@@ -17,6 +17,9 @@ type Folders = {
   workers: string;
 };
 
+/** The Windows portable launcher keeps everything in this folder beside its program. */
+export const PORTABLE_FOLDER = "Teko-Launcher-Portable";
+
 const folders: Partial<Folders> = {};
 
 export function useFolders(places: Partial<Folders>): void {

@@ -2,13 +2,14 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, writeFileSync } from 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { copyScripts, FOLDER, findDisc, relocated, resolvedPaths, root, storedPaths } from "./portable.ts";
+import { PORTABLE_FOLDER } from "./folders.ts";
+import { copyScripts, findDisc, relocated, resolvedPaths, root, storedPaths } from "./portable.ts";
 
 let home: string;
 let base: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "portable-"));
-  base = join(home, FOLDER);
+  base = join(home, PORTABLE_FOLDER);
   mkdirSync(base);
 });
 
@@ -42,7 +43,7 @@ test("paths inside the folder follow it to another place; others stay", () => {
     games: { xd: { repo: "game-xd" } },
     gba: { bios: "bios.bin", sockets: { 2: { save: "a.sav" } } },
   });
-  const moved = join(home, "elsewhere", FOLDER);
+  const moved = join(home, "elsewhere", PORTABLE_FOLDER);
   expect(resolvedPaths(stored, moved)).toMatchObject({
     repo: moved,
     rom: join(moved, "disc.iso"),
@@ -53,9 +54,9 @@ test("paths inside the folder follow it to another place; others stay", () => {
 
 test("a recorded path is found again after the folder moved", () => {
   writeFileSync(join(base, "tools"), "");
-  expect(relocated(`E:\\Games\\${FOLDER.toLowerCase()}\\tools`, base)).toBe(join(base, "tools"));
-  expect(relocated(`/old/${FOLDER}/x/${FOLDER}/tools`, base)).toBe(join(base, "tools"));
-  for (const path of [join(base, "tools"), `/old/${FOLDER}/gone`, "/old/tools", "tools"]) {
+  expect(relocated(`E:\\Games\\${PORTABLE_FOLDER.toLowerCase()}\\tools`, base)).toBe(join(base, "tools"));
+  expect(relocated(`/old/${PORTABLE_FOLDER}/x/${PORTABLE_FOLDER}/tools`, base)).toBe(join(base, "tools"));
+  for (const path of [join(base, "tools"), `/old/${PORTABLE_FOLDER}/gone`, "/old/tools", "tools"]) {
     expect(relocated(path, base)).toBe(path);
   }
 });

@@ -1,13 +1,11 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, win32 } from "node:path";
 import { isRecord } from "../rules/values.ts";
 import { inside, namesIn } from "./files/files.ts";
+import { renameOver } from "./files/rename.ts";
+import { PORTABLE_FOLDER } from "./folders.ts";
 
-/**
- * The Windows portable launcher keeps everything in one folder beside its program, so that the player
- * can carry both to another drive or computer.
- */
-export const FOLDER = "Teko-Launcher-Portable";
+/** The Windows portable launcher's folder, which the player can carry to another drive or computer with its program. */
 
 type Saved = Record<string, unknown>;
 
@@ -24,7 +22,7 @@ const PATH_KEYS = [
 
 export function root(env: NodeJS.ProcessEnv = process.env, platform: string = process.platform) {
   const opened = env.PORTABLE_EXECUTABLE_DIR;
-  return platform === "win32" && opened ? join(opened, FOLDER) : null;
+  return platform === "win32" && opened ? join(opened, PORTABLE_FOLDER) : null;
 }
 
 function convertKeys(record: Saved, keys: string[], convert: (path: string) => string): Saved {
@@ -77,7 +75,7 @@ export function resolvedPaths(saved: unknown, base: string | null): unknown {
 /** Where a path that once lay inside the portable folder has its place in it now; null for any other path. */
 export function placeInside(base: string, file: string): string | null {
   const parts = file.split(/[\\/]+/);
-  const at = parts.findLastIndex((part) => part.toLowerCase() === FOLDER.toLowerCase());
+  const at = parts.findLastIndex((part) => part.toLowerCase() === PORTABLE_FOLDER.toLowerCase());
   return at < 0 ? null : join(base, ...parts.slice(at + 1));
 }
 
@@ -135,7 +133,7 @@ function replaceFile(source: string, target: string): void {
   const temporary = `${target}.${process.pid}.tmp`;
   try {
     copyFileSync(source, temporary);
-    renameSync(temporary, target);
+    renameOver(temporary, target);
   } catch {
     try {
       rmSync(temporary, { force: true });

@@ -3,8 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { switchGame } from "../settings/game-fields.ts";
-import { useFolders } from "./folders.ts";
-import { FOLDER } from "./portable.ts";
+import { PORTABLE_FOLDER, useFolders } from "./folders.ts";
 import {
   config,
   configFile,
@@ -101,11 +100,11 @@ test("saved values that aren't recognised take their defaults; unknown keys go",
 });
 
 test("e-Reader cards and the Bonus Disc are found again after the portable folder moved to another drive", () => {
-  const base = join(data, FOLDER);
+  const base = join(data, PORTABLE_FOLDER);
   for (const name of ["ecards", "bonus.iso"]) mkdirSync(join(base, name), { recursive: true });
   vi.spyOn(process, "platform", "get").mockReturnValue("win32");
   vi.stubEnv("PORTABLE_EXECUTABLE_DIR", data);
-  const before = `E:\\${FOLDER}\\`;
+  const before = `E:\\${PORTABLE_FOLDER}\\`;
   expect(readPreferences({ ecardFolder: `${before}ecards`, bonusDisc: `${before}bonus.iso` })).toMatchObject({
     ecardFolder: join(base, "ecards"),
     bonusDisc: join(base, "bonus.iso"),

@@ -325,7 +325,7 @@ test("a story hosted and joined, with the host's Pokémon", async () => {
   await ann.page.getByLabel("Show in public lobby").check();
   await ann.button("Host game").dblclick();
   await ann.shows(HOST, "Room open · public lobby · waiting for Player 2");
-  expect(await ann.page.locator("#message").isVisible()).toBe(false);
+  expect(await ann.page.locator("#message-text").textContent()).not.toContain("Wait for the current task");
   const code = await codeIn(ann, HOST);
   await ann.press("Copy");
   await ann.shows(HOST, "Copied!");

@@ -258,6 +258,22 @@ describe("packs", () => {
     expect((await rows()).slice(-3)).toEqual(["a/33 276", "a/34 1100", "m/one 252"]);
   });
 
+  test("a Pokémon keeps its row and its evolution, whichever way a Mac or a USB stick writes the é in its folder", async () => {
+    const macs = (name: string) => name.normalize("NFD");
+    putPacks({
+      ...packPokemon(macs("Fakémon/Flambé"), { base: "Mew", evolutions: [{ into: "Rosé", level: 5 }] }),
+      ...packPokemon(macs("Fakémon/Rosé"), { base: "Mew" }),
+    });
+    const found = await read();
+    const evolvesInto = pokedexEntries(found.pokemon, found.tables).map(({ evolutions }) => evolutions);
+    expect(evolvesInto).toEqual([["Fakémon/Rosé"], []]);
+    await played();
+    const folder = (name: string) => join(pokemonPacksDirectory(), name);
+    renameSync(folder(macs("Fakémon")), folder("Fakémon"));
+    putPacks(packPokemon("A/new", { base: "Mew" }));
+    expect((await read()).pokemon.map(({ id }) => id)).toEqual([254, 252, 253]);
+  });
+
   test("a fault in a Pokémon that the save has is asked about before the game starts without it", async () => {
     putPacks({ ...packPokemon("m/one", { base: "Mew" }), ...packPokemon("m/two", { base: "Ditto" }) });
     place.save(join(place.cards.colosseum, "card-a"), "colosseum", { party: [{ species: 252 }] });

@@ -43,6 +43,9 @@ describe("pages", () => {
     expect(await visible("page-home")).toBe(false);
     expect(await page.getAttribute("#settings-cog", "aria-current")).toBe("page");
     expect(await page.locator("[aria-current=page]").count()).toBe(1);
+    // A letter with an accent, or in Japanese, is given up.
+    await page.dispatchEvent("#settings-search", "keydown", { key: "Escape", isComposing: true });
+    expect(await visible("page-settings")).toBe(true);
     await page.keyboard.press("Escape");
     expect(await visible("page-home")).toBe(true);
   });

@@ -29,7 +29,7 @@ function takeActivity(task: TaskRecord | null): void {
 
 function wireKeys(): void {
   document.addEventListener("keydown", (event) => {
-    if (event.defaultPrevented || services.capturing()) return;
+    if (event.defaultPrevented || event.isComposing || services.capturing()) return;
     if (event.key === "Escape" && !isCovered() && currentPage() !== "play") showPage("play");
     const macFullScreen = event.key.toLowerCase() === "f" && event.ctrlKey && event.metaKey;
     if ((event.key === "F11" || macFullScreen) && !event.repeat) {

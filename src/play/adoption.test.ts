@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
-import { uptime } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { standAlone, withAdditions } from "../../world/alone.ts";
@@ -220,12 +219,16 @@ test("Windows names the program only after a while", async () => {
   }
 });
 
-test("a Mac tells only that it was started since", () => {
-  const note: GameNote = { game: "xd", pid: process.pid, exe: "xd", launcher: 1, at: Date.now() };
-  const mac = { platform: "darwin" };
-  expect(gameProcessAlive(note, mac)).toBe(true);
-  for (const away of [-uptime() - 3600, 60]) {
-    expect(gameProcessAlive({ ...note, at: Date.now() + away * 1000 }, mac)).toBe(false);
+test("a Mac names it too, by its path, whatever the clock was set to since", async () => {
+  const note = { game: "xd", pid: process.pid, exe: "xd4", launcher: 1, at: Date.now() + 60_000 } as const;
+  const mac = { platform: "darwin", list: async () => "/Users/Ren\u00e9/My Games/xd/build/xd4\n" };
+  for (const [exe, isGame] of [
+    ["xd4", true],
+    ["xd5", false],
+  ] as const) {
+    expect(gameProcessAlive({ ...note, exe }, mac)).toBe(true);
+    await new Promise((done) => setTimeout(done));
+    expect(gameProcessAlive({ ...note, exe }, mac)).toBe(isGame);
   }
 });
 

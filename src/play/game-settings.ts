@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { broadcast } from "../main/events.ts";
+import { textWhenFree } from "../main/files/rename.ts";
 import { log } from "../main/logs/log.ts";
 import { config, saveConfig } from "../main/preferences.ts";
 import { isRecord } from "../rules/values.ts";
@@ -95,7 +96,7 @@ export function translate(changes: unknown): SettingsChanges {
 function readTaken(taken: string, lastLook: boolean): SettingsChanges {
   let changes: SettingsChanges = {};
   try {
-    changes = translate(JSON.parse(readFileSync(taken, "utf8")));
+    changes = translate(JSON.parse(textWhenFree(taken)));
   } catch {
     if (!lastLook) return {};
   }

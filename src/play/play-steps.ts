@@ -1,7 +1,8 @@
 import { mkdirSync } from "node:fs";
 import { hdVisualsReady } from "../build/hd-visuals.ts";
+import { firstBytes } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
-import { supports } from "../main/preferences.ts";
+import { binaryOf, supports } from "../main/preferences.ts";
 import { asError, refused } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { validateRom } from "../port/disc-check.ts";
@@ -33,6 +34,9 @@ function checkDisc(run: Run): void {
 
 function checkGame({ root, game, settings }: Run): void {
   if (!binaryReady(root, game.id)) throw refused("Set up this version of the game before playing.");
+  // The steps read from the program what it can do, and would leave the randomizer's choices and the story's edits
+  // out while a virus scanner still has a fresh one open: this waits for it.
+  firstBytes(binaryOf(root, game.id), 1);
   if (!hdVisualsReady(root, settings)) {
     throw refused(
       "HD visuals need to be set up. Return to the main screen to finish setup, or turn them off in Settings.",

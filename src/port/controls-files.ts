@@ -1,7 +1,6 @@
-import { writeFileSync } from "node:fs";
-import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isWholePng } from "../formats/textures/png.ts";
+import { writeWhole } from "../main/files/atomic-file.ts";
 import { dataFolder } from "../main/folders.ts";
 import { recordOf, textOf } from "../rules/values.ts";
 import { fileText } from "../settings/bindings.ts";
@@ -20,7 +19,7 @@ export function bindingsEnvironment({
 }: Pick<Settings, "keyBindings" | "padBindings">): { TEKO_BINDINGS?: string } {
   if (Object.keys({ ...keyBindings, ...padBindings }).length === 0) return {};
   const file = join(dataFolder(), "bindings.txt");
-  writeFileSync(file, fileText(keyBindings, padBindings));
+  writeWhole(file, fileText(keyBindings, padBindings));
   return { TEKO_BINDINGS: file };
 }
 
@@ -29,11 +28,10 @@ export const promptDirectory = (): string => join(dataFolder(), "prompts");
 const PNG_ADDRESS = /^data:image\/png;base64,([A-Za-z0-9+/=]+)$/;
 
 /** Keeps the strips the page drew, one a style. What isn't a picture leaves that style's earlier one. */
-export async function savePrompts(images: unknown): Promise<void> {
+export function savePrompts(images: unknown): void {
   const strips = recordOf(images);
-  await mkdir(promptDirectory(), { recursive: true });
   for (const style of DRAWN) {
     const picture = Buffer.from(PNG_ADDRESS.exec(textOf(strips[style]))?.[1] ?? "", "base64");
-    if (isWholePng(picture)) await writeFile(join(promptDirectory(), `${style}.png`), picture);
+    if (isWholePng(picture)) writeWhole(join(promptDirectory(), `${style}.png`), picture);
   }
 }

@@ -3,9 +3,8 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { writeDisc } from "../../world/discs/disc.ts";
-import { useFolders } from "../main/folders.ts";
+import { PORTABLE_FOLDER, useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";
-import { FOLDER } from "../main/portable.ts";
 import { binaryOf, config, configFile } from "../main/preferences.ts";
 import { loadConfig, settleMovedPortableFolder } from "./start-preferences.ts";
 
@@ -13,7 +12,7 @@ let home: string;
 let portable: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "start-"));
-  portable = join(home, FOLDER);
+  portable = join(home, PORTABLE_FOLDER);
   mkdirSync(portable);
   useFolders({ data: portable, resources: home });
   activityLog.reset();

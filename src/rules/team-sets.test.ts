@@ -26,6 +26,10 @@ test("later things need a party of their generation", () => {
   expect([174, 175, 0x224, 0x28a, 0x30f, 0x310].map(sets.itemGeneration)).toEqual([3, 4, 4, 6, 7, 3]);
 });
 
+test("a nickname keeps the accents that a Mac copies apart", () => {
+  expect(["Zoe\u0308", "\u304b\u3099"].map(sets.cleanNickname)).toEqual(["Zo\u00eb", "\u304c"]);
+});
+
 test("a personality has its set's nature, gender and shininess", () => {
   for (let nature = 0; nature < 25; nature++) {
     for (const shiny of [false, true]) {

@@ -102,8 +102,9 @@ export function nicknameLetter(unit: number): boolean {
   );
 }
 
+/** What a Mac copies may have its accents as letters of their own. */
 export function cleanNickname(value: unknown): string {
-  const letters = [...textOf(value).replace(/\s+/g, " ").trim()].filter((letter) =>
+  const letters = [...textOf(value).normalize("NFC").replace(/\s+/g, " ").trim()].filter((letter) =>
     nicknameLetter(letter.charCodeAt(0)),
   );
   return letters.join("").slice(0, NICKNAME_LENGTH).trim();

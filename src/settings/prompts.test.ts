@@ -52,18 +52,18 @@ test("prompts follow what the player bound", () => {
   expect(at(11, "xbox", {}, { DPAD_DOWN: ["PAD_Y"] })).toBe("face Y");
 });
 
-test("keeps the pictures the page drew, and nothing else it may send", async () => {
+test("keeps the pictures the page drew, and nothing else it may send", () => {
   const data = mkdtempSync(join(tmpdir(), "prompts-"));
   useFolders({ data });
   const [first, second] = [png(1, 1, new Uint8Array(4)), png(2, 1, new Uint8Array(8))];
   const picture = (bytes: Buffer) => `data:image/png;base64,${bytes.toString("base64")}`;
   const kept = (style: string) => readFileSync(join(promptDirectory(), `${style}.png`));
-  await savePrompts({ xbox: picture(first), keyboard: picture(first), "../evil": picture(first) });
-  await savePrompts({ xbox: picture(second), keyboard: `${picture(second)}\n`, nintendo: 7 });
-  await savePrompts({ xbox: picture(Buffer.from("words")), keyboard: picture(second.subarray(0, -1)) });
+  savePrompts({ xbox: picture(first), keyboard: picture(first), "../evil": picture(first) });
+  savePrompts({ xbox: picture(second), keyboard: `${picture(second)}\n`, nintendo: 7 });
+  savePrompts({ xbox: picture(Buffer.from("words")), keyboard: picture(second.subarray(0, -1)) });
   expect([kept("xbox"), kept("keyboard")]).toEqual([second, first]);
   expect(existsSync(join(promptDirectory(), "nintendo.png"))).toBe(false);
   expect(existsSync(join(data, "evil.png"))).toBe(false);
-  await savePrompts(null);
+  savePrompts(null);
   rmSync(data, { recursive: true });
 });

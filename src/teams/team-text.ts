@@ -178,8 +178,7 @@ export function parseShowdown(
     else if (sets.length === PARTY_SIZE) problems.push(`${name}: a party has six Pokémon at most.`);
     else {
       const set = defaultSet(species.id);
-      set.nickname =
-        searchKey(nickname) === searchKey(species.name) ? "" : cleanNickname(nickname.normalize("NFC"));
+      set.nickname = searchKey(nickname) === searchKey(species.name) ? "" : cleanNickname(nickname);
       set.gender = genders(dex.gender(species.id)).find((one) => one === gender) ?? "";
       const reading: Reading = { set, name: species.name, dex, problems };
       if (item) readItem(reading, item, generation);

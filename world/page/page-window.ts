@@ -63,6 +63,8 @@ export async function pageWindows() {
     async open({ width = 1080, height = 760, query = "", reducedMotion = true, ...answers }: Options = {}) {
       const window = idle.pop() ?? (await makeWindow(electron, script));
       const { page } = window;
+      // What the last test's page still asks for isn't this one's.
+      await page.goto("about:blank");
       const { requests, faults } = window.answerWith(answers);
       await page.setViewportSize({ width, height });
       await page.emulateMedia({ reducedMotion: reducedMotion ? "reduce" : "no-preference" });

@@ -15,6 +15,7 @@ import {
 import { copyFile } from "node:fs/promises";
 import { dirname, join, normalize, relative } from "node:path";
 import type { ReadEntry } from "tar";
+import { attempt } from "../../main/files/files.ts";
 import { checkEntry, checkLink, entryName, type Keep, outside, placeIn, readArchive } from "./archive.ts";
 
 /** Tells a phase in words, without a percent, or a download's percent without words. */
@@ -142,6 +143,6 @@ export function hardLinksWork(folder: string): boolean {
   } catch {
     return false;
   } finally {
-    for (const file of [probe, link]) rmSync(file, { force: true });
+    for (const file of [probe, link]) attempt(() => rmSync(file, { force: true }));
   }
 }

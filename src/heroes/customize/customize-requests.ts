@@ -1,9 +1,10 @@
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { Answers, Sender } from "../../main/bridge.ts";
 import { copiedText, copyText } from "../../main/desktop.ts";
 import { choosePaths, chooseSavePath } from "../../main/dialogs.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
+import { textWhenFree } from "../../main/files/rename.ts";
 import { dataFolder, downloadsFolder } from "../../main/folders.ts";
 import { config, requireFeature } from "../../main/preferences.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";
@@ -50,7 +51,7 @@ async function openPreset(sender: Sender): Promise<string | null> {
   });
   if (!path) return null;
   if (statSync(path).size > PRESET_LIMIT) throw new Error("That file is too big to be a hero colour preset.");
-  return readFileSync(path, "utf8");
+  return textWhenFree(path);
 }
 
 export const customizeRequests = {

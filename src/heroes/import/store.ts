@@ -1,10 +1,10 @@
 /** The player's characters, each in a folder of its own. Nothing is remembered: every call reads the folders afresh. */
 import { randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { writeNew, writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, isThere, namesIn, readRecord, removeFolder } from "../../main/files/files.ts";
-import { renameRetrying } from "../../main/files/rename.ts";
+import { readWhenFree, renameRetrying } from "../../main/files/rename.ts";
 import { type AnyRecord, isRecord, listOf, numberOf, oneOf, recordOf, textOf } from "../../rules/values.ts";
 import { IMPORTED_PREFIX } from "../catalogue/catalogue.ts";
 import { clipsOf, rolesOf } from "../catalogue/roles.ts";
@@ -108,7 +108,7 @@ export function characterStore(data: string) {
 
     readModel(id: string): Uint8Array {
       const file = within(id, MODEL);
-      const pkx = attempt(() => readFileSync(file));
+      const pkx = attempt(() => readWhenFree(file));
       if (!pkx) throw new Error("That imported model's file is missing. Import it again.");
       return pkx;
     },
@@ -155,8 +155,8 @@ export function characterStore(data: string) {
     /** A role that isn't one of the character's animations is kept as none. */
     setRoles(id: string, roles: unknown): CharacterEntry {
       const file = within(id, INFO);
-      const kept: unknown = JSON.parse(readFileSync(file, "utf8"));
-      if (!isRecord(kept)) throw new Error("That imported model's description is damaged. Import it again.");
+      const kept = readRecord(file);
+      if (!kept) throw new Error("That imported model's description is damaged. Import it again.");
       const entry = { ...kept, roles: rolesOf({ ...kept, roles: recordOf(roles) }) };
       writeWhole(file, asText(entry));
       return entryOf(id, entry);

@@ -108,6 +108,27 @@ test("a controller reaches every control, and chooses, paints and moves a hero",
   expect(faults).toEqual([]);
 });
 
+test("a hero is read once for a double click, and not at all when passed over", async () => {
+  let isRead = Promise.resolve();
+  const { page, requests } = await customize({
+    "hero-looks": () => ({ ...looksWith([]), heroes: ["wes", "may", "brendan", "red"] }),
+    "hero-model": () => isRead.then(ANSWERS["hero-model"]),
+  });
+  const stands = () => page.locator("#customize-stage.ready").waitFor();
+  await stands();
+  await page.getByRole("tab", { name: "May" }).dblclick();
+  await stands();
+  let finish = (): void => {};
+  isRead = new Promise((done) => {
+    finish = done;
+  });
+  for (const name of ["Brendan", "Wes", "Red"]) await page.getByRole("tab", { name }).click();
+  finish();
+  await stands();
+  const read = requests.flatMap(({ channel, args }) => (channel === "hero-model" ? args[0] : []));
+  expect(read).toEqual(["wes", "may", "brendan", "red"]);
+});
+
 test("the answer for a hero that was left draws nothing", async () => {
   let refuseMay = (): void => {};
   const { page } = await customize({
@@ -121,9 +142,8 @@ test("the answer for a hero that was left draws nothing", async () => {
   await page.getByRole("tab", { name: "May" }).click();
   await page.getByText("Reading May from your disc…").waitFor();
   await page.getByRole("tab", { name: "Wes" }).click();
-  await page.locator("#customize-stage.ready").waitFor();
   refuseMay();
-  await page.evaluate("teko.state()");
+  await page.locator("#customize-stage.ready").waitFor();
   expect(await page.locator("#page-customize .stage-message").count()).toBe(0);
 });
 

@@ -34,7 +34,7 @@ const tab = (one: Hero) =>
     role="tab"
     aria-selected=${one.id === looks?.shown}
     aria-controls="customize-panel"
-    @click=${() => chooseHero(one.id)}
+    @click=${({ detail }: MouseEvent) => detail < 2 && chooseHero(one.id)}
   >
     ${swatch(one, colorsOf(one.id))}
     <span><strong>${one.label}</strong> <small>${one.from}</small></span>

@@ -51,6 +51,8 @@ let open = false;
 let paintDue = false;
 /** The number of the newest view asked for; the answers to any other are dropped. */
 let request = 0;
+/** The reader answers one request after another, so one that was passed over before its turn isn't made. */
+let underWay: Promise<unknown> = Promise.resolve();
 
 export function tell(next: StageStatus | null): void {
   onStage.status = next;
@@ -104,11 +106,15 @@ export async function showMotion(): Promise<void> {
     view.fadeOut();
     tell({ kind: "waiting", text: `Reading ${hero.label} from your disc…` });
   }
+  await underWay;
+  if (number !== request) return;
   try {
-    const [model, answer] = await Promise.all([
+    const answers = Promise.all([
       onStage.shown ? null : teko.heroModel(hero.id, kind),
       teko.heroClip(hero.id, motion, asked.wesMoves),
     ]);
+    underWay = answers.catch(() => {});
+    const [model, answer] = await answers;
     if (number !== request) return;
     if (model) {
       onStage.read = { id: hero.id, refs: model.refs, hd: model.hd };

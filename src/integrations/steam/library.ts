@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { attempt } from "../../main/files/files.ts";
+import { contentOf, readWhenFree } from "../../main/files/rename.ts";
 import { type Artwork, ICON } from "./artwork.ts";
 import { backUp, type FolderSnapshot, stopIfSteamLostGames, writeAtomically } from "./list-safety.ts";
 import {
@@ -36,7 +37,7 @@ export type Added = {
 /** A list that can't be read counts as one without the shortcut, so that adding it is still offered. */
 export function lookUpShortcut({ root, accounts, ...of }: Steam & ShortcutOf) {
   const found = accounts.map((account) =>
-    attempt(() => findShortcut(parseVdf(readFileSync(listFile(root, account))), of)),
+    attempt(() => findShortcut(parseVdf(readWhenFree(listFile(root, account))), of)),
   );
   const first = found.find(Boolean);
   return {
@@ -44,15 +45,6 @@ export function lookUpShortcut({ root, accounts, ...of }: Steam & ShortcutOf) {
     inSteam: found.length > 0 && found.every(Boolean),
     options: first ? textField(first, "LaunchOptions") : null,
   };
-}
-
-function readList(file: string): Buffer | null {
-  try {
-    return readFileSync(file);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw error;
-  }
 }
 
 function addToList(file: string, before: Buffer | null, addition: Addition): Omit<Added, "account"> {
@@ -78,7 +70,7 @@ function addToList(file: string, before: Buffer | null, addition: Addition): Omi
 export function addShortcut(addition: Addition): Added[] {
   const lists = addition.accounts.map((account) => {
     const file = listFile(addition.root, account);
-    return { account, file, data: readList(file) };
+    return { account, file, data: contentOf(file) };
   });
   for (const { account, file, data } of lists) {
     const earlier = addition.snapshot?.find((folder) => folder.account === account);

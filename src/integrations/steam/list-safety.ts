@@ -1,8 +1,8 @@
-import { chmodSync, existsSync, readFileSync, rmSync, statSync } from "node:fs";
+import { chmodSync, existsSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { writeNew } from "../../main/files/atomic-file.ts";
 import { attempt, namesIn } from "../../main/files/files.ts";
-import { renameOver } from "../../main/files/rename.ts";
+import { readWhenFree, renameOver } from "../../main/files/rename.ts";
 import { gamesOf } from "./shortcut.ts";
 import { listFile, userFolders } from "./steam-folders.ts";
 import { parseVdf } from "./vdf.ts";
@@ -35,7 +35,7 @@ export function writeAtomically(file: string, data: Uint8Array, mode: number | n
     if (kept !== null) chmodSync(temporary, kept);
     renameOver(temporary, file);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    attempt(() => rmSync(temporary, { force: true }));
     throw error;
   }
 }
@@ -49,7 +49,7 @@ export function backUp(list: string, data: Buffer): string {
     .map((name) => join(dirname(list), name));
   let backup = first;
   if (existsSync(first)) {
-    const same = [first, ...later].find((file) => attempt(() => readFileSync(file))?.equals(data));
+    const same = [first, ...later].find((file) => attempt(() => readWhenFree(file))?.equals(data));
     if (same) return same;
     for (let time = Date.now(); existsSync(backup); time++) {
       backup = `${first}-${new Date(time).toISOString().replace(/[:.]/g, "-")}`;
@@ -65,7 +65,7 @@ export function snapshotShortcuts({ root, backUp: saved = true }: { root: string
     .sort()
     .flatMap((account): FolderSnapshot[] => {
       const list = listFile(root, account);
-      const data = attempt(() => readFileSync(list));
+      const data = attempt(() => readWhenFree(list));
       if (!data) return [];
       // Without a backup, the bytes kept here still guard the write.
       const backup = saved ? attempt(() => backUp(list, data)) : null;

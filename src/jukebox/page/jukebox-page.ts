@@ -10,6 +10,7 @@ import type { Track } from "../tracks.ts";
 import { wireChamber } from "./chamber/chamber-switch.ts";
 import { favoritesTab, leaveListToOtherWindow } from "./list/favorites.ts";
 import { choose, songTab } from "./list/song-tab.ts";
+import { readOwnMusic } from "./player/own-music.ts";
 import { carryOn, close, snapshot, watchEnd } from "./player/player.ts";
 import { drawBar, drawPlace, wireBar } from "./player/player-bar.ts";
 import { drawWith, forgetDisc, load, state, update } from "./state.ts";
@@ -135,6 +136,7 @@ wireChamber();
 onClick("jukebox-pop-out", () => void teko.jukeboxWindowOpen(snapshot()).catch(ignore));
 onClick("jukebox-bring-back", () => void teko.jukeboxWindowClose().catch(ignore));
 teko.onJukeboxStop(close);
+addEventListener("focus", readOwnMusic);
 setInterval(drawPlace, EVERY_MS.place);
 setInterval(watchEnd, EVERY_MS.endWatch);
 

@@ -1,5 +1,14 @@
-import { expect, test } from "vitest";
-import { inside } from "./files.ts";
+import { mkdtempSync, openSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { firstBytes, inside, readRecord, readText } from "./files.ts";
+import { contentOf } from "./rename.ts";
+
+vi.mock("node:fs", async (original) => {
+  const fs = await original<typeof import("node:fs")>();
+  return { ...fs, openSync: vi.fn(fs.openSync), readFileSync: vi.fn(fs.readFileSync) };
+});
 
 test.each<[platform: string, folder: string, path: string, lies: boolean]>([
   ["linux", "/games/xd", "/games/xd/build", true],
@@ -14,3 +23,22 @@ test.each<[platform: string, folder: string, path: string, lies: boolean]>([
 ])("on %s, %s and %s", (platform, folder, path, lies) => {
   expect(inside(folder, path, platform)).toBe(lies);
 });
+
+test.each([readText, readRecord, contentOf, (file: string) => firstBytes(file, 9)])(
+  "what another program has open for a moment on Windows isn't taken for missing",
+  (read) => {
+    const file = join(mkdtempSync(join(tmpdir(), "files-")), "card-slot");
+    writeFileSync(file, '{"slot":3}');
+    const content = read(file);
+    expect(content).not.toBeNull();
+    vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+    onTestFinished(() => void vi.resetAllMocks());
+    const busy = () => {
+      throw Object.assign(new Error("in use"), { code: "EBUSY" });
+    };
+    vi.mocked(openSync).mockImplementationOnce(busy);
+    vi.mocked(readFileSync).mockImplementationOnce(busy);
+    expect(read(file)).toEqual(content);
+    expect(read(`${file}-2`)).toBeNull();
+  },
+);

@@ -1,17 +1,8 @@
-import {
-  closeSync,
-  existsSync,
-  lstatSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  readSync,
-  realpathSync,
-  statSync,
-} from "node:fs";
+import { closeSync, existsSync, lstatSync, readdirSync, readSync, realpathSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
 import { type AnyRecord, isRecord } from "../../rules/values.ts";
+import { openWhenFree, textWhenFree } from "./rename.ts";
 
 /** Looks at files and folders: what is missing or can't be read is an answer here, never a failure. */
 
@@ -70,18 +61,22 @@ const SYNC_NAMES = new Set([
 export const isSyncMetadata = (name: string): boolean =>
   SYNC_NAMES.has(name) || name.startsWith("._") || /^(\.syncthing\.|~syncthing~).*\.tmp$/s.test(name);
 
-export const readText = (file: string): string | null => attempt(() => readFileSync(file, "utf8"));
+/** Whether nothing else lies in a folder: to the player it is empty. */
+export const isEmptyFolder = (folder: string): boolean =>
+  attempt(() => readdirSync(folder))?.every(isSyncMetadata) ?? false;
+
+export const readText = (file: string): string | null => attempt(() => textWhenFree(file));
 
 /** The record that a JSON file holds, or null. */
 export function readRecord(file: string): AnyRecord | null {
-  const content: unknown = attempt(() => JSON.parse(readFileSync(file, "utf8")));
+  const content: unknown = attempt(() => JSON.parse(textWhenFree(file)));
   return isRecord(content) ? content : null;
 }
 
 /** The first bytes of a file, fewer of a shorter one; null for one that can't be read. */
 export const firstBytes = (file: string, count: number): Buffer | null =>
   attempt(() => {
-    const handle = openSync(file, "r");
+    const handle = openWhenFree(file);
     try {
       const bytes = Buffer.alloc(count);
       return bytes.subarray(0, readSync(handle, bytes, 0, count, 0));

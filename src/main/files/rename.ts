@@ -1,7 +1,7 @@
-import { renameSync } from "node:fs";
+import { openSync, readFileSync, renameSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { posix, win32 } from "node:path";
-import { FOLDER } from "../portable.ts";
+import { PORTABLE_FOLDER } from "../folders.ts";
 import { sleep } from "../retry.ts";
 
 /**
@@ -34,6 +34,22 @@ export function whenFree<T>(work: () => T, { platform = process.platform, wait =
       if (!isBusy(error as NodeJS.ErrnoException, platform) || attempt * PAUSE_MS >= PATIENCE_MS) throw error;
       wait(PAUSE_MS);
     }
+  }
+}
+
+export const openWhenFree = (file: string): number => whenFree(() => openSync(file, "r"));
+export const readWhenFree = (file: string): Buffer => whenFree(() => readFileSync(file));
+
+/** Without the mark that Notepad begins a file with, so that what the player edited there can still be read. */
+export const textWhenFree = (file: string): string => new TextDecoder().decode(readWhenFree(file));
+
+/** Null for a file that isn't there; one that can't be read fails. */
+export function contentOf(file: string): Buffer | null {
+  try {
+    return readWhenFree(file);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
   }
 }
 
@@ -70,8 +86,8 @@ function busyError(from: string, to: string, error: NodeJS.ErrnoException): Erro
   const folder = dirname(to);
   const oneDrive = to.split(/[\\/]/).some((part) => /^OneDrive( - .+)?$/i.test(part));
   const elsewhere = "a folder OneDrive doesn't back up, such as C:\\Games";
-  const move = to.includes(FOLDER)
-    ? `move the launcher and its ${FOLDER} folder together to ${elsewhere}`
+  const move = to.includes(PORTABLE_FOLDER)
+    ? `move the launcher and its ${PORTABLE_FOLDER} folder together to ${elsewhere}`
     : `put the game in ${elsewhere}, with Change folder under Settings, Manage game`;
   const advice = oneDrive
     ? `OneDrive syncing ${folder} usually causes this: pause OneDrive and try again, or ${move}.`

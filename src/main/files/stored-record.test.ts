@@ -47,6 +47,11 @@ test("a file that Windows keeps busy for a moment is not taken for a damaged one
   expect(store().read()).toEqual({ version: 1, mine: true });
 });
 
+test("a file that the player saved in Notepad is read as it is", () => {
+  writeFileSync(file(), '\uFEFF{"version":1,\r\n"mine":true}');
+  expect(store().read()).toEqual({ version: 1, mine: true });
+});
+
 test("setting aside stays owed while the file is locked, and no write gets past it", () => {
   writeFileSync(file(), "{ half");
   const list = store();

@@ -1,9 +1,9 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { type AnyRecord, isRecord } from "../../rules/values.ts";
 import { log } from "../logs/log.ts";
 import { asError, refused, type TaskError } from "../tasks/task-error.ts";
 import { writeWhole, writeWholePatiently } from "./atomic-file.ts";
-import { renameOver, whenFree } from "./rename.ts";
+import { renameOver, textWhenFree } from "./rename.ts";
 
 /**
  * A record that the player would miss, in a JSON file of its own: written whole, flushed, renamed, owner-only.
@@ -63,7 +63,7 @@ export function storedRecord(options: Options): StoredRecord {
   const textOf = (record: object): string => JSON.stringify(record, null, compact ? 0 : 2);
 
   function parse(path: string): AnyRecord {
-    const saved: unknown = JSON.parse(whenFree(() => readFileSync(path, "utf8")));
+    const saved: unknown = JSON.parse(textWhenFree(path));
     if (!isRecord(saved) || !accepts(saved)) throw new Error("it holds something else");
     return saved;
   }

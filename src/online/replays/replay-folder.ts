@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, isSyncMetadata } from "../../main/files/files.ts";
+import { textWhenFree } from "../../main/files/rename.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { recordIn } from "../rooms/strangers-json.ts";
@@ -29,7 +30,7 @@ export type ReplayRow = { file: string; name: string } & (
 );
 
 const write = (file: string, replay: object): void => writeWhole(file, `${JSON.stringify(replay)}\n`);
-const jsonIn = (file: string): AnyRecord => recordIn(readFileSync(file, "utf8"));
+const jsonIn = (file: string): AnyRecord => recordIn(textWhenFree(file));
 
 export function read(file: string): Replay {
   const found = attempt(() => statSync(file));
@@ -37,7 +38,7 @@ export function read(file: string): Replay {
   // Reading a pipe or a device would never end.
   if (!found.isFile()) throw new Error(NO_REPLAY);
   if (found.size > MAX_BYTES) throw new Error("That file is too large to be a replay.");
-  const replay = parse(readFileSync(file, "utf8"));
+  const replay = parse(textWhenFree(file));
   if ("error" in replay) throw new Error(replay.error);
   return replay;
 }
@@ -63,10 +64,14 @@ export const list = (folder: string): ReplayRow[] =>
     .flatMap((name) => rowsOf(join(folder, name)))
     .sort(({ savedAt: a = "" }, { savedAt: b = "" }) => Number(a < b) - Number(a > b));
 
+/** From while the clock was ahead: as the newest for good, such replays would have every later one deleted at once. */
+const isAhead = ({ savedAt = "" }: ReplayRow): boolean => savedAt > new Date().toISOString();
+
 /** Gives the files it deleted. One that can't be read is left for the player to judge. */
 const prune = (folder: string, keep = KEEP): string[] =>
   list(folder)
     .filter((row) => !("error" in row) && !row.kept)
+    .sort((a, b) => Number(isAhead(a)) - Number(isAhead(b)))
     .slice(keep)
     .map(({ file }) => file)
     .filter((file) => attempt(() => rmSync(file)) !== null);

@@ -130,6 +130,10 @@ test("a session writes one file, without its key, and the newest and the kept on
     { file: files[0], kept: true, result: { reason: "left", winner: null } },
   ]);
   expect(readdirSync(folder)).toContain("broken.replay");
+  // The clock was ahead until now.
+  vi.setSystemTime(new Date(2026, 1, 5));
+  const next = save(folder, recorded(), 1);
+  expect(list(folder).flatMap((row) => ("error" in row || row.kept ? [] : row.file))).toEqual([next]);
 });
 
 test("a file from elsewhere joins once, and nothing outside the folder is touched", () => {

@@ -103,7 +103,7 @@ export async function writeChunks(file: string, chunks: readonly Chunk[]): Promi
     }
     await renameRetrying(temporary, file);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    attempt(() => rmSync(temporary, { force: true }));
     throw error;
   }
 }

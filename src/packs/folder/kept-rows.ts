@@ -37,7 +37,10 @@ function rowsOn(card: string): Rows {
       `${join(card, PACKS_LIST)} can't be read, and your save knows the packs' Pokémon by it. Restore a backup on the Saves page, or delete that file if the save has none of them.`,
     );
   }
-  return new Map(Object.entries(recordOf(saved?.rows)).map(([key, row]) => [key, Number(row)]));
+  const rows = recordOf(saved?.rows);
+  // Earlier launchers kept a Mac's names as its folders have them. A row that was given twice stays taken.
+  const keyOf = (key: string) => (Object.hasOwn(rows, key.normalize("NFC")) ? key : key.normalize("NFC"));
+  return new Map(Object.entries(rows).map(([key, row]) => [keyOf(key), Number(row)]));
 }
 
 function cardsOf(game: GameId): string[] {

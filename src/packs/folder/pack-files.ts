@@ -1,7 +1,8 @@
 /** Packs come from strangers: only files of known names and sane sizes are read, and none outside the packs folder. */
-import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { existsSync, readdirSync, realpathSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { attempt, inside, isThere } from "../../main/files/files.ts";
+import { readWhenFree } from "../../main/files/rename.ts";
 import { asError, type TaskError } from "../../main/tasks/task-error.ts";
 import { ENTRY_FILE } from "../pack-pokemon.ts";
 
@@ -33,7 +34,7 @@ export function readPackFile(root: string, file: string, mostMb: number): Buffer
     const found = statSync(file);
     if (!found.isFile()) throw new Error("isn't a file");
     if (found.size > mostMb * MB) throw new Error(`is over ${mostMb} MB`);
-    return readFileSync(file);
+    return readWhenFree(file);
   });
 }
 

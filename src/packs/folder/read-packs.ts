@@ -20,6 +20,9 @@ import { entriesIn, foldersIn, linkedOut, readPackJson, staysIn } from "./pack-f
 import { packLooks } from "./pack-looks.ts";
 
 type Found = { pack: Pack; folder: string; key: string };
+
+/** By its folders. Macs and USB sticks write the same é in two ways, and a save may come from either. */
+const keyOf = (pack: string, folder: string): string => `${pack}/${folder}`.normalize("NFC");
 type Reading = { target: Target; looks: LooksOptions; rowsFor(keys: string[]): Rows };
 
 /** Whether any pack holds a Pokémon, good or bad; `unreadable` where a folder can't be listed. */
@@ -60,7 +63,7 @@ function findEntries(root: string, problems: PackProblem[]): Found[] {
     const folders = entriesIn(join(root, id));
     const slip = folders.length ? null : misplaced(join(root, id));
     if (slip) problems.push({ pack: id, message: slip });
-    return folders.map((folder) => ({ pack, folder, key: `${id}/${folder}` }));
+    return folders.map((folder) => ({ pack, folder, key: keyOf(id, folder) }));
   });
 }
 
@@ -70,8 +73,8 @@ function forPack(target: Target, { id }: Pack, rows: Rows): Target {
     ...target,
     species(field, wanted) {
       if (typeof wanted !== "string") return target.species(field, wanted);
-      if (wanted.includes("/")) return rows.get(wanted) ?? 0;
-      return rows.get(`${id}/${wanted}`) ?? target.species(field, wanted);
+      if (wanted.includes("/")) return rows.get(wanted.normalize("NFC")) ?? 0;
+      return rows.get(keyOf(id, wanted)) ?? target.species(field, wanted);
     },
   };
 }
@@ -84,14 +87,15 @@ function looksNamed(field: string, wanted: unknown, { target, looks }: Reading):
   return laterLooks(looks, national, rowNational);
 }
 
-function readEntry(root: string, { pack, key }: Found, reading: Reading, rows: Rows) {
-  const json = readPackJson(root, join(root, key, ENTRY_FILE));
+function readEntry(root: string, { pack, folder }: Found, reading: Reading, rows: Rows) {
+  const place = join(root, pack.id, folder);
+  const json = readPackJson(root, join(place, ENTRY_FILE));
   buildRow(json, forPack(reading.target, pack, rows));
   const { base, cry = base, national = 1 } = recordOf(json);
   // Numbers from there on are the later generations' forms.
   whole("national", national, 1, FIRST_FORM - 1);
   const voice = looksNamed("cry", cry, reading);
-  const looks = packLooks(root, join(root, key), { ...looksNamed("base", base, reading), cry: voice.cry });
+  const looks = packLooks(root, place, { ...looksNamed("base", base, reading), cry: voice.cry });
   return { json, looks, silent: looks.doll && voice.doll };
 }
 

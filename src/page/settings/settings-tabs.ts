@@ -122,7 +122,7 @@ export function wireTabs(): void {
   }
   box().addEventListener("input", searchSettings);
   box().addEventListener("keydown", (event) => {
-    if (event.key !== "Escape" || !box().value) return;
+    if (event.key !== "Escape" || event.isComposing || !box().value) return;
     // Escape would also leave the page.
     event.preventDefault();
     event.stopPropagation();

@@ -213,8 +213,9 @@ test("a trainer's model is drawn once for all its cards, and one that fails is l
   await page.evaluate(`drawCards("colosseum", [6, 7]), drawCards("xd", [6])`);
   await expect.poll(() => ready("img")).toBe(1);
   expect(asked()).toEqual([5, 9, 6, 6]);
+  await page.evaluate(`drawCards("colosseum", [9, 5])`);
   await page.locator("body > div > canvas").waitFor({ state: "detached" });
   // Its drive may only have been away.
-  await page.evaluate(`drawCards("colosseum", []), drawCards("colosseum", [9, 5])`);
+  await page.evaluate(`drawCards("colosseum", [9, 5])`);
   await expect.poll(asked).toEqual([5, 9, 6, 6, 9]);
 });

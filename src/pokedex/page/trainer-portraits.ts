@@ -18,7 +18,7 @@ let running = false;
 let releasing: ReturnType<typeof setTimeout> | undefined;
 
 const keyOf = (gameId: string, model: number): string => `${gameId}:${model}`;
-const waitingIn = (root: ParentNode) => root.querySelectorAll<HTMLElement>("[data-portrait]:not(.ready)");
+const waitingIn = (root: ParentNode) => root.querySelectorAll<HTMLElement>("[data-portrait]:empty");
 
 /** False while its picture isn't known. */
 function fill(frame: HTMLElement, gameId: string): boolean {

@@ -3,7 +3,7 @@ import { refuseWhileBusy } from "../../build/choose-files.ts";
 import type { Answers } from "../../main/bridge.ts";
 import { openFolder } from "../../main/desktop.ts";
 import { choosePaths } from "../../main/dialogs.ts";
-import { realPath } from "../../main/files/files.ts";
+import { pathKey, realPath } from "../../main/files/files.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { textOf } from "../../rules/values.ts";
@@ -57,8 +57,9 @@ function keep(slot: Slot, file: string): void {
 function refuseTwice(slot: Slot, file: string): void {
   if (slot.kind !== "save") return;
   const { sockets } = config.gba;
+  const keyOf = (save = "") => pathKey(realPath(save));
   const other = SOCKETS.find(
-    (socket) => socket !== slot.socket && realPath(sockets[socket]?.save ?? "") === realPath(file),
+    (socket) => socket !== slot.socket && keyOf(sockets[socket]?.save) === keyOf(file),
   );
   if (other) throw new Error(`That save is on socket ${other} already: each GBA needs its own.`);
 }

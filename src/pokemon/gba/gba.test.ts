@@ -1,6 +1,6 @@
 import { rmSync, symlinkSync, truncateSync, utimesSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { gamePak, gbaBios, gbaSave } from "../../../world/handheld/gba.ts";
 import { windowlessPlayer } from "../../../world/handheld/windowless-player.ts";
 import { config, savedPreferences } from "../../main/preferences.ts";
@@ -67,6 +67,11 @@ test("keeps the chosen files, and tells the game those that can be used", async 
   const fireRed = file("fr.sav", gbaSave("frlg", { inPokemonCenter: false }));
   await ask("use-gba-save", 3, fireRed);
   await expect(ask("use-gba-save", 2, fireRed)).rejects.toThrow("That save is on socket 3 already");
+  // To a Mac it is the same file.
+  const inCapitals = file("FR.SAV", gbaSave("frlg"));
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+  await expect(ask("use-gba-save", 2, inCapitals)).rejects.toThrow("That save is on socket 3 already");
+  platform.mockRestore();
   expect(sentence()).toMatch(/^The game will see your GBA, but won't link yet\. Save inside/);
   await choose("rom", "3", rom);
   await choose("save", "3", save);

@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { zipContent, zipDirectory } from "../../formats/zip.ts";
-import { isThere } from "../../main/files/files.ts";
+import { isThere, removeFolder } from "../../main/files/files.ts";
 import { renameRetrying } from "../../main/files/rename.ts";
 import { fetchOutside, silenceLimit } from "../../main/outside.ts";
 import { type CatalogPack, MARKER } from "./language-packs.ts";
@@ -31,7 +31,7 @@ export async function install(
   const files = packFiles(await unzip(zip), pack.code);
 
   const fresh = join(languages, `.${pack.code}-new`);
-  await rm(fresh, { recursive: true, force: true });
+  await removeFolder(fresh);
   for (const { name, data } of files) {
     await mkdir(dirname(join(fresh, name)), { recursive: true });
     await writeFile(join(fresh, name), data);
@@ -45,7 +45,7 @@ export async function install(
 async function replace(place: string, fresh: string): Promise<{ folder: string; aside: string | null }> {
   const own = isThere(place) && !existsSync(join(place, MARKER));
   const aside = own ? freeName(`${place} (yours)`) : join(dirname(place), `.${basename(place)}-old`);
-  if (!own) await rm(aside, { recursive: true, force: true });
+  if (!own) await removeFolder(aside);
   const replaced = isThere(place);
   if (replaced) await renameRetrying(place, aside);
   try {
@@ -54,7 +54,8 @@ async function replace(place: string, fresh: string): Promise<{ folder: string; 
     if (replaced) await renameRetrying(aside, place);
     throw error;
   }
-  if (!own) await rm(aside, { recursive: true, force: true });
+  // What another program still has open goes with the next pack.
+  if (!own) await removeFolder(aside).catch(() => {});
   return { folder: place, aside: own ? aside : null };
 }
 

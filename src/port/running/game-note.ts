@@ -1,6 +1,5 @@
 import { execFile } from "node:child_process";
 import { readlinkSync, rmSync } from "node:fs";
-import { uptime } from "node:os";
 import { basename, join } from "node:path";
 import { broadcast } from "../../main/events.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
@@ -32,7 +31,6 @@ export type GameNote = {
 /** By then the process id is some other program's. */
 const RUNNING_KEPT_MS = 3 * 24 * 60 * 60 * 1000;
 const ANSWER_KEPT_MS = 2000;
-const BOOT_SLACK_S = 60;
 
 export const linkFile = (): string => join(dataFolder(), "game-link");
 const noteFile = (): string => join(dataFolder(), "game-running.json");
@@ -112,33 +110,36 @@ function runs(pid: number, exe: string): boolean {
   }
 }
 
-/** Windows' list of the one process, as CSV. */
-function taskList(pid: number): Promise<string> {
-  const args = ["/FI", `PID eq ${pid}`, "/FO", "CSV", "/NH"];
+/** The one process as Windows lists it, in CSV, or its program's path on a Mac. */
+function taskList(pid: number, platform: string): Promise<string> {
+  const [program, args] =
+    platform === "win32"
+      ? [system32("tasklist.exe"), ["/FI", `PID eq ${pid}`, "/FO", "CSV", "/NH"]]
+      : ["/bin/ps", ["-ww", "-o", "comm=", "-p", `${pid}`]];
   return new Promise((resolve, reject) => {
-    execFile(system32("tasklist.exe"), args, { windowsHide: true, timeout: 8000 }, (error, text) =>
+    execFile(program, args, { windowsHide: true, timeout: 8000 }, (error, text) =>
       error ? reject(error) : resolve(text),
     );
   });
 }
 
-/** Whether a process is the game, on Windows: yes until the system's task list has answered. */
+/** Whether a process is the game, on Windows and a Mac: yes until the system's task list has answered. */
 const gameProcessNames = new Map<string, { isGame: boolean; askedAt: number }>();
-/** Windows soon gives an ended process's id to another. */
+/** An ended process's id is soon another's. */
 const NAME_KEPT_MS = 10_000;
 
-function isNamed({ pid, exe, game }: GameNote, list: typeof taskList): boolean {
+function isNamed({ pid, exe, game }: GameNote, platform: string, list: typeof taskList): boolean {
   const key = `${pid}:${exe}`;
   const now = performance.now();
   const known = gameProcessNames.get(key);
   if (known && now - known.askedAt < NAME_KEPT_MS) return known.isGame;
   const name = { isGame: known?.isGame ?? true, askedAt: now };
   gameProcessNames.set(key, name);
-  list(pid).then(
+  list(pid, platform).then(
     (text) => {
       const [first = ""] = text.split(/\r?\n/).filter(Boolean);
       const [image = ""] = first.split('","');
-      name.isGame = image.replace(/^"/, "").toLowerCase() === exe.toLowerCase();
+      name.isGame = basename(image.replace(/^"/, "")).toLowerCase() === exe.toLowerCase();
       if (name.isGame) return;
       forgetHeldAnswer();
       broadcast("pokemon-changed", game);
@@ -155,10 +156,7 @@ export function gameProcessAlive(
 ): boolean {
   if (!mayBeGame(note.pid, platform)) return false;
   if (platform === "linux") return runs(note.pid, note.exe);
-  if (platform === "win32") return !note.exe || isNamed(note, list);
-  // A Mac that was started since has given the process id to another program.
-  const age = Date.now() - note.at;
-  return age >= 0 && age < (uptime() + BOOT_SLACK_S) * 1000;
+  return !note.exe || isNamed(note, platform, list);
 }
 
 const isStale = (note: GameNote): boolean =>

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { appendFile, copyFile, lstat, mkdir, readdir, readFile, rmdir, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, rmdir, unlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { removeFolder } from "../../main/files/files.ts";
-import { renameRetrying } from "../../main/files/rename.ts";
+import { isEmptyFolder, removeFolder } from "../../main/files/files.ts";
+import { readWhenFree, renameRetrying } from "../../main/files/rename.ts";
 import { withoutLogins } from "../../main/logs/redact.ts";
 import { errorLines, forkFailed, outOfSpace } from "../../main/programs/failure-lines.ts";
 import { retrying, sleep } from "../../main/retry.ts";
@@ -63,7 +63,7 @@ export async function checkout(root: string, given: Options): Promise<void> {
     await mkdir(join(temporary, ".git", "info"), { recursive: true });
     await appendFile(join(temporary, ".git", "info", "exclude"), "/deps/\n/launcher-source.json\n");
     await writeFile(join(temporary, "launcher-source.json"), JSON.stringify(withoutLogins(source), null, 2));
-    await removeIfEmpty(root);
+    if (isEmptyFolder(root)) await removeEmpty(root).catch(() => {});
     await renameRetrying(temporary, root, { platform: options.platform });
   } finally {
     await removeFolder(temporary).catch(() => {});
@@ -79,10 +79,13 @@ async function removeAbandoned(parent: string, name: string): Promise<void> {
   for (const entry of abandoned) await removeFolder(join(parent, entry)).catch(() => {});
 }
 
-/** Windows doesn't rename over a folder, not even an empty one. */
-async function removeIfEmpty(folder: string): Promise<void> {
-  const status = await lstat(folder).catch(() => null);
-  if (status?.isDirectory()) await rmdir(folder).catch(() => {});
+/**
+ * Windows doesn't rename over a folder, not even an empty one, nor a Mac over one that the Finder has shown. A folder
+ * in it stays: Syncthing keeps old versions of the player's files in one.
+ */
+async function removeEmpty(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) await unlink(join(folder, name));
+  await rmdir(folder);
 }
 
 /**
@@ -139,7 +142,7 @@ async function applyPatches(folder: string, { git, run, env, source }: Options):
   if (!source.portPatch || existsSync(join(folder, "tools", "unit_cache.py"))) return;
   const patch = ".git/launcher.patch";
   const apply = async (name: string) => {
-    await copyFile(launcherScript(name), join(folder, patch));
+    await writeFile(join(folder, patch), readWhenFree(launcherScript(name)));
     await run(git, ["apply", "--whitespace=nowarn", patch], { cwd: folder, env }, "Prepare port source");
   };
   await apply(source.portPatch);

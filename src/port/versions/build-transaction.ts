@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { open, readFile, rm } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { attempt, isThere, namesIn } from "../../main/files/files.ts";
-import { isHeld, renameRetrying } from "../../main/files/rename.ts";
+import { isHeld, renameRetrying, textWhenFree } from "../../main/files/rename.ts";
 import { log } from "../../main/logs/log.ts";
 import { retrying, sleep } from "../../main/retry.ts";
 import { recordOf } from "../../rules/values.ts";
@@ -158,7 +158,7 @@ export async function recoverBuild(
   const file = journalFile(root);
   if (!isThere(file)) return false;
   const build = buildFolder(root);
-  const text = await readFile(file, "utf8");
+  const text = textWhenFree(file);
   const journal: unknown = attempt(() => JSON.parse(text));
   if (journal === null) return recoverWithoutJournal(root);
   const { directory, previous } = recordOf(journal);

@@ -1,8 +1,12 @@
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { readWhenFree } from "../../main/files/rename.ts";
 import { isCommit } from "../../settings/game-source.ts";
 
-const read = (...path: string[]): string => readFileSync(join(...path), "utf8").trim();
+const read = (...path: string[]): string =>
+  readWhenFree(join(...path))
+    .toString()
+    .trim();
 
 /** The commit a checkout is at, read from its files: git itself may not be there yet. */
 export function gitRevision(root: string, platform: string = process.platform): string | null {

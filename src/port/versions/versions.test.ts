@@ -13,6 +13,7 @@ import { rename } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { writeFiles } from "../../../world/files.ts";
 import { makePort, type WorldPort } from "../../../world/port/port.ts";
 import { makeResources } from "../../../world/port/releases.ts";
 import { useFolders } from "../../main/folders.ts";
@@ -100,6 +101,8 @@ test("a version is downloaded at its commits, patched, built and then current", 
   world.port.commit({ "game/version.h": '#define PORT_VERSION "2"\n' });
   const root = snapshotPath(join(folder, "game"), source);
   expect(dirname(root)).toBe(join(folder, "game.releases"));
+  // To the player that looked at it in the Finder, the folder is empty.
+  writeFiles(root, { ".DS_Store": "" });
   await checkout(root, options(source));
   expect(labels.slice(0, 6)).toEqual([
     "Prepare port source",

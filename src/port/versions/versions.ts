@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { readRecord } from "../../main/files/files.ts";
+import { readWhenFree } from "../../main/files/rename.ts";
 import { relocated } from "../../main/portable.ts";
 import type { PreviousInstall } from "../../settings/game-fields.ts";
 import { binaryPath, dependencyPaths } from "../../settings/game-paths.ts";
@@ -46,7 +47,7 @@ export const LIBC_PATCH = "port-launcher-libc.patch";
 function patchHash({ portPatch }: GameRelease): string | null {
   if (!portPatch) return null;
   const hash = createHash("sha256");
-  for (const name of [portPatch, LIBC_PATCH]) hash.update(readFileSync(launcherScript(name)));
+  for (const name of [portPatch, LIBC_PATCH]) hash.update(readWhenFree(launcherScript(name)));
   return hash.digest("hex");
 }
 

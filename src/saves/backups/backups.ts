@@ -1,8 +1,9 @@
 import { createHash, randomBytes } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { writeNew } from "../../main/files/atomic-file.ts";
 import { attempt, isSyncMetadata } from "../../main/files/files.ts";
+import { readWhenFree } from "../../main/files/rename.ts";
 import { root } from "../../main/portable.ts";
 import { type Computer, HERE, homeFolder } from "../card-folders.ts";
 import { PACKS_LIST } from "../files/card-files.ts";
@@ -104,9 +105,9 @@ export function backupSaves(
 
 /** Copies a file and gives its digest, once the copy reads back the same as the file does now. */
 function copyVerified(from: string, to: string, name: string): string {
-  writeNew(join(to, name), readFileSync(join(from, name)), 0o600);
-  const hash = digestOf(readFileSync(join(from, name)));
-  if (digestOf(readFileSync(join(to, name))) !== hash)
+  writeNew(join(to, name), readWhenFree(join(from, name)), 0o600);
+  const hash = digestOf(readWhenFree(join(from, name)));
+  if (digestOf(readWhenFree(join(to, name))) !== hash)
     throw new Error(`Backup verification failed for ${name}`);
   return hash;
 }

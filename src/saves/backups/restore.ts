@@ -1,6 +1,6 @@
-import { existsSync, readFileSync } from "node:fs";
 import { join, win32 } from "node:path";
 import { attempt } from "../../main/files/files.ts";
+import { contentOf, textWhenFree } from "../../main/files/rename.ts";
 import { isRecord, textOf } from "../../rules/values.ts";
 import { type CardFile, replaceFiles } from "../files/replace-files.ts";
 import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";
@@ -26,15 +26,14 @@ export function restoreBackup(id: unknown, card: string, backups: string = backu
 }
 
 function provenFiles(folder: string): CardFile[] {
-  const text = readFileSync(join(folder, "manifest.json"), "utf8");
+  const text = textWhenFree(join(folder, "manifest.json"));
   const manifest: unknown = attempt(() => JSON.parse(text));
   const listed = isRecord(manifest) && manifest.version === 1 ? manifest.files : null;
   if (!Array.isArray(listed) || !listed.length) throw new Error("Backup manifest is invalid.");
   const files = listed.map((entry: unknown): CardFile => {
     const { name, hash } = isRecord(entry) ? entry : {};
     const plain = typeof name === "string" && win32.basename(name) === name && isCardFile(name);
-    const file = join(folder, "files", textOf(name));
-    const data = plain && existsSync(file) ? readFileSync(file) : null;
+    const data = plain ? contentOf(join(folder, "files", name)) : null;
     if (!plain || !data || digestOf(data) !== hash) {
       throw new Error(`Backup verification failed for ${textOf(name) || "a file without a name"}.`);
     }

@@ -1,16 +1,8 @@
-import {
-  closeSync,
-  existsSync,
-  fstatSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  readSync,
-  statSync,
-} from "node:fs";
+import { closeSync, existsSync, fstatSync, readdirSync, readSync, statSync } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { isSyncMetadata } from "../../main/files/files.ts";
+import { contentOf, openWhenFree, readWhenFree } from "../../main/files/rename.ts";
 import { refused } from "../../main/tasks/task-error.ts";
 import { type GameId, get } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
@@ -31,7 +23,7 @@ export function readGci(path: unknown, game: GameId = "colosseum"): ConvertedGci
   if (typeof path !== "string" || !isGci(path) || !statSync(path).isFile()) {
     throw refused("Choose a Dolphin .gci save file.");
   }
-  const handle = openSync(path, "r");
+  const handle = openWhenFree(path);
   try {
     const { size } = fstatSync(handle);
     const bytes = new Uint8Array(Math.min(size, gciSize(game)));
@@ -133,10 +125,10 @@ export function readCardSave(folder: string, game: GameId = "colosseum"): Export
   if (stats.size !== cardFileSize(game)) {
     throw new Error(`This save is damaged: it isn't the size the game writes. ${ADVICE}`);
   }
-  const data = readFileSync(file);
+  const data = readWhenFree(file);
   const { plain, count, trainer, party, damaged } = loadedSave(game, data, ADVICE);
   const statFile = join(folder, `${name}.stat`);
-  const stat = existsSync(statFile) ? readFileSync(statFile) : null;
+  const stat = contentOf(statFile);
   return {
     gci: makeGci(game, data, stats.mtime, stat),
     title,

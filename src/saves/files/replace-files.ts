@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { writeNew, writeWhole } from "../../main/files/atomic-file.ts";
-import { renameOver } from "../../main/files/rename.ts";
+import { attempt } from "../../main/files/files.ts";
+import { contentOf, renameOver, whenFree } from "../../main/files/rename.ts";
 
 export type CardFile = { name: string; data: Uint8Array };
 
@@ -35,23 +36,13 @@ export function replaceFiles(card: string, files: CardFile[], { purpose, notPutB
     try {
       for (const { file, old } of replaced.reverse()) {
         if (old) writeWhole(file, old, { mode: 0o600, temporary: `${file}.${process.pid}.back` });
-        else rmSync(file, { force: true });
+        else whenFree(() => rmSync(file, { force: true }));
       }
     } catch (failure) {
       throw new Error(notPutBack((failure as Error).message), { cause: error });
     }
     throw error;
   } finally {
-    for (const { name } of files) rmSync(temporary(name), { force: true });
-  }
-}
-
-/** Null for a file that isn't there; one that can't be read fails. */
-export function contentOf(file: string): Uint8Array | null {
-  try {
-    return readFileSync(file);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw error;
+    for (const { name } of files) attempt(() => rmSync(temporary(name), { force: true }));
   }
 }

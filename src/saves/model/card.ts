@@ -1,9 +1,10 @@
-import { readFileSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { copy, u16 } from "../../formats/bytes.ts";
 import { FIRST_LATER_ROW, speciesToColosseum } from "../../generations/numbering.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt } from "../../main/files/files.ts";
+import { contentOf, readWhenFree } from "../../main/files/rename.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { isRow, toRow, toStored } from "../../rules/form-rows.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -12,7 +13,7 @@ import { cardFileName, cardFileSize } from "../files/card-files.ts";
 import { loadableCopies, storeCopy } from "../files/colosseum-save.ts";
 import { loadedSave } from "../files/loaded-save.ts";
 import { isRefusal } from "../files/refusal.ts";
-import { type CardFile, contentOf } from "../files/replace-files.ts";
+import type { CardFile } from "../files/replace-files.ts";
 import { loadablePacks, storePack } from "../files/xd-save.ts";
 import { identityOf, keyOf } from "../pokemon/identity.ts";
 import { hasVariant } from "../pokemon/variant.ts";
@@ -76,7 +77,7 @@ function formRowsIn(ctx: SaveContext, places = allPlaces(ctx)): Uint8Array[] {
 
 /** Fails when the save's file is missing. */
 export function cardCopies(folder: string, game: GameId): { data: Uint8Array; copies: CardCopy[] } {
-  const data = readFileSync(join(folder, cardFileName(game)));
+  const data = readWhenFree(join(folder, cardFileName(game)));
   return { data, copies: [...storedCopies(folder, game, data)].map((one) => withRows(one)) };
 }
 

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { inside } from "../../main/files/files.ts";
-import { renameRetrying } from "../../main/files/rename.ts";
+import { readWhenFree, renameRetrying } from "../../main/files/rename.ts";
 import { refuseOnOpenCard } from "../../port/running/game-from-before.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { type BackupResult, backupRoot, backupSaves } from "../backups/backups.ts";
@@ -40,7 +40,7 @@ function savesInside(folder: string, card: string, computer?: Computer) {
     if (!existsSync(all)) continue;
     for (const name of readdirSync(all)) if (slotOfName(name)) cards.add(join(all, name));
     const file = slotFile(game, computer);
-    if (inside(folder, file) && existsSync(file)) chosen.push({ file, text: readFileSync(file) });
+    if (inside(folder, file) && existsSync(file)) chosen.push({ file, text: readWhenFree(file) });
   }
   return { cards: [...cards].filter((place) => inside(folder, place)), chosen };
 }

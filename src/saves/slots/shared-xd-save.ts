@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, namesIn } from "../../main/files/files.ts";
-import { renameOver } from "../../main/files/rename.ts";
+import { readWhenFree, renameOver } from "../../main/files/rename.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
 import { CARD_FILES, PACKS_LIST } from "../files/card-files.ts";
@@ -35,7 +35,7 @@ export function moveSharedXdSave(
   // Copied: Colosseum's save may rely on the packs too, and until it has moved XD's needs its side files here.
   const sideFiles = namesIn(from).filter((name) => isSideFile("xd", name));
   for (const name of [PACKS_LIST, ...sideFiles]) {
-    if (existsSync(join(from, name))) writeWhole(join(to, name), readFileSync(join(from, name)));
+    if (existsSync(join(from, name))) writeWhole(join(to, name), readWhenFree(join(from, name)));
   }
   // The `.dat` goes last: the game finds a save by it, and so does the next try of a move cut short.
   for (const name of [`${CARD_FILES.xd.name}.stat`, XD_SAVE]) {

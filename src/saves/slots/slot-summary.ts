@@ -1,6 +1,6 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { attempt } from "../../main/files/files.ts";
+import { readWhenFree } from "../../main/files/rename.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -33,7 +33,7 @@ export function slotSummary({ directory, save }: Slot, game: GameId): SlotSummar
   const last = known.get(directory);
   // The game writes its saves itself, so each is read again once it changed.
   if (last && last.savedAt === save.savedAt && last.size === save.size) return last.summary;
-  const data = attempt(() => readFileSync(join(directory, cardFileName(game))));
+  const data = attempt(() => readWhenFree(join(directory, cardFileName(game))));
   if (!data) return null;
   const summary = summaryOf(data, game);
   known.set(directory, { ...save, summary });

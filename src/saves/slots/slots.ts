@@ -2,6 +2,7 @@ import { existsSync, readdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, isSyncMetadata, isThere, namesIn, readText } from "../../main/files/files.ts";
+import { whenFree } from "../../main/files/rename.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
 import {
@@ -58,7 +59,8 @@ export function listSlots(game: GameId, computer?: Computer): Slot[] {
 }
 
 /** Once another save is played in this one's place: it may be of the same run, with others snagged. */
-export const forgetSpoilers = (game: GameId): void => void attempt(() => rmSync(spoilerFile(game)));
+export const forgetSpoilers = (game: GameId): void =>
+  void attempt(() => whenFree(() => rmSync(spoilerFile(game), { force: true })));
 
 /** Has the game play a slot from its next start; the game makes the slot's folder when it first saves there. */
 export function useSlot(slot: number, game: GameId, computer?: Computer): string {

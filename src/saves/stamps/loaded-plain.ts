@@ -1,5 +1,5 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { readWhenFree } from "../../main/files/rename.ts";
 import type { GameId } from "../../settings/games.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
@@ -7,7 +7,7 @@ import { loadedSave } from "../files/loaded-save.ts";
 /** The plain copy that the game would load from a card folder; null whatever keeps it from being read. */
 export function loadedPlain(folder: string, game: GameId): Uint8Array | null {
   try {
-    return loadedSave(game, readFileSync(join(folder, cardFileName(game)))).plain;
+    return loadedSave(game, readWhenFree(join(folder, cardFileName(game)))).plain;
   } catch {
     return null;
   }

@@ -1,6 +1,7 @@
 /** What a story's play is given: the active version's edits, and where to write the trainers' teams back. */
 import { rmSync } from "node:fs";
 import { writeWhole } from "../../main/files/atomic-file.ts";
+import { whenFree } from "../../main/files/rename.ts";
 import { log } from "../../main/logs/log.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { playingTogether } from "../../online/coop/story-coop.ts";
@@ -40,7 +41,7 @@ function tellSkipped(skipped: Skipped, later: Later): void {
 
 async function writeEdits({ disc, root, game }: Run, coop: boolean): Promise<string | null> {
   const file = storyEditsFile(game.id);
-  rmSync(file, { force: true });
+  whenFree(() => rmSync(file, { force: true }));
   const { active, versions } = currentEntry(game.id);
   const stored = versions.find(({ id }) => id === active);
   if (!stored) return null;

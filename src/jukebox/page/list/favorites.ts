@@ -15,26 +15,31 @@ import { marksOf, songButton } from "./song-row.ts";
 
 const NOT_SAVED = "The playlists could not be saved: ";
 
-/** The newest change, and whose songs it names: another game may be chosen before it is saved. */
-let newest: { playlists: Playlists; game: string } | null = null;
+/** The changed lists by their game, until they are saved: the other game may be chosen before that. */
+const unsaved = new Map<string, Playlists>();
 
 const saving = saver({
-  send: async () => newest && teko.jukeboxSavePlaylists(newest.playlists, newest.game),
-  saved(playlists) {
-    if (playlists && state.tracks && newest?.game === chosenGame(current()).id)
+  async send() {
+    const lists = [...unsaved].map(
+      async ([game, list]) => [game, await teko.jukeboxSavePlaylists(list, game)] as const,
+    );
+    return new Map(await Promise.all(lists));
+  },
+  saved(kept) {
+    unsaved.clear();
+    const playlists = kept.get(chosenGame(current()).id);
+    if (playlists && state.tracks)
       update({ playlists, notice: state.notice.startsWith(NOT_SAVED) ? "" : state.notice });
   },
   failed: (error) => update({ notice: NOT_SAVED + errorText(error) }),
 });
 
 /** The Jukebox's other window has the list now. A save from here that failed, tried again, would undo its changes. */
-export function leaveListToOtherWindow(): void {
-  newest = null;
-}
+export const leaveListToOtherWindow = (): void => unsaved.clear();
 
 function change(playlists: Playlists): void {
   if (playlists === state.playlists) return;
-  newest = { playlists, game: chosenGame(current()).id };
+  unsaved.set(chosenGame(current()).id, playlists);
   update({ playlists });
   saving.changed();
 }

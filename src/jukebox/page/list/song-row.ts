@@ -23,8 +23,10 @@ function sleeve(track: Track) {
 
 export function songButton(track: Track, onPress: () => void) {
   const ownFile = ownFileOf(track);
+  // The second half of a double click would start a song again, over itself. An effect may be wanted twice.
+  const pressed = ({ detail }: MouseEvent) => (detail < 2 || track.kind === "sfx") && onPress();
   return html`<button type="button" class="song-button" title=${track.name}
-    aria-current=${state.selected === track.id ? "true" : nothing} @click=${onPress}>
+    aria-current=${state.selected === track.id ? "true" : nothing} @click=${pressed}>
     <span class="cover">${sleeve(track)}${cover(track)}</span>
     <span class="song-name"><span>${track.name}</span>${ownFile ? html`<span class="badge accent" title="In the game, your ${ownFile} plays in place of this song">Yours</span>` : nothing}</span>
     <span class="song-type">${typeOf(track)}</span>

@@ -26,3 +26,10 @@ export async function openOwnMusic(): Promise<void> {
   const complaint = await teko.soundtrackOpen().catch(errorText);
   if (complaint) update({ notice: complaint });
 }
+
+/** The player may have been in the folder meanwhile. */
+export async function readOwnMusic(): Promise<void> {
+  const { tracks } = state;
+  const soundtrack = tracks && (await teko.soundtrackState().catch(() => null));
+  if (soundtrack && state.tracks === tracks) update({ soundtrack });
+}

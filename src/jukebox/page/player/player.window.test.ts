@@ -120,6 +120,12 @@ test("a song that comes after another was picked is dropped, and one that fails 
   await page.getByRole("button", { name: "Pause" }).waitFor();
 });
 
+test("a double click starts a song once", async () => {
+  const { page, renders } = await open();
+  await page.getByTitle("Long", { exact: true }).dblclick();
+  await expect.poll(() => renders().slice(0, 2), PATIENCE).toEqual(["1 head 15", "1 now 0"]);
+});
+
 test("quick presses of Next each move on, and the songs passed over are never made", async () => {
   const slow = held<unknown>();
   const many = Array.from({ length: 8 }, (_, i) => ({
@@ -232,7 +238,7 @@ test("an older answer to a save doesn't undo a newer star, and a failure is told
   expect(await page.getByRole("button", { name: "A song this disc does not have" }).isDisabled()).toBe(true);
 });
 
-test("a star that couldn't be saved is saved later for its own game, though another was chosen meanwhile", async () => {
+test("a star that couldn't be saved is saved later for its own game, though the other's stars changed meanwhile", async () => {
   let [fails, chosen] = [true, "colosseum" as GameId];
   const saved: unknown[] = [];
   const { page, press, push } = await open({
@@ -250,9 +256,15 @@ test("a star that couldn't be saved is saved later for its own game, though anot
   await push("settings-changed", undefined);
   await page.locator("#choose-xd[aria-pressed=true]").waitFor();
   fails = false;
-  await page.evaluate("dispatchEvent(new Event('pagehide'))");
-  const favorites = { id: "favorites", name: "Favorites", songs: ["99", "1"] };
-  await expect.poll(() => saved).toEqual([[[favorites], "colosseum"]]);
+  await page.locator("#nav-jukebox").click();
+  await press("Favorite: Second");
+  const favorites = (song: string) => [{ id: "favorites", name: "Favorites", songs: ["99", song] }];
+  await expect
+    .poll(() => saved)
+    .toEqual([
+      [favorites("1"), "colosseum"],
+      [favorites("2"), "xd"],
+    ]);
 });
 
 test("a star that couldn't be saved doesn't undo what the Jukebox's own window saves", async () => {
@@ -285,6 +297,21 @@ test("a list that can't be read says why, and is asked for again", async () => {
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByTitle("Long").waitFor();
   expect(await page.getByRole("tab").allTextContents()).toEqual(["Music", "Favorites"]);
+});
+
+test("music that was put into the folder or taken out by hand is shown on coming back", async () => {
+  let files: Record<string, string> = {};
+  const { page, pick, reads } = await open({
+    "soundtrack-state": () => ({ folder: "", files, playing: false }),
+  });
+  await pick("Second");
+  await reads("status", /^Playing$/);
+  files = { second: "second.ogg" };
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await reads("status", /^Playing · Yours in the game$/);
+  files = {};
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await reads("status", /^Playing$/);
 });
 
 test("nothing in the cards, the rows or the favourites bars anybody", async () => {

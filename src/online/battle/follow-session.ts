@@ -20,7 +20,7 @@ const PICK_SECONDS = 90;
 function noteSet(battle: BattleRecord, { bestOf, game, wins, side, rules, players }: Announcement): void {
   const names = players.map(({ name }) => name);
   const opponent = side === null ? null : (names[1 - side] ?? null);
-  Object.assign(battle, { bestOf, game, wins, side, rules, players: names, opponent, peerLost: false });
+  Object.assign(battle, { bestOf, game, wins, side, rules, players: names, opponent });
 }
 
 function outcomeOf(battle: BattleRecord, result: GameEnd, goesOn: boolean): Outcome | null {
@@ -67,6 +67,8 @@ export function watchSession(battle: BattleRecord, session: Session): void {
   });
   session.on("own", (state) => {
     battle.offline = state === "lost";
+    // The room doesn't repeat who came back meanwhile. A player hears it from the other one.
+    if (watching) battle.peerLost = false;
     broadcastOnline();
   });
   session.on("watchers", (count) => {
@@ -76,8 +78,7 @@ export function watchSession(battle: BattleRecord, session: Session): void {
   session.on("end", (result) => {
     const goesOn = battle.bestOf > 1 && result.reason === "over" && !session.over;
     battle.status = goesOn ? "between" : "ended";
-    battle.peerLost = false;
-    battle.offline &&= !session.over;
+    if (session.over) battle.peerLost = battle.offline = false;
     // A host who waited in the stadium looks at the game, which closes.
     if (result.reason === "dropped" && !battle.game) showWindow();
     tell(outcomeOf(battle, result, goesOn));

@@ -2,8 +2,11 @@ import { afterEach, expect, test, vi } from "vitest";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { GAMES } from "../../../world/saves/card-tests.ts";
 import { config } from "../../main/preferences.ts";
+import { normalize } from "../../rules/formats.ts";
 import { beginBattle, current } from "./battle-record.ts";
-import { playBattle } from "./play-battle.ts";
+import { watchSession } from "./follow-session.ts";
+import { leaveRoom, playBattle } from "./play-battle.ts";
+import { PlayerSession } from "./player-session.ts";
 import type { Session } from "./session.ts";
 
 afterEach(() => vi.unstubAllEnvs());
@@ -24,3 +27,13 @@ test.each(GAMES)(
     place.remove();
   },
 );
+
+test("whoever leaves a set between its games is promised no next one", () => {
+  const features = { rules: true, picks: false, crossplay: false };
+  const session = new PlayerSession({ rules: normalize({}), features });
+  watchSession(beginBattle({ role: "host", code: null, session, bestOf: 3, game: 1, side: 0 }), session);
+  session.emit("end", { reason: "over", winner: 0 });
+  expect(current.result?.message).toContain("The next game starts");
+  leaveRoom();
+  expect(current).toEqual({ battle: null, result: null });
+});

@@ -69,6 +69,8 @@ export async function playBattle(battle: BattleRecord, session: Session | Replay
 export function leaveRoom(): void {
   const { battle } = current;
   if (!battle) return;
+  // The last game's result promises the next one.
+  if (battle.status === "between") current.result = null;
   if (battle.session) battle.session.closing = true;
   // Between a battle's games the player may have started a build, which is not ours to stop.
   if (!battle.playing || !stopActive()) endBattle(battle);

@@ -1,4 +1,5 @@
 import { randomInt } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 import { parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf, wholeWithin } from "../../rules/values.ts";
 import type { WireMember } from "../../rules/wire-member.ts";
@@ -45,6 +46,8 @@ export class PlayerSession extends Session {
   private key = "";
   private preview: (Announcement & { picked: number[] | null }) | null = null;
   private now = newGame();
+  /** The other player's connection is lost. */
+  private peerAway = false;
 
   /** Opens a room and gives its code. Without a stage, one is drawn. */
   async host(hello: PlayerHello, room: { bestOf: number; listed: boolean; stage?: number }): Promise<string> {
@@ -96,15 +99,15 @@ export class PlayerSession extends Session {
         this.onStart(message);
         break;
       case "game":
+        // Who came back while this launcher was away shows it by their words alone.
+        this.notePeer("back");
         this.onPeerLine(message);
         break;
       case "peer-lost":
-        this.tellGame("lost");
-        this.emit("peer", "lost", null);
+        this.notePeer("lost");
         break;
       case "peer-back":
-        this.tellGame("back");
-        this.emit("peer", "back", null);
+        this.notePeer("back");
         this.now.mayAsk = true;
         this.askForMissed();
         break;
@@ -126,6 +129,13 @@ export class PlayerSession extends Session {
       case "watchers":
         if (Number.isSafeInteger(message.count)) this.emit("watchers", Math.max(0, Number(message.count)));
     }
+  }
+
+  private notePeer(state: "lost" | "back"): void {
+    if (this.peerAway === (state === "lost")) return;
+    this.peerAway = state === "lost";
+    this.deliver(state);
+    this.emit("peer", state, null);
   }
 
   private onRoom(message: AnyRecord): void {
@@ -163,7 +173,7 @@ export class PlayerSession extends Session {
     this.preview = null;
     // An older game has no `close`: it hears the start, and closes by itself.
     this.leaveStadium(startLines(start));
-    this.beginBattle(start);
+    this.beginBattle(start, this.peerAway ? ["lost"] : []);
     // This game may have begun, and had its first lines, while the connection was down.
     if (cameBack) this.askForMissed();
   }
@@ -215,7 +225,11 @@ export class PlayerSession extends Session {
   /** A single battle's room is left only once it has everything: the other player needs the last turn too. */
   private async sendResult(of: { game?: number } = {}): Promise<void> {
     this.room.send({ type: "result", ...of, ...this.now.result });
-    if (this.hasEnded && (await this.room.hasAll())) this.endRoom();
+    if (!this.hasEnded || !(await this.room.hasAll())) return;
+    // Whoever is away can still come back, and gets it from this launcher alone.
+    if (this.peerAway && !this.now.peerFinished)
+      await sleep(this.patience.comeBack, undefined, { ref: false });
+    this.endRoom();
   }
 
   private onLeft(): void {

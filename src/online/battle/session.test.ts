@@ -195,6 +195,41 @@ test.each([["cut"], ["silence"]] as const)(
   },
 );
 
+test("a player who was away as the other one saw the end still gets the last turn, and the result", async () => {
+  const server = served(await startRoomServer());
+  const [ann, bob] = [player(), player()];
+  const code = await ann.session.host(HELLO, { ...ROOM, bestOf: 1 });
+  await bob.session.join(code, HELLO);
+  const [hosts, joiners] = [await ann.run(), await bob.run()];
+  const mend = server.fail(/key=/, "lose");
+  server.cut(/join/);
+  await expect.poll(() => hosts.heard().at(-1)).toBe("lost");
+  hosts.say("act 1", "end 1");
+  await hosts.quit();
+  const annsEvening = ann.session.again().then(() => ann.session.close());
+  await expect.poll(() => server.battles.rooms.get(code)?.seats[0]?.result).toBeDefined();
+  mend();
+  await expect.poll(() => joiners.heard().at(-1)).toBe("act 1");
+  joiners.say("end 1");
+  await joiners.quit();
+  expect(await bob.session.again()).toBe(false);
+  bob.session.close();
+  await annsEvening;
+  expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
+});
+
+test("a set's next game knows that the other player is away, and hears of the return that this one missed", async () => {
+  const { room, session, game, run } = await joined({ bestOf: 3 });
+  game.say("end 1");
+  room.say({ type: "peer-lost" }, { ...START, game: 2, bestOf: 3 });
+  await expect.poll(() => session.game).toBe(2);
+  await game.quit();
+  const next = await run();
+  await expect.poll(() => next.heard().at(-1)).toBe("lost");
+  room.say({ type: "game", resume: 0 });
+  await expect.poll(() => next.heard().at(-1)).toBe("back");
+});
+
 test("lines are sent again once for each return, however often the other player asks", async () => {
   const { room, game } = await joined();
   const sent = () => room.got.filter(({ line }) => line).length;

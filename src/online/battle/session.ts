@@ -105,13 +105,13 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   protected readonly room: RoomSocket;
   protected readonly gamePort = createGamePort((line) => this.onGameLine(line));
   protected readonly dressing;
+  protected readonly patience;
   protected rules: RoomRules;
   protected process: Process = "none";
   /** Lines for the current game that came before its process started. */
   protected pending: string[] = [];
   protected awaited: PendingAnswer<AnyRecord> | null = null;
 
-  private readonly patience;
   /** While the connection is lost; aborted once the room speaks again. */
   private away: AbortController | null = null;
   private rested = Promise.resolve();

@@ -2,8 +2,8 @@ import { execFile } from "node:child_process";
 import { chmod, mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { unzipEntry } from "../formats/zip.ts";
+import { renameRetrying } from "../main/files/busy-files.ts";
 import { removeFolder } from "../main/files/files.ts";
-import { renameRetrying } from "../main/files/rename.ts";
 import { readArchive } from "./tools/archive.ts";
 import { fetchVerified } from "./tools/download.ts";
 

@@ -5,8 +5,8 @@
 import { createHash, randomBytes } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { renameRetrying } from "../main/files/busy-files.ts";
 import { attempt, namesIn, readRecord } from "../main/files/files.ts";
-import { renameRetrying } from "../main/files/rename.ts";
 import type { AnyRecord } from "../rules/values.ts";
 
 const MARKER = "made.json";

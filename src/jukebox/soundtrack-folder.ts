@@ -2,7 +2,7 @@
 import { type Dirent, existsSync, readdirSync } from "node:fs";
 import { copyFile, mkdir, rm, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
-import { renameOver } from "../main/files/rename.ts";
+import { renameOver } from "../main/files/busy-files.ts";
 import { sleep } from "../main/retry.ts";
 import { asError, refused } from "../main/tasks/task-error.ts";
 import { normalizeId } from "../settings/games.ts";

@@ -1,8 +1,8 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, win32 } from "node:path";
 import { isRecord } from "../rules/values.ts";
+import { renameOver } from "./files/busy-files.ts";
 import { inside, namesIn } from "./files/files.ts";
-import { renameOver } from "./files/rename.ts";
 import { PORTABLE_FOLDER } from "./folders.ts";
 
 /** The Windows portable launcher's folder, which the player can carry to another drive or computer with its program. */

@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { join } from "node:path";
 import { discLooks } from "../formats/disc/sprites.ts";
 import { create } from "../formats/sound/pokemon-cries.ts";
+import { renameOver } from "../main/files/busy-files.ts";
 import { attempt, isThere } from "../main/files/files.ts";
-import { renameOver } from "../main/files/rename.ts";
 import { writeForPlayer } from "../main/files/write-for-player.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, config, requireFeature } from "../main/preferences.ts";

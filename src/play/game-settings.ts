@@ -1,7 +1,7 @@
 import { existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { broadcast } from "../main/events.ts";
-import { textWhenFree } from "../main/files/rename.ts";
+import { textWhenFree } from "../main/files/busy-files.ts";
 import { log } from "../main/logs/log.ts";
 import { config, saveConfig } from "../main/preferences.ts";
 import { isRecord } from "../rules/values.ts";

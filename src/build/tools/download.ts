@@ -2,7 +2,7 @@ import { createHash, type Hash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
-import { renameRetrying } from "../../main/files/rename.ts";
+import { renameRetrying } from "../../main/files/busy-files.ts";
 import { fetchOutside, silenceLimit, unreachable } from "../../main/outside.ts";
 import { httpError, type RetryOptions, retrying } from "../../main/retry.ts";
 import { asError } from "../../main/tasks/task-error.ts";

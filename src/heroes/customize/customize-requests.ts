@@ -4,7 +4,7 @@ import type { Answers, Sender } from "../../main/bridge.ts";
 import { copiedText, copyText } from "../../main/desktop.ts";
 import { choosePaths, chooseSavePath } from "../../main/dialogs.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
-import { textWhenFree } from "../../main/files/rename.ts";
+import { textWhenFree } from "../../main/files/busy-files.ts";
 import { dataFolder, downloadsFolder } from "../../main/folders.ts";
 import { config, requireFeature } from "../../main/preferences.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";

@@ -1,7 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { contentOf, readWhenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
-import { contentOf, readWhenFree } from "../../main/files/rename.ts";
 import { type Artwork, ICON } from "./artwork.ts";
 import { backUp, type FolderSnapshot, stopIfSteamLostGames, writeAtomically } from "./list-safety.ts";
 import {

@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { writeNew } from "../../main/files/atomic-file.ts";
+import { readWhenFree, renameOver } from "../../main/files/busy-files.ts";
 import { attempt, namesIn } from "../../main/files/files.ts";
-import { readWhenFree, renameOver } from "../../main/files/rename.ts";
 import { gamesOf } from "./shortcut.ts";
 import { listFile, userFolders } from "./steam-folders.ts";
 import { parseVdf } from "./vdf.ts";

@@ -1,7 +1,7 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { renameOver, renameRetrying } from "./busy-files.ts";
 import { attempt } from "./files.ts";
-import { renameOver, renameRetrying } from "./rename.ts";
 import { writeTrouble } from "./write-trouble.ts";
 
 /** Makes a new file and writes it through to the drive; fails when there is one of that name. */

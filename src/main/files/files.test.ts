@@ -2,8 +2,8 @@ import { mkdtempSync, openSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { contentOf } from "./busy-files.ts";
 import { firstBytes, inside, readRecord, readText } from "./files.ts";
-import { contentOf } from "./rename.ts";
 
 vi.mock("node:fs", async (original) => {
   const fs = await original<typeof import("node:fs")>();

@@ -2,10 +2,10 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { renameOver } from "./rename.ts";
+import { renameOver } from "./busy-files.ts";
 import { storedRecord } from "./stored-record.ts";
 
-vi.mock("./rename.ts", { spy: true });
+vi.mock("./busy-files.ts", { spy: true });
 vi.mock("node:fs", async (original) => {
   const fs = await original<typeof import("node:fs")>();
   return { ...fs, readFileSync: vi.fn(fs.readFileSync) };

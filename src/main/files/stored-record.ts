@@ -3,7 +3,7 @@ import { type AnyRecord, isRecord } from "../../rules/values.ts";
 import { log } from "../logs/log.ts";
 import { asError, refused, type TaskError } from "../tasks/task-error.ts";
 import { writeWhole, writeWholePatiently } from "./atomic-file.ts";
-import { renameOver, textWhenFree } from "./rename.ts";
+import { renameOver, textWhenFree } from "./busy-files.ts";
 
 /**
  * A record that the player would miss, in a JSON file of its own: written whole, flushed, renamed, owner-only.

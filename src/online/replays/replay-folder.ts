@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
+import { textWhenFree } from "../../main/files/busy-files.ts";
 import { attempt, isSyncMetadata } from "../../main/files/files.ts";
-import { textWhenFree } from "../../main/files/rename.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { recordIn } from "../rooms/strangers-json.ts";

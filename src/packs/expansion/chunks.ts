@@ -2,8 +2,8 @@
 import { closeSync, mkdirSync, openSync, readSync, rmSync } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
+import { renameRetrying } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
-import { renameRetrying } from "../../main/files/rename.ts";
 import { refused } from "../../main/tasks/task-error.ts";
 
 const MAGIC = 0x43504b4d;

@@ -4,8 +4,8 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:f
 import { join } from "node:path";
 import { imageStamp } from "../../formats/disc/image-file.ts";
 import { GX, textureSize } from "../../formats/textures/gx-texture.ts";
+import { renameOver } from "../../main/files/busy-files.ts";
 import { attempt, firstBytes, namesIn } from "../../main/files/files.ts";
-import { renameOver } from "../../main/files/rename.ts";
 import type { Chunk } from "./chunks.ts";
 import { drawSprite, rgba8, type Sprite } from "./sprite-art.ts";
 

@@ -1,8 +1,8 @@
 /** Packs come from strangers: only files of known names and sane sizes are read, and none outside the packs folder. */
 import { existsSync, readdirSync, realpathSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
+import { readWhenFree } from "../../main/files/busy-files.ts";
 import { attempt, inside, isThere } from "../../main/files/files.ts";
-import { readWhenFree } from "../../main/files/rename.ts";
 import { asError, type TaskError } from "../../main/tasks/task-error.ts";
 import { ENTRY_FILE } from "../pack-pokemon.ts";
 

@@ -3,8 +3,8 @@ import { existsSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { zipContent, zipDirectory } from "../../formats/zip.ts";
+import { renameRetrying } from "../../main/files/busy-files.ts";
 import { isThere, removeFolder } from "../../main/files/files.ts";
-import { renameRetrying } from "../../main/files/rename.ts";
 import { fetchOutside, silenceLimit } from "../../main/outside.ts";
 import { type CatalogPack, MARKER } from "./language-packs.ts";
 

@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { readWhenFree } from "../../main/files/rename.ts";
+import { readWhenFree } from "../../main/files/busy-files.ts";
 import { isCommit } from "../../settings/game-source.ts";
 
 const read = (...path: string[]): string =>

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readlinkSync, unlinkSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { renameRetrying } from "../../main/files/busy-files.ts";
 import { inside, isFolder, isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
-import { renameRetrying } from "../../main/files/rename.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
 import { linkFolder, SHARED_FOLDERS } from "./shared-folders.ts";
 

@@ -1,8 +1,8 @@
 import { mkdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
 import { cp } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { renameRetrying } from "../../main/files/busy-files.ts";
 import { isLink, isThere, leadsSomewhere, namesIn, realPath, removeFolder } from "../../main/files/files.ts";
-import { renameRetrying } from "../../main/files/rename.ts";
 import { log } from "../../main/logs/log.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */

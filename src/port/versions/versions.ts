@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { readWhenFree } from "../../main/files/busy-files.ts";
 import { readRecord } from "../../main/files/files.ts";
-import { readWhenFree } from "../../main/files/rename.ts";
 import { relocated } from "../../main/portable.ts";
 import type { PreviousInstall } from "../../settings/game-fields.ts";
 import { binaryPath, dependencyPaths } from "../../settings/game-paths.ts";

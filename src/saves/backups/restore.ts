@@ -1,6 +1,6 @@
 import { join, win32 } from "node:path";
+import { contentOf, textWhenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
-import { contentOf, textWhenFree } from "../../main/files/rename.ts";
 import { isRecord, textOf } from "../../rules/values.ts";
 import { type CardFile, replaceFiles } from "../files/replace-files.ts";
 import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";

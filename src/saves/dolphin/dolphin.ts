@@ -1,8 +1,8 @@
 import { closeSync, existsSync, fstatSync, readdirSync, readSync, statSync } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
+import { contentOf, openWhenFree, readWhenFree } from "../../main/files/busy-files.ts";
 import { isSyncMetadata } from "../../main/files/files.ts";
-import { contentOf, openWhenFree, readWhenFree } from "../../main/files/rename.ts";
 import { refused } from "../../main/tasks/task-error.ts";
 import { type GameId, get } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";

@@ -1,8 +1,8 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { writeNew, writeWhole } from "../../main/files/atomic-file.ts";
+import { contentOf, renameOver, whenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
-import { contentOf, renameOver, whenFree } from "../../main/files/rename.ts";
 
 export type CardFile = { name: string; data: Uint8Array };
 

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
+import { readWhenFree, renameOver } from "../../main/files/busy-files.ts";
 import { attempt, namesIn } from "../../main/files/files.ts";
-import { readWhenFree, renameOver } from "../../main/files/rename.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
 import { CARD_FILES, PACKS_LIST } from "../files/card-files.ts";

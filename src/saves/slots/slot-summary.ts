@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { readWhenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
-import { readWhenFree } from "../../main/files/rename.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import type { GameId } from "../../settings/games.ts";

@@ -1,8 +1,8 @@
-import { existsSync, readdirSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
-import { attempt, isSyncMetadata, isThere, namesIn, readText } from "../../main/files/files.ts";
-import { whenFree } from "../../main/files/rename.ts";
+import { whenFree } from "../../main/files/busy-files.ts";
+import { attempt, isEmptyFolder, isThere, namesIn, readText } from "../../main/files/files.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
 import {
@@ -72,8 +72,7 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
 }
 
 /** A deleted save can leave its folder behind: the first always does, others where Windows shows the folder. */
-const isEmpty = (folder: string): boolean =>
-  attempt(() => readdirSync(folder))?.every((name) => isSyncMetadata(name) || name === PACKS_LIST) ?? false;
+const isEmpty = (folder: string): boolean => isEmptyFolder(folder, PACKS_LIST);
 
 /** The lowest slot with nothing in its place, so that a new save starts on a clean card. */
 export function freeSlot(game: GameId, computer?: Computer): number {

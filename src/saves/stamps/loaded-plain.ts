@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { readWhenFree } from "../../main/files/rename.ts";
+import { readWhenFree } from "../../main/files/busy-files.ts";
 import type { GameId } from "../../settings/games.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";

@@ -1,7 +1,7 @@
 /** What a story's play is given: the active version's edits, and where to write the trainers' teams back. */
 import { rmSync } from "node:fs";
 import { writeWhole } from "../../main/files/atomic-file.ts";
-import { whenFree } from "../../main/files/rename.ts";
+import { whenFree } from "../../main/files/busy-files.ts";
 import { log } from "../../main/logs/log.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { playingTogether } from "../../online/coop/story-coop.ts";

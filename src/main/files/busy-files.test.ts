@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { renameOver, renameRetrying } from "./rename.ts";
+import { renameOver, renameRetrying } from "./busy-files.ts";
 
 const busy = (code: string) => Object.assign(new Error(`${code}: busy`), { code });
 

@@ -3,14 +3,26 @@ import { writeFileSync } from "node:fs";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { standAlone, withAdditions } from "../../../world/alone.ts";
 import { writeFiles } from "../../../world/files.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { GAMES } from "../../../world/saves/card-tests.ts";
 import { startRoomServer } from "../../../world/servers/room-server.ts";
+import { eventually } from "../../../world/test-time.ts";
+import { activityLog } from "../../main/logs/log.ts";
 import { packAdditions } from "../../packs/play-additions.ts";
 import { newRun, storyEditsFile } from "../../play/run.ts";
 import { GameLink } from "../../port/running/game-link.ts";
-import { coopAdditions, playTogether, stopTogether } from "./story-coop.ts";
+import { pokemonRules } from "../../settings/together.ts";
+import {
+  localTradeAccess,
+  localTradeUnavailable,
+  onlineTradeAccess,
+  saveNow,
+  tradeAccess,
+} from "../../trades/trade-access.ts";
+import { CoopRelay } from "./relay.ts";
+import { coopAdditions, playTogether, stopTogether, togetherSnapshot } from "./story-coop.ts";
 
 test.each(GAMES)(
   "%s's story is opened to co-op as it was started, also by an earlier launcher, and with edits not at all",
@@ -46,6 +58,43 @@ test.each(GAMES)(
     stopTogether();
     writeFileSync(storyEditsFile(game), "edits");
     await expect(playTogether(request)).rejects.toThrow("This story plays with your Story editor edits");
+  },
+  60_000,
+);
+
+test.each(GAMES)(
+  "no trade takes a Pokémon from the story that %s's guest plays, or puts one into it",
+  async (game) => {
+    const server = await startRoomServer();
+    const place = installedGames();
+    for (const [name, value] of Object.entries({ ...place.env, TEKO_TELEMETRY_URL: server.url }))
+      vi.stubEnv(name, value);
+    const host = new CoopRelay();
+    onTestFinished(async () => {
+      host.close();
+      standAlone();
+      place.remove();
+      await server.close();
+    });
+    place.open(game);
+    place.save(join(place.cards[game], "card-a"), game);
+    withAdditions(coopAdditions);
+    const { build } = togetherSnapshot();
+    const hello = { name: "Ann", game, build, version: "1", launcher: "1" };
+    const { code } = await host.host({ ...hello, listed: false, pokemon: pokemonRules({}) });
+
+    const playing = playTogether({ mode: "join", code, name: "Bob" });
+    place.tell("wait 10", "say in the field");
+    const logged = () => activityLog.snapshot().map(({ text }) => text);
+    await eventually(() => expect(logged()).toContain("in the field"));
+    for (const access of [tradeAccess, onlineTradeAccess, localTradeAccess]) expect(access(game)).toBeNull();
+    expect(saveNow(game)?.source).toBe("card");
+    expect(localTradeUnavailable(game)).toMatch(
+      "is playing a friend's story. Your Pokémon wait until it closes.",
+    );
+    expect(togetherSnapshot().liveGame).toBeNull();
+    place.tell("exit 0");
+    await playing;
   },
   60_000,
 );

@@ -17,6 +17,7 @@ import { playFolder, type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
+import { running } from "../../port/running/running.ts";
 import { installed } from "../../port/versions/versions.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
 import { recordOf } from "../../rules/values.ts";
@@ -72,8 +73,7 @@ const startedWith = (game: GameId) => readRecord(startedFile(game)) as Started |
 export const playingTogether = (): CoopPlay | null => playing;
 
 /** A guest's game plays the host's story, also once the room has gone. */
-const liveHostGame = (): GameId | null =>
-  story?.link.has(HOSTS_LIVE) && !startedWith(story.game)?.guest ? story.game : null;
+const liveHostGame = (): GameId | null => (story?.link.has(HOSTS_LIVE) && !running.guest ? story.game : null);
 
 export const togetherSnapshot = (): TogetherSnapshot => ({
   ...config.together,
@@ -260,5 +260,6 @@ export const coopAdditions = {
     Object.assign(run.variables, environment(playing));
     run.again = null;
   },
+  isGuest: (game: GameId): boolean => startedWith(game)?.guest ?? false,
   hostLive,
 };

@@ -83,7 +83,10 @@ test.each(GAMES)(
     const hello = { name: "Ann", game, build, version: "1", launcher: "1" };
     const { code } = await host.host({ ...hello, listed: false, pokemon: pokemonRules({}) });
 
-    const playing = playTogether({ mode: "join", code, name: "Bob" });
+    const request = { mode: "join", code, name: "Bob" };
+    const playing = playTogether(request);
+    // A second press before the first has got anywhere.
+    expect(await playTogether(request)).toEqual({ ok: true });
     place.tell("wait 10", "say in the field");
     const logged = () => activityLog.snapshot().map(({ text }) => text);
     await eventually(() => expect(logged()).toContain("in the field"));

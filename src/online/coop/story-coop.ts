@@ -55,9 +55,12 @@ export type TogetherSnapshot = {
   build: string;
 };
 
+/** A co-op play's room, from the request on. */
+type Room = { mode: CoopRequest["mode"]; relay: CoopRelay; state: RoomState | null };
+
 /** The game that was started for co-op, and its room; the game plays on when the room is gone. */
 let playing: CoopPlay | null = null;
-let room: { relay: CoopRelay; state: RoomState | null } | null = null;
+let room: Room | null = null;
 /** The story that is linked to the launcher. */
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
 
@@ -106,15 +109,15 @@ function helloFor(name: string, game: GameId): CoopHello {
 const playablePokemon = (): PokemonRules => pokemonRules(withFairyType(config.settings));
 
 function closeRoom(): void {
-  room?.relay.close();
+  if (!room) return;
+  room.relay.close();
   room = null;
   broadcastTogether();
 }
 
 /** Opens the room for a game about to start. */
-async function enterRoom(asked: CoopRequest, relay: CoopRelay): Promise<CoopPlay> {
-  const own: NonNullable<typeof room> = { relay, state: null };
-  room = own;
+async function enterRoom(asked: CoopRequest, own: Room): Promise<CoopPlay> {
+  const { relay } = own;
   const show = (peer: string | null): void => {
     const hosting = asked.mode === "host";
     own.state = { code: formatRoomCode(relay.code), hosting, listed: relay.listed, ...withPeer(peer) };
@@ -146,30 +149,28 @@ function requireGame(): void {
   refuseBesideGameFromBefore();
 }
 
-async function playInRoom(asked: CoopRequest): Promise<LaunchResult> {
+async function playInRoom(asked: CoopRequest, own: Room): Promise<LaunchResult> {
   requireGame();
-  const relay = new CoopRelay();
   try {
-    playing = await enterRoom(asked, relay).catch((error) => {
+    playing = await enterRoom(asked, own).catch((error) => {
       // A wrong code or a full room is nothing to send logs about.
-      if (room?.relay === relay) throw refused(asError(error).message);
+      if (room === own) throw refused(asError(error).message);
       return null;
     });
     // The player stopped it while the room opened.
-    if (room?.relay !== relay) return { ok: true };
-    onRoomGone(relay, closeRoom);
+    if (room !== own) return { ok: true };
+    onRoomGone(own.relay, closeRoom);
     return await playInstalled();
   } finally {
     playing = null;
-    closeRoom();
   }
 }
 
 /** Settles when the game has closed; for a running story, once its room is open. */
 export async function playTogether(value: unknown): Promise<LaunchResult | Hosted> {
   const asked = request(value);
-  // A button that is pressed twice: its room is being opened.
-  if (room && !room.state) return { ok: true };
+  // A button that is pressed twice.
+  if (room?.mode === asked.mode) return { ok: true };
   if (asked.mode === "host" && story && liveHostGame() === activeGame().id) {
     const { name, listed } = recordOf(value);
     const hosted = await story.live.host(
@@ -178,7 +179,13 @@ export async function playTogether(value: unknown): Promise<LaunchResult | Hoste
     );
     return hosted ?? { ok: true };
   }
-  return asStory(playLabel(), () => playInRoom(asked));
+  const own: Room = { mode: asked.mode, relay: new CoopRelay(), state: null };
+  room ??= own;
+  try {
+    return await asStory(playLabel(), () => playInRoom(asked, own));
+  } finally {
+    if (room === own) closeRoom();
+  }
 }
 
 /** Remembers the choice, and has the room of a game that was started as host follow it. */

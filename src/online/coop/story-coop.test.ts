@@ -13,6 +13,7 @@ import { activityLog } from "../../main/logs/log.ts";
 import { packAdditions } from "../../packs/play-additions.ts";
 import { newRun, storyEditsFile } from "../../play/run.ts";
 import { GameLink } from "../../port/running/game-link.ts";
+import type { GameId } from "../../settings/games.ts";
 import { pokemonRules } from "../../settings/together.ts";
 import {
   localTradeAccess,
@@ -24,24 +25,35 @@ import {
 import { CoopRelay } from "./relay.ts";
 import { coopAdditions, playTogether, stopTogether, togetherSnapshot } from "./story-coop.ts";
 
+/** A player of the game, and a room server. */
+async function playerOf(game: GameId) {
+  const server = await startRoomServer();
+  const place = installedGames();
+  for (const [name, value] of Object.entries({ ...place.env, TEKO_TELEMETRY_URL: server.url }))
+    vi.stubEnv(name, value);
+  place.open(game);
+  withAdditions(coopAdditions);
+  onTestFinished(async () => {
+    standAlone();
+    place.remove();
+    await server.close();
+  });
+  return { server, place };
+}
+
+const logged = () => activityLog.snapshot().map(({ text }) => text);
+
 test.each(GAMES)(
   "%s's story is opened to co-op as it was started, also by an earlier launcher, and with edits not at all",
   async (game) => {
-    const server = await startRoomServer();
-    vi.stubEnv("TEKO_TELEMETRY_URL", server.url);
-    const place = installedGames();
+    const { server, place } = await playerOf(game);
     const link = new GameLink();
-    onTestFinished(async () => {
-      link.close();
-      place.remove();
-      await server.close();
-    });
+    onTestFinished(() => link.close());
     const built = (gameVersion: string) => ({
       "build/launcher-build.json": JSON.stringify({ commit: `c${gameVersion}`, gameVersion }),
     });
     const previous = writeFiles(join(place.home, "previous"), built("1"));
     writeFiles(place.checkouts[game], built("2"));
-    place.open(game);
     await packAdditions.expansion(newRun({}));
     coopAdditions.coop(newRun({ installation: { repo: previous } }));
     place.open(game, { settings: { generation4Pokemon: true } });
@@ -65,20 +77,10 @@ test.each(GAMES)(
 test.each(GAMES)(
   "no trade takes a Pokémon from the story that %s's guest plays, or puts one into it",
   async (game) => {
-    const server = await startRoomServer();
-    const place = installedGames();
-    for (const [name, value] of Object.entries({ ...place.env, TEKO_TELEMETRY_URL: server.url }))
-      vi.stubEnv(name, value);
-    const host = new CoopRelay();
-    onTestFinished(async () => {
-      host.close();
-      standAlone();
-      place.remove();
-      await server.close();
-    });
-    place.open(game);
+    const { place } = await playerOf(game);
     place.save(join(place.cards[game], "card-a"), game);
-    withAdditions(coopAdditions);
+    const host = new CoopRelay();
+    onTestFinished(() => host.close());
     const { build } = togetherSnapshot();
     const hello = { name: "Ann", game, build, version: "1", launcher: "1" };
     const { code } = await host.host({ ...hello, listed: false, pokemon: pokemonRules({}) });
@@ -88,7 +90,6 @@ test.each(GAMES)(
     // A second press before the first has got anywhere.
     expect(await playTogether(request)).toEqual({ ok: true });
     place.tell("wait 10", "say in the field");
-    const logged = () => activityLog.snapshot().map(({ text }) => text);
     await eventually(() => expect(logged()).toContain("in the field"));
     for (const access of [tradeAccess, onlineTradeAccess, localTradeAccess]) expect(access(game)).toBeNull();
     expect(saveNow(game)?.source).toBe("card");
@@ -101,3 +102,16 @@ test.each(GAMES)(
   },
   60_000,
 );
+
+test("a host whose room has closed plays on alone from the next soft reset", async () => {
+  const { place } = await playerOf("colosseum");
+  const starts = () => logged().filter((line) => line.startsWith("TEKO_DISC=")).length;
+  const playing = playTogether({ mode: "host", name: "Ann" });
+  await eventually(() => expect(logged()).toContain("TEKO_MULTIPLAYER=host"));
+  stopTogether();
+  place.tell("exit 75");
+  await eventually(() => expect(starts()).toBe(2));
+  place.tell("exit 0");
+  await playing;
+  expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=host")).toHaveLength(1);
+}, 60_000);

@@ -247,6 +247,8 @@ function hostLive(link: GameLink, game: GameId): void {
 /** What co-op adds to a story's play. */
 export const coopAdditions = {
   hostPokemon(run: Run): void {
+    // After a soft reset the game would show a code that nobody can join with.
+    if (playing?.mode === "host" && !room) playing = null;
     run.shared = playing !== null;
     if (playing?.mode !== "join") return;
     run.guest = true;

@@ -10,10 +10,12 @@ import { GAMES } from "../../../world/saves/card-tests.ts";
 import { startRoomServer } from "../../../world/servers/room-server.ts";
 import { eventually } from "../../../world/test-time.ts";
 import { activityLog } from "../../main/logs/log.ts";
+import { config } from "../../main/preferences.ts";
 import { packAdditions } from "../../packs/play-additions.ts";
 import { newRun, storyEditsFile } from "../../play/run.ts";
 import { GameLink } from "../../port/running/game-link.ts";
 import type { GameId } from "../../settings/games.ts";
+import { normalizeSettings } from "../../settings/settings.ts";
 import { pokemonRules } from "../../settings/together.ts";
 import {
   localTradeAccess,
@@ -103,15 +105,25 @@ test.each(GAMES)(
   60_000,
 );
 
-test("a host whose room has closed plays on alone from the next soft reset", async () => {
+test("a host's soft reset keeps the Pokémon that the guest has, until the room has closed", async () => {
   const { place } = await playerOf("colosseum");
-  const starts = () => logged().filter((line) => line.startsWith("TEKO_DISC=")).length;
+  const starts: unknown[] = [];
+  withAdditions({
+    expansion: ({ settings, shared }) => void starts.push([settings.generationPokemon, shared]),
+  });
   const playing = playTogether({ mode: "host", name: "Ann" });
   await eventually(() => expect(logged()).toContain("TEKO_MULTIPLAYER=host"));
-  stopTogether();
+  config.settings = normalizeSettings({ ...config.settings, generation4Pokemon: true });
   place.tell("exit 75");
-  await eventually(() => expect(starts()).toBe(2));
-  place.tell("exit 0");
+  await eventually(() => expect(starts).toHaveLength(2));
+  await eventually(() => expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=host")).toHaveLength(2));
+  stopTogether();
+  place.tell("exit 75", "exit 0");
   await playing;
-  expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=host")).toHaveLength(1);
+  expect(starts).toEqual([
+    [[], true],
+    [[], true],
+    [[4], false],
+  ]);
+  expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=host")).toHaveLength(2);
 }, 60_000);

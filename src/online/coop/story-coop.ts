@@ -135,11 +135,12 @@ async function enterRoom(asked: CoopRequest, own: Room): Promise<CoopPlay> {
     return { mode: "join", port: relayPort, name, build, pokemon };
   }
   remember({ listed: asked.listed });
-  const hosted = await relay.host({ ...hello, listed: asked.listed, pokemon: playablePokemon() });
+  const pokemon = playablePokemon();
+  const hosted = await relay.host({ ...hello, listed: asked.listed, pokemon });
   const code = formatRoomCode(hosted.code);
   show(null);
   log(`Hosting co-op: ${joinsWith(code, relay.listed)}`);
-  return { mode: "host", port: hosted.gamePort, code, name, build, listed: relay.listed };
+  return { mode: "host", port: hosted.gamePort, code, name, build, pokemon, listed: relay.listed };
 }
 
 /** Nobody is called to a game that can't start. */
@@ -249,12 +250,13 @@ export const coopAdditions = {
   hostPokemon(run: Run): void {
     // After a soft reset the game would show a code that nobody can join with.
     if (playing?.mode === "host" && !room) playing = null;
-    run.shared = playing !== null;
-    if (playing?.mode !== "join") return;
-    run.guest = true;
+    if (!playing) return;
+    run.shared = true;
+    run.guest = playing.mode === "join";
     const own = run.settings;
+    // A host's too: the player may have changed them before a soft reset, and the guest has the earlier ones.
     run.settings = withHostPokemon(own, playing.pokemon);
-    if (run.settings === own || run.restarted) return;
+    if (!run.guest || run.settings === own || run.restarted) return;
     const played = pokemonText(withFairyType(run.settings, run.root));
     log(
       `Co-op: this game has the host's Pokémon (${played}); your own settings stay as they are for your own games.`,

@@ -43,6 +43,16 @@ async function playerOf(game: GameId) {
   return { server, place };
 }
 
+/** Another player's room, and the request that joins it. */
+async function hostFor(game: GameId) {
+  const host = new CoopRelay();
+  onTestFinished(() => host.close());
+  const { build } = togetherSnapshot();
+  const hello = { name: "Ann", game, build, version: "1", launcher: "1" };
+  const { code } = await host.host({ ...hello, listed: false, pokemon: pokemonRules({}) });
+  return { host, request: { mode: "join", code, name: "Bob" } };
+}
+
 const logged = () => activityLog.snapshot().map(({ text }) => text);
 
 test.each(GAMES)(
@@ -81,13 +91,7 @@ test.each(GAMES)(
   async (game) => {
     const { place } = await playerOf(game);
     place.save(join(place.cards[game], "card-a"), game);
-    const host = new CoopRelay();
-    onTestFinished(() => host.close());
-    const { build } = togetherSnapshot();
-    const hello = { name: "Ann", game, build, version: "1", launcher: "1" };
-    const { code } = await host.host({ ...hello, listed: false, pokemon: pokemonRules({}) });
-
-    const request = { mode: "join", code, name: "Bob" };
+    const { request } = await hostFor(game);
     const playing = playTogether(request);
     // A second press before the first has got anywhere.
     expect(await playTogether(request)).toEqual({ ok: true });
@@ -126,4 +130,28 @@ test("a host's soft reset keeps the Pokémon that the guest has, until the room 
     [[4], false],
   ]);
   expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=host")).toHaveLength(2);
+}, 60_000);
+
+test("a guest's game doesn't start once the host has gone, and a soft reset then leads back to the own story", async () => {
+  const { place } = await playerOf("colosseum");
+  const gone = () => eventually(() => expect(togetherSnapshot().active).toBeNull());
+  const first = await hostFor("colosseum");
+  withAdditions({
+    async expansion() {
+      first.host.close();
+      await gone();
+    },
+  });
+  await expect(playTogether(first.request)).rejects.toThrow("The host has closed the room.");
+  expect(logged()).not.toContain("TEKO_MULTIPLAYER=join");
+
+  withAdditions({ expansion() {} });
+  const { host, request } = await hostFor("colosseum");
+  const playing = playTogether(request);
+  await eventually(() => expect(logged()).toContain("TEKO_MULTIPLAYER=join"));
+  host.close();
+  await gone();
+  place.tell("exit 75", "exit 0");
+  await playing;
+  expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=join")).toHaveLength(1);
 }, 60_000);

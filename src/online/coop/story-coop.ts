@@ -248,8 +248,8 @@ function hostLive(link: GameLink, game: GameId): void {
 /** What co-op adds to a story's play. */
 export const coopAdditions = {
   hostPokemon(run: Run): void {
-    // After a soft reset the game would show a code that nobody can join with.
-    if (playing?.mode === "host" && !room) playing = null;
+    // After a soft reset nobody is there to play with: it leads back to the player's own story.
+    if (run.restarted && !room) playing = null;
     if (!playing) return;
     run.shared = true;
     run.guest = playing.mode === "join";
@@ -266,6 +266,8 @@ export const coopAdditions = {
     const started: Started = { guest: run.guest, built: builtIn(run.root, run.game.id) };
     writeWhole(startedFile(run.game.id), JSON.stringify(started));
     if (!playing) return;
+    if (playing.mode === "join" && !room)
+      throw refused("The host has closed the room. Ask them to host again, and join with the new code.");
     // After a soft reset the room may be listed otherwise than it began.
     if (playing.mode === "host" && room) playing.listed = room.relay.listed;
     Object.assign(run.variables, environment(playing));

@@ -74,6 +74,8 @@ test.each(GAMES)(
     socket.write(`hello link=1 token=${link.token} game=${game} caps=coop-host.1\n`);
     await once(link, "hello");
 
+    // A game that outlived its launcher plays on while the other one is chosen.
+    place.open(game === "xd" ? "colosseum" : "xd");
     const request = { mode: "host", name: "Ann" };
     await playTogether(request);
     const told = () => [...server.coop.rooms.values()].map(({ hello }) => hello);

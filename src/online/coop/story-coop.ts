@@ -172,7 +172,7 @@ export async function playTogether(value: unknown): Promise<LaunchResult | Hoste
   const asked = request(value);
   // A button that is pressed twice.
   if (room?.mode === asked.mode) return { ok: true };
-  if (asked.mode === "host" && story && liveHostGame() === activeGame().id) {
+  if (asked.mode === "host" && story && liveHostGame()) {
     const { name, listed } = recordOf(value);
     const hosted = await story.live.host(
       name ? asked.name : undefined,

@@ -13,6 +13,12 @@ export function readName(bytes: Uint8Array, at: number, most: number = NAME_UNIT
   return String.fromCharCode(...units);
 }
 
+/** The games copy a name up to its zero, and take this unit for the start of a command, as in all their texts. */
+const COMMAND = "\uffff";
+
+/** Whether the text in a name's room, the last unit included, is one that the games can keep and show. */
+export const isSoundName = (text: string): boolean => text.length <= NAME_UNITS && !text.includes(COMMAND);
+
 /** A name's whole room: its units, then zeros. */
 export const unitsOf = (name: string): number[] =>
   Array.from({ length: NAME_UNITS + 1 }, (_, i) => (i < NAME_UNITS && name.charCodeAt(i)) || 0);

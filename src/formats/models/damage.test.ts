@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { dice } from "../../../world/bytes.ts";
 import { oneTriangle, smallBody, smallModel, smallPicture } from "../../../world/models/bodies.ts";
 import { colosseumModel } from "../../../world/models/model.ts";
-import { type ImageSpec, sceneFile } from "../../../world/models/scene.ts";
+import { type ImageSpec, type MeshSpec, PRIMITIVE, sceneFile } from "../../../world/models/scene.ts";
 import { workedMs } from "../../../world/test-time.ts";
 import { parseClip, parseModel } from "./hsd-model.ts";
 import { colosseumPkx } from "./xd-model.ts";
@@ -63,6 +63,20 @@ test("thousands of meshes can't each go through thousands of layers", () => {
   body.head.drawn = [{ material: { layers: many({ image: smallPicture() }) }, meshes: many(oneTriangle) }];
   const bytes = colosseumModel({ scene: sceneFile(body) });
   expect(attempt(() => parseModel(bytes))).toBe("A model file is damaged.");
+});
+
+test("a display list of a million vertices can't be drawn over and over", () => {
+  const list = new Uint8Array(0xffff * 32);
+  const [strip, vertices] = [3 + 0xffff * 3, 0xffff];
+  for (let at = 0; at + strip <= list.length; at += strip)
+    list.set([PRIMITIVE.strip, vertices >> 8, 255], at);
+  const body = smallBody();
+  const mesh: MeshSpec = { attributes: [{ name: "position", kind: 1, type: 0 }], list };
+  body.head.drawn = [{ meshes: Array.from({ length: 50 }, () => ({ ...mesh })) }];
+  const bytes = colosseumModel({ scene: sceneFile(body) });
+  const start = workedMs();
+  expect(attempt(() => parseModel(bytes))).toBe("A model file is damaged.");
+  expect(workedMs() - start).toBeLessThan(1000);
 });
 
 test("a small file that names one picture thousands of times can't take all memory", () => {

@@ -1,4 +1,5 @@
 import { dataView, u16 } from "../../formats/bytes.ts";
+import { COMMAND } from "../../rules/short-text.ts";
 import { NAME_UNITS } from "../layouts.ts";
 
 /** Names in a save: UTF-16 units up to a zero, after which lies whatever the console had in memory. */
@@ -13,10 +14,7 @@ export function readName(bytes: Uint8Array, at: number, most: number = NAME_UNIT
   return String.fromCharCode(...units);
 }
 
-/** The games copy a name up to its zero, and take this unit for the start of a command, as in all their texts. */
-const COMMAND = "\uffff";
-
-/** Whether the text in a name's room, the last unit included, is one that the games can keep and show. */
+/** Whether what stands in a name's room is one: the games copy it up to its zero, and run a command in it. */
 export const isSoundName = (text: string): boolean => text.length <= NAME_UNITS && !text.includes(COMMAND);
 
 /** A name's whole room: its units, then zeros. */

@@ -167,7 +167,7 @@ test("the last save's backups can be restored after it was deleted, whichever sl
   await ask("save-slot", "delete", 1);
   await ask("save-slot", "delete", 2);
   const { saveSlots, backups } = savesState();
-  expect(saveSlots).toMatchObject([{ slot: 2, active: true, hasSave: false }]);
+  expect(saveSlots).toMatchObject([{ slot: 1, active: true, hasSave: false }]);
   await ask("restore-saves", backups[0]?.id);
   expect(savesState().saveSlots).toMatchObject([{ slot: 2, active: true, trainer: "LONG" }]);
 });
@@ -186,13 +186,20 @@ test("only a backup of the card in use is restored onto it", async () => {
   expect(savesState().saveSlots[0]?.trainer).toBe("OLD");
 });
 
-test.each([1, 2])("save %i comes back after it was deleted", async (deleted) => {
+test("deleted saves come back, in any order, each in the slot that it had", async () => {
   for (const number of [1, 2, 3]) place.save(slot(number), "colosseum", { trainer: `SAVE${number}` });
   useSlot(3, "colosseum");
   answering(1);
-  await ask("save-slot", "delete", deleted);
-  expect(await ask("save-slot", "new")).toEqual({ slot: deleted });
-  await ask("restore-saves", savesState().backups[0]?.id);
+  await ask("save-slot", "delete", 1);
+  await ask("save-slot", "delete", 2);
+  // The save that is played keeps its list to itself.
+  expect(savesState().backups).toEqual([]);
+  for (const back of [1, 2]) {
+    await ask("save-slot", "new");
+    const backup = savesState().backups.find((listed) => listed.slot === back);
+    await ask("restore-saves", backup?.id);
+    expect(savesState()).toMatchObject({ saveDirectory: slot(back) });
+  }
   expect(savesState().saveSlots.map(({ trainer }) => trainer)).toEqual(["SAVE1", "SAVE2", "SAVE3"]);
 });
 

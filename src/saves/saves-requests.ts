@@ -5,11 +5,11 @@ import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
-import { backupsOf } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
 import { type Restored, restoreBackup } from "./backups/restore.ts";
+import { slotDirectory } from "./card-folders.ts";
 import { leaveSave, replaceSave } from "./card-lock.ts";
-import { cardInUse, currentSaveDirectory, makeSaveBackup, playsSaveSlots } from "./cards.ts";
+import { cardInUse, makeSaveBackup, playsSaveSlots, restorableBackups, slotInUse } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
 import type { SlotChange, savesChannels } from "./saves-channels.ts";
 import { slotSummary } from "./slots/slot-summary.ts";
@@ -78,8 +78,7 @@ async function deleteOnceConfirmed(
 async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restored | Cancelled> {
   const { id: game } = activeGame();
   refuseInUse(game, CARD_IN_USE);
-  const card = currentSaveDirectory(game);
-  const backup = backupsOf(card).find((listed) => listed.id === id);
+  const backup = restorableBackups(game).find((listed) => listed.id === id);
   if (!backup) throw new Error("Choose a backup for this memory card.");
   const sure = await confirmed(sender, {
     button: "Restore memory card",
@@ -88,7 +87,12 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restor
   });
   if (!sure) return { cancelled: true };
   refuseInUse(game, CARD_IN_USE);
-  const result = await replaceSave(game, () => restoreBackup(backup.id, card));
+  const { slot } = backup;
+  const result = await replaceSave(game, () => {
+    const restored = restoreBackup(backup.id, slotDirectory(game, slot));
+    if (slot !== slotInUse(game)) useSlot(slot, game);
+    return restored;
+  });
   log(`Restored ${result.restored} memory card file(s) from ${backup.id}.`);
   return result;
 }

@@ -91,10 +91,19 @@ function renderSaveSlots(slots: readonly SaveSlot[], busy: boolean): void {
   setDisabled(button("new-save-slot"), busy || emptyInUse);
 }
 
-const backupChoice = ({ id, createdAt, reason, count }: SaveBackup): Choice => ({
-  value: id,
-  label: `${localTime(createdAt)} · ${backupReason(reason)} · ${counted(count, "file")}`,
-});
+/** Among the backups of several saves each says whose it is. */
+function backupChoices(backups: readonly SaveBackup[]): Choice[] {
+  const several = new Set(backups.map(({ slot }) => slot)).size > 1;
+  return backups.map(({ id, createdAt, reason, count, slot }) => ({
+    value: id,
+    label: [
+      localTime(createdAt),
+      backupReason(reason),
+      counted(count, "file"),
+      ...(several ? [`save ${slot}`] : []),
+    ].join(" · "),
+  }));
+}
 
 /** The backups in the list: they never change, so the same ones need no new drawing. */
 let backupsKey = "";
@@ -102,7 +111,7 @@ let backupsKey = "";
 function renderBackups({ backups, active }: StateRecord): void {
   const busy = active !== null;
   const key = backups.map(({ id }) => id).join("\n");
-  if (key !== backupsKey) setChoices(list, backups.map(backupChoice));
+  if (key !== backupsKey) setChoices(list, backupChoices(backups));
   backupsKey = key;
   setVisible(element("no-backups"), backups.length === 0);
   setDisabled(list, busy || backups.length === 0);

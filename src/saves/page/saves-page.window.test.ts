@@ -42,12 +42,13 @@ const saveSlots: SaveSlot[] = [
   { slot: 1, active: true, hasSave: true, savedAt: 1_700_000_000_000, trainer: "Wes", party },
   { slot: 4, active: false, hasSave: true, savedAt: null, trainer: "<b>Rui</b>" },
 ];
-const backup = (id: string, reason: string): SaveBackup => ({
+const backup = (id: string, reason: string, slot = 1): SaveBackup => ({
   id,
   reason,
   createdAt: "2026-12-01T10:00:00.000Z",
   count: 2,
   source: "",
+  slot,
 });
 const backups = [backup("b2", "after-play"), backup("b1", "before-delete")];
 
@@ -138,6 +139,10 @@ describe("backups", () => {
     await expect.poll(() => list().locator("option").count()).toBe(3);
     await expect.poll(() => argumentsOf("restore-saves")).toEqual([["b1"]]);
     expect(await list().inputValue()).toBe("b1");
+    await tell({ backups: [backup("b4", "before-delete", 4), ...backups] });
+    await expect
+      .poll(() => list().locator("option").first().innerText())
+      .toMatch(/ · Backup · 2 files · save 4$/);
     await tell({ backups: [backup("b3", "before-restore")] });
     await expect.poll(() => list().inputValue()).toBe("b3");
     await tell({ backups: [] });

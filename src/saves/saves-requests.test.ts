@@ -5,7 +5,7 @@ import { standAlone, withHooks } from "../../world/alone.ts";
 import { askerOf } from "../../world/asking.ts";
 import { dialog } from "../../world/electron.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
-import { colosseumSave, gciFile } from "../../world/saves/saves.ts";
+import { cardSave, colosseumSave, gciFile } from "../../world/saves/saves.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
@@ -16,6 +16,7 @@ import type { GameId } from "../settings/games.ts";
 import { listBackups } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
+import { cardFileName } from "./files/card-files.ts";
 import { savesRequests } from "./saves-requests.ts";
 import { savesState } from "./saves-state.ts";
 import { writeSlotInfos } from "./slots/slot-summary.ts";
@@ -326,6 +327,32 @@ test("the player reads what an import brings before it replaces anything", async
   vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: true, filePaths: [] });
   expect(await ask("import-dolphin-save", null)).toEqual({ cancelled: true });
 });
+
+test.each([
+  ["colosseum", 3, {}],
+  ["xd", 8, { code: "GXXE01", name: "PokemonXD" }],
+] as const)(
+  "an import into %s tells of Pokémon in boxes that Dolphin's game hasn't got",
+  async (game, retail, header) => {
+    config.game = game;
+    const card = savesState().saveDirectory;
+    const boxes = { [retail]: [{ species: 1 }, { species: 4 }] };
+    place.save(card, game, { extraBoxes: true, boxes });
+    const asked = async (save: Uint8Array) => {
+      const file = join(place.home, "save.gci");
+      writeFileSync(file, gciFile(save, header));
+      const question = answering(0);
+      question.mockClear();
+      await ask("import-dolphin-save", [file]);
+      return JSON.stringify(question.mock.calls[0]?.at(-1));
+    };
+    expect(await asked(cardSave(game))).toContain(
+      `Dolphin's game has ${retail} PC boxes, so the 2 Pokémon in boxes ${retail + 1} to 32 of your save here will only be in its backup.`,
+    );
+    // Exported, and not saved in Dolphin since, it still knows them.
+    expect(await asked(readFileSync(join(card, cardFileName(game))))).not.toContain("PC boxes");
+  },
+);
 
 test("no other save takes the place of one that a trade has still to look at", async () => {
   for (const number of [1, 2]) place.save(slot(number), "colosseum");

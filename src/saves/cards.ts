@@ -6,7 +6,6 @@ import { busy, slots } from "../main/tasks/task-slots.ts";
 import { runsFromBefore } from "../port/running/game-from-before.ts";
 import { allFields } from "../settings/game-fields.ts";
 import type { GameId } from "../settings/games.ts";
-import { backupsOf, type SaveBackup } from "./backups/backup-list.ts";
 import {
   AUTOMATIC_BACKUPS,
   type BackupReason,
@@ -14,7 +13,7 @@ import {
   backupRoot,
   backupSaves,
 } from "./backups/backups.ts";
-import { activeSlot, MAX_SLOT, slotDirectory } from "./card-folders.ts";
+import { activeSlot, slotDirectory } from "./card-folders.ts";
 import { moveSharedXdSave, sharedXdCard } from "./slots/shared-xd-save.ts";
 import { listSlots } from "./slots/slots.ts";
 
@@ -63,15 +62,6 @@ function moveXdSave(): void {
 export function currentSaveDirectory(game: GameId = chosen()): string {
   if (game === "xd") moveXdSave();
   return cardDirectory(game);
-}
-
-/** The backups of the save in use; until that one is begun, also those of the saves that were deleted. */
-export function restorableBackups(game: GameId = chosen()): SaveBackup[] {
-  const card = currentSaveDirectory(game);
-  const saved = listSlots(game).flatMap(({ slot, save }) => (save ? [slot] : []));
-  if (!playsSaveSlots(game) || saved.includes(slotInUse(game))) return backupsOf([card]);
-  const empty = Array.from({ length: MAX_SLOT }, (_, i) => i + 1).filter((slot) => !saved.includes(slot));
-  return backupsOf(empty.map((slot) => slotDirectory(game, slot)));
 }
 
 const isAutomatic = (reason: BackupReason): reason is keyof typeof AUTOMATIC_BACKUPS =>

@@ -189,18 +189,26 @@ test("only a backup of the card in use is restored onto it", async () => {
 
 test("deleted saves come back, in any order, each in the slot that it had", async () => {
   for (const number of [1, 2, 3]) place.save(slot(number), "colosseum", { trainer: `SAVE${number}` });
+  makeSaveBackup("manual");
   useSlot(3, "colosseum");
   answering(1);
   await ask("save-slot", "delete", 1);
   await ask("save-slot", "delete", 2);
-  // The save that is played keeps its list to itself.
-  expect(savesState().backups).toEqual([]);
+  // All of the save in use, and what the others were at the end.
+  const listed = () => savesState().backups.map(({ slot, reason }) => [slot, reason]);
+  expect(listed()).toEqual([
+    [2, "before-delete"],
+    [1, "before-delete"],
+    [3, "manual"],
+  ]);
   for (const back of [1, 2]) {
-    await ask("save-slot", "new");
-    const backup = savesState().backups.find((listed) => listed.slot === back);
-    await ask("restore-saves", backup?.id);
+    await ask("restore-saves", savesState().backups.find(({ slot }) => slot === back)?.id);
     expect(savesState()).toMatchObject({ saveDirectory: slot(back) });
   }
+  expect(listed()).toEqual([
+    [2, "before-delete"],
+    [2, "manual"],
+  ]);
   expect(savesState().saveSlots.map(({ trainer }) => trainer)).toEqual(["SAVE1", "SAVE2", "SAVE3"]);
 });
 

@@ -9,9 +9,10 @@ import { backupRoot } from "./backups/backups.ts";
 import { type Restored, restoreBackup } from "./backups/restore.ts";
 import { slotDirectory } from "./card-folders.ts";
 import { leaveSave, replaceSave } from "./card-lock.ts";
-import { cardInUse, makeSaveBackup, playsSaveSlots, restorableBackups, slotInUse } from "./cards.ts";
+import { cardInUse, makeSaveBackup, playsSaveSlots, slotInUse } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
 import type { SlotChange, savesChannels } from "./saves-channels.ts";
+import { savesState } from "./saves-state.ts";
 import { slotSummary } from "./slots/slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
@@ -78,7 +79,7 @@ async function deleteOnceConfirmed(
 async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restored | Cancelled> {
   const { id: game } = activeGame();
   refuseInUse(game, CARD_IN_USE);
-  const backup = restorableBackups(game).find((listed) => listed.id === id);
+  const backup = savesState().backups.find((listed) => listed.id === id);
   if (!backup) throw new Error("Choose a backup for this memory card.");
   const sure = await confirmed(sender, {
     button: "Restore memory card",

@@ -112,15 +112,17 @@ function bySource(backups: SaveBackup[]): Map<string, SaveBackup[]> {
   return grouped;
 }
 
-/** The backups made of any of these cards, newest first, also those made before the portable folder moved. */
+/** The last so many backups of each card, newest first, also those made before the portable folder moved. */
 export function backupsOf(
-  cards: readonly string[],
+  howMany: (card: string) => number,
   folder: string = backupRoot(),
   portable: string | null = root(),
 ): SaveBackup[] {
   // Wherever the portable folder was then: its backups moved with it, or were copied with it.
   const nowAt = (source: string) => (portable && placeInside(portable, source)) ?? source;
-  const sources = [...bySource(listBackups(folder))].filter(([source]) => cards.includes(nowAt(source)));
-  if (sources.length < 2) return sources[0]?.[1] ?? [];
-  return sources.flatMap(([, backups]) => backups).sort((a, b) => (a.id < b.id ? 1 : -1));
+  const found = [...bySource(listBackups(folder))]
+    .map(([source, backups]) => backups.slice(0, howMany(nowAt(source))))
+    .filter(({ length }) => length);
+  if (found.length < 2) return found[0] ?? [];
+  return found.flat().sort((a, b) => (a.id < b.id ? 1 : -1));
 }

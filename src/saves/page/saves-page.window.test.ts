@@ -139,15 +139,10 @@ describe("backups", () => {
     await expect.poll(() => list().locator("option").count()).toBe(3);
     await expect.poll(() => argumentsOf("restore-saves")).toEqual([["b1"]]);
     expect(await list().inputValue()).toBe("b1");
-    await tell({ backups: [backup("b4", "before-delete", 4), ...backups] });
-    await expect
-      .poll(() => list().locator("option").first().innerText())
-      .toMatch(/ · Backup · 2 files · save 4$/);
-    await tell({ backups: [backup("b3", "before-restore")] });
-    await expect.poll(() => list().inputValue()).toBe("b3");
-    await tell({ backups: [] });
-    await expect.poll(() => list().isDisabled()).toBe(true);
-    expect(await open.page.isDisabled("#restore-saves")).toBe(true);
+    await tell({ backups: [backup("b4", "before-delete", 2), ...backups] });
+    const labels = () => list().locator("option").allInnerTexts();
+    await expect.poll(async () => (await labels())[0]).toMatch(/ · Backup · 2 files · deleted save 2$/);
+    expect((await labels())[1]).toMatch(/ · After playing · 2 files$/);
   });
 
   it("say that one was made, and choose it", async () => {

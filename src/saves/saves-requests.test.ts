@@ -15,6 +15,7 @@ import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
 import { listBackups } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
+import { activeSlot } from "./card-folders.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
 import { cardFileName } from "./files/card-files.ts";
 import { savesRequests } from "./saves-requests.ts";
@@ -171,6 +172,27 @@ test("the last save's backups can be restored after it was deleted, whichever sl
   expect(saveSlots).toMatchObject([{ slot: 1, active: true, hasSave: false }]);
   await ask("restore-saves", backups[0]?.id);
   expect(savesState().saveSlots).toMatchObject([{ slot: 2, active: true, trainer: "LONG" }]);
+});
+
+test("a trade that the present save waits for keeps no deleted one away, and a failure leaves the present one in use", async () => {
+  for (const number of [1, 2]) place.save(slot(number), "colosseum", { trainer: `SAVE${number}` });
+  answering(1);
+  await ask("save-slot", "delete", 2);
+  const [deleted] = savesState().backups;
+  const file = join(backupRoot(), deleted!.id, "files", "pokemon_colosseum.dat");
+  const data = readFileSync(file);
+  withHooks({
+    settleTrades: async (game, replaced) => {
+      if (replaced && activeSlot(game) === 1) throw new Error("Not settled.");
+    },
+  });
+  onTestFinished(standAlone);
+  writeFileSync(file, "damaged");
+  await expect(ask("restore-saves", deleted?.id)).rejects.toThrow("Backup verification failed");
+  expect(savesState()).toMatchObject({ saveDirectory: slot(1) });
+  writeFileSync(file, data);
+  await ask("restore-saves", deleted?.id);
+  expect(savesState()).toMatchObject({ saveDirectory: slot(2), saveSlots: [{}, { trainer: "SAVE2" }] });
 });
 
 test("only a backup of the card in use is restored onto it", async () => {

@@ -5,6 +5,7 @@ import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
+import type { SaveBackup } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
 import { type Restored, restoreBackup } from "./backups/restore.ts";
 import { slotDirectory } from "./card-folders.ts";
@@ -76,6 +77,19 @@ async function deleteOnceConfirmed(
   return { backup };
 }
 
+/** A deleted save is chosen again first: a trade that the present one waits for has nothing to do with it. */
+async function restoreInPlace(game: GameId, { id, slot }: SaveBackup): Promise<Restored> {
+  const before = slotInUse(game);
+  const choose = (chosen: number) => leaveSave(game, () => useSlot(chosen, game));
+  if (slot !== before) await choose(slot);
+  try {
+    return await replaceSave(game, () => restoreBackup(id, slotDirectory(game, slot)));
+  } catch (error) {
+    if (slot !== before) await choose(before);
+    throw error;
+  }
+}
+
 async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restored | Cancelled> {
   const { id: game } = activeGame();
   refuseInUse(game, CARD_IN_USE);
@@ -88,12 +102,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restor
   });
   if (!sure) return { cancelled: true };
   refuseInUse(game, CARD_IN_USE);
-  const { slot } = backup;
-  const result = await replaceSave(game, () => {
-    const restored = restoreBackup(backup.id, slotDirectory(game, slot));
-    if (slot !== slotInUse(game)) useSlot(slot, game);
-    return restored;
-  });
+  const result = await restoreInPlace(game, backup);
   log(`Restored ${result.restored} memory card file(s) from ${backup.id}.`);
   return result;
 }

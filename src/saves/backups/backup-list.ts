@@ -112,16 +112,16 @@ function bySource(backups: SaveBackup[]): Map<string, SaveBackup[]> {
   return grouped;
 }
 
-/** The last so many backups of each card, newest first, also those made before the portable folder moved. */
+/** Those that `choose` gives of each card's, newest first, also those made before the portable folder moved. */
 export function backupsOf(
-  howMany: (card: string) => number,
+  choose: (card: string, backups: SaveBackup[]) => SaveBackup[],
   folder: string = backupRoot(),
   portable: string | null = root(),
 ): SaveBackup[] {
   // Wherever the portable folder was then: its backups moved with it, or were copied with it.
   const nowAt = (source: string) => (portable && placeInside(portable, source)) ?? source;
   const found = [...bySource(listBackups(folder))]
-    .map(([source, backups]) => backups.slice(0, howMany(nowAt(source))))
+    .map(([source, backups]) => choose(nowAt(source), backups))
     .filter(({ length }) => length);
   if (found.length < 2) return found[0] ?? [];
   return found.flat().sort((a, b) => (a.id < b.id ? 1 : -1));

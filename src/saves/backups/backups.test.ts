@@ -134,7 +134,8 @@ test("backups stay with their card when the portable folder moves to another dri
   const record = JSON.parse(readFileSync(manifest, "utf8"));
   record.source = "E:\\Games\\Teko-Launcher-Portable\\saves\\teko-port\\card-a-2";
   writeFileSync(manifest, JSON.stringify(record));
-  const ofMoved = (folder: string | null) => backupsOf((card) => Number(card === moved), backups, folder);
+  const ofMoved = (folder: string | null) =>
+    backupsOf((card, all) => (card === moved ? all : []), backups, folder);
   expect(ofMoved(null)).toEqual([]);
   // Also once the save is deleted, folder and all: this is what brings it back.
   rmSync(moved, { recursive: true });

@@ -62,8 +62,12 @@ describe("pages", () => {
     }
   });
 
-  it("shows nothing of the frame in the Jukebox's own window", async () => {
-    const page = await show({ query: "?window=jukebox" });
+  it("shows nothing of the frame in the Jukebox's own window, in the launcher's colours", async () => {
+    const page = await show({
+      query: "?window=jukebox",
+      record: stateRecord({ settings: { darkMode: true } }),
+    });
+    expect(await page.getAttribute("html", "data-theme")).toBe("dark");
     for (const id of ["top-bar", "navigation", "status", "console", "page-home"]) {
       expect(await visible(id)).toBe(false);
     }

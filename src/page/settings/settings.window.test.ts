@@ -121,6 +121,13 @@ describe("saving", () => {
     expect(await page.getAttribute("html", "data-theme")).toBe("dark");
   });
 
+  it("keeps a percentage set in the game that lies between a slider's steps", async () => {
+    const { page } = await openSettings({ settings: { brightness: 103, volumeMusic: 63 } });
+    await page.click("#skipMovies");
+    await expect.poll(() => main.saved).toMatchObject({ skipMovies: true, brightness: 103, volumeMusic: 63 });
+    expect(await page.textContent('output[for="volumeMusic"]')).toBe("63%");
+  });
+
   it("never writes over what the player has in hand", async () => {
     const { page, tab } = await openSettings({ settings: { randomizer: true, randomizerSeed: "0000BEEF" } });
     await tab("randomizer");

@@ -128,7 +128,7 @@ describe("saving", () => {
     expect(await page.textContent('output[for="volumeMusic"]')).toBe("63%");
   });
 
-  it("never writes over what the player has in hand", async () => {
+  it("never writes over what the player has in hand, and keeps it when the launcher closes", async () => {
     const { page, tab } = await openSettings({ settings: { randomizer: true, randomizerSeed: "0000BEEF" } });
     await tab("randomizer");
     await page.fill("#randomizerSeed", "C0FFEE");
@@ -136,6 +136,8 @@ describe("saving", () => {
     await page.click("#randomizerSeed");
     await redraw();
     expect(await page.inputValue("#randomizerSeed")).toBe("C0FFEE");
+    await page.evaluate("dispatchEvent(new Event('pagehide'))");
+    await expect.poll(() => main.saved.randomizerSeed).toBe("00C0FFEE");
   });
 
   it("starts new battle rules from their preset, and keeps single changes on top", async () => {

@@ -73,6 +73,10 @@ describe("pages", () => {
     }
     await page.keyboard.press("F11");
     await expect.poll(() => channels()).toContain("window-toggle-full-screen");
+    const launcher = await windows.open();
+    await launcher.page.evaluate(() => localStorage.setItem("theme", "light"));
+    await expect.poll(() => page.getAttribute("html", "data-theme")).toBe("light");
+    launcher.release();
   });
 });
 

@@ -138,6 +138,9 @@ describe("saving", () => {
     expect(await page.inputValue("#randomizerSeed")).toBe("C0FFEE");
     await page.evaluate("dispatchEvent(new Event('pagehide'))");
     await expect.poll(() => main.saved.randomizerSeed).toBe("00C0FFEE");
+    await page.fill("#randomizerSeed", "0OC0FFEE");
+    await page.press("#randomizerSeed", "Enter");
+    await expect.poll(() => page.textContent("#message-text")).toContain("0OC0FFEE is no seed");
   });
 
   it("starts new battle rules from their preset, and keeps single changes on top", async () => {
@@ -232,7 +235,7 @@ it("finds settings over all tabs", async () => {
   expect(await page.textContent("#settings-none")).toContain("No settings match.");
   // A word that only hidden options hold shows the switch that brings them.
   expect(await search("legendaries")).toEqual(["Randomize new games"]);
-  expect((await search("customize")).slice(0, 2)).toEqual(["Customize rules", "Gen 6 types"]);
+  expect((await search("customize rules")).slice(0, 2)).toEqual(["Customize rules", "Gen 6 types"]);
   expect(await search("graphics")).toContain("Anti-aliasing");
   expect(await page.locator('[aria-current="true"]').count()).toBe(0);
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { electronProgram } from "../../tools/electron.ts";
 import { makeWorld } from "../../world/index.ts";
-import { type Launcher, type Opening, openLauncher, UNSEEN } from "../../world/launcher.ts";
+import { closeBy, type Launcher, type Opening, openLauncher, UNSEEN } from "../../world/launcher.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import type { StateRecord } from "../main/state-record.ts";
 
@@ -41,13 +41,17 @@ const state = async () => (await ask("state")) as StateRecord;
 const lines = async () => (await state()).logs.map(({ text }) => text);
 const ended = (child: Launcher["process"]) => expect.poll(() => child.exitCode ?? child.signalCode);
 
-/** A second start beside the open launcher ends at once, and brings the first one's window forward. */
-async function startAgain(data: string, env?: Record<string, string>): Promise<void> {
-  await ask("minimizeWindow");
-  expect(await ask("windowState")).toMatchObject({ minimized: true });
+/** A second start beside the open launcher ends at once. */
+async function secondStart(data: string, env?: Record<string, string>): Promise<void> {
   const args = [...UNSEEN, join(import.meta.dirname, "../../dist"), `--user-data-dir=${data}`, "--game=xd"];
   const options = { timeout: 30_000, env: { ...process.env, ...env } };
   expect(spawnSync(await electronProgram(), args, options).status).toBe(0);
+}
+
+async function startAgain(data: string, env?: Record<string, string>): Promise<void> {
+  await ask("minimizeWindow");
+  expect(await ask("windowState")).toMatchObject({ minimized: true });
+  await secondStart(data, env);
   await expect.poll(() => ask("windowState")).toMatchObject({ minimized: false });
 }
 
@@ -56,6 +60,18 @@ test("a second start brings the first one's window forward, and is nothing more"
   await start({ data });
   await startAgain(data);
   expect((await state()).currentGame.id).toBe("colosseum");
+});
+
+test("a second start opens the window again where the launcher stays without one, as on a Mac", async () => {
+  const data = folder();
+  const { main, page } = await start({ data });
+  await main.evaluate(
+    ({ app }) => void app.removeAllListeners("window-all-closed").on("window-all-closed", () => {}),
+  );
+  await closeBy(page, () => begin("closeWindow"));
+  const opened = main.waitForEvent("window");
+  await secondStart(data);
+  await (await opened).getByRole("navigation", { name: "Pages" }).waitFor();
 });
 
 const SET_UP_FIRST = "Opened the launcher instead of the game: the game is not set up yet.";

@@ -72,7 +72,8 @@ export async function findSaves(
   const found: { save: FoundSave; modified: number }[] = [];
   async function examine(path: string): Promise<void> {
     const { size, mtimeMs } = await stat(path);
-    const real = await realpath(path);
+    // It fails on Windows' RAM disks.
+    const real = await realpath(path).catch(() => path);
     if (!isGen3Size(size) || seen.has(real)) return;
     seen.add(real);
     const facts = factsOf(blocks(await readFile(path)));

@@ -70,6 +70,10 @@ export function placeInside(base: string, file: string): string | null {
   return at < 0 ? null : join(base, ...parts.slice(at + 1));
 }
 
+/** Where a path lies now, wherever the portable folder was then: it may have been moved, or copied with all in it. */
+export const followed = (file: string, base: string | null): string =>
+  (base && placeInside(base, file)) ?? file;
+
 /** Where a path recorded inside the portable folder is now, after the folder moved. */
 export function relocated(file: string, base: string | null): string {
   if (!base || typeof file !== "string") return file;

@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { readRecord } from "../../main/files/files.ts";
-import { placeInside, root } from "../../main/portable.ts";
+import { followed, root } from "../../main/portable.ts";
 import { recordOf, textOf } from "../../rules/values.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { backupRoot, backupsMade } from "./backups.ts";
@@ -107,9 +107,9 @@ export function backupsOf(
   folder: string = backupRoot(),
   portable: string | null = root(),
 ): SaveBackup[] {
-  // Wherever the portable folder was then: its backups moved with it, or were copied with it.
-  const nowAt = (source: string) => (portable && placeInside(portable, source)) ?? source;
-  const sources = [...bySource(listBackups(folder))].filter(([source]) => nowAt(source) === card);
+  const sources = [...bySource(listBackups(folder))].filter(
+    ([source]) => followed(source, portable) === card,
+  );
   if (sources.length < 2) return sources[0]?.[1] ?? [];
   return sources.flatMap(([, backups]) => backups).sort((a, b) => (a.id < b.id ? 1 : -1));
 }

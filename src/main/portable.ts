@@ -64,7 +64,7 @@ export function resolvedPaths(saved: unknown, base: string | null): unknown {
 }
 
 /** Where a path that once lay inside the portable folder has its place in it now; null for any other path. */
-export function placeInside(base: string, file: string): string | null {
+function placeInside(base: string, file: string): string | null {
   const parts = file.split(/[\\/]+/);
   const at = parts.findLastIndex((part) => part.toLowerCase() === PORTABLE_FOLDER.toLowerCase());
   return at < 0 ? null : join(base, ...parts.slice(at + 1));

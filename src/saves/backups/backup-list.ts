@@ -19,7 +19,7 @@ type Listing = {
   listedAt: number;
   made: number;
   backups: SaveBackup[];
-  /** Folders without a manifest so far: other things, or a backup that a synchronisation is still bringing. */
+  /** Those without a manifest so far: other things, or a backup that a synchronisation is still bringing. */
   others: string[];
 };
 
@@ -50,11 +50,11 @@ function readBackups(folder: string): SaveBackup[] {
   const earlier = new Map(known?.backups.map((backup) => [backup.id, backup]));
   const backups: SaveBackup[] = [];
   const others: string[] = [];
-  for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    if (!entry.isDirectory() || entry.name.startsWith(".")) continue;
-    const backup = earlier.get(entry.name) ?? readBackup(folder, entry.name);
+  for (const name of readdirSync(folder)) {
+    if (name.startsWith(".")) continue;
+    const backup = earlier.get(name) ?? readBackup(folder, name);
     if (backup) backups.push(backup);
-    else others.push(entry.name);
+    else others.push(name);
   }
   backups.sort((a, b) => (a.id < b.id ? 1 : -1));
   last = { folder, changedAt, listedAt, made: backupsMade, backups, others };

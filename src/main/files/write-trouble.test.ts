@@ -32,6 +32,12 @@ test.each<[string, Error, string | undefined, string]>([
   ],
   ["a file in it", failure("EACCES", "open", { path: "/data/a.tmp" }), "/data/a", OURS],
   [
+    "a folder that Windows guards against ransomware",
+    failure("ENOENT", "open", { path: "/home/documents/a.tmp" }),
+    "/home/documents/a",
+    "Nothing can be saved in /home/documents. Choose another folder, or check that its drive isn't write-protected.",
+  ],
+  [
     "another's folder",
     failure("EACCES", "open", { path: "/media/dvd/a" }),
     "/media/dvd/a",

@@ -23,9 +23,10 @@ const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "
 /** A file can also have been opened to be read, unless the caller knows better. */
 function isLocked({ code, syscall }: TaskError, writing: boolean): boolean {
   if (code === "EROFS") return true;
-  // Made with all folders above it, a folder that may not be made is told as missing; ENOTDIR is a file in its way.
-  if (syscall === "mkdir") return ["EACCES", "EPERM", "ENOENT", "ENOTDIR"].includes(code ?? "");
-  return writing && syscall === "open" && (code === "EACCES" || code === "EPERM");
+  // Made with all folders above it, a folder that may not be made is told as missing, and so is one that Windows
+  // guards against ransomware when a file is made in it; ENOTDIR is a file in its way.
+  const making = syscall === "mkdir" || (writing && syscall === "open");
+  return making && ["EACCES", "EPERM", "ENOENT", "ENOTDIR"].includes(code ?? "");
 }
 
 const full = (folder: string): string =>

@@ -50,6 +50,13 @@ test.each<[string, Error, string | undefined, string]>([
   expect(writeTrouble(told, "/elsewhere")).toBe(told);
 });
 
+test("a file that Windows keeps in use is named", () => {
+  const held = failure("EBUSY", "unlink", { path: "C:\\Music\\a.ogg" });
+  expect(writeTrouble(held, undefined, "win32").message).toBe(
+    "Windows doesn't let the launcher change C:\\Music\\a.ogg. Close the programs that may have it open, then try again.",
+  );
+});
+
 test("a file that can't be read, or is in use, isn't taken for one that can't be written", () => {
   for (const error of [
     failure("EACCES", "open", { path: "/media/disc.iso" }),

@@ -180,6 +180,18 @@ test("closing the window leaves the game to play on", async () => {
   place.tell("exit 0");
 });
 
+test("a Mac's launcher runs on without its window, and opens it again to come forward", async () => {
+  const { main } = await start({ data: folder() });
+  const windows = () => main.evaluate(({ BrowserWindow }) => BrowserWindow.getAllWindows().length);
+  await main.evaluate(({ BrowserWindow }) => {
+    Object.defineProperty(process, "platform", { value: "darwin" });
+    BrowserWindow.getAllWindows()[0]!.close();
+  });
+  await expect.poll(windows).toBe(0);
+  await main.evaluate(({ app }) => void app.emit("second-instance"));
+  await expect.poll(windows).toBe(1);
+});
+
 test("the window opens as it was left, and never minimised", async () => {
   const data = folder();
   const mode = () =>

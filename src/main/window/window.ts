@@ -24,7 +24,11 @@ export function sendToPage(event: keyof Events, payload: unknown): void {
   mainWindow()?.webContents.send(event, payload);
 }
 
-export const showWindow = (): void => bringForward(mainWindow());
+export function showWindow(): void {
+  // A Mac's launcher runs on once its window is closed.
+  if (main?.isDestroyed() && process.platform === "darwin") createWindow();
+  bringForward(mainWindow());
+}
 
 export function bringForward(window: BrowserWindow | null): void {
   if (!window) return;

@@ -73,18 +73,14 @@ async function start(): Promise<void> {
   if (options.play && (await playDirectly())) return app.quit();
   createWindow();
   // Not before: a Mac sends it at the start too, when the preferences aren't read and no window may be wanted.
-  app.on("activate", openAgain);
-  app.on("second-instance", openAgain);
+  app.on("activate", () => {
+    if (!mainWindow()) createWindow();
+  });
   setupAppUpdater(join(__dirname, "updater.cjs"));
   setupTelemetry();
   startShadowtrade();
   void openAdoptLink();
   void removeOldVersionsInBackground();
-}
-
-/** A Mac's launcher stays when its window is closed. */
-function openAgain(): void {
-  if (!mainWindow()) createWindow();
 }
 
 /** Running on without a window, it would only keep every later start from opening one. */

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { electronProgram } from "../../tools/electron.ts";
 import { makeWorld } from "../../world/index.ts";
-import { closeBy, type Launcher, type Opening, openLauncher, UNSEEN } from "../../world/launcher.ts";
+import { type Launcher, type Opening, openLauncher, UNSEEN } from "../../world/launcher.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import type { StateRecord } from "../main/state-record.ts";
 
@@ -41,17 +41,13 @@ const state = async () => (await ask("state")) as StateRecord;
 const lines = async () => (await state()).logs.map(({ text }) => text);
 const ended = (child: Launcher["process"]) => expect.poll(() => child.exitCode ?? child.signalCode);
 
-/** A second start beside the open launcher ends at once. */
-async function secondStart(data: string, env?: Record<string, string>): Promise<void> {
-  const args = [...UNSEEN, join(import.meta.dirname, "../../dist"), `--user-data-dir=${data}`, "--game=xd"];
-  const options = { timeout: 30_000, env: { ...process.env, ...env } };
-  expect(spawnSync(await electronProgram(), args, options).status).toBe(0);
-}
-
+/** A second start beside the open launcher ends at once, and brings the first one's window forward. */
 async function startAgain(data: string, env?: Record<string, string>): Promise<void> {
   await ask("minimizeWindow");
   expect(await ask("windowState")).toMatchObject({ minimized: true });
-  await secondStart(data, env);
+  const args = [...UNSEEN, join(import.meta.dirname, "../../dist"), `--user-data-dir=${data}`, "--game=xd"];
+  const options = { timeout: 30_000, env: { ...process.env, ...env } };
+  expect(spawnSync(await electronProgram(), args, options).status).toBe(0);
   await expect.poll(() => ask("windowState")).toMatchObject({ minimized: false });
 }
 
@@ -60,18 +56,6 @@ test("a second start brings the first one's window forward, and is nothing more"
   await start({ data });
   await startAgain(data);
   expect((await state()).currentGame.id).toBe("colosseum");
-});
-
-test("a second start opens the window again where the launcher stays without one, as on a Mac", async () => {
-  const data = folder();
-  const { main, page } = await start({ data });
-  await main.evaluate(
-    ({ app }) => void app.removeAllListeners("window-all-closed").on("window-all-closed", () => {}),
-  );
-  await closeBy(page, () => begin("closeWindow"));
-  const opened = main.waitForEvent("window");
-  await secondStart(data);
-  await (await opened).getByRole("navigation", { name: "Pages" }).waitFor();
 });
 
 test("a page that breaks down is shown anew: without it the window has no buttons either", async () => {

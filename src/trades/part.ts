@@ -12,8 +12,8 @@ export type Part = SaveSlot & {
   placed?: Placed | null;
   /** A backup has taken its save's place, and may have what left that one. */
   replaced?: boolean;
-  /** What comes for the one it sent, or that one coming back. */
-  received?: { returned?: boolean };
+  /** What comes for the one it sent, or that one coming back. No setting lets a `damaged` one come. */
+  received?: { returned?: boolean; damaged?: boolean };
 } & (Sent | { sent: Sent });
 
 /** The Pokémon that may have gone or come, and how many relatives of it the save had before. */

@@ -1,5 +1,6 @@
 import { s32, u8 } from "../../formats/bytes.ts";
 import { FIRST_LATER_ITEM } from "../../generations/numbering.ts";
+import { attempt } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { LAST_BALL } from "../../rules/team-sets.ts";
 import { type AnyRecord, numberOf, recordOf, textOf } from "../../rules/values.ts";
@@ -10,6 +11,7 @@ import { problems, type TradeProblem } from "../../saves/pokemon/problems.ts";
 import { read } from "../../saves/pokemon/record.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
 import { nameFrom } from "../exchange.ts";
+import { takingAll } from "../pokemon.ts";
 import { speciesOf, summary } from "../summary.ts";
 import { asBytes, asText, type Received, type ShadowText, type ShadowtradeEntry } from "./entry.ts";
 import { RECEIVED_DAMAGED, type ShadowBytes, shadowFor, type Takes } from "./shadow-convert.ts";
@@ -32,16 +34,11 @@ function whyUnfit(game: GameId, { data, record }: ShadowBytes, takes: Takes): st
     ? [s32(record, XD.record.heartGauge), u8(record, XD.record.revers)]
     : [s32(data, COLOSSEUM.at.heartGauge), 0];
   const found = problems(pokemon, takes);
-  const isDamaged = ({ code, remedy }: TradeProblem): boolean =>
+  const isFlaw = ({ code, remedy }: TradeProblem): boolean =>
     code === "invalid" ||
     (code === "move" && !remedy) ||
     (code === "item" && pokemon.item >= FIRST_LATER_ITEM);
-  if (
-    found.some(isDamaged) ||
-    pokemon.ball > LAST_BALL ||
-    gauge > FULLEST_HEART ||
-    column > LAST_HYPER_COLUMN
-  )
+  if (found.some(isFlaw) || pokemon.ball > LAST_BALL || gauge > FULLEST_HEART || column > LAST_HYPER_COLUMN)
     return RECEIVED_DAMAGED;
   // Two of the later species are XD's own.
   return found.find(({ code, remedy }) => remedy && code !== "later-species")?.remedy ?? null;
@@ -107,6 +104,13 @@ export function madeOwn(game: GameId, received: Received, takes: Takes): Receive
   } catch (error) {
     return { ...came, problem: asError(error).message };
   }
+}
+
+/** Whether it couldn't come under any settings. */
+export function isDamaged(game: GameId, received: Received): boolean {
+  const takes = takingAll(game);
+  const made = received.problem ? madeOwn(game, received, takes) : received;
+  return !attempt(() => checkReceived(game, made, takes));
 }
 
 /** A trade's own Pokémon, from the journal's copy: whatever the server hands back is not needed. */

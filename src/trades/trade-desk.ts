@@ -68,9 +68,9 @@ export function openTradeDesk(options: DeskOptions) {
    * this one would be in it again. One that can't be read settles nothing, and may be restored.
    */
   async function settle(game: GameId, replaced: boolean): Promise<void> {
-    // For a damaged match nothing goes into the save, and a backup is how the player's own comes back.
+    // Of a trade that is stuck only a backup brings the player's own Pokémon back.
     const isDue = (part: Part) =>
-      part.game === game && (replaced ? !part.received?.damaged : part.doubt) && !elsewhere(part);
+      part.game === game && (replaced ? !part.stuck : part.doubt) && !elsewhere(part);
     const unsettled = () =>
       Object.values(kinds).filter(
         ({ steps, reach }) =>

@@ -211,9 +211,7 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
 
   /** To be called before a backup takes a save's place that no trade can settle with. What came may be gone with it. */
   async replace(game: GameId): Promise<void> {
-    const parts = this.parts.filter(
-      (part) => part.game === game && !part.received?.damaged && !this.options.elsewhere(part),
-    );
+    const parts = this.parts.filter((part) => part.game === game && !this.options.elsewhere(part));
     for (const part of parts) {
       part.replaced = true;
       const { placed } = part;

@@ -97,6 +97,7 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
         const forgotten = wasAnswered(error, NOT_FOUND) && wasAnswered(unanswered, NOT_FOUND);
         // A trade that the room forgot before it had this Pokémon is as good as called off.
         if (forgotten && !entry.deposited) return roomTradeFrom({ stage: "aborted" });
+        entry.stuck = forgotten;
         throw error;
       });
     }
@@ -116,6 +117,7 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
         `${yet}: ${asError(error).message} It's kept safe and finished when the server can be reached.`,
       );
     }
+    entry.stuck = false;
     const { stage, pokemon, from, reason } = trade;
     if (stage === "released" && pokemon) {
       const shown = attempt(() => summary(pokemon.game, fromBase64(pokemon.data), game));

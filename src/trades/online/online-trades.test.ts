@@ -260,6 +260,11 @@ test.each([
   await wes.syncAll();
   expect(speciesOf(wes, "colosseum").sort()).toEqual(left);
   expect(wes.desk.online.view().journal).toHaveLength(answer ? 0 : 1);
+  // Where it can't come back by itself, a backup brings it.
+  await wes.desk.settle("colosseum", true);
+  putSave(firstCard(wes.place, "colosseum"), "colosseum", boxOf(64, 25));
+  await wes.desk.online.open("colosseum", null);
+  wes.desk.online.offer(inBox(0));
 });
 
 test("a room that can't be entered says why", async () => {

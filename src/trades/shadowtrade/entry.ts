@@ -27,7 +27,6 @@ export type Received = ShadowText & {
   returned?: boolean;
   /** A returned one that is the story's own, and needs no entry. */
   own?: boolean;
-  damaged?: boolean;
 };
 
 export type ShadowtradeEntry = Part & {

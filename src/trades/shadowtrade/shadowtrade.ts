@@ -217,7 +217,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       entry.received = madeOwn(game, entry.received, this.options.receiverFor(game));
     const { received } = entry;
     if (!received) return;
-    received.damaged = isDamaged(game, received);
+    entry.stuck = isDamaged(game, received);
     const { own, returned = false, from, summary } = received;
     const there = await this.putIn(entry, entry, {
       own: returned,

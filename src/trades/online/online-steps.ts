@@ -25,6 +25,9 @@ export const CHANGED: CalledOff = {
   reason: "changed",
 };
 
+const FORGOTTEN =
+  "The trade room has forgotten this trade, and the other player may have your Pokémon. A backup from before the trade brings yours back.";
+
 const hasChanged = ({ offered, data }: OnlineTradeEntry["sent"]): boolean =>
   offered !== undefined && offered !== data;
 
@@ -111,6 +114,7 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
       if (known?.deposited) entry.deposited = true;
       trade = known?.deposited ? known : await this.handOver(entry);
     } catch (error) {
+      if (entry.stuck) return this.wait(entry, FORGOTTEN);
       const yet = entry.deposited ? "Not finished yet" : "Not sent yet";
       return this.wait(
         entry,

@@ -259,8 +259,10 @@ test.each([
   end();
   await wes.syncAll();
   expect(speciesOf(wes, "colosseum").sort()).toEqual(left);
-  expect(wes.desk.online.view().journal).toHaveLength(answer ? 0 : 1);
-  // Where it can't come back by itself, a backup brings it.
+  const { journal } = wes.desk.online.view();
+  expect(journal.map(({ message }) => message)).toEqual(
+    answer ? [] : [expect.stringContaining("A backup from before the trade brings yours back.")],
+  );
   await wes.desk.settle("colosseum", true);
   putSave(firstCard(wes.place, "colosseum"), "colosseum", boxOf(64, 25));
   await wes.desk.online.open("colosseum", null);

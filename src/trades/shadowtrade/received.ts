@@ -4,9 +4,10 @@ import { attempt } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { LAST_BALL } from "../../rules/team-sets.ts";
 import { type AnyRecord, numberOf, recordOf, textOf } from "../../rules/values.ts";
-import { COLOSSEUM, SIZE, XD } from "../../saves/layouts.ts";
+import { COLOSSEUM, layoutOf, NAME_UNITS, SIZE, XD } from "../../saves/layouts.ts";
 import { tradableIds, XD_STATUS, xdStatus } from "../../saves/model/shadows.ts";
 import { shadowtradeKind } from "../../saves/model/trade-rules.ts";
+import { isSoundName, readName } from "../../saves/pokemon/names.ts";
 import { problems, type TradeProblem } from "../../saves/pokemon/problems.ts";
 import { read } from "../../saves/pokemon/record.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
@@ -27,18 +28,32 @@ const TURNED_OFF = {
 /** The story's fullest heart gauge, and its last column of Hyper Mode's chances. */
 const [FULLEST_HEART, LAST_HYPER_COLUMN] = [20_000, 5];
 
+function hasSoundNames(game: GameId, { data, record }: ShadowBytes): boolean {
+  const { otName, nickname, nicknameOrg } = layoutOf(game).at;
+  const names = [otName, nickname, nicknameOrg].map((at) => readName(data, at, NAME_UNITS + 1));
+  if (record) names.push(readName(record, XD.record.trainerName, NAME_UNITS + 1));
+  return names.every(isSoundName);
+}
+
 /** A stranger's Shadow Pokémon goes into the save as it came, and the game uses its numbers as places in its tables. */
-function whyUnfit(game: GameId, { data, record }: ShadowBytes, takes: Takes): string | null {
+function whyUnfit(game: GameId, received: ShadowBytes, takes: Takes): string | null {
+  const { data, record } = received;
   const pokemon = read(game, data);
   const [gauge, column] = record
     ? [s32(record, XD.record.heartGauge), u8(record, XD.record.revers)]
     : [s32(data, COLOSSEUM.at.heartGauge), 0];
   const found = problems(pokemon, takes);
-  const isFlaw = ({ code, remedy }: TradeProblem): boolean =>
+  const isDamaged = ({ code, remedy }: TradeProblem): boolean =>
     code === "invalid" ||
     (code === "move" && !remedy) ||
     (code === "item" && pokemon.item >= FIRST_LATER_ITEM);
-  if (found.some(isFlaw) || pokemon.ball > LAST_BALL || gauge > FULLEST_HEART || column > LAST_HYPER_COLUMN)
+  if (
+    found.some(isDamaged) ||
+    !hasSoundNames(game, received) ||
+    pokemon.ball > LAST_BALL ||
+    gauge > FULLEST_HEART ||
+    column > LAST_HYPER_COLUMN
+  )
     return RECEIVED_DAMAGED;
   // Two of the later species are XD's own.
   return found.find(({ code, remedy }) => remedy && code !== "later-species")?.remedy ?? null;
@@ -107,7 +122,7 @@ export function madeOwn(game: GameId, received: Received, takes: Takes): Receive
 }
 
 /** Whether it couldn't come under any settings. */
-export function isDamaged(game: GameId, received: Received): boolean {
+export function neverComes(game: GameId, received: Received): boolean {
   const takes = takingAll(game);
   const made = received.problem ? madeOwn(game, received, takes) : received;
   return !attempt(() => checkReceived(game, made, takes));

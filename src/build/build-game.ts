@@ -15,9 +15,8 @@ import {
   type Moved,
   restoreUserFiles,
 } from "../port/versions/shared-folders.ts";
-import { isCurrent, matchesSource, snapshotPath } from "../port/versions/versions.ts";
+import { installed, isCurrent, matchesSource, snapshotPath } from "../port/versions/versions.ts";
 import { currentSaveDirectory, makeSaveBackup } from "../saves/cards.ts";
-import { binaryPath } from "../settings/game-paths.ts";
 import type { GameRelease } from "../settings/game-source.ts";
 import type { Settings } from "../settings/settings.ts";
 import { requireBuildablePath } from "./build-folder.ts";
@@ -72,11 +71,9 @@ export async function build(forceFresh = false) {
   return result;
 }
 
-/** A download of this very source that was never built needs no second folder. */
+/** A download of this very source needs no second folder before its first build has ended, which writes the record. */
 const neverBuilt = (root: string, source: GameRelease): boolean =>
-  existsSync(join(root, "launcher-source.json")) &&
-  !existsSync(binaryPath(root, process.platform, source.game)) &&
-  matchesSource(root, source);
+  existsSync(join(root, "launcher-source.json")) && !installed(root) && matchesSource(root, source);
 
 /** The folder to build, with the source in it. */
 async function folderToBuild(playing: string, source: GameRelease, forceFresh: boolean): Promise<string> {

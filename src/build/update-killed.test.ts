@@ -68,6 +68,14 @@ function home(): string {
   return place;
 }
 
+test("a first build that its launcher didn't live to see end is ended where it is", async () => {
+  const place = home();
+  rmSync(join(place, "launcher/game/build/launcher-build.json"));
+  await startLauncher(place, release(1));
+  await setupGame();
+  expect(config).toMatchObject({ repo: join(place, "launcher/game"), previousInstall: null });
+});
+
 test.each<[UpdateWork, number]>([
   ["update", 2],
   ["rebuild", 1],

@@ -3,6 +3,7 @@ import { dirname, join, resolve } from "node:path";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, changeConfig, config, portableRoot, relocated } from "../main/preferences.ts";
+import { outOfSpace } from "../main/programs/failure-lines.ts";
 import { asError } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
@@ -58,8 +59,8 @@ export async function build(forceFresh = false) {
     await restoreUserFiles(moved).catch((reason: Error) =>
       log(`Could not move the HD textures back: ${reason.message}`),
     );
-    // The next try goes on in an update's folder, never in a rebuild's.
-    if (forceFresh) removeOldVersionsInBackground();
+    // The next try goes on in an update's folder, never in a rebuild's. On a full drive not even the game could be played.
+    if (forceFresh || outOfSpace(asError(error))) removeOldVersionsInBackground();
     throw error;
   }
   log(`Game ${source.version} is ready. Your saved games stay in the same folder.`);

@@ -90,6 +90,8 @@ function otherGameFolder(folder: string): boolean {
 }
 
 function useFolder(repo: string): void {
+  // Chosen again, the game's own folder is no new start: the version before it would be forgotten, and never removed.
+  if (pathKey(repo) === pathKey(config.repo)) return;
   if (otherGameFolder(repo)) {
     throw new Error("That folder is the other game's. Each game needs its own setup folder.");
   }

@@ -18,6 +18,7 @@ import {
 } from "../port/versions/shared-folders.ts";
 import { installed, isCurrent, matchesSource, snapshotPath } from "../port/versions/versions.ts";
 import { currentSaveDirectory, makeSaveBackup } from "../saves/cards.ts";
+import { binaryPath } from "../settings/game-paths.ts";
 import type { GameRelease } from "../settings/game-source.ts";
 import type { Settings } from "../settings/settings.ts";
 import { requireBuildablePath } from "./build-folder.ts";
@@ -72,13 +73,15 @@ export async function build(forceFresh = false) {
   return result;
 }
 
-/** A download of this very source needs no second folder before its first build has ended, which writes the record. */
-const neverBuilt = (root: string, source: GameRelease): boolean =>
-  existsSync(join(root, "launcher-source.json")) && !installed(root) && matchesSource(root, source);
+/** A download of this very source without a whole build needs no second folder; a build that ends writes its record. */
+const unbuilt = (root: string, source: GameRelease): boolean =>
+  existsSync(join(root, "launcher-source.json")) &&
+  !(installed(root) && existsSync(binaryPath(root, process.platform, source.game))) &&
+  matchesSource(root, source);
 
 /** The folder to build, with the source in it. */
 async function folderToBuild(playing: string, source: GameRelease, forceFresh: boolean): Promise<string> {
-  const inPlace = isCurrent(playing, source, portableRoot()) || neverBuilt(playing, source);
+  const inPlace = isCurrent(playing, source, portableRoot()) || unbuilt(playing, source);
   if (!forceFresh && inPlace) return playing;
   let root = snapshotPath(config.installRoot ?? playing, source);
   if (forceFresh || (existsSync(root) && !matchesSource(root, source))) root += `.fresh-${Date.now()}`;

@@ -79,9 +79,12 @@ function home(): string {
   return place;
 }
 
-test("a first build that its launcher didn't live to see end is ended where it is", async () => {
+test.each([
+  ["its launcher didn't live to see end", "launcher-build.json"],
+  ["lost its game to a virus scanner", "colosseum"],
+])("a first build that %s is made again where it is", async (_, lost) => {
   const place = home();
-  rmSync(join(place, "launcher/game/build/launcher-build.json"));
+  rmSync(join(place, "launcher/game/build", lost));
   await startLauncher(place, release(1));
   await setupGame();
   expect(config).toMatchObject({ repo: join(place, "launcher/game"), previousInstall: null });

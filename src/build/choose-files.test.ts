@@ -94,6 +94,9 @@ test("folders that can't be the game's are refused", async () => {
   writeFiles(folder, { "Colosseum Game/notes.txt": "" });
   answer(folder);
   await expect(chooseLocation(sender)).rejects.toThrow("That location already has a game setup folder.");
+  // Told before gigabytes of build tools are downloaded for it.
+  answer("/proc");
+  await expect(chooseLocation(sender)).rejects.toThrow("mkdir '/proc/Colosseum Game'");
   answer(makeCheckout(join(folder, "launcher/game-xd")));
   await expect(chooseRepo(sender)).rejects.toThrow("That folder is the other game's.");
   answer(null);

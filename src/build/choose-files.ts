@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
@@ -95,6 +95,8 @@ function useFolder(repo: string): void {
   if (otherGameFolder(repo)) {
     throw new Error("That folder is the other game's. Each game needs its own setup folder.");
   }
+  // Where nothing can be saved, the player hears of it before anything is downloaded.
+  if (!existsSync(repo)) mkdirSync(repo);
   const completedSetup = existsSync(binaryOf(repo));
   changeConfig({ repo, installRoot: null, previousInstall: null, completedSetup });
   forgetBlockedPath();

@@ -311,11 +311,13 @@ function findEverySaveWhole(before: Saves): void {
 function findEveryBackupWhole(before: Saves): void {
   const backups = join(world.home, "Teko Launcher Backups");
   for (const game of ids()) {
-    const restored = backupsOf(world.cards[game], backups, null).map(({ id }) => {
-      const card = join(dirname(world.home), "restored", id);
-      restoreBackup(id, card, backups);
-      return onCard(card, game);
-    });
+    const restored = backupsOf((card) => (card === world.cards[game] ? 99 : 0), backups, null).map(
+      ({ id }) => {
+        const card = join(dirname(world.home), "restored", id);
+        restoreBackup(id, card, backups);
+        return onCard(card, game);
+      },
+    );
     expect(restored.at(-1)).toEqual(before[game]);
     expect(restored.at(0)).toEqual(saved(game));
   }

@@ -8,8 +8,12 @@ const letters = new Intl.Segmenter();
 export const cutText = (text: string, most: number): string =>
   text.slice(0, letters.segment(text).containing(most)?.index);
 
+/** The games take this unit for the start of a command, in names as in all their texts. */
+export const COMMAND = "\uffff";
+
 /** One short line, without the marks that would turn the direction of the text around it. */
 export const shortText = (value: unknown, most = 64): string =>
   cutText(textOf(value), most)
     .replace(/\p{Bidi_Control}/gu, "")
-    .replace(/[\p{Cc}\u2028\u2029]/gu, " ");
+    .replace(/[\p{Cc}\u2028\u2029]/gu, " ")
+    .replaceAll(COMMAND, " ");

@@ -5,7 +5,7 @@ import { standAlone, withHooks } from "../../world/alone.ts";
 import { askerOf } from "../../world/asking.ts";
 import { dialog } from "../../world/electron.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
-import { colosseumSave, gciFile } from "../../world/saves/saves.ts";
+import { cardSave, colosseumSave, gciFile } from "../../world/saves/saves.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
@@ -15,7 +15,9 @@ import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
 import { listBackups } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
+import { activeSlot } from "./card-folders.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
+import { cardFileName } from "./files/card-files.ts";
 import { savesRequests } from "./saves-requests.ts";
 import { savesState } from "./saves-state.ts";
 import { writeSlotInfos } from "./slots/slot-summary.ts";
@@ -167,9 +169,30 @@ test("the last save's backups can be restored after it was deleted, whichever sl
   await ask("save-slot", "delete", 1);
   await ask("save-slot", "delete", 2);
   const { saveSlots, backups } = savesState();
-  expect(saveSlots).toMatchObject([{ slot: 2, active: true, hasSave: false }]);
+  expect(saveSlots).toMatchObject([{ slot: 1, active: true, hasSave: false }]);
   await ask("restore-saves", backups[0]?.id);
   expect(savesState().saveSlots).toMatchObject([{ slot: 2, active: true, trainer: "LONG" }]);
+});
+
+test("a trade that the present save waits for keeps no deleted one away, and a failure leaves the present one in use", async () => {
+  for (const number of [1, 2]) place.save(slot(number), "colosseum", { trainer: `SAVE${number}` });
+  answering(1);
+  await ask("save-slot", "delete", 2);
+  const [deleted] = savesState().backups;
+  const file = join(backupRoot(), deleted!.id, "files", "pokemon_colosseum.dat");
+  const data = readFileSync(file);
+  withHooks({
+    settleTrades: async (game, replaced) => {
+      if (replaced && activeSlot(game) === 1) throw new Error("Not settled.");
+    },
+  });
+  onTestFinished(standAlone);
+  writeFileSync(file, "damaged");
+  await expect(ask("restore-saves", deleted?.id)).rejects.toThrow("Backup verification failed");
+  expect(savesState()).toMatchObject({ saveDirectory: slot(1) });
+  writeFileSync(file, data);
+  await ask("restore-saves", deleted?.id);
+  expect(savesState()).toMatchObject({ saveDirectory: slot(2), saveSlots: [{}, { trainer: "SAVE2" }] });
 });
 
 test("only a backup of the card in use is restored onto it", async () => {
@@ -186,13 +209,28 @@ test("only a backup of the card in use is restored onto it", async () => {
   expect(savesState().saveSlots[0]?.trainer).toBe("OLD");
 });
 
-test.each([1, 2])("save %i comes back after it was deleted", async (deleted) => {
+test("deleted saves come back, in any order, each in the slot that it had", async () => {
   for (const number of [1, 2, 3]) place.save(slot(number), "colosseum", { trainer: `SAVE${number}` });
+  makeSaveBackup("manual");
   useSlot(3, "colosseum");
   answering(1);
-  await ask("save-slot", "delete", deleted);
-  expect(await ask("save-slot", "new")).toEqual({ slot: deleted });
-  await ask("restore-saves", savesState().backups[0]?.id);
+  await ask("save-slot", "delete", 1);
+  await ask("save-slot", "delete", 2);
+  // All of the save in use, and what the others were at the end.
+  const listed = () => savesState().backups.map(({ slot, reason }) => [slot, reason]);
+  expect(listed()).toEqual([
+    [2, "before-delete"],
+    [1, "before-delete"],
+    [3, "manual"],
+  ]);
+  for (const back of [1, 2]) {
+    await ask("restore-saves", savesState().backups.find(({ slot }) => slot === back)?.id);
+    expect(savesState()).toMatchObject({ saveDirectory: slot(back) });
+  }
+  expect(listed()).toEqual([
+    [2, "before-delete"],
+    [2, "manual"],
+  ]);
   expect(savesState().saveSlots.map(({ trainer }) => trainer)).toEqual(["SAVE1", "SAVE2", "SAVE3"]);
 });
 
@@ -319,6 +357,32 @@ test("the player reads what an import brings before it replaces anything", async
   vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: true, filePaths: [] });
   expect(await ask("import-dolphin-save", null)).toEqual({ cancelled: true });
 });
+
+test.each([
+  ["colosseum", 3, {}],
+  ["xd", 8, { code: "GXXE01", name: "PokemonXD" }],
+] as const)(
+  "an import into %s tells of Pokémon in boxes that Dolphin's game hasn't got",
+  async (game, retail, header) => {
+    config.game = game;
+    const card = savesState().saveDirectory;
+    const boxes = { [retail]: [{ species: 1 }, { species: 4 }] };
+    place.save(card, game, { extraBoxes: true, boxes });
+    const asked = async (save: Uint8Array) => {
+      const file = join(place.home, "save.gci");
+      writeFileSync(file, gciFile(save, header));
+      const question = answering(0);
+      question.mockClear();
+      await ask("import-dolphin-save", [file]);
+      return JSON.stringify(question.mock.calls[0]?.at(-1));
+    };
+    expect(await asked(cardSave(game))).toContain(
+      `Dolphin's game has ${retail} PC boxes, so the 2 Pokémon in boxes ${retail + 1} to 32 of your save here will only be in its backup.`,
+    );
+    // Exported, and not saved in Dolphin since, it still knows them.
+    expect(await asked(readFileSync(join(card, cardFileName(game))))).not.toContain("PC boxes");
+  },
+);
 
 test("no other save takes the place of one that a trade has still to look at", async () => {
   for (const number of [1, 2]) place.save(slot(number), "colosseum");

@@ -5,13 +5,15 @@ import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
-import { backupsOf } from "./backups/backup-list.ts";
+import type { SaveBackup } from "./backups/backup-list.ts";
 import { backupRoot } from "./backups/backups.ts";
 import { type Restored, restoreBackup } from "./backups/restore.ts";
+import { slotDirectory } from "./card-folders.ts";
 import { leaveSave, replaceSave } from "./card-lock.ts";
-import { cardInUse, currentSaveDirectory, makeSaveBackup, playsSaveSlots } from "./cards.ts";
+import { cardInUse, makeSaveBackup, playsSaveSlots, slotInUse } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
 import type { SlotChange, savesChannels } from "./saves-channels.ts";
+import { savesState } from "./saves-state.ts";
 import { slotSummary } from "./slots/slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
@@ -75,11 +77,23 @@ async function deleteOnceConfirmed(
   return { backup };
 }
 
+/** A deleted save is chosen again first: a trade that the present one waits for has nothing to do with it. */
+async function restoreInPlace(game: GameId, { id, slot }: SaveBackup): Promise<Restored> {
+  const before = slotInUse(game);
+  const choose = (chosen: number) => leaveSave(game, () => useSlot(chosen, game));
+  if (slot !== before) await choose(slot);
+  try {
+    return await replaceSave(game, () => restoreBackup(id, slotDirectory(game, slot)));
+  } catch (error) {
+    if (slot !== before) await choose(before);
+    throw error;
+  }
+}
+
 async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restored | Cancelled> {
   const { id: game } = activeGame();
   refuseInUse(game, CARD_IN_USE);
-  const card = currentSaveDirectory(game);
-  const backup = backupsOf(card).find((listed) => listed.id === id);
+  const backup = savesState().backups.find((listed) => listed.id === id);
   if (!backup) throw new Error("Choose a backup for this memory card.");
   const sure = await confirmed(sender, {
     button: "Restore memory card",
@@ -88,7 +102,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restor
   });
   if (!sure) return { cancelled: true };
   refuseInUse(game, CARD_IN_USE);
-  const result = await replaceSave(game, () => restoreBackup(backup.id, card));
+  const result = await restoreInPlace(game, backup);
   log(`Restored ${result.restored} memory card file(s) from ${backup.id}.`);
   return result;
 }

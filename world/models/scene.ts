@@ -57,11 +57,13 @@ export type AttributeSpec = {
   array?: Uint8Array;
 };
 
+type EnvelopeSpec = { joint: JointSpec; weight: number }[];
+
 export type MeshSpec = {
   flags?: number;
   attributes: AttributeSpec[];
   list: Uint8Array;
-  envelopes?: { joint: JointSpec; weight: number }[][];
+  envelopes?: EnvelopeSpec[];
 };
 
 /** A joint's flags. The parts of a limb that the game bends are 1, 2 and 3. */
@@ -216,6 +218,14 @@ function materialWriter(data: Data) {
 
 function meshWriter(data: Data, jointAt: (joint: JointSpec) => number) {
   const array = once((bytes: Uint8Array) => data.place(bytes, 32));
+  const displayList = once((bytes: Uint8Array) =>
+    data.place(block(Math.ceil(bytes.length / 32) * 32).put(0, bytes).bytes, 32),
+  );
+  const envelope = once((parts: EnvelopeSpec) => {
+    const run = block(parts.length * 8 + 8);
+    for (const [i, { weight }] of parts.entries()) run.f32(i * 8 + 4, weight);
+    return data.object(run, Object.fromEntries(parts.map(({ joint }, i) => [i * 8, jointAt(joint)])));
+  });
   return ({ flags = 0, attributes, list, envelopes }: MeshSpec): number => {
     const entries = block((attributes.length + 1) * 0x18);
     const links: Record<number, number> = {};
@@ -227,15 +237,11 @@ function meshWriter(data: Data, jointAt: (joint: JointSpec) => number) {
       links[i * 0x18 + 0x14] = array(held.array);
     }
     entries.u32(attributes.length * 0x18, 0xff);
-    const weights = envelopes?.map((parts) => {
-      const run = block(parts.length * 8 + 8);
-      for (const [i, { weight }] of parts.entries()) run.f32(i * 8 + 4, weight);
-      return data.object(run, Object.fromEntries(parts.map(({ joint }, i) => [i * 8, jointAt(joint)])));
-    });
-    const units = Math.ceil(list.length / 32);
-    return data.object(block(0x18).u16(0x0c, flags | (weights ? 0x2000 : 0), units), {
+    const weights = envelopes?.map(envelope);
+    const shape = block(0x18).u16(0x0c, flags | (weights ? 0x2000 : 0), Math.ceil(list.length / 32));
+    return data.object(shape, {
       8: data.object(entries, links),
-      16: data.place(block(units * 32).put(0, list).bytes, 32),
+      16: displayList(list),
       20: weights ? data.list(weights) : 0,
     });
   };

@@ -1,8 +1,22 @@
 import { expect, test } from "vitest";
 import { dice } from "../../../world/bytes.ts";
-import { oneTriangle, smallBody, smallModel, smallPicture } from "../../../world/models/bodies.ts";
+import {
+  numberedPositions,
+  oneTriangle,
+  smallBody,
+  smallModel,
+  smallPicture,
+} from "../../../world/models/bodies.ts";
 import { colosseumModel } from "../../../world/models/model.ts";
-import { type ImageSpec, sceneFile } from "../../../world/models/scene.ts";
+import {
+  type AttributeSpec,
+  type ImageSpec,
+  type JointSpec,
+  type MeshSpec,
+  PRIMITIVE,
+  primitive,
+  sceneFile,
+} from "../../../world/models/scene.ts";
 import { workedMs } from "../../../world/test-time.ts";
 import { parseClip, parseModel } from "./hsd-model.ts";
 import { colosseumPkx } from "./xd-model.ts";
@@ -63,6 +77,39 @@ test("thousands of meshes can't each go through thousands of layers", () => {
   body.head.drawn = [{ material: { layers: many({ image: smallPicture() }) }, meshes: many(oneTriangle) }];
   const bytes = colosseumModel({ scene: sceneFile(body) });
   expect(attempt(() => parseModel(bytes))).toBe("A model file is damaged.");
+});
+
+test.each<[string, (joint: JointSpec) => MeshSpec]>([
+  [
+    "a display list of a million vertices",
+    () => {
+      const list = new Uint8Array(0xffff * 32);
+      const strip = 3 + 0xffff * 3;
+      for (let at = 0; at + strip <= list.length; at += strip) list.set([PRIMITIVE.strip, 255, 255], at);
+      return { attributes: [{ name: "position", kind: 1, type: 0 }], list };
+    },
+  ],
+  [
+    "an envelope of a thousand joints",
+    (joint) => {
+      const envelope = Array.from({ length: 1000 }, () => ({ joint, weight: 0.5 }));
+      const attributes: AttributeSpec[] = [{ name: "matrix", kind: 1 }, numberedPositions];
+      const list = primitive(PRIMITIVE.triangles, [
+        [0, 0],
+        [3, 1],
+        [6, 2],
+      ]);
+      return { attributes, list, envelopes: [envelope, envelope, envelope] };
+    },
+  ],
+])("thousands of meshes can't each go through %s", (_, meshOn) => {
+  const body = smallBody();
+  const mesh = meshOn(body.head);
+  body.head.drawn = [{ meshes: Array.from({ length: 5000 }, () => ({ ...mesh })) }];
+  const bytes = colosseumModel({ scene: sceneFile(body) });
+  const start = workedMs();
+  expect(attempt(() => parseModel(bytes))).toBe("A model file is damaged.");
+  expect(workedMs() - start).toBeLessThan(1500);
 });
 
 test("a small file that names one picture thousands of times can't take all memory", () => {

@@ -8,20 +8,26 @@ const POBJ_ENVELOPE = 0x2000;
 
 const MOST_DRAW_ENTRIES = 0x10000;
 /** What one part of an envelope counts for, against the file's `spend`. */
-const ENVELOPE_PART = 32;
+const ENVELOPE_PART = 128;
 
-export type DrawTable = { draw: DrawEntry[]; add(parts: DrawPart[], node: DrawNode | null): number };
+type Weighted = Pick<DrawPart, "joint" | "weight">;
+
+export type DrawTable = {
+  draw: DrawEntry[];
+  add(parts: readonly Weighted[], inverse: boolean, node: DrawNode | null): number;
+};
 
 export function makeDrawTable(): DrawTable {
   const draw: DrawEntry[] = [];
   const known = new Map<string, number>();
   return {
     draw,
-    add(parts, node) {
-      const key = `${node?.owner}${parts.map((part) => ` ${part.joint} ${part.weight} ${part.inverse}`).join()}`;
+    add(parts, inverse, node) {
+      let key = `${node?.owner} ${inverse}`;
+      for (const { joint, weight } of parts) key += ` ${joint} ${weight}`;
       let index = known.get(key);
       if (index === undefined) {
-        index = draw.push({ parts, node }) - 1;
+        index = draw.push({ parts: parts.map((part) => ({ ...part, inverse })), node }) - 1;
         if (index === MOST_DRAW_ENTRIES) damaged();
         known.set(key, index);
       }
@@ -37,8 +43,6 @@ function nodeOf(joints: Joint[], owner: number): DrawNode | null {
   if (skeleton === owner) return { owner, skeleton, kind: "bind" };
   return { owner, skeleton, kind: joints[skeleton]!.flags & SKELETON_ROOT ? "root" : "skeleton" };
 }
-
-type Weighted = Pick<DrawPart, "joint" | "weight">;
 
 /** The envelopes of a mesh. A part on anything but a joint of this model is left out. */
 function readEnvelopes(dat: Dat, at: number, byOffset: Map<number, number>): Weighted[][] {
@@ -68,13 +72,9 @@ export function skinning(
 
   const add = (parts: Weighted[] | undefined): number => {
     const first = parts?.[0];
-    if (!parts || !first) return table.add([{ joint: owner, weight: 1, inverse: false }], null);
-    if (first.weight >= 1)
-      return table.add([{ joint: first.joint, weight: 1, inverse: node !== null }], node);
-    return table.add(
-      parts.map((part) => ({ ...part, inverse: true })),
-      node,
-    );
+    if (!parts || !first) return table.add([{ joint: owner, weight: 1 }], false, null);
+    if (first.weight >= 1) return table.add([{ joint: first.joint, weight: 1 }], node !== null, node);
+    return table.add(parts, true, node);
   };
   return (matrix) => {
     // The hardware's matrices are numbered by their rows, three each.

@@ -24,7 +24,7 @@ const COMPONENT_SIZE = [1, 1, 2, 2, 4];
 const COLOUR_SIZE = [2, 3, 4, 2, 3, 4];
 
 /** What making one vertex counts for, against the file's `spend`. */
-const VERTEX = 32;
+const VERTEX = 256;
 
 type Attribute = {
   name: number;

@@ -61,9 +61,9 @@ const SYNC_NAMES = new Set([
 export const isSyncMetadata = (name: string): boolean =>
   SYNC_NAMES.has(name) || name.startsWith("._") || /^(\.syncthing\.|~syncthing~).*\.tmp$/s.test(name);
 
-/** Whether nothing else lies in a folder, but for files of the names given: to the player it is empty. */
-export const isEmptyFolder = (folder: string, ...ours: string[]): boolean =>
-  attempt(() => readdirSync(folder))?.every((name) => isSyncMetadata(name) || ours.includes(name)) ?? false;
+/** Whether nothing else lies in a folder: to the player it is empty. */
+export const isEmptyFolder = (folder: string): boolean =>
+  attempt(() => readdirSync(folder))?.every(isSyncMetadata) ?? false;
 
 export const readText = (file: string): string | null => attempt(() => textWhenFree(file));
 

@@ -4,9 +4,18 @@ import { readRecord } from "../../main/files/files.ts";
 import { placeInside, root } from "../../main/portable.ts";
 import { recordOf, textOf } from "../../rules/values.ts";
 import { cardFileName } from "../files/card-files.ts";
+import { slotOfName } from "../slots/slots.ts";
 import { backupRoot, backupsMade } from "./backups.ts";
 
-export type SaveBackup = { id: string; reason: string; createdAt: string; count: number; source: string };
+export type SaveBackup = {
+  id: string;
+  reason: string;
+  createdAt: string;
+  count: number;
+  /** The card that it was made of. */
+  source: string;
+  slot: number;
+};
 
 /**
  * The backups there are. Players have thousands, and the page's every refresh lists them, so each manifest is
@@ -65,15 +74,17 @@ function readBackup(folder: string, id: string): SaveBackup | null {
   const manifest = readRecord(join(folder, id, "manifest.json"));
   if (manifest?.version !== 1 || !Array.isArray(manifest.files)) return null;
   const { reason, createdAt, source, files } = manifest;
+  const card = cardOf(
+    textOf(source),
+    files.map((file) => recordOf(file).name),
+  );
   return {
     id,
     reason: textOf(reason),
     createdAt: textOf(createdAt),
     count: files.length,
-    source: cardOf(
-      textOf(source),
-      files.map((file) => recordOf(file).name),
-    ),
+    source: card,
+    slot: slotOfName(basename(card)),
   };
 }
 
@@ -101,15 +112,17 @@ function bySource(backups: SaveBackup[]): Map<string, SaveBackup[]> {
   return grouped;
 }
 
-/** The backups made of a card, newest first, also those made before the portable folder moved. */
+/** The last so many backups of each card, newest first, also those made before the portable folder moved. */
 export function backupsOf(
-  card: string,
+  howMany: (card: string) => number,
   folder: string = backupRoot(),
   portable: string | null = root(),
 ): SaveBackup[] {
   // Wherever the portable folder was then: its backups moved with it, or were copied with it.
   const nowAt = (source: string) => (portable && placeInside(portable, source)) ?? source;
-  const sources = [...bySource(listBackups(folder))].filter(([source]) => nowAt(source) === card);
-  if (sources.length < 2) return sources[0]?.[1] ?? [];
-  return sources.flatMap(([, backups]) => backups).sort((a, b) => (a.id < b.id ? 1 : -1));
+  const found = [...bySource(listBackups(folder))]
+    .map(([source, backups]) => backups.slice(0, howMany(nowAt(source))))
+    .filter(({ length }) => length);
+  if (found.length < 2) return found[0] ?? [];
+  return found.flat().sort((a, b) => (a.id < b.id ? 1 : -1));
 }

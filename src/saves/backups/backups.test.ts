@@ -134,10 +134,11 @@ test("backups stay with their card when the portable folder moves to another dri
   const record = JSON.parse(readFileSync(manifest, "utf8"));
   record.source = "E:\\Games\\Teko-Launcher-Portable\\saves\\teko-port\\card-a-2";
   writeFileSync(manifest, JSON.stringify(record));
-  expect(backupsOf(moved, backups, null)).toEqual([]);
+  const ofMoved = (folder: string | null) => backupsOf((card) => Number(card === moved), backups, folder);
+  expect(ofMoved(null)).toEqual([]);
   // Also once the save is deleted, folder and all: this is what brings it back.
   rmSync(moved, { recursive: true });
-  expect(backupsOf(moved, backups, portable)).toHaveLength(2);
+  expect(ofMoved(portable)).toHaveLength(2);
 });
 
 test("a restore backs up the card first and keeps what the backup lacks", () => {

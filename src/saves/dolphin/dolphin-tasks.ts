@@ -7,9 +7,13 @@ import { log } from "../../main/logs/log.ts";
 import { activeGame, requireFeature } from "../../main/preferences.ts";
 import { refused } from "../../main/tasks/task-error.ts";
 import { refuseOnOpenCard } from "../../port/running/game-from-before.ts";
+import type { GameId } from "../../settings/games.ts";
 import { replaceSave } from "../card-lock.ts";
 import { currentSaveDirectory } from "../cards.ts";
-import { exportName } from "../files/card-files.ts";
+import { exportName, RETAIL } from "../files/card-files.ts";
+import { loadedSave } from "../files/loaded-save.ts";
+import { extraBoxPokemon } from "../model/card.ts";
+import { loadedPlain } from "../stamps/loaded-plain.ts";
 import { isRun } from "../stamps/run-stamp.ts";
 import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
 import { skippedWords } from "./skipped.ts";
@@ -36,8 +40,25 @@ const askForFiles = (sender: Sender): Promise<string[]> =>
     filters: FILTERS,
   });
 
+/** The card's save may have Pokémon in boxes that one from Dolphin's game hasn't got, or no longer knows. */
+function leftBehind({ data }: ChosenSave["converted"], card: string, game: GameId): string[] {
+  const here = loadedPlain(card, game);
+  const count = here && extraBoxPokemon(card, here, game);
+  if (!count || extraBoxPokemon(card, loadedSave(game, data).plain, game)) return [];
+  const boxes = RETAIL[game];
+  const pokemon = count === 1 ? "the Pokémon" : `the ${count} Pokémon`;
+  return [
+    "",
+    `Dolphin's game has ${boxes} PC boxes, so ${pokemon} in boxes ${boxes + 1} to 32 of your save here will only be in its backup.`,
+  ];
+}
+
 /** What the player reads before a save goes onto the card. */
-function question({ file, converted, skipped }: ChosenSave, card: string): Parameters<typeof confirmed>[1] {
+function question(
+  { file, converted, skipped }: ChosenSave,
+  card: string,
+  game: GameId,
+): Parameters<typeof confirmed>[1] {
   const { name, title, trainer, party, damaged } = converted;
   const replaces = existsSync(join(card, `${name}.dat`));
   const detail = [basename(file)];
@@ -46,6 +67,7 @@ function question({ file, converted, skipped }: ChosenSave, card: string): Param
   if (skipped.length) detail.push("", skippedWords("Skipping", skipped));
   detail.push("", `Destination: ${card}`);
   detail.push("", "Your current memory card will be backed up first. The original .gci file is kept.");
+  detail.push(...leftBehind(converted, card, game));
   if (damaged) {
     const copies = damaged > 1 ? `${damaged} copies` : "copy";
     detail.push(
@@ -73,11 +95,12 @@ export async function importDolphinSave(
   const files = dropped ?? (await askForFiles(sender));
   if (!dropped && Array.isArray(files) && !files.length) return { cancelled: true };
   if (!Array.isArray(files) || !files.length) throw refused("Choose a Dolphin .gci save file.");
-  const chosen = readGciFiles(files, activeGame().id);
+  const { id: game } = activeGame();
+  const chosen = readGciFiles(files, game);
   const card = currentSaveDirectory();
-  if (!(await confirmed(sender, question(chosen, card)))) return { cancelled: true };
+  if (!(await confirmed(sender, question(chosen, card, game)))) return { cancelled: true };
   const { converted, skipped } = chosen;
-  const written = await replaceSave(activeGame().id, () => importGci(converted, card));
+  const written = await replaceSave(game, () => importGci(converted, card));
   const previous = written.previous ? ` Previous saves: ${written.previous}` : "";
   log(`Imported Dolphin ${converted.title} save into ${card}.${previous}`);
   const { trainer, party } = converted;

@@ -13,7 +13,6 @@ import { sprite } from "../../page/parts/sprite-tile.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import { setChoices } from "../../page/settings/settings-controls.ts";
 import type { Choice } from "../../page/settings/settings-lists.ts";
-import type { SaveBackup } from "../backups/backup-list.ts";
 import type { Member } from "../files/team.ts";
 import type { SaveSlot } from "../slots/slot-summary.ts";
 import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
@@ -91,18 +90,22 @@ function renderSaveSlots(slots: readonly SaveSlot[], busy: boolean): void {
   setDisabled(button("new-save-slot"), busy || emptyInUse);
 }
 
-const backupChoice = ({ id, createdAt, reason, count }: SaveBackup): Choice => ({
-  value: id,
-  label: `${localTime(createdAt)} · ${backupReason(reason)} · ${counted(count, "file")}`,
-});
+function backupChoices({ backups, saveSlots, saveSlotsSupported }: StateRecord): Choice[] {
+  const isDeleted = (slot: number) => saveSlotsSupported && !saveSlots.some((one) => one.slot === slot);
+  return backups.map(({ id, createdAt, reason, count, slot }) => {
+    const label = `${localTime(createdAt)} · ${backupReason(reason)} · ${counted(count, "file")}`;
+    return { value: id, label: isDeleted(slot) ? `${label} · deleted save ${slot}` : label };
+  });
+}
 
-/** The backups in the list: they never change, so the same ones need no new drawing. */
+/** The backups in the list, which never change, and the saves: the same ones need no new drawing. */
 let backupsKey = "";
 
-function renderBackups({ backups, active }: StateRecord): void {
+function renderBackups(record: StateRecord): void {
+  const { backups, saveSlots, active } = record;
   const busy = active !== null;
-  const key = backups.map(({ id }) => id).join("\n");
-  if (key !== backupsKey) setChoices(list, backups.map(backupChoice));
+  const key = [...saveSlots.map(({ slot }) => slot), ...backups.map(({ id }) => id)].join("\n");
+  if (key !== backupsKey) setChoices(list, backupChoices(record));
   backupsKey = key;
   setVisible(element("no-backups"), backups.length === 0);
   setDisabled(list, busy || backups.length === 0);

@@ -42,12 +42,13 @@ const saveSlots: SaveSlot[] = [
   { slot: 1, active: true, hasSave: true, savedAt: 1_700_000_000_000, trainer: "Wes", party },
   { slot: 4, active: false, hasSave: true, savedAt: null, trainer: "<b>Rui</b>" },
 ];
-const backup = (id: string, reason: string): SaveBackup => ({
+const backup = (id: string, reason: string, slot = 1): SaveBackup => ({
   id,
   reason,
   createdAt: "2026-12-01T10:00:00.000Z",
   count: 2,
   source: "",
+  slot,
 });
 const backups = [backup("b2", "after-play"), backup("b1", "before-delete")];
 
@@ -138,11 +139,10 @@ describe("backups", () => {
     await expect.poll(() => list().locator("option").count()).toBe(3);
     await expect.poll(() => argumentsOf("restore-saves")).toEqual([["b1"]]);
     expect(await list().inputValue()).toBe("b1");
-    await tell({ backups: [backup("b3", "before-restore")] });
-    await expect.poll(() => list().inputValue()).toBe("b3");
-    await tell({ backups: [] });
-    await expect.poll(() => list().isDisabled()).toBe(true);
-    expect(await open.page.isDisabled("#restore-saves")).toBe(true);
+    await tell({ backups: [backup("b4", "before-delete", 2), ...backups] });
+    const labels = () => list().locator("option").allInnerTexts();
+    await expect.poll(async () => (await labels())[0]).toMatch(/ · Backup · 2 files · deleted save 2$/);
+    expect((await labels())[1]).toMatch(/ · After playing · 2 files$/);
   });
 
   it("say that one was made, and choose it", async () => {

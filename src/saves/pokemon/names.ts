@@ -1,4 +1,5 @@
 import { dataView, u16 } from "../../formats/bytes.ts";
+import { COMMAND } from "../../rules/short-text.ts";
 import { NAME_UNITS } from "../layouts.ts";
 
 /** Names in a save: UTF-16 units up to a zero, after which lies whatever the console had in memory. */
@@ -12,6 +13,9 @@ export function readName(bytes: Uint8Array, at: number, most: number = NAME_UNIT
   }
   return String.fromCharCode(...units);
 }
+
+/** Whether what stands in a name's room is one: the games copy it up to its zero, and run a command in it. */
+export const isSoundName = (text: string): boolean => text.length <= NAME_UNITS && !text.includes(COMMAND);
 
 /** A name's whole room: its units, then zeros. */
 export const unitsOf = (name: string): number[] =>

@@ -11,6 +11,7 @@ import {
 } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
 import { abilitySlotOf, writeAbilitySlot } from "./ability.ts";
+import { isSoundName, textOfUnits } from "./names.ts";
 import { type PokemonFields, read, write } from "./record.ts";
 import { variantOf, writeVariant } from "./variant.ts";
 
@@ -81,6 +82,7 @@ const MOST_EXP = 1_640_000;
 
 /** A game uses many of these numbers as places in its tables, and never checks them. */
 function isDamaged(pokemon: PokemonFields): boolean {
+  const names = [pokemon.otName, pokemon.nickname, pokemon.nicknameOrg].map(textOfUnits);
   const { invalid, species, attest, moves, stats, evs } = pokemon;
   const ranges: [values: number[], least: number, most: number][] = [
     [[pokemon.level], 1, LAST_LEVEL],
@@ -101,6 +103,7 @@ function isDamaged(pokemon: PokemonFields): boolean {
     invalid ||
     species === 0 ||
     species === EGG ||
+    !names.every(isSoundName) ||
     ranges.some(([values, least, most]) => values.some((value) => value < least || value > most)) ||
     evs.reduce((sum, ev) => sum + ev, 0) > EV_TOTAL
   );

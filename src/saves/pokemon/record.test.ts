@@ -81,6 +81,7 @@ test.each<[Partial<PokemonFields>, object, string[]]>([
     { ball: 99 },
     { stats: [9999, 9, 9, 9, 9, 9] },
     { moves: [{ ...move(33), ppUps: 255 }] },
+    { nickname: unitsOf("A\uffff\u0c01B") },
   ].map((odd): [Partial<PokemonFields>, object, string[]] => [odd, {}, ["invalid"]]),
   [{ evs: [255, 255, 1, 0, 0, 0] }, {}, ["invalid"]],
   [{ species: 260, item: 60 }, {}, ["pack", "item"]],

@@ -110,15 +110,7 @@ test("a new save starts on a clean card, unless the one in use still waits for i
   expect(newSlot("colosseum", place.computer)).toBe(3);
   expect(inUse()).toBe(3);
   expect(existsSync(join(cards, "card-a-3"))).toBe(false);
-  // A deleted save's folder was open in the file browser, and a play has listed the packs' Pokémon in it since.
-  put(3);
-  mkdirSync(join(cards, "card-a-4"));
-  for (const name of [".DS_Store", "pokemon-packs.json"]) writeFileSync(join(cards, "card-a-4", name), "");
-  expect(newSlot("colosseum", place.computer)).toBe(4);
-  for (let slot = 4; slot <= 99; slot++) {
-    mkdirSync(join(cards, `card-a-${slot}`), { recursive: true });
-    writeFileSync(join(cards, `card-a-${slot}`, "notes.txt"), "");
-  }
+  for (let slot = 3; slot <= 99; slot++) mkdirSync(join(cards, `card-a-${slot}`));
   expect(() => freeSlot("colosseum", place.computer)).toThrow("There are already 99 saves.");
 });
 
@@ -128,8 +120,6 @@ test("deleting a save backs it up, and the newest one left is played next", () =
   put(3, 90);
   const deleted = put(4, 10);
   writeFileSync(join(deleted, "save-info.txt"), "trainer=\n");
-  // A launcher was ended while it restored a backup.
-  writeFileSync(join(deleted, ".pokemon_colosseum.dat.restore-4711"), "");
   useSlot(4, "colosseum", place.computer);
   const remove = (slot: number) => deleteSlot(slot, "colosseum", place.backups, place.computer);
 

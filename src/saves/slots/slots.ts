@@ -2,7 +2,7 @@ import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { whenFree } from "../../main/files/busy-files.ts";
-import { attempt, isEmptyFolder, isThere, namesIn, readText } from "../../main/files/files.ts";
+import { attempt, isThere, namesIn, readText } from "../../main/files/files.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
 import {
@@ -14,7 +14,7 @@ import {
   slotFile,
   slotName,
 } from "../card-folders.ts";
-import { BLOCK, CARD_FILES, PACKS_LIST } from "../files/card-files.ts";
+import { BLOCK, CARD_FILES } from "../files/card-files.ts";
 import { spoilerFile } from "../stamps/run-stamp.ts";
 import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 
@@ -71,36 +71,21 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
   return directory;
 }
 
-/** A deleted save can leave its folder behind: the first always does, others where Windows shows the folder. */
-const isEmpty = (folder: string): boolean => isEmptyFolder(folder, PACKS_LIST);
-
 /** The lowest slot with nothing in its place, so that a new save starts on a clean card. */
 export function freeSlot(game: GameId, computer?: Computer): number {
   for (let slot = 2; slot <= MAX_SLOT; slot++) {
-    const folder = slotDirectory(game, slot, computer);
-    if (!isThere(folder) || isEmpty(folder)) return slot;
+    if (!isThere(slotDirectory(game, slot, computer))) return slot;
   }
   throw new Error(`There are already ${MAX_SLOT} saves.`);
 }
 
-/**
- * Has the next New Game start a new save, and gives its slot. The slot of a deleted save comes first: only a
- * slot in use has its backups restored, so this is how the player gets that save back.
- */
+/** Has the next New Game start a new save, and gives its slot. */
 export function newSlot(game: GameId, computer?: Computer): number {
   const inUse = activeSlot(game, computer);
-  const free = () => (isEmpty(slotDirectory(game, 1, computer)) ? 1 : freeSlot(game, computer));
-  const slot = slotSave(slotDirectory(game, inUse, computer), game) ? free() : inUse;
+  const slot = slotSave(slotDirectory(game, inUse, computer), game) ? freeSlot(game, computer) : inUse;
   useSlot(slot, game, computer);
   return slot;
 }
-
-/**
- * What a launcher that was ended while it wrote left beside the save. With it in the folder the slot would
- * never be free again, and neither would its backups come back.
- */
-const isUnfinished = (name: string): boolean =>
-  /^\..+\.(?:restore|import)-\d+$|\.\d+\.(?:new|back)$/.test(name);
 
 /** Deletes a slot's save, once it is backed up. */
 export function deleteSlot(
@@ -115,14 +100,13 @@ export function deleteSlot(
   const backup = backupSaves(directory, backups, "before-delete");
   // The `.dat` goes first: without it the game finds no save, rather than half of one.
   const files = cardFiles(directory).sort((a, b) => Number(b.endsWith(".dat")) - Number(a.endsWith(".dat")));
-  for (const name of [...files, ...namesIn(directory).filter(isUnfinished), SLOT_INFO]) {
+  for (const name of [...files, SLOT_INFO]) {
     // Windows' virus scanner may still read a file that was just backed up.
     rmSync(join(directory, name), { force: true, recursive: true, maxRetries: 5 });
   }
   // Unless something of the player's is still in it.
   if (slot !== 1) attempt(() => rmdirSync(directory));
-  // The last save's slot stays in use: only there can the player restore its backups.
-  if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer) ?? slot, game, computer);
+  if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer) ?? 1, game, computer);
   return { backup: "empty" in backup ? null : backup.directory };
 }
 

@@ -68,6 +68,9 @@ test.each<[GameId, SavedPokemon, string]>([
   ["colosseum", { item: 0xfffd }, "is damaged."],
   ["colosseum", { hp: 5000 }, "is damaged."],
   ["xd", { ball: 13 }, "is damaged."],
+  // The first has no zero to end it, the second begins a command of the game's texts.
+  ["colosseum", { otName: "ELEVENUNITS" }, "is damaged."],
+  ["xd", { otName: "A\uffffB" }, "is damaged."],
   ["xd", { shadow: { id: 1, full: 30_000 } }, "is damaged."],
   ["xd", { moves: [480] }, "Turn on Generation 4 Pokémon to take it."],
   // Of the Fairy type, which comes with that generation.

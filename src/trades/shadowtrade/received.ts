@@ -3,9 +3,10 @@ import { FIRST_LATER_ITEM } from "../../generations/numbering.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { LAST_BALL } from "../../rules/team-sets.ts";
 import { type AnyRecord, numberOf, recordOf, textOf } from "../../rules/values.ts";
-import { COLOSSEUM, SIZE, XD } from "../../saves/layouts.ts";
+import { COLOSSEUM, layoutOf, NAME_UNITS, SIZE, XD } from "../../saves/layouts.ts";
 import { tradableIds, XD_STATUS, xdStatus } from "../../saves/model/shadows.ts";
 import { shadowtradeKind } from "../../saves/model/trade-rules.ts";
+import { isSoundName, readName } from "../../saves/pokemon/names.ts";
 import { problems, type TradeProblem } from "../../saves/pokemon/problems.ts";
 import { read } from "../../saves/pokemon/record.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
@@ -25,8 +26,16 @@ const TURNED_OFF = {
 /** The story's fullest heart gauge, and its last column of Hyper Mode's chances. */
 const [FULLEST_HEART, LAST_HYPER_COLUMN] = [20_000, 5];
 
+function hasSoundNames(game: GameId, { data, record }: ShadowBytes): boolean {
+  const { otName, nickname, nicknameOrg } = layoutOf(game).at;
+  const names = [otName, nickname, nicknameOrg].map((at) => readName(data, at, NAME_UNITS + 1));
+  if (record) names.push(readName(record, XD.record.trainerName, NAME_UNITS + 1));
+  return names.every(isSoundName);
+}
+
 /** A stranger's Shadow Pokémon goes into the save as it came, and the game uses its numbers as places in its tables. */
-function whyUnfit(game: GameId, { data, record }: ShadowBytes, takes: Takes): string | null {
+function whyUnfit(game: GameId, received: ShadowBytes, takes: Takes): string | null {
+  const { data, record } = received;
   const pokemon = read(game, data);
   const [gauge, column] = record
     ? [s32(record, XD.record.heartGauge), u8(record, XD.record.revers)]
@@ -38,6 +47,7 @@ function whyUnfit(game: GameId, { data, record }: ShadowBytes, takes: Takes): st
     (code === "item" && pokemon.item >= FIRST_LATER_ITEM);
   if (
     found.some(isDamaged) ||
+    !hasSoundNames(game, received) ||
     pokemon.ball > LAST_BALL ||
     gauge > FULLEST_HEART ||
     column > LAST_HYPER_COLUMN

@@ -39,6 +39,7 @@ export function standAlone(): void {
     startPresence: nothing,
     stopPresence: nothing,
     watchSave: () => nothing,
+    isGuest: () => false,
     hostLive: nothing,
     syncTrades: nothing,
   });

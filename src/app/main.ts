@@ -8,6 +8,7 @@ import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-sto
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
 import { setupAppUpdater } from "../integrations/updates/updater.ts";
 import { setupTelemetry } from "../integrations/usage/usage.ts";
+import { jukeboxStopWorker } from "../jukebox/lanes.ts";
 import { tryDataFolder } from "../main/files/data-folder-trouble.ts";
 import { attempt } from "../main/files/files.ts";
 import { shippedFile, useFolders } from "../main/folders.ts";
@@ -22,6 +23,9 @@ import { replaceDefaultMenu } from "../main/window/menu.ts";
 import { servePage } from "../main/window/page-origin.ts";
 import { createWindow, mainWindow, showWindow } from "../main/window/window.ts";
 import { endWorkers } from "../main/workers/workers.ts";
+import { current } from "../online/battle/battle-record.ts";
+import { endBattle } from "../online/battle/play-battle.ts";
+import { stopTogether } from "../online/coop/story-coop.ts";
 import { openAdoptLink } from "../play/adoption.ts";
 import { playDirectly } from "../play/direct-play.ts";
 import { TEXTURE_SCHEME } from "../pokedex/list-images.ts";
@@ -135,11 +139,20 @@ function tellWhatGoesWrong(): void {
   );
 }
 
+/** Who plays with this player hears it at once, and the battle's replay is kept as far as it went. */
+function leaveRooms(): void {
+  if (current.battle) endBattle(current.battle);
+  stopTogether();
+}
+
 function quitInOrder(): void {
   app.on("window-all-closed", () => {
     if (process.platform !== "darwin") app.quit();
+    // It holds the disc open, and with it the drive that the disc is on.
+    else jukeboxStopWorker();
   });
   app.on("before-quit", () => {
+    leaveRooms();
     flushPartialOutput();
     endWorkers();
     endTasksForQuit(isPlayLabel);

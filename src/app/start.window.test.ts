@@ -58,6 +58,22 @@ test("a second start brings the first one's window forward, and is nothing more"
   expect((await state()).currentGame.id).toBe("colosseum");
 });
 
+test("a page that breaks down is shown anew: without it the window has no buttons either", async () => {
+  const { main, page } = await start({});
+  const crashed = page.waitForEvent("crash");
+  await main.evaluate(({ BrowserWindow }) => {
+    const [window] = BrowserWindow.getAllWindows();
+    setTimeout(() => window!.webContents.forcefullyCrashRenderer());
+  });
+  await crashed;
+  const shown = () =>
+    main.evaluate(({ BrowserWindow }) => {
+      const { webContents } = BrowserWindow.getAllWindows()[0]!;
+      return !webContents.isCrashed() && !webContents.isLoading();
+    });
+  await expect.poll(shown).toBe(true);
+});
+
 const SET_UP_FIRST = "Opened the launcher instead of the game: the game is not set up yet.";
 test.each([
   [["--game=xd"], "xd", ["Chose Pokémon XD: Gale of Darkness."]],
@@ -146,6 +162,18 @@ test("closing the window leaves the game to play on", async () => {
   await expect.poll(obeyed).toBe(statSync(commands).size);
   expect(() => process.kill(pid, 0)).not.toThrow();
   place.tell("exit 0");
+});
+
+test("a Mac's launcher runs on without its window, and opens it again to come forward", async () => {
+  const { main } = await start({ data: folder() });
+  const windows = () => main.evaluate(({ BrowserWindow }) => BrowserWindow.getAllWindows().length);
+  await main.evaluate(({ BrowserWindow }) => {
+    Object.defineProperty(process, "platform", { value: "darwin" });
+    BrowserWindow.getAllWindows()[0]!.close();
+  });
+  await expect.poll(windows).toBe(0);
+  await main.evaluate(({ app }) => void app.emit("second-instance"));
+  await expect.poll(windows).toBe(1);
 });
 
 test("the window opens as it was left, and never minimised", async () => {

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
-import { activeGame, changeConfig, config, portableRoot, relocated } from "../main/preferences.ts";
+import { activeGame, changeConfig, config, portableRoot } from "../main/preferences.ts";
 import { asError } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
@@ -47,7 +47,7 @@ export async function build(forceFresh = false) {
   const source = requireSource();
   const root = await folderToBuild(played.repo, source, forceFresh);
   // Start-up looks after the versions that are played; a new one may have been left half built too.
-  await recoverBuild(root, relocated);
+  await recoverBuild(root, portableRoot());
   const moved = await carryTextures(played.repo, root);
   let result: Awaited<ReturnType<typeof compileGame>>;
   try {

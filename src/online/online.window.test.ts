@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
 import { type OnlinePlayer, onlinePlayer } from "../../world/page/online-player.ts";
@@ -399,14 +399,19 @@ test("someone alone finds rivals to battle and to watch, and a replay that a fri
   await player.shows("#online-tab-battles", "3 rooms");
   await player.press("Join Juniper's room", ROOMS);
   await player.sees({ battle: null, result: { opponent: "Juniper", draw: false } });
-  await player.press("Watch Corvin's room", ROOMS);
-  await player.reads(/start \d+ Corvin Juniper[\s\S]*turn 2:/);
-  await player.ask("onlineLeave");
-  await player.sees({ battle: null });
-
   await player.open("replays");
   await player.press("Open replay…");
   await player.answer("Open", join(player.world.downloads, "Corvin vs Marlowe.replay"));
   await player.press("Watch", `${REPLAYS}:has-text("Corvin vs Marlowe")`);
   await player.shows(RESULT, "Corvin won the battle.");
+  await player.sees({ battle: null });
+
+  // The launcher closes in the middle of a battle.
+  const saved = () => readdirSync(join(player.world.data, "replays")).length;
+  const before = saved();
+  await player.open("battles");
+  await player.press("Watch Corvin's room", ROOMS);
+  await player.reads(/start \d+ Corvin Juniper[\s\S]*turn 2:/);
+  await player.launcher.main.evaluate(({ app }) => app.quit());
+  await expect.poll(saved).toBe(before + 1);
 });

@@ -51,6 +51,8 @@ type OtherAdditions = {
   stopPresence(): void;
   /** Gives what is done for the trades that wait for a game's save, each time its live picture changes. */
   watchSave(game: GameId): (live: LiveGame, change: LiveChange) => void;
+  /** Whether the running story was started as a co-op guest, also by an earlier launcher. */
+  isGuest(game: GameId): boolean;
   /** Wires live co-op hosting to a running story's link. */
   hostLive(link: GameLink, game: GameId): void;
   /** Settles the trades that waited for a game to close. */

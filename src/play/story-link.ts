@@ -2,6 +2,7 @@ import { broadcast } from "../main/events.ts";
 import { log } from "../main/logs/log.ts";
 import { GameLink, type Hello } from "../port/running/game-link.ts";
 import { writeGameLink } from "../port/running/game-note.ts";
+import { running } from "../port/running/running.ts";
 import { LiveGame, storySave } from "../saves/access/live-game.ts";
 import type { GameId } from "../settings/games.ts";
 import { additions } from "./play-additions.ts";
@@ -13,8 +14,13 @@ const LIVE_REFRESH_MS = 250;
 
 export const capabilityList = ({ caps }: Hello): string => [...caps].join(", ") || "no features";
 
-/** Has the launcher follow the save of a running game. */
 export function wireStoryLive(link: GameLink, game: GameId): void {
+  running.guest = additions.isGuest(game);
+  if (!running.guest) followSave(link, game);
+  additions.hostLive(link, game);
+}
+
+function followSave(link: GameLink, game: GameId): void {
   let telling = false;
   const tell = (): void => {
     if (telling) return;
@@ -30,7 +36,6 @@ export function wireStoryLive(link: GameLink, game: GameId): void {
     if (!change.closed) settleTrades(live, change);
   });
   storySave.live = live;
-  additions.hostLive(link, game);
 }
 
 /** Opens the link for the next run of a story; fails when it can't listen. */

@@ -74,10 +74,13 @@ export function pokemonText(settings: AnyRecord): string {
 }
 
 /** A co-op game that plays. A host's port is its game's own, a joiner's that of its launcher's relay. */
-export type CoopPlay = { port: number; name: string; build: string } & (
-  | { mode: "host"; code: string; listed: boolean }
-  | { mode: "join"; pokemon: AnyRecord | null }
-);
+export type CoopPlay = {
+  port: number;
+  name: string;
+  build: string;
+  /** As the host's launcher told the room. */
+  pokemon: AnyRecord | null;
+} & ({ mode: "host"; code: string; listed: boolean } | { mode: "join" });
 
 export const environment = (together: CoopPlay): Record<string, string> => ({
   TEKO_MULTIPLAYER: together.mode,

@@ -33,8 +33,8 @@ export const OWN_ENTRIES = 2;
 
 const runs = (game: GameId): boolean => running.storyGame === game;
 
-/** Left running by an earlier launcher and not linked to this one. */
-export const isHeld = (game: GameId): boolean => !runs(game) && heldGame()?.game === game;
+/** Its save can't be reached: left running by an earlier launcher and not linked to this one, or a co-op guest's. */
+export const isHeld = (game: GameId): boolean => (runs(game) ? running.guest : heldGame()?.game === game);
 
 export const saveDirectoryOf = (game: GameId): string =>
   game === activeGame().id ? currentSaveDirectory(game) : cardDirectory(game);

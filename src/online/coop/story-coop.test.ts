@@ -3,33 +3,69 @@ import { writeFileSync } from "node:fs";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { standAlone, withAdditions } from "../../../world/alone.ts";
 import { writeFiles } from "../../../world/files.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { GAMES } from "../../../world/saves/card-tests.ts";
 import { startRoomServer } from "../../../world/servers/room-server.ts";
+import { eventually } from "../../../world/test-time.ts";
+import { activityLog } from "../../main/logs/log.ts";
+import { config } from "../../main/preferences.ts";
 import { packAdditions } from "../../packs/play-additions.ts";
 import { newRun, storyEditsFile } from "../../play/run.ts";
 import { GameLink } from "../../port/running/game-link.ts";
-import { coopAdditions, playTogether, stopTogether } from "./story-coop.ts";
+import type { GameId } from "../../settings/games.ts";
+import { normalizeSettings } from "../../settings/settings.ts";
+import { pokemonRules } from "../../settings/together.ts";
+import {
+  localTradeAccess,
+  localTradeUnavailable,
+  onlineTradeAccess,
+  saveNow,
+  tradeAccess,
+} from "../../trades/trade-access.ts";
+import { CoopRelay } from "./relay.ts";
+import { coopAdditions, playTogether, stopTogether, togetherSnapshot } from "./story-coop.ts";
+
+/** A player of the game, and a room server. */
+async function playerOf(game: GameId) {
+  const server = await startRoomServer();
+  const place = installedGames();
+  for (const [name, value] of Object.entries({ ...place.env, TEKO_TELEMETRY_URL: server.url }))
+    vi.stubEnv(name, value);
+  place.open(game);
+  withAdditions(coopAdditions);
+  onTestFinished(async () => {
+    standAlone();
+    place.remove();
+    await server.close();
+  });
+  return { server, place };
+}
+
+/** Another player's room, and the request that joins it. */
+async function hostFor(game: GameId) {
+  const host = new CoopRelay();
+  onTestFinished(() => host.close());
+  const { build } = togetherSnapshot();
+  const hello = { name: "Ann", game, build, version: "1", launcher: "1" };
+  const { code } = await host.host({ ...hello, listed: false, pokemon: pokemonRules({}) });
+  return { host, request: { mode: "join", code, name: "Bob" } };
+}
+
+const logged = () => activityLog.snapshot().map(({ text }) => text);
 
 test.each(GAMES)(
   "%s's story is opened to co-op as it was started, also by an earlier launcher, and with edits not at all",
   async (game) => {
-    const server = await startRoomServer();
-    vi.stubEnv("TEKO_TELEMETRY_URL", server.url);
-    const place = installedGames();
+    const { server, place } = await playerOf(game);
     const link = new GameLink();
-    onTestFinished(async () => {
-      link.close();
-      place.remove();
-      await server.close();
-    });
+    onTestFinished(() => link.close());
     const built = (gameVersion: string) => ({
       "build/launcher-build.json": JSON.stringify({ commit: `c${gameVersion}`, gameVersion }),
     });
     const previous = writeFiles(join(place.home, "previous"), built("1"));
     writeFiles(place.checkouts[game], built("2"));
-    place.open(game);
     await packAdditions.expansion(newRun({}));
     coopAdditions.coop(newRun({ installation: { repo: previous } }));
     place.open(game, { settings: { generation4Pokemon: true } });
@@ -38,6 +74,8 @@ test.each(GAMES)(
     socket.write(`hello link=1 token=${link.token} game=${game} caps=coop-host.1\n`);
     await once(link, "hello");
 
+    // A game that outlived its launcher plays on while the other one is chosen.
+    place.open(game === "xd" ? "colosseum" : "xd");
     const request = { mode: "host", name: "Ann" };
     await playTogether(request);
     const told = () => [...server.coop.rooms.values()].map(({ hello }) => hello);
@@ -49,3 +87,73 @@ test.each(GAMES)(
   },
   60_000,
 );
+
+test.each(GAMES)(
+  "no trade takes a Pokémon from the story that %s's guest plays, or puts one into it",
+  async (game) => {
+    const { place } = await playerOf(game);
+    place.save(join(place.cards[game], "card-a"), game);
+    const { request } = await hostFor(game);
+    const playing = playTogether(request);
+    // A second press before the first has got anywhere.
+    expect(await playTogether(request)).toEqual({ ok: true });
+    place.tell("wait 10", "say in the field");
+    await eventually(() => expect(logged()).toContain("in the field"));
+    for (const access of [tradeAccess, onlineTradeAccess, localTradeAccess]) expect(access(game)).toBeNull();
+    expect(saveNow(game)?.source).toBe("card");
+    expect(localTradeUnavailable(game)).toMatch(
+      "is playing a friend's story. Your Pokémon wait until it closes.",
+    );
+    expect(togetherSnapshot().liveGame).toBeNull();
+    place.tell("exit 0");
+    await playing;
+  },
+  60_000,
+);
+
+test("a host's soft reset keeps the Pokémon that the guest has, until the room has closed", async () => {
+  const { place } = await playerOf("colosseum");
+  const starts: unknown[] = [];
+  withAdditions({
+    expansion: ({ settings, shared }) => void starts.push([settings.generationPokemon, shared]),
+  });
+  const playing = playTogether({ mode: "host", name: "Ann" });
+  await eventually(() => expect(logged()).toContain("TEKO_MULTIPLAYER=host"));
+  config.settings = normalizeSettings({ ...config.settings, generation4Pokemon: true });
+  place.tell("exit 75");
+  await eventually(() => expect(starts).toHaveLength(2));
+  await eventually(() => expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=host")).toHaveLength(2));
+  stopTogether();
+  place.tell("exit 75", "exit 0");
+  await playing;
+  expect(starts).toEqual([
+    [[], true],
+    [[], true],
+    [[4], false],
+  ]);
+  expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=host")).toHaveLength(2);
+}, 60_000);
+
+test("a guest's game doesn't start once the host has gone, and a soft reset then leads back to the own story", async () => {
+  const { place } = await playerOf("colosseum");
+  const gone = () => eventually(() => expect(togetherSnapshot().active).toBeNull());
+  const first = await hostFor("colosseum");
+  withAdditions({
+    async expansion() {
+      first.host.close();
+      await gone();
+    },
+  });
+  await expect(playTogether(first.request)).rejects.toThrow("The host has closed the room.");
+  expect(logged()).not.toContain("TEKO_MULTIPLAYER=join");
+
+  withAdditions({ expansion() {} });
+  const { host, request } = await hostFor("colosseum");
+  const playing = playTogether(request);
+  await eventually(() => expect(logged()).toContain("TEKO_MULTIPLAYER=join"));
+  host.close();
+  await gone();
+  place.tell("exit 75", "exit 0");
+  await playing;
+  expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=join")).toHaveLength(1);
+}, 60_000);

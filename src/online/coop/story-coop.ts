@@ -17,6 +17,7 @@ import { playFolder, type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
+import { running } from "../../port/running/running.ts";
 import { installed } from "../../port/versions/versions.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
 import { recordOf } from "../../rules/values.ts";
@@ -54,9 +55,12 @@ export type TogetherSnapshot = {
   build: string;
 };
 
+/** A co-op play's room, from the request on. */
+type Room = { mode: CoopRequest["mode"]; relay: CoopRelay; state: RoomState | null };
+
 /** The game that was started for co-op, and its room; the game plays on when the room is gone. */
 let playing: CoopPlay | null = null;
-let room: { relay: CoopRelay; state: RoomState | null } | null = null;
+let room: Room | null = null;
 /** The story that is linked to the launcher. */
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
 
@@ -72,8 +76,7 @@ const startedWith = (game: GameId) => readRecord(startedFile(game)) as Started |
 export const playingTogether = (): CoopPlay | null => playing;
 
 /** A guest's game plays the host's story, also once the room has gone. */
-const liveHostGame = (): GameId | null =>
-  story?.link.has(HOSTS_LIVE) && !startedWith(story.game)?.guest ? story.game : null;
+const liveHostGame = (): GameId | null => (story?.link.has(HOSTS_LIVE) && !running.guest ? story.game : null);
 
 export const togetherSnapshot = (): TogetherSnapshot => ({
   ...config.together,
@@ -106,15 +109,15 @@ function helloFor(name: string, game: GameId): CoopHello {
 const playablePokemon = (): PokemonRules => pokemonRules(withFairyType(config.settings));
 
 function closeRoom(): void {
-  room?.relay.close();
+  if (!room) return;
+  room.relay.close();
   room = null;
   broadcastTogether();
 }
 
 /** Opens the room for a game about to start. */
-async function enterRoom(asked: CoopRequest, relay: CoopRelay): Promise<CoopPlay> {
-  const own: NonNullable<typeof room> = { relay, state: null };
-  room = own;
+async function enterRoom(asked: CoopRequest, own: Room): Promise<CoopPlay> {
+  const { relay } = own;
   const show = (peer: string | null): void => {
     const hosting = asked.mode === "host";
     own.state = { code: formatRoomCode(relay.code), hosting, listed: relay.listed, ...withPeer(peer) };
@@ -132,11 +135,12 @@ async function enterRoom(asked: CoopRequest, relay: CoopRelay): Promise<CoopPlay
     return { mode: "join", port: relayPort, name, build, pokemon };
   }
   remember({ listed: asked.listed });
-  const hosted = await relay.host({ ...hello, listed: asked.listed, pokemon: playablePokemon() });
+  const pokemon = playablePokemon();
+  const hosted = await relay.host({ ...hello, listed: asked.listed, pokemon });
   const code = formatRoomCode(hosted.code);
   show(null);
   log(`Hosting co-op: ${joinsWith(code, relay.listed)}`);
-  return { mode: "host", port: hosted.gamePort, code, name, build, listed: relay.listed };
+  return { mode: "host", port: hosted.gamePort, code, name, build, pokemon, listed: relay.listed };
 }
 
 /** Nobody is called to a game that can't start. */
@@ -146,31 +150,29 @@ function requireGame(): void {
   refuseBesideGameFromBefore();
 }
 
-async function playInRoom(asked: CoopRequest): Promise<LaunchResult> {
+async function playInRoom(asked: CoopRequest, own: Room): Promise<LaunchResult> {
   requireGame();
-  const relay = new CoopRelay();
   try {
-    playing = await enterRoom(asked, relay).catch((error) => {
+    playing = await enterRoom(asked, own).catch((error) => {
       // A wrong code or a full room is nothing to send logs about.
-      if (room?.relay === relay) throw refused(asError(error).message);
+      if (room === own) throw refused(asError(error).message);
       return null;
     });
     // The player stopped it while the room opened.
-    if (room?.relay !== relay) return { ok: true };
-    onRoomGone(relay, closeRoom);
+    if (room !== own) return { ok: true };
+    onRoomGone(own.relay, closeRoom);
     return await playInstalled();
   } finally {
     playing = null;
-    closeRoom();
   }
 }
 
 /** Settles when the game has closed; for a running story, once its room is open. */
 export async function playTogether(value: unknown): Promise<LaunchResult | Hosted> {
   const asked = request(value);
-  // A button that is pressed twice: its room is being opened.
-  if (room && !room.state) return { ok: true };
-  if (asked.mode === "host" && story && liveHostGame() === activeGame().id) {
+  // A button that is pressed twice.
+  if (room?.mode === asked.mode) return { ok: true };
+  if (asked.mode === "host" && story && liveHostGame()) {
     const { name, listed } = recordOf(value);
     const hosted = await story.live.host(
       name ? asked.name : undefined,
@@ -178,7 +180,13 @@ export async function playTogether(value: unknown): Promise<LaunchResult | Hoste
     );
     return hosted ?? { ok: true };
   }
-  return asStory(playLabel(), () => playInRoom(asked));
+  const own: Room = { mode: asked.mode, relay: new CoopRelay(), state: null };
+  room ??= own;
+  try {
+    return await asStory(playLabel(), () => playInRoom(asked, own));
+  } finally {
+    if (room === own) closeRoom();
+  }
 }
 
 /** Remembers the choice, and has the room of a game that was started as host follow it. */
@@ -240,12 +248,15 @@ function hostLive(link: GameLink, game: GameId): void {
 /** What co-op adds to a story's play. */
 export const coopAdditions = {
   hostPokemon(run: Run): void {
-    run.shared = playing !== null;
-    if (playing?.mode !== "join") return;
-    run.guest = true;
+    // After a soft reset nobody is there to play with: it leads back to the player's own story.
+    if (run.restarted && !room) playing = null;
+    if (!playing) return;
+    run.shared = true;
+    run.guest = playing.mode === "join";
     const own = run.settings;
+    // A host's too: the player may have changed them before a soft reset, and the guest has the earlier ones.
     run.settings = withHostPokemon(own, playing.pokemon);
-    if (run.settings === own || run.restarted) return;
+    if (!run.guest || run.settings === own || run.restarted) return;
     const played = pokemonText(withFairyType(run.settings, run.root));
     log(
       `Co-op: this game has the host's Pokémon (${played}); your own settings stay as they are for your own games.`,
@@ -255,10 +266,13 @@ export const coopAdditions = {
     const started: Started = { guest: run.guest, built: builtIn(run.root, run.game.id) };
     writeWhole(startedFile(run.game.id), JSON.stringify(started));
     if (!playing) return;
+    if (playing.mode === "join" && !room)
+      throw refused("The host has closed the room. Ask them to host again, and join with the new code.");
     // After a soft reset the room may be listed otherwise than it began.
     if (playing.mode === "host" && room) playing.listed = room.relay.listed;
     Object.assign(run.variables, environment(playing));
     run.again = null;
   },
+  isGuest: (game: GameId): boolean => startedWith(game)?.guest ?? false,
   hostLive,
 };

@@ -157,10 +157,10 @@ export function importClose(): Promise<ImportWindowView> {
 
 /** Refuses a game that runs and can't be reached. */
 export function requireReachable(game: GameId): void {
+  if (isHeld(game)) throw new Error(heldMessage(game));
   if (running.storyGame === game && !storySave.live?.current()?.head.loaded) {
     throw new Error(`${shortGameName(game)} is running: continue your save in it first, or close it.`);
   }
-  if (isHeld(game)) throw new Error(heldMessage(game));
 }
 
 function importAccess(game: GameId): SaveAccess {

@@ -38,7 +38,9 @@ const noteFile = (): string => join(dataFolder(), "game-running.json");
 export const shortGameName = (game: unknown): string => get(game).shortName;
 
 export const heldMessage = (game: GameId): string =>
-  `${shortGameName(game)} is still running from before (it was open when the launcher closed). Your Pokémon wait until it links to the launcher or closes.`;
+  running.storyGame === game
+    ? `${shortGameName(game)} is playing a friend's story. Your Pokémon wait until it closes.`
+    : `${shortGameName(game)} is still running from before (it was open when the launcher closed). Your Pokémon wait until it links to the launcher or closes.`;
 
 /** Under a name of this process: two launchers may write while one of them closes. */
 function writeOwnerOnly(file: string, line: string): void {

@@ -6,7 +6,7 @@ import { cardRom, wiiDisc } from "../../../world/packs/wii-and-3ds.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { activityLog, startNewLog } from "../../main/logs/log.ts";
 import { stopActive } from "../../main/tasks/task-slots.ts";
-import { ensureModelAssets, makeModels } from "./make-models.ts";
+import { ensureModelAssets, ensureModelTextures, makeModels } from "./make-models.ts";
 import { pbrState, usumState } from "./source-state.ts";
 import { pbrModels } from "./sources.ts";
 
@@ -63,6 +63,20 @@ test("Stop ends the way to a play, which the next one leaves out", async () => {
   await expect(making).rejects.toThrow();
   expect(logged("the game plays with those it has")).toHaveLength(0);
   await ensureModelAssets();
+});
+
+test("a player who stops the models' HD textures plays without them from the next press on", async () => {
+  writeFileSync(pbrDisc, wiiDisc({ numbers: [387] }));
+  await makeModels("pbr");
+  writeFiles(place.home, {
+    "data/pbr-texture-pack.json": '{ "folder": "hd", "sha256": "0a", "size": 1, "url": "https://hd" }',
+    "scripts/install-textures.py": "import time\ntime.sleep(60)\n",
+  });
+  const installing = ensureModelTextures();
+  await vi.waitFor(() => expect(stopActive()).toBe(true));
+  await expect(installing).rejects.toThrow();
+  await ensureModelTextures();
+  expect(logged("▶ Install")).toHaveLength(1);
 });
 
 test("says what is missing: the disc, or a converter that the launcher doesn't ship", async () => {

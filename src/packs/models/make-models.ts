@@ -105,12 +105,20 @@ export async function installModelTextures(): Promise<void> {
   for (const id of SOURCE_IDS) await installTextures(id);
 }
 
-export const ensureModelTextures = (): Promise<void> =>
-  forEachSource(
+/** Asked for before every play, a download that the player stops would keep them from playing at all. */
+let texturesStopped = false;
+
+export async function ensureModelTextures(): Promise<void> {
+  if (texturesStopped) return;
+  const wasStopped = watchStop();
+  await forEachSource(
     installTextures,
     (id, why) =>
       `${SOURCE_NAMES[id].models} HD textures couldn't be installed (${why}); the models draw their own.`,
-  );
+  ).finally(() => {
+    texturesStopped = wasStopped();
+  });
+}
 
 export async function ensureItemIcons(): Promise<void> {
   const out = itemIconsFolder();

@@ -42,6 +42,7 @@ const file = (name: string, text = "x") => join(writeFiles(place.home, { [name]:
 
 test("Free up space tells what it would free, then removes the build but for the player's files", async () => {
   const object = file("game/build/obj/a.o");
+  const stopped = file("game/build.failed-00000000-0000-0000-0000-000000000000/a.o");
   const disc = file("game/build/discs/own.iso");
   config.usumRom = file("game/build/renamed");
   // 0.1 GB each, without taking room on the drive.
@@ -54,7 +55,8 @@ test("Free up space tells what it would free, then removes the build but for the
   expect(existsSync(object)).toBe(true);
 
   await clean(false);
-  expect([object, disc, config.usumRom].map((path) => existsSync(path))).toEqual([false, true, true]);
+  const there = [object, stopped, disc, config.usumRom].map((path) => existsSync(path));
+  expect(there).toEqual([false, false, true, true]);
   const left = (path: string) =>
     `Left ${path} where it is: the launcher never deletes your game discs, ROMs or the files you chose.`;
   expect(lines()).toEqual(expect.arrayContaining([left(disc), left(config.usumRom)]));

@@ -11,6 +11,7 @@ import { runsFromBefore } from "../port/running/game-from-before.ts";
 import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
 import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
+import { pruneBuildLeftovers } from "../port/versions/prune-versions.ts";
 import { playsWithoutTools } from "../port/versions/versions.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
 import { cleanupWouldRemoveSaves } from "../saves/slots/move-saves.ts";
@@ -84,8 +85,9 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
     (error: Error) => log(`Could not remove the compiler cache: ${error.message}`),
   );
   await removeTextureDownload(root);
-  // Before the build: beside a game that can't be played every version stays.
+  // Before the build: beside a game that can't be played every version stays, though nothing of its stopped builds.
   await removeOldVersions();
+  await pruneBuildLeftovers(root, { protect: [...cardFolders(), ...playerFiles()], onKept: logKeptRom });
   makeSaveBackup("before-cleanup");
   await removeBuild(root);
   log("Removed the game's build. It builds again the next time you play.");

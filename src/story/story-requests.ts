@@ -17,10 +17,15 @@ import { storyTeamsDiffer } from "./runs/run-view.ts";
 import type { storyChannels } from "./story-channels.ts";
 import type { StoryData } from "./story-data.ts";
 import { discStory, storyDiscData } from "./story-disc.ts";
-import { currentEntry, type EditorState, saveVersions, shownVersions } from "./versions/editor-state.ts";
+import {
+  currentEntry,
+  type EditorState,
+  saveVersions,
+  shownVersions,
+  writeEntry,
+} from "./versions/editor-state.ts";
 import { normalizeVersion } from "./versions/normalize.ts";
 import { exportVersion, importVersion, sharedFileName } from "./versions/shared-file.ts";
-import { writeEntry } from "./versions/store.ts";
 
 const LARGEST_IMPORT = 8 * 1024 * 1024;
 const FILTERS = [{ name: "Story edits", extensions: ["json"] }];

@@ -41,14 +41,8 @@ function keepFrameAlive(): void {
   }).observe(document.body, { subtree: true, attributeFilter: ["open"] });
 }
 
-/** A field gives up what was typed into it only as it is left. This comes before what waits is saved. */
-function leaveField(): void {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-}
-
 export function wireWindowFrame(): void {
   keepFrameAlive();
-  addEventListener("pagehide", leaveField, { capture: true });
   const ignore = () => {};
   onClick("window-minimize", () => void teko.minimizeWindow().catch(ignore));
   onClick("window-maximize", () => drawAnswer(teko.toggleMaximize()));

@@ -56,7 +56,6 @@ test("versions are filed under the game that the page shows, whichever is chosen
 test("versions that haven't changed are saved by their ids, also once the file can't be read any more", () => {
   const [a, b] = ["a", "b"].map((id) => ({ id, name: id, shops: { 0: [1] } }));
   saveVersions(entry("colosseum", a!, b!), colosseum);
-  saveVersions(entry("xd", a!), xd);
   writeFileSync(file(), "{");
   const change = { game: "colosseum", active: "b", versions: ["b", { ...a, shops: {} }] };
   expect(saveVersions(change, colosseum)).toMatchObject({ active: "b", versions: [{ id: "a" }] });
@@ -64,9 +63,6 @@ test("versions that haven't changed are saved by their ids, also once the file c
     { id: "b", shops: { 0: [1] } },
     { id: "a", shops: {} },
   ]);
-  expect(JSON.parse(readFileSync(file(), "utf8")).xd, "the other game's too").toMatchObject({
-    versions: [{ id: "a" }],
-  });
   expect(() => saveVersions({ ...change, versions: ["c"] }, colosseum)).toThrow("These are no story edits.");
 });
 

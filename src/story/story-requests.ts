@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import { trainerModel } from "../heroes/customize/reader-thread.ts";
 import type { Answers, Sender } from "../main/bridge.ts";
 import { choosePaths, chooseSavePath } from "../main/dialogs.ts";
-import { writeWhole } from "../main/files/atomic-file.ts";
+import { writeBesideOthers } from "../main/files/atomic-file.ts";
 import { attempt } from "../main/files/files.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
@@ -56,7 +56,7 @@ async function exportEdits(sender: Sender, id: unknown, game: unknown) {
   const defaultPath = join(downloadsFolder(), sharedFileName(stored.name, data.game));
   const path = await chooseSavePath(sender, { title: "Export story edits", defaultPath, filters: FILTERS });
   if (!path) return CANCELLED;
-  writeWhole(path, exportVersion(normalizeVersion(stored, data), data.game));
+  writeBesideOthers(path, exportVersion(normalizeVersion(stored, data), data.game));
   log(`Story editor: exported "${stored.name}" to ${path}.`);
   return { file: basename(path) };
 }

@@ -56,7 +56,6 @@ test("versions are filed under the game that the page shows, whichever is chosen
 test("versions that haven't changed are saved by their ids, also once the file can't be read any more", () => {
   const [a, b] = ["a", "b"].map((id) => ({ id, name: id, shops: { 0: [1] } }));
   saveVersions(entry("colosseum", a!, b!), colosseum);
-  saveVersions(entry("xd", a!), xd);
   writeFileSync(file(), "{");
   const change = { game: "colosseum", active: "b", versions: ["b", { ...a, shops: {} }] };
   expect(saveVersions(change, colosseum)).toMatchObject({ active: "b", versions: [{ id: "a" }] });
@@ -64,10 +63,18 @@ test("versions that haven't changed are saved by their ids, also once the file c
     { id: "b", shops: { 0: [1] } },
     { id: "a", shops: {} },
   ]);
-  expect(JSON.parse(readFileSync(file(), "utf8")).xd, "the other game's too").toMatchObject({
-    versions: [{ id: "a" }],
-  });
   expect(() => saveVersions({ ...change, versions: ["c"] }, colosseum)).toThrow("These are no story edits.");
+});
+
+test("a change to one game's versions keeps the other's, also once the file can't be read any more", () => {
+  saveVersions(entry("colosseum", { id: "a", name: "Mine" }), colosseum);
+  saveVersions(entry("xd", { id: "a" }), xd);
+  writeFileSync(file(), "{");
+  saveVersions(entry("xd", { id: "b" }), xd);
+  expect(JSON.parse(readFileSync(file(), "utf8"))).toMatchObject({
+    colosseum: { active: "a", versions: [{ name: "Mine" }] },
+    xd: { versions: [{ id: "b" }] },
+  });
 });
 
 test("a game keeps fifty versions, each with an id of its own", () => {

@@ -1,4 +1,4 @@
-import { openDialog } from "../../../page/dialogs.ts";
+import { openDialog, showOver } from "../../../page/dialogs.ts";
 import { element, setAttribute, setText, setVisible } from "../../../page/dom.ts";
 import { current } from "../../../page/record.ts";
 import { services } from "../../../page/services.ts";
@@ -88,7 +88,7 @@ export function openUpdateModal(context: ModalContext = null): void {
   Object.assign(updateModal, { mode: null, context });
   hideUpdateCard();
   drawUpdateModal();
-  if (!updateDialog.open) updateDialog.showModal();
+  showOver(updateDialog);
 }
 
 /** An update that runs is only hidden: the chip brings it back. */

@@ -27,10 +27,18 @@ function takeActivity(task: TaskRecord | null): void {
   if (presenceChanged || gameStarted) sync().catch(showError);
 }
 
+/** Whether the browser empties a search field on this Escape. It doesn't on the one that stands for a controller's B. */
+const emptiesSearch = ({ target, isTrusted }: KeyboardEvent): boolean =>
+  isTrusted &&
+  target instanceof HTMLInputElement &&
+  target.matches("[type=search]:read-write") &&
+  !!target.value;
+
 function wireKeys(): void {
   document.addEventListener("keydown", (event) => {
     if (event.defaultPrevented || event.isComposing || services.capturing()) return;
-    if (event.key === "Escape" && !isCovered() && currentPage() !== "play") showPage("play");
+    const leaves = event.key === "Escape" && !isCovered() && currentPage() !== "play";
+    if (leaves && !emptiesSearch(event)) showPage("play");
     const macFullScreen = event.key.toLowerCase() === "f" && event.ctrlKey && event.metaKey;
     if ((event.key === "F11" || macFullScreen) && !event.repeat) {
       event.preventDefault();

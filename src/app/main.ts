@@ -8,6 +8,7 @@ import { endOnSigterm, steamRunsAppImage } from "../integrations/steam/steam-sto
 import { takeSandboxNote } from "../integrations/steam/steam-system.ts";
 import { setupAppUpdater } from "../integrations/updates/updater.ts";
 import { setupTelemetry } from "../integrations/usage/usage.ts";
+import { jukeboxStopWorker } from "../jukebox/lanes.ts";
 import { tryDataFolder } from "../main/files/data-folder-trouble.ts";
 import { attempt } from "../main/files/files.ts";
 import { shippedFile, useFolders } from "../main/folders.ts";
@@ -147,6 +148,8 @@ function leaveRooms(): void {
 function quitInOrder(): void {
   app.on("window-all-closed", () => {
     if (process.platform !== "darwin") app.quit();
+    // It holds the disc open, and with it the drive that the disc is on.
+    else jukeboxStopWorker();
   });
   app.on("before-quit", () => {
     leaveRooms();

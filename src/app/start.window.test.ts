@@ -58,6 +58,22 @@ test("a second start brings the first one's window forward, and is nothing more"
   expect((await state()).currentGame.id).toBe("colosseum");
 });
 
+test("a page that breaks down is shown anew: without it the window has no buttons either", async () => {
+  const { main, page } = await start({});
+  const crashed = page.waitForEvent("crash");
+  await main.evaluate(({ BrowserWindow }) => {
+    const [window] = BrowserWindow.getAllWindows();
+    setTimeout(() => window!.webContents.forcefullyCrashRenderer());
+  });
+  await crashed;
+  const shown = () =>
+    main.evaluate(({ BrowserWindow }) => {
+      const { webContents } = BrowserWindow.getAllWindows()[0]!;
+      return !webContents.isCrashed() && !webContents.isLoading();
+    });
+  await expect.poll(shown).toBe(true);
+});
+
 const SET_UP_FIRST = "Opened the launcher instead of the game: the game is not set up yet.";
 test.each([
   [["--game=xd"], "xd", ["Chose Pokémon XD: Gale of Darkness."]],

@@ -124,6 +124,8 @@ export function state() {
   const [pbr, usum] = [pbrState(), usumState()];
   const run = settingsRun();
   return {
+    /** Tells this run of the launcher from every other. */
+    startedAt: performance.timeOrigin,
     config: shown,
     platform: platformInfo(),
     setupGuideDue: setupGuideDue(),

@@ -2,7 +2,8 @@ import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
-import { activeGame, changeConfig, config, portableRoot, relocated } from "../main/preferences.ts";
+import { activeGame, changeConfig, config, portableRoot } from "../main/preferences.ts";
+import { outOfSpace } from "../main/programs/failure-lines.ts";
 import { asError } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
@@ -15,7 +16,7 @@ import {
   type Moved,
   restoreUserFiles,
 } from "../port/versions/shared-folders.ts";
-import { isCurrent, matchesSource, snapshotPath } from "../port/versions/versions.ts";
+import { installed, isCurrent, matchesSource, snapshotPath } from "../port/versions/versions.ts";
 import { currentSaveDirectory, makeSaveBackup } from "../saves/cards.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameRelease } from "../settings/game-source.ts";
@@ -47,7 +48,7 @@ export async function build(forceFresh = false) {
   const source = requireSource();
   const root = await folderToBuild(played.repo, source, forceFresh);
   // Start-up looks after the versions that are played; a new one may have been left half built too.
-  await recoverBuild(root, relocated);
+  await recoverBuild(root, portableRoot());
   const moved = await carryTextures(played.repo, root);
   let result: Awaited<ReturnType<typeof compileGame>>;
   try {
@@ -59,8 +60,8 @@ export async function build(forceFresh = false) {
     await restoreUserFiles(moved).catch((reason: Error) =>
       log(`Could not move the HD textures back: ${reason.message}`),
     );
-    // The next try goes on in an update's folder, never in a rebuild's.
-    if (forceFresh) removeOldVersionsInBackground();
+    // The next try goes on in an update's folder, never in a rebuild's. On a full drive not even the game could be played.
+    if (forceFresh || outOfSpace(asError(error))) removeOldVersionsInBackground();
     throw error;
   }
   log(`Game ${source.version} is ready. Your saved games stay in the same folder.`);
@@ -72,15 +73,15 @@ export async function build(forceFresh = false) {
   return result;
 }
 
-/** A download of this very source that was never built needs no second folder. */
-const neverBuilt = (root: string, source: GameRelease): boolean =>
+/** A download of this very source without a whole build needs no second folder; a build that ends writes its record. */
+const unbuilt = (root: string, source: GameRelease): boolean =>
   existsSync(join(root, "launcher-source.json")) &&
-  !existsSync(binaryPath(root, process.platform, source.game)) &&
+  !(installed(root) && existsSync(binaryPath(root, process.platform, source.game))) &&
   matchesSource(root, source);
 
 /** The folder to build, with the source in it. */
 async function folderToBuild(playing: string, source: GameRelease, forceFresh: boolean): Promise<string> {
-  const inPlace = isCurrent(playing, source, portableRoot()) || neverBuilt(playing, source);
+  const inPlace = isCurrent(playing, source, portableRoot()) || unbuilt(playing, source);
   if (!forceFresh && inPlace) return playing;
   let root = snapshotPath(config.installRoot ?? playing, source);
   if (forceFresh || (existsSync(root) && !matchesSource(root, source))) root += `.fresh-${Date.now()}`;

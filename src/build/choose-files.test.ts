@@ -9,7 +9,7 @@ import { writeFiles } from "../../world/files.ts";
 import { makeCheckout } from "../../world/port/checkout.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";
-import { config, readPreferences, useConfig } from "../main/preferences.ts";
+import { changeConfig, config, readPreferences, useConfig } from "../main/preferences.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import { chooseLocation, chooseRepo, chooseRom } from "./choose-files.ts";
 
@@ -61,6 +61,11 @@ test("a chosen setup folder starts a game's versions anew", async () => {
   await chooseRepo(sender);
   const fresh = { installRoot: null, previousInstall: null };
   expect(config).toMatchObject({ repo: built, completedSetup: true, ...fresh });
+  // The folder that it has already: the version before stays to be played.
+  const versions = { installRoot: "/first", previousInstall: { repo: "/old" } };
+  changeConfig(versions);
+  await chooseRepo(sender);
+  expect(config).toMatchObject(versions);
 
   mkdirSync(join(folder, "Colosseum Game"));
   answer(folder);
@@ -89,6 +94,9 @@ test("folders that can't be the game's are refused", async () => {
   writeFiles(folder, { "Colosseum Game/notes.txt": "" });
   answer(folder);
   await expect(chooseLocation(sender)).rejects.toThrow("That location already has a game setup folder.");
+  // Told before gigabytes of build tools are downloaded for it.
+  answer("/proc");
+  await expect(chooseLocation(sender)).rejects.toThrow("mkdir '/proc/Colosseum Game'");
   answer(makeCheckout(join(folder, "launcher/game-xd")));
   await expect(chooseRepo(sender)).rejects.toThrow("That folder is the other game's.");
   answer(null);

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
@@ -90,9 +90,13 @@ function otherGameFolder(folder: string): boolean {
 }
 
 function useFolder(repo: string): void {
+  // Chosen again, the game's own folder is no new start: the version before it would be forgotten, and never removed.
+  if (pathKey(repo) === pathKey(config.repo)) return;
   if (otherGameFolder(repo)) {
     throw new Error("That folder is the other game's. Each game needs its own setup folder.");
   }
+  // Where nothing can be saved, the player hears of it before anything is downloaded.
+  if (!existsSync(repo)) mkdirSync(repo);
   const completedSetup = existsSync(binaryOf(repo));
   changeConfig({ repo, installRoot: null, previousInstall: null, completedSetup });
   forgetBlockedPath();

@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { withHooks } from "../../world/alone.ts";
 import { writeFiles } from "../../world/files.ts";
+import { killable } from "../../world/killed/killed.ts";
 import { makeCheckout } from "../../world/port/checkout.ts";
 import { writeProgram } from "../../world/port/windows-program.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
@@ -62,6 +63,24 @@ test("Free up space tells what it would free, then removes the build but for the
   startNewLog();
   await clean(false);
   expect(lines().filter((line) => line.startsWith("Left "))).toEqual([]);
+});
+
+test("a launcher closed at any moment of Free up space leaves a whole game or none", async () => {
+  const module = new URL("../../world/killed/clean-work.ts", import.meta.url).pathname;
+  const atEveryChange = await killable(module, "freeUpSpace");
+  const killed = await atEveryChange(
+    () => {
+      const home = mkdtempSync(join(place.home, "home-"));
+      makeCheckout(join(home, "game"), { built: true });
+      writeFiles(home, { "game/build/assets/font": "x" });
+      return { place: home, args: [home] };
+    },
+    (home) => {
+      const [program, font] = ["colosseum", "assets/font"].map((name) => join(home, "game/build", name));
+      expect(existsSync(program!) && !existsSync(font!)).toBe(false);
+    },
+  );
+  expect(killed).toBeGreaterThan(3);
 });
 
 test("a memory card inside the build keeps the whole build", async () => {

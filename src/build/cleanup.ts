@@ -3,12 +3,13 @@ import { join, resolve } from "node:path";
 import { isThere, namesIn, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
-import { activeGame, config } from "../main/preferences.ts";
+import { activeGame, binaryOf, config } from "../main/preferences.ts";
 import { refused } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { runsFromBefore } from "../port/running/game-from-before.ts";
 import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
+import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
 import { playsWithoutTools } from "../port/versions/versions.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
@@ -40,9 +41,11 @@ async function removableBytes(folder: string): Promise<number> {
 }
 
 /** Removes the build but for the player's files, and tells of each that stays. */
-async function removeBuild(folder: string): Promise<void> {
+async function removeBuild(root: string): Promise<void> {
   try {
-    const { kept } = await removeKeepingRoms(folder, { keep: playerFiles() });
+    // First the program: what is left when the launcher is closed meanwhile must not pass for a game.
+    await removeKeepingRoms(binaryOf(root));
+    const { kept } = await removeKeepingRoms(buildFolder(root), { keep: playerFiles() });
     kept.forEach(logKeptRom);
   } catch (error) {
     (error as RemovalError).keptRoms?.forEach(logKeptRom);
@@ -62,9 +65,8 @@ async function removeTextureDownload(root: string): Promise<void> {
 /** Free up space; a dry run only tells how much. */
 export async function clean(dryRun: boolean): Promise<{ ok: true }> {
   const root = requireRepo();
-  const build = join(root, "build");
   if (dryRun) {
-    const size = ((await removableBytes(build)) / 1e9).toFixed(1);
+    const size = ((await removableBytes(buildFolder(root))) / 1e9).toFixed(1);
     log(`Free up space would remove the game's build (${size} GB). The next Play builds it again.`);
     return { ok: true };
   }
@@ -85,7 +87,7 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
   // Before the build: beside a game that can't be played every version stays.
   await removeOldVersions();
   makeSaveBackup("before-cleanup");
-  await removeBuild(build);
+  await removeBuild(root);
   log("Removed the game's build. It builds again the next time you play.");
   await removeOldBuildTools();
   return { ok: true };

@@ -1,4 +1,13 @@
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,8 +19,9 @@ import { makeReleases } from "../../world/port/releases.ts";
 import { makeTools } from "../../world/port/tools.ts";
 import { colosseumSave } from "../../world/saves/saves.ts";
 import { startServer } from "../../world/servers/server.ts";
+import { eventually } from "../../world/test-time.ts";
 import { config } from "../main/preferences.ts";
-import { setupGame } from "../play/setup.ts";
+import { setupGame, updatePort } from "../play/setup.ts";
 import { installPort } from "./port-source.ts";
 
 /** Stands in for minutes of compiling; the game says which version it is. */
@@ -37,8 +47,9 @@ beforeAll(async () => {
   first = join(folder, "first");
   const server = await startServer();
   const world = makeReleases(join(folder, "world"), server, makeTools(server).data);
-  for (const version of [1, 2]) {
-    world.port.port.commit({ "build.sh": BUILD, version: `${version}` });
+  const full = "echo cc1: No space left on device >&2; exit 1";
+  for (const version of [1, 2, 3]) {
+    world.port.port.commit({ "build.sh": version === 3 ? full : BUILD, version: `${version}` });
     cpSync(world.resources, release(version), { recursive: true });
     const pin = world.port.release("colosseum", `${version}.0`);
     writeFileSync(join(release(version), "data", "game-release.json"), JSON.stringify(pin));
@@ -67,6 +78,23 @@ function home(): string {
   writeFileSync(preferences, readFileSync(preferences, "utf8").replaceAll(first, place));
   return place;
 }
+
+test.each([
+  ["its launcher didn't live to see end", "launcher-build.json"],
+  ["lost its game to a virus scanner", "colosseum"],
+])("a first build that %s is made again where it is", async (_, lost) => {
+  const place = home();
+  rmSync(join(place, "launcher/game/build", lost));
+  await startLauncher(place, release(1));
+  await setupGame();
+  expect(config).toMatchObject({ repo: join(place, "launcher/game"), previousInstall: null });
+});
+
+test("an update that fills the drive gives the room back: the game needs some to be played", async () => {
+  await startLauncher(home(), release(3));
+  await expect(updatePort()).rejects.toThrow("No space left on device");
+  await eventually(() => expect(readdirSync(`${config.repo}.releases`)).toEqual([]));
+});
 
 test.each<[UpdateWork, number]>([
   ["update", 2],

@@ -35,7 +35,8 @@ function entriesOf(folder: string): Dirent[] {
 export function list(folder: string): Record<string, string> {
   const files = new Map<string, string>();
   for (const name of entriesOf(folder)
-    .filter((entry) => entry.isFile())
+    // Windows lists the files that OneDrive looks after as links.
+    .filter((entry) => !entry.isDirectory())
     .map((entry) => entry.name)
     .sort()) {
     const stem = stemOf(name);

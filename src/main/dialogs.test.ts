@@ -15,6 +15,8 @@ test("the second half of a double click opens no second dialog, and another ques
   expect([await choose("A"), await choose("B")]).toEqual([[], ["/b"]]);
   answer({ canceled: false, filePaths: ["/a"] });
   expect([await first, await choose("A")]).toEqual([["/a"], ["/b"]]);
+  // A Mac shows the message alone.
+  expect(open).toHaveBeenLastCalledWith({ title: "A", message: "A" });
 });
 
 test("nor does it ask twice: it is answered as cancelled", async () => {

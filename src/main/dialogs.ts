@@ -54,8 +54,15 @@ export async function confirmed(
   return (await pressed(sender, options)) === 1;
 }
 
+/** A Mac never shows the title of a file dialog, but a message in it. */
+const titled = <Options extends OpenDialogOptions | SaveDialogOptions>(options: Options): Options => ({
+  message: options.title,
+  ...options,
+});
+
 /** The files or folders that the player chose; none when they cancelled. */
-export async function choosePaths({ window }: Sender, options: OpenDialogOptions): Promise<string[]> {
+export async function choosePaths({ window }: Sender, asked: OpenDialogOptions): Promise<string[]> {
+  const options = titled(asked);
   const answer = await once(options.title ?? "", () =>
     window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options),
   );
@@ -63,7 +70,8 @@ export async function choosePaths({ window }: Sender, options: OpenDialogOptions
 }
 
 /** Where the player wants a file saved, or null when they cancelled. */
-export async function chooseSavePath({ window }: Sender, options: SaveDialogOptions): Promise<string | null> {
+export async function chooseSavePath({ window }: Sender, asked: SaveDialogOptions): Promise<string | null> {
+  const options = titled(asked);
   const answer = await once(options.title ?? "", () =>
     window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options),
   );

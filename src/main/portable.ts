@@ -64,11 +64,15 @@ export function resolvedPaths(saved: unknown, base: string | null): unknown {
 }
 
 /** Where a path that once lay inside the portable folder has its place in it now; null for any other path. */
-export function placeInside(base: string, file: string): string | null {
+function placeInside(base: string, file: string): string | null {
   const parts = file.split(/[\\/]+/);
   const at = parts.findLastIndex((part) => part.toLowerCase() === PORTABLE_FOLDER.toLowerCase());
   return at < 0 ? null : join(base, ...parts.slice(at + 1));
 }
+
+/** Where a path lies now, wherever the portable folder was then: it may have been moved, or copied with all in it. */
+export const followed = (file: string, base: string | null): string =>
+  (base && placeInside(base, file)) ?? file;
 
 /** Where a path recorded inside the portable folder is now, after the folder moved. */
 export function relocated(file: string, base: string | null): string {

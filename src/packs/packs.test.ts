@@ -288,8 +288,8 @@ describe("packs", () => {
     const asked = vi.spyOn(dialog, "showMessageBox");
     const expansion = (changes: object = {}) => packAdditions.expansion({ ...newRun({}), ...changes });
     putPacks(packPokemon("m/one", { base: "Mew" }));
-    const party = [{ species: 252 }, { species: 474 }, { species: 810 }];
-    place.save(join(place.cards.colosseum, "card-a"), "colosseum", { party });
+    const save = { party: [{ species: 474 }, { species: 810 }], dayCare: { species: 252 } };
+    place.save(join(place.cards.colosseum, "card-a"), "colosseum", save);
     open({ generation4Pokemon: true, generation7Pokemon: true });
     await expansion();
     expect(asked).not.toHaveBeenCalled();

@@ -74,13 +74,21 @@ describe("pages", () => {
     }
   });
 
-  it("shows nothing of the frame in the Jukebox's own window", async () => {
-    const page = await show({ query: "?window=jukebox" });
+  it("shows nothing of the frame in the Jukebox's own window, in the launcher's colours", async () => {
+    const page = await show({
+      query: "?window=jukebox",
+      record: stateRecord({ settings: { darkMode: true } }),
+    });
+    expect(await page.getAttribute("html", "data-theme")).toBe("dark");
     for (const id of ["top-bar", "navigation", "status", "console", "page-home"]) {
       expect(await visible(id)).toBe(false);
     }
     await page.keyboard.press("F11");
     await expect.poll(() => channels()).toContain("window-toggle-full-screen");
+    const launcher = await windows.open();
+    await launcher.page.evaluate(() => localStorage.setItem("theme", "light"));
+    await expect.poll(() => page.getAttribute("html", "data-theme")).toBe("light");
+    launcher.release();
   });
 });
 

@@ -68,6 +68,8 @@ export async function start(): Promise<void> {
   askWindowState();
   // Meanwhile a drive may have come or gone, or a file moved.
   window.addEventListener("focus", () => void sync().catch(showError));
+  // A field gives up what was typed into it only as it is left. Ahead of what saves as the page closes.
+  window.addEventListener("pagehide", () => (document.activeElement as HTMLElement | null)?.blur(), true);
 
   setInterval(() => {
     const task = current()?.active;

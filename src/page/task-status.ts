@@ -30,8 +30,8 @@ function elapsed(startedAt: number, now = Date.now()): string {
 function dueWords(): string | null {
   const record = current();
   const isReady = element("page-home").classList.contains("ready-mode");
-  if (!isReady) return "Finish setup to play";
-  return record?.romError ? "Choose your disc to play" : null;
+  if (isReady && record?.romError) return "Choose your disc to play";
+  return isReady && record?.binaryReady ? null : "Finish setup to play";
 }
 
 function statusWords(task: TaskRecord | null): string {
@@ -39,7 +39,7 @@ function statusWords(task: TaskRecord | null): string {
   const due = dueWords();
   if (due) return due;
   const record = current();
-  if (record?.binaryReady && record.repoReady && !record.hdVisualsReady) return "HD setup needed";
+  if (record?.repoReady && !record.hdVisualsReady) return "HD setup needed";
   if (record?.game.needsUpdate && record.config.completedSetup) return "Update ready";
   return "Ready to play";
 }

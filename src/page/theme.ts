@@ -19,4 +19,7 @@ export function setAccent(game: string): void {
   remember("game", game);
 }
 
+// The other window's switch, while the Jukebox is open in its own.
+window.addEventListener("storage", ({ key, newValue }) => key === "theme" && setTheme(newValue === "dark"));
+
 onDraw("chosen-game", (record) => setAccent(chosenGame(record).id));

@@ -38,13 +38,13 @@ export type RunPlace =
   | "soundtrack";
 
 type OtherAdditions = {
-  /** Makes the later generations' models once the game is built; never fails. */
+  /** Makes the later generations' models once the game is built; fails only when the player stops it. */
   ensureModelAssets(): Promise<void>;
-  /** Installs those models' HD textures; never fails. */
+  /** Installs those models' HD textures, in the same way. */
   ensureModelTextures(): Promise<void>;
   /** Stops the music in the Jukebox's own window; the page hears of it by itself. */
   stopMusic(): void;
-  /** Makes the bag's item pictures when they are due, once a request; never fails. */
+  /** Makes the bag's item pictures when they are due, once a request; the same again. */
   itemPictures(): Promise<void>;
   /** Shows the play on Discord, and ends that. */
   startPresence(since: number, battle: boolean): void;

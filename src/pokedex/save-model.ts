@@ -2,7 +2,7 @@ import { basename, dirname, join } from "node:path";
 import { chosenFile, kindOf } from "../formats/models/model-file.ts";
 import type { Sender } from "../main/bridge.ts";
 import { chooseSavePath } from "../main/dialogs.ts";
-import { writeWhole } from "../main/files/atomic-file.ts";
+import { writeBesideOthers } from "../main/files/atomic-file.ts";
 import { writeForPlayer } from "../main/files/write-for-player.ts";
 import { downloadsFolder } from "../main/folders.ts";
 
@@ -18,9 +18,6 @@ export async function saveModel(
   });
   const file = path && chosenFile(files, path);
   if (!file) return null;
-  // The folder is the player's: a file of theirs may have the usual temporary name.
-  writeForPlayer(basename(path), dirname(path), () =>
-    writeWhole(path, file.data, { temporary: `${path}.${process.pid}.tmp` }),
-  );
+  writeForPlayer(basename(path), dirname(path), () => writeBesideOthers(path, file.data));
   return basename(path);
 }

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { writeDisc } from "../../world/discs/disc.ts";
 import { PORTABLE_FOLDER, useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";
@@ -17,7 +17,11 @@ beforeEach(() => {
   useFolders({ data: portable, resources: home });
   activityLog.reset();
 });
-afterEach(() => rmSync(home, { recursive: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
 const logged = () => activityLog.snapshot().map(({ text }) => text);
 
 test("a first start keeps its install id at once; a game that is there needs no setup", async () => {
@@ -37,6 +41,21 @@ test("an interrupted build that can't be put back doesn't keep the launcher from
   writeFileSync(join(repo, "build.launcher-transaction.json"), "{}");
   await loadConfig();
   expect(logged()).toEqual(["Game recovery: The recovery record is invalid."]);
+});
+
+test("a portable folder that was copied in the middle of a build gets its game back in the copy too", async () => {
+  vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  vi.stubEnv("PORTABLE_EXECUTABLE_DIR", home);
+  const first = join(home, "first", PORTABLE_FOLDER, "game");
+  mkdirSync(first, { recursive: true });
+  const previous = "build.previous-0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f";
+  mkdirSync(join(portable, "game", previous), { recursive: true });
+  writeFileSync(
+    join(portable, "game", "build.launcher-transaction.json"),
+    JSON.stringify({ directory: join(first, "build"), previous: join(first, previous) }),
+  );
+  await loadConfig();
+  expect(logged()).toEqual(["Recovered your previous game after interrupted setup."]);
 });
 
 test("a portable folder on another computer takes the chosen game's disc from in it, or beside it", async () => {

@@ -25,7 +25,8 @@ const checkouts = (): string[] =>
 /** Gives back the game that an interrupted build left waiting. */
 export async function recoverGame(repo: string): Promise<void> {
   try {
-    if (await recoverBuild(repo, relocated)) log("Recovered your previous game after interrupted setup.");
+    if (await recoverBuild(repo, portableRoot()))
+      log("Recovered your previous game after interrupted setup.");
   } catch (error) {
     log(`Game recovery: ${(error as Error).message}`);
   }

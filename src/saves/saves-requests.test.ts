@@ -174,6 +174,18 @@ test("the last save's backups can be restored after it was deleted, whichever sl
   expect(savesState().saveSlots).toMatchObject([{ slot: 2, active: true, trainer: "LONG" }]);
 });
 
+test("each of several saves comes back that had one slot in turn", async () => {
+  place.save(slot(1));
+  answering(1);
+  for (const trainer of ["LONG", "SHORT"]) {
+    expect(await ask("save-slot", "new")).toEqual({ slot: 2 });
+    place.save(slot(2), "colosseum", { trainer });
+    await ask("save-slot", "delete", 2);
+  }
+  await ask("restore-saves", savesState().backups[1]?.id);
+  expect(savesState().saveSlots).toMatchObject([{ slot: 1 }, { slot: 2, active: true, trainer: "LONG" }]);
+});
+
 test("a trade that the present save waits for keeps no deleted one away, and a failure leaves the present one in use", async () => {
   for (const number of [1, 2]) place.save(slot(number), "colosseum", { trainer: `SAVE${number}` });
   answering(1);

@@ -19,9 +19,10 @@ export function savesState() {
     backupDirectory: backupRoot(),
     saveSlots: slots,
     saveSlotsSupported,
-    // A deleted save can't be chosen to see its own, so its last one is always there to bring it back.
-    backups: backupsOf((card) =>
-      card === saveDirectory ? Number.POSITIVE_INFINITY : Number(isDeleted(card)),
-    ),
+    // A deleted save can't be chosen to see its own. Several may have had one slot, each after the last was deleted.
+    backups: backupsOf((card, backups) => {
+      if (card === saveDirectory) return backups;
+      return isDeleted(card) ? backups.filter(({ reason }, i) => i === 0 || reason === "before-delete") : [];
+    }),
   };
 }

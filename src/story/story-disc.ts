@@ -14,5 +14,8 @@ export function discStory(rom: string): DiscStory {
   return storyDisc.story;
 }
 
-export const storyDiscData = (rom = chosenDisc(), root = config.repo): Promise<StoryData> =>
-  storyLater(discStory(rom), rom, root);
+export const storyDiscData = (
+  rom = chosenDisc(),
+  root = config.repo,
+  settings = config.settings,
+): Promise<StoryData> => storyLater(discStory(rom), { rom, root, settings });

@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import { trainerModel } from "../heroes/customize/reader-thread.ts";
 import type { Answers, Sender } from "../main/bridge.ts";
 import { choosePaths, chooseSavePath } from "../main/dialogs.ts";
-import { writeWhole } from "../main/files/atomic-file.ts";
+import { writeBesideOthers } from "../main/files/atomic-file.ts";
 import { attempt } from "../main/files/files.ts";
 import { downloadsFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
@@ -17,10 +17,15 @@ import { storyTeamsDiffer } from "./runs/run-view.ts";
 import type { storyChannels } from "./story-channels.ts";
 import type { StoryData } from "./story-data.ts";
 import { discStory, storyDiscData } from "./story-disc.ts";
-import { currentEntry, type EditorState, saveVersions, shownVersions } from "./versions/editor-state.ts";
+import {
+  currentEntry,
+  type EditorState,
+  saveVersions,
+  shownVersions,
+  writeEntry,
+} from "./versions/editor-state.ts";
 import { normalizeVersion } from "./versions/normalize.ts";
 import { exportVersion, importVersion, sharedFileName } from "./versions/shared-file.ts";
-import { writeEntry } from "./versions/store.ts";
 
 const LARGEST_IMPORT = 8 * 1024 * 1024;
 const FILTERS = [{ name: "Story edits", extensions: ["json"] }];
@@ -51,7 +56,7 @@ async function exportEdits(sender: Sender, id: unknown, game: unknown) {
   const defaultPath = join(downloadsFolder(), sharedFileName(stored.name, data.game));
   const path = await chooseSavePath(sender, { title: "Export story edits", defaultPath, filters: FILTERS });
   if (!path) return CANCELLED;
-  writeWhole(path, exportVersion(normalizeVersion(stored, data), data.game));
+  writeBesideOthers(path, exportVersion(normalizeVersion(stored, data), data.game));
   log(`Story editor: exported "${stored.name}" to ${path}.`);
   return { file: basename(path) };
 }

@@ -202,10 +202,12 @@ test("a pair changes together, no edit is dropped while saving fails, and the li
   for (let count = 1; count <= 50; count++) await button("New").dispatchEvent("click");
   await says("You can keep up to 50 versions.");
 
-  await field("Version name").evaluate((name: HTMLInputElement) => {
-    name.value = "Just before closing";
-    name.dispatchEvent(new Event("input"));
-    setTimeout(() => teko.closeWindow());
-  });
-  await expect.poll(() => readFileSync(store, "utf8"), { timeout: 20_000 }).toContain("Just before closing");
+  await field("Version name").fill("Just before closing");
+  await first.click();
+  await field("Level").press("ControlOrMeta+A");
+  await page.keyboard.type("33");
+  await page.evaluate(() => void setTimeout(() => teko.closeWindow()));
+  await expect
+    .poll(() => readFileSync(store, "utf8"), { timeout: 20_000 })
+    .toMatch(/"Just before closing".*"level":33/);
 });

@@ -167,6 +167,28 @@ test.each(["Shadowtrade", "online"])(
   60_000,
 );
 
+test("a backup restored while the room seemed to have forgotten the trade doubles nobody once it goes on", async () => {
+  const players = twoPlayers();
+  const [own, other] = players;
+  const before = census(players);
+  const [card, backup] = [own.card("xd"), join(own.place.home, "backup")];
+  cpSync(card, backup, { recursive: true });
+  const make = await TRADES.online!(own, other);
+  other.onCommand = () => other.cutAfter(1);
+  void make().catch(() => {});
+  await eventually(() => expect(own.desk.online.steps.entries).toMatchObject([{ deposited: true }]));
+  own.restart();
+  const end = server().fail(/deposit|status/, { status: 404, body: null });
+  await own.desk.settle("xd", true);
+  cpSync(backup, card, { recursive: true });
+  end();
+  other.onCommand = null;
+  other.restart();
+  for (let round = 0; round < 2; round++) for (const player of players) await player.syncAll();
+  expect(own.desk.online.view().history).toMatchObject([{ returned: false }]);
+  await ends(players, before);
+}, 60_000);
+
 test("one that comes as another of the game's saves is chosen isn't put into that one too", async () => {
   const players = twoPlayers();
   const [own] = players;

@@ -14,6 +14,8 @@ export type Part = SaveSlot & {
   replaced?: boolean;
   /** What comes for the one it sent, or that one coming back. */
   received?: { returned?: boolean };
+  /** As far as can be told nothing comes any more: a match is damaged, or a room has forgotten the trade. */
+  stuck?: boolean;
 } & (Sent | { sent: Sent });
 
 /** The Pokémon that may have gone or come, and how many relatives of it the save had before. */
@@ -35,7 +37,9 @@ export const sentFrom = (part: Part): Sent => ("sent" in part ? part.sent : part
  * to take it: one like it there may be traded away. What went for another doesn't return.
  */
 export function claimsOf(part: Part): PokemonIdentity[] {
-  const { doubt, placed, received, replaced } = part;
+  const { doubt, placed, received, replaced, stuck } = part;
+  // The backup's is the player's to do with as they like.
+  if (stuck && replaced) return [];
   const sent = received && !received.returned && !replaced ? null : sentFrom(part);
   return [sent, doubt, placed].flatMap((one) => one?.identity ?? []);
 }

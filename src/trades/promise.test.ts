@@ -37,7 +37,7 @@ const trouble = fc.oneof(
   { weight: 4, arbitrary: fc.record({ kind: is("cut"), after: fc.integer({ min: 1, max: 16 }) }) },
   fc.record({
     kind: is("server"),
-    how: fc.constantFrom("lose", "hang", "refuse", "page"),
+    how: fc.constantFrom("lose", "hang", "late", "twice", "refuse", "page"),
     action: fc.constantFrom("offer|deposit", "cancel|status|abort", "ack", "\\w+"),
     times: fc.integer({ min: 1, max: 3 }),
   }),

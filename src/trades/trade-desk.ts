@@ -68,7 +68,9 @@ export function openTradeDesk(options: DeskOptions) {
    * this one would be in it again. One that can't be read settles nothing, and may be restored.
    */
   async function settle(game: GameId, replaced: boolean): Promise<void> {
-    const isDue = (part: Part) => part.game === game && (replaced || part.doubt) && !elsewhere(part);
+    // Of a trade that is stuck only a backup brings the player's own Pokémon back.
+    const isDue = (part: Part) =>
+      part.game === game && (replaced ? !part.stuck : part.doubt) && !elsewhere(part);
     const unsettled = () =>
       Object.values(kinds).filter(
         ({ steps, reach }) =>

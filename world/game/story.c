@@ -204,6 +204,11 @@ static unsigned shadow_id(int deck, unsigned row) {
   return 0;
 }
 
+/* What the player changed there stays as it is, whatever the run and Difficulty make of the others. */
+static bool is_edited(int d, unsigned row) {
+  return memcmp(edited.decks[d].pokemon + row * ROW, on_disc.decks[d].pokemon + row * ROW, ROW) != 0;
+}
+
 static void randomize(struct run run) {
   const char *path = getenv("TEKO_RANDOMIZER_LOG");
   FILE *log = fopen(path ? path : "/dev/null", "w");
@@ -216,8 +221,8 @@ static void randomize(struct run run) {
     for (unsigned row = 1; row < played.decks[d].rows; row++) {
       u8 *species = played.decks[d].pokemon + row * ROW + SPECIES;
       unsigned was = get16(species), id = shadow_id(d, row), number = (unsigned)played.decks[d].kind * 4096 + row;
-      /* What an edit put there stays, and so do the two that XD's story relies on. */
-      if (!was || was != get16(on_disc.decks[d].pokemon + row * ROW + SPECIES) || (IS_XD && (id == 73 || id == 81))) continue;
+      /* XD's story relies on these two. */
+      if (!was || is_edited(d, row) || (IS_XD && (id == 73 || id == 81))) continue;
       if (!(run.options & (id ? SHADOWS : TRAINERS))) continue;
       put16(species, chosen(run, id ? id : 0x1000 + number));
       if (!id) fprintf(log, "row %u %u %u\n", number, national(was), national(get16(species)));
@@ -259,6 +264,7 @@ static void write_teams(struct run run, int d) {
 static void raise_levels(int percent) {
   for (int d = 0; d < OF(1, 3); d++) {
     for (unsigned row = 1; row < played.decks[d].rows; row++) {
+      if (is_edited(d, row)) continue;
       u8 *level = played.decks[d].pokemon + row * ROW + OF(4, 2);
       int raised = *level + *level * percent / 100;
       *level = (u8)(raised > 100 ? 100 : raised);

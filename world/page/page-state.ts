@@ -36,6 +36,7 @@ export function stateRecord({
     { defaultRepo: (id) => `${home}/${id === "xd" ? "game-xd" : "game"}` },
   );
   return {
+    startedAt: 0,
     config: {
       ...games,
       pbrDisc: "",

@@ -61,8 +61,8 @@ export async function startServer(paths: Record<string, Answers> = {}): Promise<
 
 /** Has a server listen on this computer alone. */
 export async function openOnLoopback(server: Server) {
-  // After a busy spell the next request would meet the connection that the server has just dropped as idle.
-  server.keepAliveTimeout = 60_000;
+  // Electron asks again when a server has just closed the connection that it kept; Node.js, in its place, doesn't.
+  server.keepAliveTimeout = 0;
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

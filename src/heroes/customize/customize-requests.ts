@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import type { Answers, Sender } from "../../main/bridge.ts";
 import { copiedText, copyText } from "../../main/desktop.ts";
 import { choosePaths, chooseSavePath } from "../../main/dialogs.ts";
-import { writeWhole } from "../../main/files/atomic-file.ts";
+import { writeBesideOthers } from "../../main/files/atomic-file.ts";
 import { textWhenFree } from "../../main/files/busy-files.ts";
 import { dataFolder, downloadsFolder } from "../../main/folders.ts";
 import { config, requireFeature } from "../../main/preferences.ts";
@@ -35,8 +35,7 @@ async function savePreset(sender: Sender, text: unknown, name: unknown): Promise
     filters: [{ name: PRESET_KIND, extensions: ["json"] }],
   });
   if (!path) return null;
-  // The folder is the player's: a file of theirs may have the usual temporary name.
-  writeWhole(path, `${sharedText(text)}\n`, { temporary: `${path}.${process.pid}.tmp` });
+  writeBesideOthers(path, `${sharedText(text)}\n`);
   return basename(path);
 }
 

@@ -76,6 +76,22 @@ test("one press downloads the launcher, restarts into it and updates both games"
   });
 });
 
+test("a window that is closed and opened again while the launcher downloads goes on with the update", async () => {
+  const { world, host } = await makeWorld({ autoUpdate: false });
+  const next = nextRelease(world);
+  const download = host.publish("0.2.0", next);
+  host.server.serve(download, { body: next, stallAfter: 100 });
+  const { page, read, press } = await open(world);
+  await press("Update ready");
+  await press("Update now");
+  await read(/^Downloading launcher 0.2.0/);
+
+  await page.reload();
+  await page.locator("#update-chip").click();
+  await read("Updating the launcher and game");
+  await read("Restart the launcher");
+});
+
 test("an older version, a changed byte and an endless feed are refused, and the launcher stays", async () => {
   const { world, host, installed } = await makeWorld({ autoUpdate: false });
   const old = installed();

@@ -1,6 +1,8 @@
 /** What the list, the player bar and the favourites share. Each of the two windows has its own. */
 import { teko } from "../../page/bridge.ts";
 import { errorText } from "../../page/errors.ts";
+import { chosenGame, current } from "../../page/record.ts";
+import type { Playlists } from "../playlists.ts";
 import type { SoundtrackState } from "../soundtrack.ts";
 import type { Track } from "../tracks.ts";
 import type { Standing } from "../what-next.ts";
@@ -48,6 +50,9 @@ export function ownFileOf(track: Track | undefined): string | null {
   return track?.file && Object.hasOwn(files, track.file) ? files[track.file]! : null;
 }
 
+/** The changed lists by their game, until they are saved: the other game may be chosen before that. */
+export const unsaved = new Map<string, Playlists>();
+
 let loading: Promise<void> | null = null;
 
 /** Reads the chosen game's list once; after a failure the next caller tries again. */
@@ -60,7 +65,8 @@ export function load(): Promise<void> {
   ]);
   const own: Promise<void> = asked.then(
     ([tracks, playlists, soundtrack]) => {
-      if (loading === own) update({ tracks, playlists, soundtrack });
+      if (loading !== own) return;
+      update({ tracks, playlists: unsaved.get(chosenGame(current()).id) ?? playlists, soundtrack });
     },
     (error: unknown) => {
       if (loading !== own) return;

@@ -11,7 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { writeWhole, writeWholePatiently } from "./atomic-file.ts";
+import { writeBesideOthers, writeWhole, writeWholePatiently } from "./atomic-file.ts";
 
 vi.mock("node:fs", async (original) => {
   const fs = await original<typeof import("node:fs")>();
@@ -30,6 +30,16 @@ test("a file is replaced whole, whatever an ended launcher left in the way", () 
   expect(readFileSync(join(folder, "elsewhere"), "utf8")).toBe("kept");
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readdirSync(join(folder, "new"))).toEqual(["file"]);
+});
+
+test("a file for the player's own folder spares one of theirs with the usual temporary name", () => {
+  const folder = mkdtempSync(join(tmpdir(), "atomic-"));
+  writeFileSync(join(folder, "edits.json.tmp"), "theirs");
+  writeBesideOthers(join(folder, "edits.json"), "ours");
+  expect(readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"))).toEqual([
+    "ours",
+    "theirs",
+  ]);
 });
 
 test("a file that Windows keeps busy is waited for without holding the launcher up", async () => {

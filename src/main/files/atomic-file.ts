@@ -46,7 +46,11 @@ export function writeWhole(
   }
 }
 
-/** The same, but a file that Windows keeps busy is waited for a minute, while the launcher goes on. */
+/** Into a folder of the player's, where a file of theirs may have the usual temporary name. */
+export const writeBesideOthers = (file: string, data: string | Uint8Array): void =>
+  writeWhole(file, data, { temporary: `${file}.${process.pid}.tmp` });
+
+/** As `writeWhole`, but a file that Windows keeps busy is waited for a minute, while the launcher goes on. */
 export async function writeWholePatiently(
   file: string,
   data: string | Uint8Array,

@@ -43,6 +43,12 @@ export function inside(folder: string, path: string, platform: string = process.
   return way === "" || (!isAbsolute(way) && way !== ".." && !way.startsWith(`..${sep}`));
 }
 
+/** Changes when the file does. A stick's times alone tell two changes apart only after seconds. */
+export function fileState(file: string): string {
+  const found = attempt(() => statSync(file));
+  return found ? `${found.size}:${found.mtimeMs}:${found.ino}` : "none";
+}
+
 /** Asking first is many times quicker than failing, where hundreds of folders aren't there. */
 export const namesIn = (folder: string): string[] =>
   (existsSync(folder) && attempt(() => readdirSync(folder))) || [];

@@ -32,6 +32,12 @@ test.each<[string, Error, string | undefined, string]>([
   ],
   ["a file in it", failure("EACCES", "open", { path: "/data/a.tmp" }), "/data/a", OURS],
   [
+    "a folder that Windows guards against ransomware",
+    failure("ENOENT", "open", { path: "/home/documents/a.tmp" }),
+    "/home/documents/a",
+    "Nothing can be saved in /home/documents. Choose another folder, or check that its drive isn't write-protected.",
+  ],
+  [
     "another's folder",
     failure("EACCES", "open", { path: "/media/dvd/a" }),
     "/media/dvd/a",
@@ -42,6 +48,13 @@ test.each<[string, Error, string | undefined, string]>([
   const told = writeTrouble(error, file);
   expect(told).toMatchObject({ message, noReport: true, cause: error });
   expect(writeTrouble(told, "/elsewhere")).toBe(told);
+});
+
+test("a file that Windows keeps in use is named", () => {
+  const held = failure("EBUSY", "unlink", { path: "C:\\Music\\a.ogg" });
+  expect(writeTrouble(held, undefined, "win32").message).toBe(
+    "Windows doesn't let the launcher change C:\\Music\\a.ogg. Close the programs that may have it open, then try again.",
+  );
 });
 
 test("a file that can't be read, or is in use, isn't taken for one that can't be written", () => {

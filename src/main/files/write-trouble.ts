@@ -1,19 +1,21 @@
 import { dirname } from "node:path";
 import { dataFolder, hasDataFolder } from "../folders.ts";
 import { asError, type TaskError } from "../tasks/task-error.ts";
+import { isHeld } from "./busy-files.ts";
 import { inside } from "./files.ts";
 
 /**
- * Why a file couldn't be written, in the player's words: a full drive is named, and so is a folder that takes no
- * files. Any other failure is given back as it is. `file` is what was written, where the failure doesn't say it.
+ * Why a file couldn't be written, in the player's words: a full drive is named, a folder that takes no files, and a
+ * file in use. Any other failure is given back as it is. `file` is what was written, where the failure doesn't say it.
  */
-export function writeTrouble(thrown: unknown, file?: string): TaskError {
+export function writeTrouble(thrown: unknown, file?: string, platform: string = process.platform): TaskError {
   const error: TaskError & { dest?: string } = asError(thrown);
   if (error.buildHint || error.noReport) return error;
   const written = file ?? error.dest ?? error.path;
   let message: string;
   if (isFull(error)) message = full(written ? dirname(written) : dataFolder());
   else if (written && isLocked(error, file !== undefined)) message = locked(written);
+  else if (written && platform === "win32" && isInUse(error)) message = inUse(written);
   else return error;
   return Object.assign(new Error(message, { cause: error }), { code: error.code, noReport: true });
 }
@@ -23,13 +25,21 @@ const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "
 /** A file can also have been opened to be read, unless the caller knows better. */
 function isLocked({ code, syscall }: TaskError, writing: boolean): boolean {
   if (code === "EROFS") return true;
-  // Made with all folders above it, a folder that may not be made is told as missing; ENOTDIR is a file in its way.
-  if (syscall === "mkdir") return ["EACCES", "EPERM", "ENOENT", "ENOTDIR"].includes(code ?? "");
-  return writing && syscall === "open" && (code === "EACCES" || code === "EPERM");
+  // Made with all folders above it, a folder that may not be made is told as missing, and so is one that Windows
+  // guards against ransomware when a file is made in it; ENOTDIR is a file in its way.
+  const making = syscall === "mkdir" || (writing && syscall === "open");
+  return making && ["EACCES", "EPERM", "ENOENT", "ENOTDIR"].includes(code ?? "");
 }
+
+/** Windows neither replaces nor removes a file that another program has open, or that is write-protected itself. */
+const isInUse = (error: TaskError): boolean =>
+  isHeld(error) && ["rename", "unlink", "rm"].includes(error.syscall ?? "");
 
 const full = (folder: string): string =>
   `The drive holding ${folder} is full. Free up space on it, then try again.`;
+
+const inUse = (written: string): string =>
+  `Windows doesn't let the launcher change ${written}. Close the programs that may have it open, then try again.`;
 
 const locked = (written: string): string =>
   hasDataFolder() && inside(dataFolder(), written)

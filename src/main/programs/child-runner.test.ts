@@ -128,6 +128,14 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
     expect([wasStopped(), watchStop()(), stopActive()]).toEqual([true, false, false]);
   });
 
+  test("fails also when it had finished just as the player stopped it: nothing is to follow it", async () => {
+    const run = sh(`trap "exit 0" TERM; touch ready; ${until("never")}`, "Install HD textures");
+    await eventually(() => expect(existsSync(join(folder, "ready"))).toBe(true));
+    stopActive();
+    await expect(run).rejects.toThrow("Install HD textures was stopped.");
+    expect(shown()).toContain("launcher: Install HD textures was stopped.");
+  });
+
   test("is known as stopped though the computer's clock was set back meanwhile", async () => {
     const run = sh("echo running; sleep 60", "Play", true);
     await eventually(() => expect(shown()).toContain("stdout: running"));

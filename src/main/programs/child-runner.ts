@@ -195,6 +195,7 @@ export async function launch(
       const sites = record.crashSites.size ? { crashSites: [...record.crashSites] } : {};
       throw Object.assign(failure, { exitCode: code, output: [...record.recent], ...sites });
     }
+    if (wasStopped()) throw new Error(`${label} was stopped.`);
     log(`✓ ${label} finished`);
     return { ok: true };
   } catch (thrown) {

@@ -21,7 +21,7 @@ export const DLL_INIT_FAILED =
 
 /** How git says that it reached nobody. */
 export const GIT_OFFLINE =
-  /unable to access '(?<address>[^']+)': (?<why>Could not resolve .+|Failed to connect to .+)/;
+  /unable to access '(?<address>[^']+)': (?<why>(?:Could not resolve|Failed to connect to|Operation too slow).+)/;
 /** The launcher's own scripts say it to the player. */
 export const SCRIPT_OFFLINE = /Check your internet connection.+/;
 

@@ -18,8 +18,8 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test("the page's own files are served", async () => {
-  expect(await pageFile(page, `${PAGE_ORIGIN}/assets/a%20b.js?x#y`)).toBe(join(page, "assets", "a b.js"));
+test("the page's own files are served", () => {
+  expect(pageFile(page, `${PAGE_ORIGIN}/assets/a%20b.js?x#y`)).toBe(join(page, "assets", "a b.js"));
 });
 
 test.each([
@@ -32,10 +32,10 @@ test.each([
   "/%",
   "/",
   "/none.js",
-])("%s is not", async (path) => {
-  expect(await pageFile(page, `${PAGE_ORIGIN}${path}`)).toBeNull();
+])("%s is not", (path) => {
+  expect(pageFile(page, `${PAGE_ORIGIN}${path}`)).toBeNull();
 });
 
-test("nothing is served under another address", async () => {
-  expect(await pageFile(page, "https://elsewhere.invalid/assets/a%20b.js")).toBeNull();
+test("nothing is served under another address", () => {
+  expect(pageFile(page, "https://elsewhere.invalid/assets/a%20b.js")).toBeNull();
 });

@@ -1,4 +1,5 @@
-import { readFile, realpath } from "node:fs/promises";
+import { realpathSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { extname, join, sep } from "node:path";
 import { protocol } from "electron";
 
@@ -20,12 +21,13 @@ const PAGE_TYPES: Readonly<Record<string, string>> = {
 };
 
 /** The shipped file an address names, or null for anything outside the page's folder. */
-export async function pageFile(folder: string, address: string): Promise<string | null> {
+export function pageFile(folder: string, address: string): string | null {
   try {
     const url = new URL(address);
     if (url.origin !== PAGE_ORIGIN) return null;
-    const root = await realpath(folder);
-    const file = await realpath(join(root, decodeURIComponent(url.pathname)));
+    // The system's own way, which `realpath` takes, fails on Windows' RAM disks, where some have their temporary files.
+    const root = realpathSync(folder);
+    const file = realpathSync(join(root, decodeURIComponent(url.pathname)));
     return file.startsWith(root + sep) ? file : null;
   } catch {
     return null;
@@ -34,7 +36,7 @@ export async function pageFile(folder: string, address: string): Promise<string 
 
 export function servePage(folder: string): void {
   protocol.handle("https", async ({ url }) => {
-    const file = await pageFile(folder, url);
+    const file = pageFile(folder, url);
     const type = file && PAGE_TYPES[extname(file)];
     if (!type) return new Response(null, { status: 404 });
     return new Response(await readFile(file), { headers: { "content-type": type } });

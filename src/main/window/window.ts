@@ -61,12 +61,27 @@ function pageWindow(size: WindowSize, options: { title: string; frame: boolean }
   });
   if (windows) followDisplayScale(window, screen, size, zoom);
   keepToPage(window);
+  showAfterCrash(window);
   window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
     if (level === "error" || level === "warning") {
       log(`Renderer ${level}: ${message} (${sourceId}:${lineNumber})`);
     }
   });
   return window;
+}
+
+/** A page that breaks down again at once is left: it would do so for ever. */
+const CRASH_REST_MS = 10_000;
+
+/** Shows a page anew that broke down: what is left of the window has no buttons, not even to close it. */
+function showAfterCrash({ webContents }: BrowserWindow): void {
+  let last = Number.NEGATIVE_INFINITY;
+  webContents.on("render-process-gone", (_event, { reason }) => {
+    const now = performance.now();
+    if (reason !== "clean-exit" && now - last > CRASH_REST_MS && !webContents.isDestroyed())
+      webContents.reload();
+    last = now;
+  });
 }
 
 function loadPage(window: BrowserWindow, address: string): void {

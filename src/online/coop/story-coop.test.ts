@@ -35,6 +35,8 @@ async function playerOf(game: GameId) {
     vi.stubEnv(name, value);
   place.open(game);
   withAdditions(coopAdditions);
+  // The story of the test before has ended, but its link may not have closed yet.
+  await eventually(() => expect(togetherSnapshot().liveGame).toBeNull());
   onTestFinished(async () => {
     standAlone();
     place.remove();
@@ -132,6 +134,15 @@ test("a host's soft reset keeps the Pokémon that the guest has, until the room 
     [[4], false],
   ]);
   expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=host")).toHaveLength(2);
+}, 60_000);
+
+test("a host who closes the room before the game has started plays alone", async () => {
+  const { place } = await playerOf("colosseum");
+  withAdditions({ expansion: stopTogether });
+  place.tell("say in the field", "exit 0");
+  await playTogether({ mode: "host", name: "Ann" });
+  expect(logged()).toContain("in the field");
+  expect(logged()).not.toContain("TEKO_MULTIPLAYER=host");
 }, 60_000);
 
 test("a guest's game doesn't start once the host has gone, and a soft reset then leads back to the own story", async () => {

@@ -265,11 +265,11 @@ export const coopAdditions = {
   coop(run: Run): void {
     const started: Started = { guest: run.guest, built: builtIn(run.root, run.game.id) };
     writeWhole(startedFile(run.game.id), JSON.stringify(started));
-    if (!playing) return;
-    if (playing.mode === "join" && !room)
+    if (playing?.mode === "join" && !room)
       throw refused("The host has closed the room. Ask them to host again, and join with the new code.");
+    if (!playing || !room) return;
     // After a soft reset the room may be listed otherwise than it began.
-    if (playing.mode === "host" && room) playing.listed = room.relay.listed;
+    if (playing.mode === "host") playing.listed = room.relay.listed;
     Object.assign(run.variables, environment(playing));
     run.again = null;
   },

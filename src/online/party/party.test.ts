@@ -1,21 +1,23 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { writeFiles } from "../../../world/files.ts";
 import { fullDisc } from "../../../world/index.ts";
 import { cardsHome } from "../../../world/saves/cards.ts";
+import { writeWhole } from "../../main/files/atomic-file.ts";
 import { useFolders } from "../../main/folders.ts";
 import { readPreferences, useConfig } from "../../main/preferences.ts";
 import { running } from "../../port/running/running.ts";
 import { normalize } from "../../rules/formats.ts";
 import { defaultSet, genderOf } from "../../rules/team-sets.ts";
+import { cardFileName } from "../../saves/files/card-files.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import { createRoom } from "../battle/enter-room.ts";
 import { partyFor } from "./battle-party.ts";
 import { readPartyFacts } from "./party-facts.ts";
 import { onlineReadiness } from "./readiness.ts";
 import { readStoryParty, wireMember } from "./story-party.ts";
-import { crossStory } from "./story-state.ts";
+import { crossStory, readStory } from "./story-state.ts";
 
 const OLD_GAME = "TEKO_ONLINE";
 const GAME = `${OLD_GAME}, online: story member, battle, rules: `;
@@ -70,6 +72,17 @@ test("eggs, Shadow and pack Pokémon stay home; a purified one and a form come a
     members: [{ species: 153 }, { species: 748, variant: null }, { species: 25, variant: 128, shiny: true }],
   });
   expect(wireMember(story.members[0]!).slice(21)).toEqual([252, 252, 3, 0, 0, 0, "00410062"]);
+});
+
+test("the party is the save's own also on a stick, whose times tell two changes in a row apart only after seconds", () => {
+  setUp(GAME, {});
+  const saved = [25, 334].map((species) => {
+    const file = join(place.save(card, "colosseum", { party: [{ species }] }), cardFileName("colosseum"));
+    writeWhole(file, readFileSync(file));
+    utimesSync(file, 1e9, 1e9);
+    return readStory().party?.members.map((member) => member.species);
+  });
+  expect(saved).toEqual([[25], [334]]);
 });
 
 test("a Flygon whose Levitate is its second ability goes to a room for both games under any rules", async () => {

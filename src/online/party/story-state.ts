@@ -1,6 +1,5 @@
-import { statSync } from "node:fs";
 import { join } from "node:path";
-import { attempt } from "../../main/files/files.ts";
+import { fileState } from "../../main/files/files.ts";
 import { activeGame, config } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import type { RoomRules } from "../../rules/formats.ts";
@@ -29,7 +28,7 @@ export type StoryState = {
   })[];
 };
 
-type Story = { file: string; mtimeMs: number | null; party: StoryParty | null; error: string | null };
+type Story = { file: string; state: string; party: StoryParty | null; error: string | null };
 
 export const SMALLEST_ROOM = Math.min(...SIZES);
 
@@ -40,12 +39,12 @@ export function readStory(): Story {
   const folder = currentSaveDirectory();
   const { id } = activeGame();
   const file = join(folder, cardFileName(id));
-  const mtimeMs = attempt(() => statSync(file).mtimeMs);
-  if (storyCache?.party && storyCache.file === file && storyCache.mtimeMs === mtimeMs) return storyCache;
+  const state = fileState(file);
+  if (storyCache?.party && storyCache.file === file && storyCache.state === state) return storyCache;
   try {
-    storyCache = { file, mtimeMs, party: readStoryParty(folder, id), error: null };
+    storyCache = { file, state, party: readStoryParty(folder, id), error: null };
   } catch (error) {
-    storyCache = { file, mtimeMs, party: null, error: asError(error).message };
+    storyCache = { file, state, party: null, error: asError(error).message };
   }
   return storyCache;
 }

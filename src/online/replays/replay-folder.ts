@@ -87,8 +87,7 @@ function freeFile(folder: string, name: string): string {
 /** Gives the file, or null when there is nothing to keep yet. */
 export function save(folder: string, recorder: Recorder, keep = KEEP): string | null {
   const replay = recorder.replay();
-  // The player may have deleted it while its set went on.
-  if (!replay || (recorder.file && !existsSync(recorder.file))) return null;
+  if (!replay) return null;
   const file = recorder.file ?? freeFile(folder, fileName(replay));
   // The player may have kept it while its set went on.
   write(file, { ...replay, kept: attempt(() => jsonIn(file).kept) === true });

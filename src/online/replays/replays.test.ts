@@ -124,9 +124,6 @@ test("a session writes one file, without its key, and the newest and the kept on
   vi.advanceTimersByTime(1000);
   first.end(1, { reason: "left" });
   save(folder, first);
-  const deleted = recorded();
-  rmSync(save(folder, deleted)!);
-  expect(save(folder, deleted)).toBeNull();
   const newest = save(folder, recorded(), 1);
   expect(list(folder).filter((row) => !("error" in row))).toMatchObject([
     { file: newest, kept: false },

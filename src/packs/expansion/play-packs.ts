@@ -1,5 +1,6 @@
 /** The expansion file of one play: a story's, a room's, or the player's own models alone. */
 import { join } from "node:path";
+import { u16 } from "../../formats/bytes.ts";
 import {
   COLOSSEUM_RULES,
   FIRST_LATER_ROW,
@@ -19,8 +20,8 @@ import { packsFileLimit } from "../../port/probes.ts";
 import { type GenerationSettings, learnsetGeneration, normalize } from "../../rules/generations.ts";
 import { roomSettings } from "../../rules/rooms/room-settings.ts";
 import { currentSaveDirectory } from "../../saves/cards.ts";
-import { readCard } from "../../saves/model/card.ts";
-import { everyPokemon } from "../../saves/model/save-model.ts";
+import { newestCopy } from "../../saves/model/card.ts";
+import { allPlaces } from "../../saves/model/places.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { keepRows } from "../folder/kept-rows.ts";
 import { hasPackEntries } from "../folder/read-packs.ts";
@@ -177,9 +178,9 @@ async function write(file: string, chunks: readonly Chunk[], root: string): Prom
 async function askToGoWithout({ added, fault }: Contents, missing: string): Promise<void> {
   const game = activeGame().id;
   const firstLater = speciesFromColosseum(game, FIRST_LATER_ROW);
-  const saved = attempt(() => readCard(currentSaveDirectory(), game));
-  const unknown = (saved ? everyPokemon(saved) : [])
-    .map(({ species }) => species)
+  const save = attempt(() => newestCopy(currentSaveDirectory(), game));
+  const unknown = (save ? allPlaces(save.ctx) : [])
+    .map(({ buffer, at }) => u16(buffer, at))
     .filter((species) => isPackSpecies(species) || species >= firstLater)
     .filter((species) => !added.includes(speciesToColosseum(game, species)) && !agreed.has(species));
   if (!unknown.length) return;

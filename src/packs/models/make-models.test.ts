@@ -5,6 +5,7 @@ import { writeFiles } from "../../../world/files.ts";
 import { cardRom, wiiDisc } from "../../../world/packs/wii-and-3ds.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { activityLog, startNewLog } from "../../main/logs/log.ts";
+import { stopActive } from "../../main/tasks/task-slots.ts";
 import { ensureModelAssets, makeModels } from "./make-models.ts";
 import { pbrState, usumState } from "./source-state.ts";
 import { pbrModels } from "./sources.ts";
@@ -52,6 +53,16 @@ test("a converter that fails is logged, and not tried before every play", async 
   await ensureModelAssets();
   await ensureModelAssets();
   expect(logged("Battle Revolution assets couldn't be made")).toHaveLength(1);
+});
+
+test("Stop ends the way to a play, which the next one leaves out", async () => {
+  writeFileSync(pbrDisc, wiiDisc());
+  writeFiles(place.checkouts.colosseum, { "tools/pbr2pkx/make_models.py": "import time\ntime.sleep(60)\n" });
+  const making = ensureModelAssets();
+  await vi.waitFor(() => expect(stopActive()).toBe(true));
+  await expect(making).rejects.toThrow();
+  expect(logged("the game plays with those it has")).toHaveLength(0);
+  await ensureModelAssets();
 });
 
 test("says what is missing: the disc, or a converter that the launcher doesn't ship", async () => {

@@ -53,19 +53,26 @@ function isNew(...state: unknown[]): boolean {
   return tried.add(JSON.stringify(state)).size > size;
 }
 
-/** Does something for each source; a failure is logged, and Stop ends it for both. */
+/** Does what the game can be played without: a failure is logged, and only the player's Stop ends the way to a play. */
+async function unlessStopped(work: () => Promise<void>, failed: (why: string) => string): Promise<void> {
+  const wasStopped = watchStop();
+  try {
+    await work();
+  } catch (error) {
+    if (wasStopped()) throw error;
+    log(failed(asError(error).message));
+  }
+}
+
 async function forEachSource(
   work: (id: SourceId) => Promise<void>,
   failed: (id: SourceId, why: string) => string,
-) {
-  const wasStopped = watchStop();
+): Promise<void> {
   for (const id of supports("pbrAssets") ? SOURCE_IDS : []) {
-    try {
-      await work(id);
-    } catch (error) {
-      log(failed(id, asError(error).message));
-      if (wasStopped()) return;
-    }
+    await unlessStopped(
+      () => work(id),
+      (why) => failed(id, why),
+    );
   }
 }
 
@@ -110,13 +117,14 @@ export async function ensureItemIcons(): Promise<void> {
   if (!supports("pbrAssets") || itemIconsReady(out) || !existsSync(itemIconsScript())) return;
   const { file, usable } = sourceFile("usum");
   if (!usable || !isNew(imageStamp(file), out)) return;
-  try {
-    await run("Make item pictures", () => itemIconsCommand(file, out, process.platform, toolEnv()));
-    if (!itemIconsReady(out)) throw new Error("the converter finished without them");
-    log("Item pictures are ready from your 3DS Pokémon ROM: the bag and shops show them in your next game.");
-  } catch (error) {
-    log(
-      `Item pictures couldn't be made from your 3DS Pokémon ROM (${asError(error).message}); the bag shows none.`,
-    );
-  }
+  await unlessStopped(
+    async () => {
+      await run("Make item pictures", () => itemIconsCommand(file, out, process.platform, toolEnv()));
+      if (!itemIconsReady(out)) throw new Error("the converter finished without them");
+      log(
+        "Item pictures are ready from your 3DS Pokémon ROM: the bag and shops show them in your next game.",
+      );
+    },
+    (why) => `Item pictures couldn't be made from your 3DS Pokémon ROM (${why}); the bag shows none.`,
+  );
 }

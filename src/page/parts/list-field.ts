@@ -75,7 +75,7 @@ function place(): void {
 
 function highlight(index: number, scroll: boolean): void {
   if (!open || !list) return;
-  open.active = Math.max(0, Math.min(index, open.values.length - 1));
+  open.active = Math.min(index, open.values.length - 1);
   const option = list.querySelector(`#${LIST_ID}-${open.active}`);
   list.querySelector("[aria-selected]")?.removeAttribute("aria-selected");
   option?.setAttribute("aria-selected", "true");
@@ -161,7 +161,9 @@ function openList(field: HTMLInputElement, options: ListField, text: string): vo
   place();
   const isFirst = ({ name, value }: (typeof choices)[number]) =>
     search ? name && searchKey(name) === search : value === options.value;
-  highlight(choices.findIndex(isFirst), true);
+  const first = choices.findIndex(isFirst);
+  // Enter alone must not put another in the place of one that isn't on offer.
+  highlight(first < 0 && (search || !options.value) ? 0 : first, true);
 }
 
 /** True when the key was the list's. */
@@ -175,7 +177,7 @@ function takeKey(key: string, field: HTMLInputElement, options: ListField): bool
     if (key !== "ArrowDown") return false;
     openList(field, options, "");
   } else if (key === "ArrowDown" || key === "ArrowUp")
-    highlight(own.active + (key === "ArrowUp" ? -1 : 1), true);
+    highlight(Math.max(0, own.active + (key === "ArrowUp" ? -1 : 1)), true);
   else if (key === "Enter") pick(own.active, true);
   else if (key === "Escape" || key === "Tab") closeList();
   else return false;

@@ -28,6 +28,10 @@ export function fill(key: SettingKey, value: unknown): void {
     if (control.checked !== Boolean(value)) control.checked = Boolean(value);
   } else if (control.value !== String(value)) {
     control.value = String(value);
+    if (control.type !== "range" || control.value === String(value)) return;
+    // The game's own Settings screen sets any percentage, which a slider's steps would round at the next save.
+    control.setAttribute("step", "1");
+    control.value = String(value);
   }
 }
 

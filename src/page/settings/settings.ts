@@ -33,8 +33,6 @@ import { controlsAreAhead, saveSettings, setChanging } from "./settings-save.ts"
 import { renderGameSource, revealGameSource, wireGameSource } from "./settings-source.ts";
 import { currentTabButton, leaveMissingTab, showSettingsTab, stepTab, wireTabs } from "./settings-tabs.ts";
 
-const renderTheme = () => setTheme(isOn("darkMode"));
-
 function renderPreset(): void {
   const chosen = CHOICES.find(({ id }) => id === controlOf("graphicsPreset").value);
   setText(noteOf("graphicsPreset"), chosen?.detail ?? "");
@@ -62,7 +60,7 @@ function wireControls(): void {
   }
   // After the save has read the controls.
   controlOf("battleRules").addEventListener("change", () => followRules(controlOf("battleRules").value));
-  controlOf("darkMode").addEventListener("input", renderTheme);
+  controlOf("darkMode").addEventListener("input", () => setTheme(isOn("darkMode")));
   element("mechanics-list").addEventListener("change", () => void saveSettings());
 }
 
@@ -89,7 +87,8 @@ function registerDrawing(): void {
   });
   onDraw("offers", renderCrashReports);
   onDraw("setup-guide", renderOffers);
-  onDraw("theme", renderTheme);
+  // The Jukebox's own window never fills the switch.
+  onDraw("theme", ({ config }) => setTheme(controlsAreAhead() ? isOn("darkMode") : config.settings.darkMode));
   onDraw("settings-locks", ({ active }) => lockControls(active !== null));
   onDraw("dependent-settings", ({ active }) => renderDependents(active !== null));
   onDraw("settings-end", () => setChanging(false));

@@ -121,7 +121,14 @@ describe("saving", () => {
     expect(await page.getAttribute("html", "data-theme")).toBe("dark");
   });
 
-  it("never writes over what the player has in hand", async () => {
+  it("keeps a percentage set in the game that lies between a slider's steps", async () => {
+    const { page } = await openSettings({ settings: { brightness: 103, volumeMusic: 63 } });
+    await page.click("#skipMovies");
+    await expect.poll(() => main.saved).toMatchObject({ skipMovies: true, brightness: 103, volumeMusic: 63 });
+    expect(await page.textContent('output[for="volumeMusic"]')).toBe("63%");
+  });
+
+  it("never writes over what the player has in hand, and keeps it when the launcher closes", async () => {
     const { page, tab } = await openSettings({ settings: { randomizer: true, randomizerSeed: "0000BEEF" } });
     await tab("randomizer");
     await page.fill("#randomizerSeed", "C0FFEE");
@@ -129,6 +136,11 @@ describe("saving", () => {
     await page.click("#randomizerSeed");
     await redraw();
     expect(await page.inputValue("#randomizerSeed")).toBe("C0FFEE");
+    await page.evaluate("dispatchEvent(new Event('pagehide'))");
+    await expect.poll(() => main.saved.randomizerSeed).toBe("00C0FFEE");
+    await page.fill("#randomizerSeed", "0OC0FFEE");
+    await page.press("#randomizerSeed", "Enter");
+    await expect.poll(() => page.textContent("#message-text")).toContain("0OC0FFEE is no seed");
   });
 
   it("starts new battle rules from their preset, and keeps single changes on top", async () => {
@@ -223,7 +235,7 @@ it("finds settings over all tabs", async () => {
   expect(await page.textContent("#settings-none")).toContain("No settings match.");
   // A word that only hidden options hold shows the switch that brings them.
   expect(await search("legendaries")).toEqual(["Randomize new games"]);
-  expect((await search("customize")).slice(0, 2)).toEqual(["Customize rules", "Gen 6 types"]);
+  expect((await search("customize rules")).slice(0, 2)).toEqual(["Customize rules", "Gen 6 types"]);
   expect(await search("graphics")).toContain("Anti-aliasing");
   expect(await page.locator('[aria-current="true"]').count()).toBe(0);
 

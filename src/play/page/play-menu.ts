@@ -1,7 +1,7 @@
 import type { StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
-import { setMessage } from "../../page/message-bar.ts";
+import { messageText, setMessage } from "../../page/message-bar.ts";
 import { current } from "../../page/record.ts";
 import { playValues } from "./play-values.ts";
 import { otherWays, playMenu } from "./play-words.ts";
@@ -61,7 +61,8 @@ async function prepareOnly(): Promise<void> {
   const updates = current()?.binaryReady === true;
   await runWizardAction("prepareGame");
   const record = current();
-  if (!record?.binaryReady || record.game.needsUpdate || record.active) return;
+  // A failure stays to be read, also that of a step after the build.
+  if (!record?.binaryReady || record.game.needsUpdate || record.active || messageText()) return;
   const version = record.game.installedVersion || record.game.availableVersion;
   const done = updates ? `Updated to game ${version}.` : "The game is ready.";
   setMessage(`${done} Play whenever you're ready.`);

@@ -19,6 +19,13 @@ it("a finished game waits for its disc's drive, and plays once that is back", as
   await expect.poll(launcher.buttonWords).toBe("Play");
 });
 
+it("a game whose build was removed to free up space is no update", async () => {
+  const game = { ...stateRecord().game, needsUpdate: true, installedVersion: null };
+  await show({ binaryReady: false, config: { completedSetup: true }, game });
+  expect(await launcher.buttonWords()).toBe("Prepare & play");
+  expect(await text("status-text")).toBe("Finish setup to play");
+});
+
 describe("the two games", () => {
   const chooses = (parts: Parameters<typeof stateRecord>[0]) => (id: unknown) => {
     launcher.record = stateRecord({ ...parts, chosen: id as GameId });

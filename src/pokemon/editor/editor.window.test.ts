@@ -29,6 +29,8 @@ test.each([
 
   await page.evaluate("teko.onPokemonChanged((game) => (globalThis.changed = game))");
   await open(KADABRA);
+  for (const label of ["Species", "Nature", "Item", "Move 1"]) await field(label).press("Enter");
+  expect(await save.getAttribute("aria-disabled")).toBe("true");
   await field("Species").fill(name);
   await page.keyboard.press("Enter");
   await page.keyboard.type("250");

@@ -1,4 +1,4 @@
-import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { lstat, readdir, readFile, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, posix, win32 } from "node:path";
 import { documentsFolder, downloadsFolder } from "../../main/folders.ts";
@@ -56,9 +56,11 @@ export function searchFolders(
 async function* entriesUnder(folder: string, depth: number): AsyncGenerator<string | null> {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
-    yield !entry.isDirectory() && /\.(sav|srm)$/i.test(entry.name) ? path : null;
+    // What OneDrive looks after is a link only where Windows lists it.
+    const kind = entry.isSymbolicLink() ? await lstat(path).catch(() => entry) : entry;
+    yield !kind.isDirectory() && /\.(sav|srm)$/i.test(entry.name) ? path : null;
     const isWorthEntering =
-      entry.isDirectory() && !entry.name.startsWith(".") && entry.name !== "node_modules";
+      kind.isDirectory() && !entry.name.startsWith(".") && entry.name !== "node_modules";
     if (isWorthEntering && depth > 0) yield* entriesUnder(path, depth - 1);
   }
 }
@@ -72,7 +74,8 @@ export async function findSaves(
   const found: { save: FoundSave; modified: number }[] = [];
   async function examine(path: string): Promise<void> {
     const { size, mtimeMs } = await stat(path);
-    const real = await realpath(path);
+    // It fails on Windows' RAM disks.
+    const real = await realpath(path).catch(() => path);
     if (!isGen3Size(size) || seen.has(real)) return;
     seen.add(real);
     const facts = factsOf(blocks(await readFile(path)));

@@ -113,6 +113,12 @@ describe("keys", () => {
     expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Change: X button");
   });
 
+  it("tells on the Game Boy Advance tab which key to press there", async () => {
+    await act("Change: Game Boy Advance: use it (hold: on or off)");
+    await open.page.keyboard.press("F9");
+    await expect.poll(() => open.page.textContent("#gba-tip")).toContain("press F9 (Back on a controller)");
+  });
+
   it("leaves the capture, not the page, on Escape, and binds Escape with Shift", async () => {
     const { page } = open;
     await act("Change: Start");

@@ -11,7 +11,7 @@ import { dependencyPaths } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { launcherScript } from "../launcher-scripts.ts";
 import { LIBC_PATCH } from "../versions/versions.ts";
-import { type Capture, GIT_PERMANENT, NEVER_ASKS, withGitSettings, withOrigin } from "./source.ts";
+import { type Capture, GIT_PERMANENT, unattended, withGitSettings, withOrigin } from "./source.ts";
 
 type Run = (
   program: string,
@@ -42,7 +42,7 @@ export async function checkout(root: string, given: Options): Promise<void> {
   // Git refuses a folder that isn't its user's own, as all are on many a shared or external drive.
   const options = {
     ...given,
-    env: withGitSettings({ ...given.env, ...NEVER_ASKS }, { "safe.directory": "*" }),
+    env: withGitSettings(unattended(given.env), { "safe.directory": "*" }),
   };
   const { source } = options;
   const parent = dirname(root);

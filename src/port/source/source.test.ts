@@ -200,6 +200,20 @@ test("a repository that wants a login fails at once: no dialog of the desktop's 
   expect(existsSync(`${dialog}.asked`)).toBe(false);
 });
 
+test("a host that takes a request and never answers is given up, and asked again", async () => {
+  let asked = 0;
+  const server = createServer((_, answer) => {
+    if (asked++) answer.end(`${pin.decomp}\trefs/heads/main\n`);
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const repository = `http://127.0.0.1:${(server.address() as AddressInfo).port}/decomp`;
+  const override = { port: null, decomp: { repository, ref: "main" } };
+  const env = { ...process.env, GIT_HTTP_LOW_SPEED_TIME: "1" };
+  const found = await resolve(override, { capture, env, release: pin, wait: async () => {} });
+  server.close();
+  expect(found.decomp).toBe(pin.decomp);
+});
+
 test("git goes through the system's proxy too", async () => {
   const asked: unknown[] = [];
   const proxy = createServer(({ url }, answer) => {

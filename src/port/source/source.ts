@@ -43,9 +43,16 @@ function loginHeader(repository: string): string | null {
 
 /**
  * Git never stops to ask for a login, in a terminal or a dialog of the desktop's: a repository that needs one, or
- * that its host doesn't know, fails at once.
+ * that its host doesn't know, fails at once. Nor does it wait for ever for a host that has gone silent.
  */
-export const NEVER_ASKS = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "", GCM_INTERACTIVE: "never" };
+export const unattended = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv => ({
+  GIT_HTTP_LOW_SPEED_LIMIT: "1",
+  GIT_HTTP_LOW_SPEED_TIME: "60",
+  ...env,
+  GIT_TERMINAL_PROMPT: "0",
+  GIT_ASKPASS: "",
+  GCM_INTERACTIVE: "never",
+});
 
 /** Settings for git that stand in no file. */
 export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string, string>): NodeJS.ProcessEnv {
@@ -156,7 +163,7 @@ export async function resolve(
 type Git = ReturnType<typeof createGit>;
 
 function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
-  const quiet = { ...env, ...NEVER_ASKS };
+  const quiet = unattended(env);
   const reach = (repository: string, args: string[], folder = tmpdir()) =>
     retrying(async () => capture(git, args, folder, await withOrigin(quiet, repository)), {
       wait,

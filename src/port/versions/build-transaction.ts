@@ -5,6 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { isHeld, renameRetrying, textWhenFree } from "../../main/files/busy-files.ts";
 import { attempt, isThere, namesIn } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
+import { followed } from "../../main/portable.ts";
 import { retrying, sleep } from "../../main/retry.ts";
 import { recordOf } from "../../rules/values.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
@@ -148,13 +149,10 @@ async function bringBack(root: string, previous: string, why: "failed" | "interr
 }
 
 /**
- * Undoes a build that an ended launcher left half done; whether there was one. `relocate` finds a folder
- * that has moved since with the portable launcher.
+ * Undoes a build that an ended launcher left half done, also one begun where the portable folder was then;
+ * whether there was one.
  */
-export async function recoverBuild(
-  root: string,
-  relocate: (path: string) => string = (path) => path,
-): Promise<boolean> {
+export async function recoverBuild(root: string, portable: string | null = null): Promise<boolean> {
   const file = journalFile(root);
   if (!isThere(file)) return false;
   const build = buildFolder(root);
@@ -165,7 +163,7 @@ export async function recoverBuild(
   const ours =
     typeof directory === "string" &&
     typeof previous === "string" &&
-    join(relocate(dirname(directory)), basename(directory)) === build &&
+    followed(directory, portable) === build &&
     previous.startsWith(`${directory}.previous-`) &&
     dirname(previous) === dirname(directory);
   if (!ours) throw new Error("The recovery record is invalid.");

@@ -16,7 +16,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { writeFiles } from "../../../world/files.ts";
 import { makePort, type WorldPort } from "../../../world/port/port.ts";
 import { makeResources } from "../../../world/port/releases.ts";
-import { useFolders } from "../../main/folders.ts";
+import { PORTABLE_FOLDER, useFolders } from "../../main/folders.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { isPort } from "../checkout.ts";
@@ -257,8 +257,9 @@ test("after a launcher that ended in the middle of a build, the old one comes ba
   // The portable folder came to another drive before the next start.
   const previous = "build.previous-0a1b2c3d-0a1b-0a1b-0a1b-0a1b2c3d4e5f";
   renameSync(join(root, "build"), join(root, previous));
-  writeFileSync(journal, JSON.stringify({ directory: "/usb/game/build", previous: `/usb/game/${previous}` }));
-  expect(await recoverBuild(root, (path) => path.replace("/usb/game", root))).toBe(true);
+  const then = `/usb/${PORTABLE_FOLDER}/interrupted`;
+  writeFileSync(journal, JSON.stringify({ directory: `${then}/build`, previous: `${then}/${previous}` }));
+  expect(await recoverBuild(root, folder)).toBe(true);
   expect(isCurrent(root, source, null)).toBe(true);
 });
 

@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { readRecord } from "../../main/files/files.ts";
-import { placeInside, root } from "../../main/portable.ts";
+import { followed, root } from "../../main/portable.ts";
 import { recordOf, textOf } from "../../rules/values.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { slotOfName } from "../slots/slots.ts";
@@ -28,7 +28,7 @@ type Listing = {
   listedAt: number;
   made: number;
   backups: SaveBackup[];
-  /** Folders without a manifest so far: other things, or a backup that a synchronisation is still bringing. */
+  /** Those without a manifest so far: other things, or a backup that a synchronisation is still bringing. */
   others: string[];
 };
 
@@ -59,11 +59,11 @@ function readBackups(folder: string): SaveBackup[] {
   const earlier = new Map(known?.backups.map((backup) => [backup.id, backup]));
   const backups: SaveBackup[] = [];
   const others: string[] = [];
-  for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    if (!entry.isDirectory() || entry.name.startsWith(".")) continue;
-    const backup = earlier.get(entry.name) ?? readBackup(folder, entry.name);
+  for (const name of readdirSync(folder)) {
+    if (name.startsWith(".")) continue;
+    const backup = earlier.get(name) ?? readBackup(folder, name);
     if (backup) backups.push(backup);
-    else others.push(entry.name);
+    else others.push(name);
   }
   backups.sort((a, b) => (a.id < b.id ? 1 : -1));
   last = { folder, changedAt, listedAt, made: backupsMade, backups, others };
@@ -112,16 +112,14 @@ function bySource(backups: SaveBackup[]): Map<string, SaveBackup[]> {
   return grouped;
 }
 
-/** The last so many backups of each card, newest first, also those made before the portable folder moved. */
+/** Those that `choose` gives of each card's, newest first, also those made before the portable folder moved. */
 export function backupsOf(
-  howMany: (card: string) => number,
+  choose: (card: string, backups: SaveBackup[]) => SaveBackup[],
   folder: string = backupRoot(),
   portable: string | null = root(),
 ): SaveBackup[] {
-  // Wherever the portable folder was then: its backups moved with it, or were copied with it.
-  const nowAt = (source: string) => (portable && placeInside(portable, source)) ?? source;
   const found = [...bySource(listBackups(folder))]
-    .map(([source, backups]) => backups.slice(0, howMany(nowAt(source))))
+    .map(([source, backups]) => choose(followed(source, portable), backups))
     .filter(({ length }) => length);
   if (found.length < 2) return found[0] ?? [];
   return found.flat().sort((a, b) => (a.id < b.id ? 1 : -1));

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import {
+  Dirent,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -26,7 +27,10 @@ import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles, isCardFi
 import { restoreBackup } from "./restore.ts";
 
 let place: ReturnType<typeof cardsHome>;
-afterEach(() => place.remove());
+afterEach(() => {
+  vi.restoreAllMocks();
+  place.remove();
+});
 let card: string;
 let backups: string;
 beforeEach(() => {
@@ -76,6 +80,15 @@ test("a card with something unexpected in it is never half backed up", () => {
   expect(() => backUp()).toThrow("Memory card contains a symbolic link: b.dat");
   expect(() => cardFiles(join(card, "a.dat"))).toThrow("Memory card path is not a folder:");
   expect(listBackups(backups)).toEqual([]);
+});
+
+test("what OneDrive looks after, which Windows lists as links, is backed up and listed", () => {
+  write("a.dat");
+  vi.spyOn(Dirent.prototype, "isFile").mockReturnValue(false);
+  vi.spyOn(Dirent.prototype, "isDirectory").mockReturnValue(false);
+  vi.spyOn(Dirent.prototype, "isSymbolicLink").mockReturnValue(true);
+  const { id } = backUp();
+  expect(listBackups(backups)).toMatchObject([{ id, count: 1 }]);
 });
 
 test("ids that aren't the launcher's own name no folder", () => {
@@ -134,7 +147,8 @@ test("backups stay with their card when the portable folder moves to another dri
   const record = JSON.parse(readFileSync(manifest, "utf8"));
   record.source = "E:\\Games\\Teko-Launcher-Portable\\saves\\teko-port\\card-a-2";
   writeFileSync(manifest, JSON.stringify(record));
-  const ofMoved = (folder: string | null) => backupsOf((card) => Number(card === moved), backups, folder);
+  const ofMoved = (folder: string | null) =>
+    backupsOf((card, all) => (card === moved ? all : []), backups, folder);
   expect(ofMoved(null)).toEqual([]);
   // Also once the save is deleted, folder and all: this is what brings it back.
   rmSync(moved, { recursive: true });

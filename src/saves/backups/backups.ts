@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { lstatSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { writeNew } from "../../main/files/atomic-file.ts";
 import { readWhenFree } from "../../main/files/busy-files.ts";
@@ -59,12 +59,14 @@ export function cardFiles(folder: string): string[] {
   const found = statSync(folder, { throwIfNoEntry: false });
   if (!found) return [];
   if (!found.isDirectory()) throw new Error(`Memory card path is not a folder: ${folder}`);
-  const entries = readdirSync(folder, { withFileTypes: true }).filter(({ name }) => !isSyncMetadata(name));
-  for (const entry of entries) {
-    if (entry.isSymbolicLink()) throw new Error(`Memory card contains a symbolic link: ${entry.name}`);
-    if (!entry.isFile()) throw new Error(`Memory card contains an unexpected folder: ${entry.name}`);
+  const names = readdirSync(folder).filter((name) => !isSyncMetadata(name));
+  for (const name of names) {
+    // Each is asked about itself: what OneDrive looks after is a link where Windows lists it.
+    const entry = lstatSync(join(folder, name));
+    if (entry.isSymbolicLink()) throw new Error(`Memory card contains a symbolic link: ${name}`);
+    if (!entry.isFile()) throw new Error(`Memory card contains an unexpected folder: ${name}`);
   }
-  return entries.map(({ name }) => name).filter(isCardFile);
+  return names.filter(isCardFile);
 }
 
 export const digestOf = (data: Uint8Array): string => createHash("sha256").update(data).digest("hex");

@@ -6,7 +6,7 @@ import type { GameId } from "../../settings/games.ts";
 import { EDITED_FLAG, layoutOf, MOVE_SLOTS } from "../layouts.ts";
 import { abilitySlotOf, writeAbilitySlot } from "../pokemon/ability.ts";
 import { writeName } from "../pokemon/names.ts";
-import { type PokemonFields, read } from "../pokemon/record.ts";
+import { read } from "../pokemon/record.ts";
 import { variantOf, writeVariant } from "../pokemon/variant.ts";
 import { type EditSpecies, type EditTables, type EditValues, UNKNOWN_SPECIES } from "./edit-values.ts";
 import { personalityFor } from "./personality.ts";
@@ -68,14 +68,6 @@ function writeStats(game: GameId, bytes: Uint8Array, base: readonly number[], va
   data.setUint16(at.hp, hp && Math.max(1, u16(bytes, at.stats) - damage));
 }
 
-const ownName = ({ name }: EditSpecies): string => cleanNickname(name.toUpperCase());
-
-/** No nickname means its species' name, and a Pokémon that was called by that goes on being. */
-function nameAfter(was: PokemonFields, from: EditSpecies, to: EditSpecies, nickname?: string): string {
-  if (nickname !== undefined) return nickname || ownName(to);
-  return from !== to && was.nicknameText === ownName(from) ? ownName(to) : was.nicknameText;
-}
-
 /** A Pokémon's bytes with changes that `checkedChanges` gave, its stats worked out afresh, marked as edited. */
 export function editPokemon(
   game: GameId,
@@ -96,7 +88,8 @@ export function editPokemon(
   data.setUint16(at.species, speciesFromColosseum(game, values.species));
   const gender = newSpecies ? changes.gender : values.gender;
   data.setUint32(at.rnd, personalityFor(was.rnd, { ...values, gender, ratio: to.gender, trainer: was.otId }));
-  const name = nameAfter(was, from, to, changes.nickname);
+  // No nickname means its species' name.
+  const name = changes.nickname === "" ? cleanNickname(to.name.toUpperCase()) : values.nickname;
   if (name !== was.nicknameText)
     for (const room of [at.nickname, at.nicknameOrg]) writeName(bytes, room, name);
   if (values.level !== was.level || to.growthRate !== from.growthRate) {

@@ -36,6 +36,7 @@ describe.each(GAMES)("in %s", (game) => {
     ];
     const values = {
       species: 59,
+      nickname: "",
       level: 77,
       nature: 3,
       ability: 2,
@@ -74,7 +75,10 @@ describe.each(GAMES)("in %s", (game) => {
     const edited = editPokemon(game, bytes, { friendship: 3 }, tables);
     const strayBits = game === "xd" ? [XD.at.flags] : [];
     expect(differences(bytes, edited)).toEqual([at.friendship + 1, at.flagAmari, ...strayBits]);
-    expect(valuesOf(game, edited, tables)).toEqual({ ...valuesOf(game, bytes, tables), friendship: 3 });
+    const before = valuesOf(game, bytes, tables);
+    expect(valuesOf(game, edited, tables)).toEqual({ ...before, friendship: 3 });
+    const asEspeon = { species: 196, gender: before.gender };
+    expect(valuesOf(game, editPokemon(game, bytes, asEspeon, tables), tables).nickname).toBe("EEVEE");
   });
 
   test("what belongs to a generation that is turned off stays as it is", async () => {

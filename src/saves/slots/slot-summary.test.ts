@@ -5,18 +5,18 @@ import { cardsHome } from "../../../world/saves/cards.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { slotSummary } from "./slot-summary.ts";
 
-test("a save that was out of reach for a moment is read again, a damaged one only once it has changed", () => {
+test("a save is read again once it has changed, and after it was out of reach for a moment", () => {
   const place = cardsHome();
   onTestFinished(place.remove);
   const directory = place.save(place.cards.xd, "xd");
   const file = join(directory, cardFileName("xd"));
-  const summary = (savedAt: number) =>
-    slotSummary({ slot: 1, directory, active: true, save: { savedAt, size: 1 } }, "xd");
+  const summary = () =>
+    slotSummary({ slot: 1, directory, active: true, save: { savedAt: 1, size: 1 } }, "xd");
 
   renameSync(file, `${file}.held`);
-  expect(summary(1)).toBeNull();
+  expect(summary()).toBeNull();
   renameSync(`${file}.held`, file);
-  const { trainer } = summary(1)!;
+  expect(summary()).not.toBeNull();
   writeFileSync(file, "damaged");
-  expect([summary(1)?.trainer, summary(2)]).toEqual([trainer, null]);
+  expect(summary()).toBeNull();
 });

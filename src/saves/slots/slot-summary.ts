@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { readWhenFree } from "../../main/files/busy-files.ts";
-import { attempt } from "../../main/files/files.ts";
+import { attempt, fileState } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -9,7 +9,7 @@ import { cardFileName } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
 import type { Member } from "../files/team.ts";
 import { runOf, runStampAt } from "../stamps/run-stamp.ts";
-import { listSlots, type Slot, type SlotSave, writeSlotInfo } from "./slots.ts";
+import { listSlots, type Slot, writeSlotInfo } from "./slots.ts";
 
 /** What the page and the game's own list show of a save. */
 type SlotSummary = { trainer: string; randomized: boolean; party: Member[] };
@@ -24,19 +24,21 @@ export type SaveSlot = {
   party?: Member[];
 };
 
-/** The last summary of each save's folder, with what the save then was. Null: it is damaged. */
-const known = new Map<string, SlotSave & { summary: SlotSummary | null }>();
+/** The last summary of each save's file, with the state that the file was in. Null: it is damaged. */
+const known = new Map<string, { state: string; summary: SlotSummary | null }>();
 
 /** A save that can't be read here has none; the game may well load it all the same. */
 export function slotSummary({ directory, save }: Slot, game: GameId): SlotSummary | null {
   if (!save) return null;
-  const last = known.get(directory);
+  const file = join(directory, cardFileName(game));
+  const state = fileState(file);
+  const last = known.get(file);
   // The game writes its saves itself, so each is read again once it changed.
-  if (last && last.savedAt === save.savedAt && last.size === save.size) return last.summary;
-  const data = attempt(() => readWhenFree(join(directory, cardFileName(game))));
+  if (last?.state === state) return last.summary;
+  const data = attempt(() => readWhenFree(file));
   if (!data) return null;
   const summary = summaryOf(data, game);
-  known.set(directory, { ...save, summary });
+  known.set(file, { state, summary });
   return summary;
 }
 

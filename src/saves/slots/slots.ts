@@ -20,7 +20,7 @@ import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 
 /** A game's saves, each on a memory card of its own, and which of them the game plays next. */
 
-export type SlotSave = { size: number; savedAt: number };
+type SlotSave = { size: number; savedAt: number };
 export type Slot = { slot: number; directory: string; active: boolean; save: SlotSave | null };
 
 /** What the game shows of each save when it asks for a slot. */

@@ -1,6 +1,6 @@
-import { statSync } from "node:fs";
 import { join } from "node:path";
 import { dataView, u8, u32 } from "../../formats/bytes.ts";
+import { fileState } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
 import type { GameId } from "../../settings/games.ts";
 import { normalizeSeed, PARTS, type Run } from "../../settings/randomizer.ts";
@@ -60,15 +60,6 @@ export type SaveSummary = { exists: boolean; run: Run | null };
 export function readSave(folder: string, game: GameId = "colosseum"): SaveSummary {
   const plain = loadedPlain(folder, game);
   return { exists: plain !== null, run: plain && runOf(plain, runStampAt(game, plain)) };
-}
-
-function fileState(file: string): string {
-  try {
-    const { size, mtimeMs, ino } = statSync(file);
-    return `${size}:${mtimeMs}:${ino}`;
-  } catch {
-    return "none";
-  }
 }
 
 /** `readSave` that reads again only once the save's file has changed. */

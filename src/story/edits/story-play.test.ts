@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fullDisc } from "../../../world/index.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { useFolders } from "../../main/folders.ts";
+import { changeSettings, config } from "../../main/preferences.ts";
 import { gameEnvironment } from "../../play/game-environment.ts";
 import { newRun, playFolder } from "../../play/run.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
@@ -61,6 +62,16 @@ test("the log tells what a play leaves out, and the file goes with the active ve
   playWith(null);
   expect(await given()).not.toHaveProperty("TEKO_STORY_EDITS");
   expect(existsSync(file)).toBe(false);
+}, 60_000);
+
+test("settings changed while the game is prepared bring nothing that it wasn't given", async () => {
+  const run = newRun({});
+  changeSettings({ ...config.settings, generation4Pokemon: true });
+  await giveStoryEdits(run);
+  expect(now.lines.at(-1)).toContain("left out 1 Pokémon");
+  now.lines = [];
+  await giveStoryEdits(newRun({}));
+  expect(now.lines.join()).not.toContain("Pokémon (their places keep the disc's)");
 }, 60_000);
 
 test("co-op, a disc that can't be read and a game too old play the disc's story, and say so", async () => {

@@ -39,7 +39,7 @@ function tellSkipped(skipped: Skipped, later: Later): void {
   log(`Story editor: left out ${list.join(", ")}: ${help}.`);
 }
 
-async function writeEdits({ disc, root, game }: Run, coop: boolean): Promise<string | null> {
+async function writeEdits({ disc, root, game, settings }: Run, coop: boolean): Promise<string | null> {
   const file = storyEditsFile(game.id);
   whenFree(() => rmSync(file, { force: true }));
   const { active, versions } = currentEntry(game.id);
@@ -58,7 +58,7 @@ async function writeEdits({ disc, root, game }: Run, coop: boolean): Promise<str
     );
     return null;
   }
-  const data = await storyDiscData(disc, root);
+  const data = await storyDiscData(disc, root, settings);
   const version = normalizeVersion(stored, data);
   const { text, changes, skipped } = compileEdits(data, version);
   writeWhole(file, text);

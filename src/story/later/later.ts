@@ -1,7 +1,6 @@
 /** What an edit may add to a disc's story, and whether the installed game gets it with the settings of now. */
 import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
-import { config } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
 import { onlineFeatures } from "../../port/capabilities.ts";
@@ -9,6 +8,7 @@ import { binaryReady } from "../../port/checkout.ts";
 import { teamDisc } from "../../port/team-disc.ts";
 import { type GenerationSettings, normalize } from "../../rules/generations.ts";
 import type { GameId } from "../../settings/games.ts";
+import type { Settings } from "../../settings/settings.ts";
 import { tradeReceiver } from "../../trades/trade-access.ts";
 import { ADDED_SHADOWS } from "../edit-rules.ts";
 import type { DiscStory, Later, StoryData } from "../story-data.ts";
@@ -68,12 +68,15 @@ async function makeLater(story: DiscStory, { disc, root, chosen, takes }: Source
 let made: { story: DiscStory; key: string; data: Promise<StoryData> } | null = null;
 
 /** Never fails. Making the lists is slow, so whole ones are kept while nothing changes that they are made from. */
-export function storyLater(story: DiscStory, rom: string, root: string): Promise<StoryData> {
+export function storyLater(
+  story: DiscStory,
+  { rom, root, settings }: { rom: string; root: string; settings: Settings },
+): Promise<StoryData> {
   const { game } = story;
   const sources: Sources = {
     disc: game === "colosseum" ? rom : attempt(() => teamDisc()),
     root,
-    chosen: normalize(withFairyType(config.settings, root)),
+    chosen: normalize(withFairyType(settings, root)),
     takes: {
       later: gameTakes("storyLater", root, game),
       prices: gameTakes("storyPrices", root, game),

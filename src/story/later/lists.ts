@@ -10,7 +10,6 @@ import {
   speciesFromColosseum,
   speciesToColosseum,
 } from "../../generations/numbering.ts";
-import { config } from "../../main/preferences.ts";
 import { formOf, wholeName } from "../../packs/pokedex-entries.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
@@ -80,13 +79,12 @@ export async function storyLaterLists(
   { chosen, takes, root }: { chosen: GenerationSettings; takes: boolean; root: string },
 ): Promise<Pick<Later, "species" | "moves" | "items">> {
   const { game } = story;
-  const { settings } = config;
   const all = await readPokemonPacks(
     disc,
-    { ...settings, ...STORY_ALL_GENERATIONS },
+    { ...chosen, ...STORY_ALL_GENERATIONS },
     { respectBinary: false, listing: true, packs: false, root },
   );
-  const now = await readPokemonPacks(disc, settings, { listing: true, root });
+  const now = await readPokemonPacks(disc, chosen, { respectBinary: false, listing: true, root });
   const pokemonNow = new Map([...now.pokemon, ...now.generationPokemon].map((one) => [one.id, one]));
   const movesNow = new Set(now.built.moves.map(({ id }) => id));
   const laterAbilities = new Map(all.built.abilities.map(([name, id]) => [id, name]));

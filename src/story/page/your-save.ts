@@ -9,6 +9,7 @@ import { current } from "../../page/record.ts";
 import { saveSettings } from "../../page/settings/settings-save.ts";
 
 const dialog = element<HTMLDialogElement>("randomizer-dialog");
+const seedField = element<HTMLInputElement>("randomizerSeed");
 
 const PACKS = 64;
 /** The latest first: the note names the first whose Pokémon are off. */
@@ -47,8 +48,7 @@ onDraw("randomizer", (record) => {
 });
 
 async function takeNewSeed(): Promise<void> {
-  const seed = await teko.randomizerNewSeed();
-  element<HTMLInputElement>("randomizerSeed").value = seed;
+  seedField.value = await teko.randomizerNewSeed();
   await saveSettings();
 }
 
@@ -89,6 +89,13 @@ async function apply(): Promise<void> {
 
 // It asks about one game's save, and its button changes the chosen one's.
 onGameChange(() => dialog.close());
+// A friend's seed with a letter O for a zero would else become another run unseen.
+seedField.addEventListener("change", () => {
+  if (seedField.validity.patternMismatch)
+    setMessage(
+      `${seedField.value} is no seed, so there is a new one. A seed has the digits 0 to 9 and the letters A to F.`,
+    );
+});
 onClick("randomizer-new-seed", () => void takeNewSeed().catch(showError));
 onClick("randomizer-spoilers", () => void teko.randomizerSpoilers().catch(showError));
 onClick("randomizer-apply", askBeforeApplying);

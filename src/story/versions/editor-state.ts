@@ -6,7 +6,7 @@ import { type Summary, summarize, type Version } from "../edit-rules.ts";
 import type { RunView } from "../runs/run-view.ts";
 import type { StoryView } from "../story-data.ts";
 import { normalizeVersion, type StoredVersion, storedVersion } from "./normalize.ts";
-import { type GameEntry, normalizeEntry, readEntry, unreadFile, writeEntry } from "./store.ts";
+import { type GameEntry, normalizeEntry, readEntry, unreadFile, writeEntries } from "./store.ts";
 
 /** One that was made on the page has no summary until it is saved. */
 export type ShownVersion = Version & { summary?: Summary };
@@ -36,6 +36,12 @@ const held = new Map<GameId, GameEntry<StoredVersion>>();
 export function currentEntry(game: GameId): GameEntry<StoredVersion> {
   const saved = readEntry(game);
   return saved.versions.length ? saved : normalizeEntry(held.get(game), storedVersion);
+}
+
+/** The other game's versions stay as they are. */
+export function writeEntry(game: GameId, entry: GameEntry<StoredVersion>): void {
+  const entryOf = (id: GameId) => (id === game ? entry : currentEntry(id));
+  writeEntries({ colosseum: entryOf("colosseum"), xd: entryOf("xd") });
 }
 
 export function shownVersions(data: StoryView): GameVersions {

@@ -41,9 +41,4 @@ export const { unreadFile } = store;
 export const readEntry = (game: GameId): GameEntry<StoredVersion> =>
   normalizeEntry(store.read()?.[game], storedVersion);
 
-/** The other game's versions stay as they are. */
-export function writeEntry(game: GameId, entry: GameEntry<StoredVersion>): void {
-  const saved = store.read();
-  const entryOf = (id: GameId) => (id === game ? entry : normalizeEntry(saved?.[id], storedVersion));
-  store.write({ colosseum: entryOf("colosseum"), xd: entryOf("xd") });
-}
+export const writeEntries = (entries: Record<GameId, GameEntry<StoredVersion>>): void => store.write(entries);

@@ -66,6 +66,17 @@ test("versions that haven't changed are saved by their ids, also once the file c
   expect(() => saveVersions({ ...change, versions: ["c"] }, colosseum)).toThrow("These are no story edits.");
 });
 
+test("a change to one game's versions keeps the other's, also once the file can't be read any more", () => {
+  saveVersions(entry("colosseum", { id: "a", name: "Mine" }), colosseum);
+  saveVersions(entry("xd", { id: "a" }), xd);
+  writeFileSync(file(), "{");
+  saveVersions(entry("xd", { id: "b" }), xd);
+  expect(JSON.parse(readFileSync(file(), "utf8"))).toMatchObject({
+    colosseum: { active: "a", versions: [{ name: "Mine" }] },
+    xd: { versions: [{ id: "b" }] },
+  });
+});
+
 test("a game keeps fifty versions, each with an id of its own", () => {
   const saved = saveVersions({ ...entry("xd", ...Array(60).fill({ id: "b", name: " \u0007" })) }, xd)!;
   expect(new Set(saved.versions.map(({ id }) => id)).size).toBe(50);

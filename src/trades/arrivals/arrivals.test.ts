@@ -6,6 +6,7 @@ import { type SavedPokemon, savedPokemon, TRAINERS } from "../../../world/saves/
 import type { SaveContent } from "../../../world/saves/saves.ts";
 import { inBox, playerWith, told } from "../../../world/trading/trade-tests.ts";
 import { failed } from "../../saves/access/save-access.ts";
+import { newestCopy } from "../../saves/model/card.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
 import { toBase64 } from "../journal.ts";
 import type { Arrival } from "./arrivals.ts";
@@ -127,4 +128,15 @@ test("an arrival follows an edit that gave its Pokémon another personality, and
   player.restart();
   expect(player.desk.arrivals.pending()).toMatchObject([{ identity: after, place: { box: 2, slot: 0 } }]);
   expect([await player.desk.arrivals.left("xd", { ...after, species: 65 }), waiting()]).toEqual([1, 0]);
+});
+
+test("an arrival isn't put in again when a backup takes back the edit that it followed", async () => {
+  const edited = { ...KADABRA, rnd: 8 };
+  const { player, arrival, waiting } = await arriving({ boxes: { 0: [KADABRA] } });
+  putSave(player.card("xd", 2), "xd", { boxes: { 0: [edited] } });
+  const { arrivals } = player.desk;
+  const editedSave = newestCopy(player.card("xd", 2), "xd")!.ctx;
+  await arrivals.changed(editedSave, arrival.identity, identityOf("xd", savedPokemon("xd", edited)));
+  await player.showArrivals();
+  expect([player.pokemon("xd").flatMap(({ rnd }) => (rnd < 9 ? [rnd] : [])), waiting()]).toEqual([[7], 0]);
 });

@@ -40,6 +40,8 @@ export type Arrival = {
   from: string;
   data: string;
   identity: PokemonIdentity;
+  /** Who it was before it was edited, and is again once a backup is restored. */
+  was?: PokemonIdentity[];
   place: PokemonPlace | null;
   evolvesInto: number;
   /** The species it was traded for. */
@@ -90,10 +92,12 @@ function whyNotBack({ data, restored, kind, game }: Arrival): string | null {
   return kind === "shadowtrade" && game === "xd" ? "an XD Shadow Pokémon can't be put back by itself." : null;
 }
 
-/** Who a Pokémon is in a save by now, wherever it lies and whatever species it has become. */
-function identityNow(ctx: SaveContext, was: PokemonIdentity): PokemonIdentity | undefined {
-  const alike = alikeIn(ctx, was);
-  return alike.find(({ species }) => species === was.species) ?? alike[0];
+const identitiesOf = ({ identity, was = [] }: Arrival): PokemonIdentity[] => [identity, ...was];
+
+/** Who its Pokémon is in a save by now, wherever it lies and whatever species it has become. */
+function identityNow(ctx: SaveContext, arrival: Arrival): PokemonIdentity | undefined {
+  const alike = identitiesOf(arrival).flatMap((one) => alikeIn(ctx, one));
+  return alike.find(({ species }) => species === arrival.identity.species) ?? alike[0];
 }
 
 /** Has the running game show each traded Pokémon, and puts one back that its save lost before that. */
@@ -148,7 +152,9 @@ export class Arrivals {
 
   /** Lets go of a Pokémon that the launcher took out of the save again; gives how many arrivals it had. */
   async left(game: GameId, identity: PokemonIdentity): Promise<number> {
-    const gone = this.pending(game).filter((arrival) => samePokemon(arrival.identity, identity));
+    const gone = this.pending(game).filter((arrival) =>
+      identitiesOf(arrival).some((one) => samePokemon(one, identity)),
+    );
     if (!gone.length) return 0;
     for (const arrival of gone) {
       drop(this.waiting, arrival);
@@ -167,6 +173,7 @@ export class Arrivals {
     if (!found) return;
     for (const arrival of own) {
       if (after.species !== before.species) arrival.evolvesInto = 0;
+      arrival.was = identitiesOf(arrival);
       arrival.identity = identityOf(ctx.game, found.bytes);
       arrival.place = placeOf(found);
       // One on an entry of its own carries that entry's id in the save, with which it couldn't be given again.
@@ -240,7 +247,7 @@ export class Arrivals {
     if (!this.waiting.includes(arrival) || this.options.isClaimed(arrival)) return KEPT;
     const ctx = access.read()?.ctx;
     if (!ctx) return KEPT;
-    const now = identityNow(ctx, arrival.identity);
+    const now = identityNow(ctx, arrival);
     if (now) {
       // In the day care or the Purify Chamber, where the game doesn't look.
       if (!findPokemon(ctx, now)) return KEPT;

@@ -25,6 +25,9 @@ export const CHANGED: CalledOff = {
   reason: "changed",
 };
 
+const FORGOTTEN =
+  "The trade room has forgotten this trade, and the other player may have your Pokémon. A backup from before the trade brings yours back.";
+
 const hasChanged = ({ offered, data }: OnlineTradeEntry["sent"]): boolean =>
   offered !== undefined && offered !== data;
 
@@ -97,6 +100,7 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
         const forgotten = wasAnswered(error, NOT_FOUND) && wasAnswered(unanswered, NOT_FOUND);
         // A trade that the room forgot before it had this Pokémon is as good as called off.
         if (forgotten && !entry.deposited) return roomTradeFrom({ stage: "aborted" });
+        entry.stuck = forgotten;
         throw error;
       });
     }
@@ -110,12 +114,14 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
       if (known?.deposited) entry.deposited = true;
       trade = known?.deposited ? known : await this.handOver(entry);
     } catch (error) {
+      if (entry.stuck) return this.wait(entry, FORGOTTEN);
       const yet = entry.deposited ? "Not finished yet" : "Not sent yet";
       return this.wait(
         entry,
         `${yet}: ${asError(error).message} It's kept safe and finished when the server can be reached.`,
       );
     }
+    entry.stuck = false;
     const { stage, pokemon, from, reason } = trade;
     if (stage === "released" && pokemon) {
       const shown = attempt(() => summary(pokemon.game, fromBase64(pokemon.data), game));

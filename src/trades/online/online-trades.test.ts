@@ -259,7 +259,14 @@ test.each([
   end();
   await wes.syncAll();
   expect(speciesOf(wes, "colosseum").sort()).toEqual(left);
-  expect(wes.desk.online.view().journal).toHaveLength(answer ? 0 : 1);
+  const { journal } = wes.desk.online.view();
+  expect(journal.map(({ message }) => message)).toEqual(
+    answer ? [] : [expect.stringContaining("A backup from before the trade brings yours back.")],
+  );
+  await wes.desk.settle("colosseum", true);
+  putSave(firstCard(wes.place, "colosseum"), "colosseum", boxOf(64, 25));
+  await wes.desk.online.open("colosseum", null);
+  wes.desk.online.offer(inBox(0));
 });
 
 test("a room that can't be entered says why", async () => {

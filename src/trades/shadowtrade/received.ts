@@ -1,5 +1,6 @@
 import { s32, u8 } from "../../formats/bytes.ts";
 import { FIRST_LATER_ITEM } from "../../generations/numbering.ts";
+import { attempt } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { LAST_BALL } from "../../rules/team-sets.ts";
 import { type AnyRecord, numberOf, recordOf, textOf } from "../../rules/values.ts";
@@ -11,6 +12,7 @@ import { problems, type TradeProblem } from "../../saves/pokemon/problems.ts";
 import { read } from "../../saves/pokemon/record.ts";
 import { type GameId, isGameId } from "../../settings/games.ts";
 import { nameFrom } from "../exchange.ts";
+import { takingAll } from "../pokemon.ts";
 import { speciesOf, summary } from "../summary.ts";
 import { asBytes, asText, type Received, type ShadowText, type ShadowtradeEntry } from "./entry.ts";
 import { RECEIVED_DAMAGED, type ShadowBytes, shadowFor, type Takes } from "./shadow-convert.ts";
@@ -117,6 +119,13 @@ export function madeOwn(game: GameId, received: Received, takes: Takes): Receive
   } catch (error) {
     return { ...came, problem: asError(error).message };
   }
+}
+
+/** Whether it couldn't come under any settings. */
+export function neverComes(game: GameId, received: Received): boolean {
+  const takes = takingAll(game);
+  const made = received.problem ? madeOwn(game, received, takes) : received;
+  return !attempt(() => checkReceived(game, made, takes));
 }
 
 /** A trade's own Pokémon, from the journal's copy: whatever the server hands back is not needed. */

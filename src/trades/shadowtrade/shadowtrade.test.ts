@@ -14,8 +14,9 @@ import { firstCard } from "../../../world/saves/running.ts";
 import { eventually } from "../../../world/test-time.ts";
 import { boxed, inBox, playerWith, told, withRoomServer } from "../../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../../world/trading/trading-player.ts";
+import { COLOSSEUM } from "../../saves/layouts.ts";
 import { type GameId, ids } from "../../settings/games.ts";
-import { fromBase64 } from "../journal.ts";
+import { fromBase64, toBase64 } from "../journal.ts";
 import { summary } from "../summary.ts";
 
 const server = withRoomServer();
@@ -192,6 +193,22 @@ test("a match that the save has a copy of waits until that one has gone for good
     expect.arrayContaining([50]),
     [],
   ]);
+});
+
+test("a damaged match, which never comes, doesn't keep a backup from bringing the player's own back", async () => {
+  const [wes, rui] = [player(), player("FLAME")];
+  const access = wes.access("colosseum")!;
+  await offer(rui);
+  for (const { pokemon } of server().trades.pool.trades.values()) {
+    const data = fromBase64(pokemon.data);
+    data[COLOSSEUM.at.ball] = 99;
+    pokemon.data = toBase64(data);
+  }
+  expect((await offer(wes)).trades).toMatchObject([{ message: "The Pokémon received is damaged." }]);
+  await wes.desk.settle("colosseum", true);
+  putSave(firstCard(wes.place, "colosseum"), "colosseum", saveWith("LEAF"));
+  await wes.desk.shadowtrade.offer(access, boxed(access));
+  expect([shadows(wes), stages(wes)]).toEqual([[], ["received", "waiting"]]);
 });
 
 test("a match of the other game waits while its generation is off, and comes once that is on again", async () => {

@@ -25,7 +25,7 @@ import {
   type ShadowtradeEntry,
 } from "./entry.ts";
 import { Pool, UNCONFIRMED } from "./pool.ts";
-import { checkReceived, madeOwn } from "./received.ts";
+import { checkReceived, madeOwn, neverComes } from "./received.ts";
 import type { ShadowBytes } from "./shadow-convert.ts";
 import type { ShadowtradeHistoryEntry, ShadowtradeView } from "./shadowtrade-view.ts";
 
@@ -217,6 +217,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       entry.received = madeOwn(game, entry.received, this.options.receiverFor(game));
     const { received } = entry;
     if (!received) return;
+    entry.stuck = neverComes(game, received);
     const { own, returned = false, from, summary } = received;
     const there = await this.putIn(entry, entry, {
       own: returned,

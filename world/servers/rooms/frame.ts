@@ -26,10 +26,11 @@ export type Peer = {
 
 /**
  * `hang`: accepted and never answered. `lose`: a request is carried out and its answer lost; a socket opens
- * and is cut at once. `page`: a network on the way answers with a page of its own, as a success. A reply refuses in
- * the service's stead.
+ * and is cut at once. `late`: carried out and answered after a pause. `twice`: carried out twice, as one that was asked
+ * again, and answered for the second. `page`: a network on the way answers with a page of its own, as a success. A
+ * reply refuses in the service's stead.
  */
-type Trouble = "hang" | "lose" | "page" | Reply;
+type Trouble = "hang" | "late" | "lose" | "page" | "twice" | Reply;
 const PAGE = "<!DOCTYPE html><title>Sign in to this network</title>";
 
 export type Frame = Awaited<ReturnType<typeof openFrame>>;
@@ -80,6 +81,8 @@ export async function openFrame() {
     const [answer, asked] = routeTo(request.method === "POST" ? posts : gets, request.url);
     const served = () =>
       asked && answer?.({ ...asked, body: jsonOf(bytes), bytes, headers: request.headers });
+    if (trouble === "late") await new Promise((later) => setTimeout(later, 150));
+    if (trouble === "twice") served();
     const { status = 200, body } = typeof trouble === "object" ? trouble : (served() ?? NOT_FOUND);
     if (trouble === "lose") response.destroy();
     else response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));

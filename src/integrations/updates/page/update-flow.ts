@@ -54,7 +54,7 @@ export async function startUpdate(): Promise<void> {
   renderUpdateUi();
   if (!launcher) return updateGameNow(flow);
 
-  storeFlow({ ...versions, game: game?.to ?? null, laterGame, other });
+  storeFlow({ ...versions, game: game?.to ?? null, laterGame, other, begun: current()?.startedAt });
   if (launcher.state === "available") {
     const asked = current()?.appUpdate;
     const status = await teko.downloadAppUpdate();
@@ -145,17 +145,18 @@ async function updateOtherGame(flow: Flow, other: OtherGame): Promise<boolean> {
   return true;
 }
 
-/** Carries on what the launcher before the restart began. */
+/** Carries on what the launcher before the restart began, or on a Mac a window that was closed since. */
 export function resumeUpdate(): void {
   const stored = storedFlow();
   if (!stored) return;
-  storeFlow(null);
   const [from, to, game] = [stored.from, stored.to, stored.game].map((version) => textOf(version) || null);
   const { id: storedId, name } = recordOf(stored.other);
   const id = ids().find((known) => known === storedId);
   const resumed = current()?.game.launcherVersion !== from;
+  const goesOn = stored.begun === current()?.startedAt;
   const flow: Flow = {
-    phase: resumed ? "game" : "restart",
+    phase: goesOn ? "launcher" : resumed ? "game" : "restart",
+    started: goesOn,
     launcher: { from: from ?? null, to: to ?? null },
     game: game ? { to: game } : null,
     laterGame: Boolean(stored.laterGame),
@@ -163,6 +164,8 @@ export function resumeUpdate(): void {
     other: id && typeof name === "string" ? { id, name } : null,
   };
   updates.flow = flow;
+  if (goesOn) return;
+  storeFlow(null);
   if (resumed) {
     openUpdateModal();
     updateGameNow(flow).catch(stopWith);

@@ -10,13 +10,10 @@ import { drop, FAVORITES, find, isFavorite, move, type Playlists, toggleFavorite
 import type { Track } from "../../tracks.ts";
 import { startOf, trackOf } from "../../what-next.ts";
 import { play } from "../player/player.ts";
-import { state, update } from "../state.ts";
+import { state, unsaved, update } from "../state.ts";
 import { marksOf, songButton } from "./song-row.ts";
 
 const NOT_SAVED = "The playlists could not be saved: ";
-
-/** The changed lists by their game, until they are saved: the other game may be chosen before that. */
-const unsaved = new Map<string, Playlists>();
 
 const saving = saver({
   async send() {

@@ -249,14 +249,20 @@ test("a star that couldn't be saved is saved later for its own game, though the 
       return list;
     },
   });
+  const choose = async (game: GameId) => {
+    await page.locator("#nav-play").click();
+    chosen = game;
+    await push("settings-changed", undefined);
+    await page.locator(`#choose-${game}[aria-pressed=true]`).waitFor();
+    await page.locator("#nav-jukebox").click();
+  };
   await press("Favorite: Long");
   await page.getByText("The playlists could not be saved: The drive is full.").waitFor();
-  await page.locator("#nav-play").click();
-  chosen = "xd";
-  await push("settings-changed", undefined);
-  await page.locator("#choose-xd[aria-pressed=true]").waitFor();
+  await choose("xd");
+  await choose("colosseum");
+  await page.locator("[aria-label='Favorite: Long'][aria-pressed=true]").first().waitFor();
+  await choose("xd");
   fails = false;
-  await page.locator("#nav-jukebox").click();
   await press("Favorite: Second");
   const favorites = (song: string) => [{ id: "favorites", name: "Favorites", songs: ["99", song] }];
   await expect

@@ -64,6 +64,7 @@ function speciesField(form: Form, name: string): TemplateResult {
     label: "Species",
     kind: "species",
     text: name,
+    value: form.values.species,
     disabled: shadow,
     rows: (search) =>
       catalog.species

@@ -13,6 +13,7 @@ import {
 import { onDraw, onGameChange } from "../../../page/draw.ts";
 import { setMessage, showError } from "../../../page/message-bar.ts";
 import { chosenGame, current } from "../../../page/record.ts";
+import { keyLabel, keysFor, padLabel, padsFor } from "../../../settings/bindings.ts";
 import type { FoundSave } from "../found-saves.ts";
 import type { GbaStatus } from "../gba-link.ts";
 import { biosRow, foundRow, gamePakRow, saveRow } from "./gba-rows.ts";
@@ -75,6 +76,9 @@ function draw(): void {
     [...SOCKETS.map((socket) => gamePakRow(socket, sockets[socket])), biosRow(gba.bios)],
     element("gba-dumps"),
   );
+  const { keyBindings, padBindings } = record.config.settings;
+  setText(element("gba-key"), keyLabel(keysFor(keyBindings, "GBA")[0] ?? "no key"));
+  setText(element("gba-button"), padLabel(padsFor(padBindings, "GBA")[0] ?? "no button"));
   setText(element("gba-backups"), gba.backupFolder);
   setAttribute(element("gba-backups"), "title", gba.backupFolder);
   setDisabled(button("open-gba-backups"), record.active !== null);

@@ -80,6 +80,7 @@ function itemField(editing: Editing): TemplateResult {
     label: "Item",
     kind: "items",
     text: set.item ? (editing.itemName(set.item) ?? "Item") : "",
+    value: set.item,
     placeholder: "No item",
     rows: (search) => [
       ...(search ? [] : [NO_ITEM]),

@@ -83,6 +83,7 @@ function moveRow(editing: Editing, slot: number): TemplateResult {
     label: `Move ${slot + 1}`,
     placeholder: `Move ${slot + 1}`,
     text: id ? nameOfMove(editing, id) : "",
+    value: id,
     kind: "moves",
     header: HEADER,
     rows: (search) => moveRows(editing, slot, search),

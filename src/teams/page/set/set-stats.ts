@@ -33,6 +33,7 @@ function natureField(editing: Editing): TemplateResult {
   const field = listField({
     label: "Nature",
     text: natureLabel(editing.set.nature),
+    value: editing.set.nature,
     disabled: editing.locked?.includes("nature"),
     rows: (search) =>
       matching(

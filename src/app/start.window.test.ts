@@ -58,19 +58,26 @@ test("a second start brings the first one's window forward, and is nothing more"
   expect((await state()).currentGame.id).toBe("colosseum");
 });
 
-test("a page that breaks down is shown anew: without it the window has no buttons either", async () => {
-  const { main, page } = await start({});
-  const crashed = page.waitForEvent("crash");
-  await main.evaluate(({ BrowserWindow }) => {
-    const [window] = BrowserWindow.getAllWindows();
-    setTimeout(() => window!.webContents.forcefullyCrashRenderer());
-  });
-  await crashed;
+test("a page that breaks down is shown anew, and one that does so again once the launcher is called for", async () => {
+  const { main } = await start({});
+  const crash = () =>
+    main.evaluate(
+      ({ BrowserWindow }) =>
+        new Promise<void>((gone) => {
+          const { webContents } = BrowserWindow.getAllWindows()[0]!;
+          webContents.once("render-process-gone", () => gone());
+          webContents.forcefullyCrashRenderer();
+        }),
+    );
   const shown = () =>
     main.evaluate(({ BrowserWindow }) => {
       const { webContents } = BrowserWindow.getAllWindows()[0]!;
       return !webContents.isCrashed() && !webContents.isLoading();
     });
+  await crash();
+  await expect.poll(shown).toBe(true);
+  await crash();
+  await main.evaluate(({ app }) => void app.emit("second-instance"));
   await expect.poll(shown).toBe(true);
 });
 

@@ -86,8 +86,12 @@ describe("pages", () => {
     await page.keyboard.press("F11");
     await expect.poll(() => channels()).toContain("window-toggle-full-screen");
     const launcher = await windows.open();
-    await launcher.page.evaluate(() => localStorage.setItem("theme", "light"));
+    await launcher.page.evaluate(() => {
+      addEventListener("storage", () => document.body.classList.add("answered"));
+      for (const theme of ["light", "dark", "light"]) localStorage.setItem("theme", theme);
+    });
     await expect.poll(() => page.getAttribute("html", "data-theme")).toBe("light");
+    expect(await launcher.page.locator(".answered").count()).toBe(0);
     launcher.release();
   });
 });

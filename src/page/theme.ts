@@ -19,7 +19,10 @@ export function setAccent(game: string): void {
   remember("game", game);
 }
 
-// The other window's switch, while the Jukebox is open in its own.
-window.addEventListener("storage", ({ key, newValue }) => key === "theme" && setTheme(newValue === "dark"));
+// The other window's switch, while the Jukebox is open in its own. Remembering it again, two windows would answer
+// each other over and over after a quick double press.
+window.addEventListener("storage", ({ key, newValue }) => {
+  if (key === "theme" && newValue) root.dataset.theme = newValue;
+});
 
 onDraw("chosen-game", (record) => setAccent(chosenGame(record).id));

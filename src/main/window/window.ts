@@ -32,6 +32,7 @@ export function showWindow(): void {
 
 export function bringForward(window: BrowserWindow | null): void {
   if (!window) return;
+  if (window.webContents.isCrashed()) window.webContents.reload();
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();
@@ -70,8 +71,8 @@ function pageWindow(size: WindowSize, options: { title: string; frame: boolean }
   return window;
 }
 
-/** A page that breaks down again at once is left: it would do so for ever. */
-const CRASH_REST_MS = 10_000;
+/** A page that breaks down again at once is left until its window is called for: it would do so for ever. */
+const CRASH_REST_MS = 3000;
 
 /** Shows a page anew that broke down: what is left of the window has no buttons, not even to close it. */
 function showAfterCrash({ webContents }: BrowserWindow): void {

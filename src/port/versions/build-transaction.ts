@@ -163,7 +163,7 @@ export async function recoverBuild(root: string, portable: string | null = null)
   const ours =
     typeof directory === "string" &&
     typeof previous === "string" &&
-    followed(directory, portable) === build &&
+    [directory, followed(directory, portable)].includes(build) &&
     previous.startsWith(`${directory}.previous-`) &&
     dirname(previous) === dirname(directory);
   if (!ours) throw new Error("The recovery record is invalid.");

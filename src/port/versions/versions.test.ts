@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { rename } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { writeFiles } from "../../../world/files.ts";
 import { makePort, type WorldPort } from "../../../world/port/port.ts";
@@ -261,6 +261,15 @@ test("after a launcher that ended in the middle of a build, the old one comes ba
   writeFileSync(journal, JSON.stringify({ directory: `${then}/build`, previous: `${then}/${previous}` }));
   expect(await recoverBuild(root, folder)).toBe(true);
   expect(isCurrent(root, source, null)).toBe(true);
+
+  // A game in another launcher's portable folder hasn't moved.
+  const other = join(folder, PORTABLE_FOLDER);
+  mkdirSync(join(other, previous), { recursive: true });
+  writeFileSync(
+    join(other, basename(journal)),
+    JSON.stringify({ directory: join(other, "build"), previous: join(other, previous) }),
+  );
+  expect(await recoverBuild(other, "/usb")).toBe(true);
 });
 
 test("a virus scanner that holds the fresh game doesn't undo its build; a drive that fails does", async () => {

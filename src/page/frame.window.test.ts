@@ -60,6 +60,7 @@ describe("pages", () => {
     expect([await page.inputValue("#search"), await visible("page-saves")]).toEqual(["", true]);
     await page.keyboard.press("Escape");
     expect(await visible("page-home")).toBe(true);
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe("nav-play");
   });
 
   it("has no button that leads to an empty page", async () => {

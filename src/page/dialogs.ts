@@ -21,13 +21,17 @@ export function closeModal(spared = "[data-unsaved]"): void {
   for (const dialog of openDialogs()) if (!dialog.matches(spared)) dialog.close();
 }
 
+/** Shows a dialog over any that is open: last in the document, too, where a controller looks for the one on top. */
+export function showOver(dialog: HTMLDialogElement): void {
+  if (dialog.open) return;
+  if (openDialog()) document.body.append(dialog);
+  dialog.showModal();
+}
+
 /** Shows a dialog in place of any that is open. */
 export function showDialog(id: string): void {
   closeModal();
-  const dialog = element<HTMLDialogElement>(id);
-  // Over one that stays open it must come last in the document, too.
-  if (openDialog()) document.body.append(dialog);
-  dialog.showModal();
+  showOver(element(id));
 }
 
 /** The second half of a double click must not press what the first has opened under it, or uncovered. */

@@ -48,6 +48,19 @@ describe("pages", () => {
     expect(await visible("page-settings")).toBe(true);
     await page.keyboard.press("Escape");
     expect(await visible("page-home")).toBe(true);
+
+    // It first empties a page's search.
+    await page.click("#nav-saves");
+    await page.evaluate(() => {
+      const search = Object.assign(document.createElement("input"), { type: "search", id: "search" });
+      document.querySelector("#page-saves")?.append(search);
+    });
+    await page.fill("#search", "pika");
+    await page.keyboard.press("Escape");
+    expect([await page.inputValue("#search"), await visible("page-saves")]).toEqual(["", true]);
+    await page.keyboard.press("Escape");
+    expect(await visible("page-home")).toBe(true);
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe("nav-play");
   });
 
   it("has no button that leads to an empty page", async () => {

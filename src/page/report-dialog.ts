@@ -1,6 +1,7 @@
 import type { ReportOffer } from "../main/state-record.ts";
 import { type ActionMethod, action } from "./actions.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
+import { showOver } from "./dialogs.ts";
 import { button, element, onClick, setText, setVisible } from "./dom.ts";
 import { onDraw, refresh, sync } from "./draw.ts";
 import { errorText } from "./errors.ts";
@@ -100,7 +101,7 @@ function showReportOffer(offer: ReportOffer | null): void {
   send.hidden = false;
   send.disabled = false;
   setText(element("report-close"), "Not now");
-  if (!dialog().open) dialog().showModal();
+  showOver(dialog());
   note().focus();
 }
 

@@ -1,12 +1,13 @@
 import type { TaskRecord } from "../main/state-record.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
 import { isCovered, wireDialogs } from "./dialogs.ts";
+import { element } from "./dom.ts";
 import { refresh, sync } from "./draw.ts";
 import { startController } from "./gamepad/controller.ts";
 import { wireLogButtons } from "./log-buttons.ts";
 import { appendLog, resetLog } from "./log-drawer.ts";
 import { showError } from "./message-bar.ts";
-import { currentPage, showPage, wireNavigation } from "./navigation.ts";
+import { currentPage, pages, showPage, wireNavigation } from "./navigation.ts";
 import { current, isGameTask } from "./record.ts";
 import { wireReports } from "./report-dialog.ts";
 import { services } from "./services.ts";
@@ -27,10 +28,22 @@ function takeActivity(task: TaskRecord | null): void {
   if (presenceChanged || gameStarted) sync().catch(showError);
 }
 
+/** Whether the browser empties a search field on this Escape. It doesn't on the one that stands for a controller's B. */
+const emptiesSearch = ({ target, isTrusted }: KeyboardEvent): boolean =>
+  isTrusted &&
+  target instanceof HTMLInputElement &&
+  target.matches("[type=search]:read-write") &&
+  !!target.value;
+
 function wireKeys(): void {
   document.addEventListener("keydown", (event) => {
     if (event.defaultPrevented || event.isComposing || services.capturing()) return;
-    if (event.key === "Escape" && !isCovered() && currentPage() !== "play") showPage("play");
+    const leaves = event.key === "Escape" && !isCovered() && currentPage() !== "play";
+    if (leaves && !emptiesSearch(event)) {
+      showPage("play");
+      // What had the focus is hidden now.
+      element(pages.play.button).focus();
+    }
     const macFullScreen = event.key.toLowerCase() === "f" && event.ctrlKey && event.metaKey;
     if ((event.key === "F11" || macFullScreen) && !event.repeat) {
       event.preventDefault();

@@ -188,6 +188,7 @@ describe("an update", () => {
       "download-app-update": () => status("downloading"),
       "install-app-update": () => {},
       "check-app-update": () => status("error"),
+      "dismiss-report": () => true,
     };
     const page = await open({ record, answers });
     await press("Update now");
@@ -215,7 +216,13 @@ describe("an update", () => {
     await shown.push("online", ONLINE);
     await tell(status("ready"));
     expect(count("install-app-update")).toBe(0);
+    const offer = { id: "r1", kind: "manual", label: "", message: "", game: "", logSize: 1 } as const;
+    await shown.push("report-offer", { ...offer, crashReport: false });
+    await page.locator("#report-note").fill("The music stops in Phenac.");
     await page.evaluate(() => document.querySelector<HTMLDialogElement>("#editor")?.close());
+    await tell(status("ready"));
+    expect(count("install-app-update")).toBe(0);
+    await press("Not now");
     await read("Restarting now…");
     await asked("install-app-update");
 

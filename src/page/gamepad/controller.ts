@@ -20,7 +20,6 @@ function gamepadBack(): void {
   } else if (currentPage() !== "play") {
     // What a page has open, it closes on Escape.
     pressKey(document.activeElement ?? document.body, "Escape");
-    if (currentPage() === "play") element(pages.play.button).focus();
   } else {
     const back = [...document.querySelectorAll<HTMLButtonElement>("[data-setup-back]")];
     back.find((button) => !button.disabled && button.checkVisibility())?.click();

@@ -102,3 +102,18 @@ it("reaches a long description's More beside its switch, and stays within a dial
   await pad.press("back");
   expect(await open.page.locator("#report-dialog").isVisible()).toBe(false);
 });
+
+it("leaves a dialog that came over another, and keeps what the player was choosing under it", async () => {
+  const pad = await plugIn();
+  await open.page.click("#settings-cog");
+  await open.page.click("#open-guide");
+  await open.page.locator("#setup-guide .dialog-body :is(input, button)").first().click();
+  const offer = { id: "r1", kind: "step", label: "Build", message: "No.", game: "", logSize: 1 } as const;
+  await open.push("report-offer", { ...offer, crashReport: false });
+  await pad.press("down");
+  expect(await open.page.evaluate(() => document.activeElement?.closest("dialog")?.id)).toBe("report-dialog");
+  await pad.press("back");
+  expect(await open.page.locator("dialog[open]").evaluateAll((all) => all.map(({ id }) => id))).toEqual([
+    "setup-guide",
+  ]);
+});

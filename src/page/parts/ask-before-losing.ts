@@ -1,4 +1,5 @@
 import { html, render } from "lit-html";
+import { showOver } from "../dialogs.ts";
 import { madeDialog } from "./made-dialog.ts";
 
 type Question = { id: string; question: string; sentence: string; yes?: string; onYes(): unknown };
@@ -20,5 +21,5 @@ export function askBeforeLosing({ id, question, sentence, yes = "Delete", onYes 
       </footer>`,
     dialog,
   );
-  dialog.showModal();
+  showOver(dialog);
 }

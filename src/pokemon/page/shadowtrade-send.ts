@@ -2,6 +2,7 @@
 import { html, nothing, render } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { shownName } from "../../page/dex.ts";
+import { showOver } from "../../page/dialogs.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { closeButton, madeDialog } from "../../page/parts/made-dialog.ts";
 import type { ShadowtradeView } from "../../trades/shadowtrade/shadowtrade-view.ts";
@@ -109,7 +110,7 @@ export function sendButton(pokemon: PagePokemon, view: PokemonPageView): unknown
   const ask = () => {
     askedAbout = pokemon.key;
     redraw();
-    dialog().showModal();
+    showOver(dialog());
   };
   const off = sending || view.trades.busy || problemOf(pokemon, view) !== null;
   return html`<button type="button" ?disabled=${off} @click=${ask}>Send to Shadowtrade</button>`;

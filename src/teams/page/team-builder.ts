@@ -5,6 +5,7 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { live } from "lit-html/directives/live.js";
+import { showOver } from "../../page/dialogs.ts";
 import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
 import { choice, withField } from "../../page/parts/choice.ts";
 import { closeList } from "../../page/parts/list-field.ts";
@@ -272,7 +273,7 @@ export async function openTeamBuilder(opened: Party | null, options: Options): P
   party.handedOver = contentOf(party);
   session = party;
   draw();
-  if (!root.open) root.showModal();
+  showOver(root);
   focusSlot(party, 0);
 
   await readData(party);

@@ -1,5 +1,6 @@
 /** A party as Pokémon Showdown's text, to bring in or take out. */
 import { html, nothing, render } from "lit-html";
+import { showOver } from "../../page/dialogs.ts";
 import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
 import { closeList } from "../../page/parts/list-field.ts";
 import { closeButton, madeDialog } from "../../page/parts/made-dialog.ts";
@@ -53,7 +54,7 @@ function openText(box: HTMLTextAreaElement, { title, lead, button, onPress }: Te
   }
 
   draw("");
-  dialog.showModal();
+  showOver(dialog);
   box.focus();
   box.select();
   box.scrollTop = 0;

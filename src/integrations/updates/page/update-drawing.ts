@@ -1,4 +1,4 @@
-import { openDialog } from "../../../page/dialogs.ts";
+import { openDialog, showOver } from "../../../page/dialogs.ts";
 import { element, setAttribute, setText, setVisible } from "../../../page/dom.ts";
 import { current } from "../../../page/record.ts";
 import { services } from "../../../page/services.ts";
@@ -19,13 +19,16 @@ const updateChip = element("update-chip");
 const updateCard = element("update-card");
 let updateCardShown = false;
 
-/** Whether a task, the game, a setup action or a battle is under way, or an editor open that holds changes. */
+/** What the player would lose with its dialog: changes in an editor, or a text being written. */
+const IN_THE_MIDDLE = "dialog[data-unsaved][open], dialog[open] textarea:not(:placeholder-shown)";
+
+/** Whether a task, the game, a setup action or a battle is under way, or the player in the middle of something. */
 export const occupied = (): boolean =>
   Boolean(
     current()?.active ||
       services.setupPending() ||
       current()?.online.battle ||
-      document.querySelector("dialog[data-unsaved][open]"),
+      document.querySelector(IN_THE_MIDDLE),
   );
 
 export const hideUpdateCard = (): void => setVisible(updateCard, false);
@@ -88,7 +91,7 @@ export function openUpdateModal(context: ModalContext = null): void {
   Object.assign(updateModal, { mode: null, context });
   hideUpdateCard();
   drawUpdateModal();
-  if (!updateDialog.open) updateDialog.showModal();
+  showOver(updateDialog);
 }
 
 /** An update that runs is only hidden: the chip brings it back. */

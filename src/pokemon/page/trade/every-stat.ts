@@ -1,5 +1,6 @@
 /** The dialog that sets the two Pokémon of a trade side by side. It follows the trade while it is open. */
 import { html, render, type TemplateResult } from "lit-html";
+import { showOver } from "../../../page/dialogs.ts";
 import { find } from "../../../page/dom.ts";
 import { closeButton, madeDialog } from "../../../page/parts/made-dialog.ts";
 import { gameLabel } from "../names.ts";
@@ -50,5 +51,5 @@ export function drawEveryStat(): void {
 export function openEveryStat(): void {
   const dialog = madeDialog(ID);
   fill(dialog);
-  if (!dialog.open) dialog.showModal();
+  showOver(dialog);
 }

@@ -1,4 +1,13 @@
-import { closeSync, existsSync, lstatSync, readdirSync, readSync, realpathSync, statSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readSync,
+  realpathSync,
+  type Stats,
+  statSync,
+} from "node:fs";
 import { rm } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
 import { type AnyRecord, isRecord } from "../../rules/values.ts";
@@ -44,9 +53,11 @@ export function inside(folder: string, path: string, platform: string = process.
 }
 
 /** Changes when the file does. A stick's times alone tell two changes apart only after seconds. */
+export const stateOf = ({ size, mtimeMs, ino }: Stats): string => `${size}:${mtimeMs}:${ino}`;
+
 export function fileState(file: string): string {
   const found = attempt(() => statSync(file));
-  return found ? `${found.size}:${found.mtimeMs}:${found.ino}` : "none";
+  return found ? stateOf(found) : "none";
 }
 
 /** Asking first is many times quicker than failing, where hundreds of folders aren't there. */

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { readWhenFree } from "../../main/files/busy-files.ts";
-import { attempt, fileState } from "../../main/files/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -24,21 +24,19 @@ export type SaveSlot = {
   party?: Member[];
 };
 
-/** The last summary of each save's file, with the state that the file was in. Null: it is damaged. */
+/** The last summary of each save's folder, with the state that the save was in. Null: it is damaged. */
 const known = new Map<string, { state: string; summary: SlotSummary | null }>();
 
 /** A save that can't be read here has none; the game may well load it all the same. */
 export function slotSummary({ directory, save }: Slot, game: GameId): SlotSummary | null {
   if (!save) return null;
-  const file = join(directory, cardFileName(game));
-  const state = fileState(file);
-  const last = known.get(file);
+  const last = known.get(directory);
   // The game writes its saves itself, so each is read again once it changed.
-  if (last?.state === state) return last.summary;
-  const data = attempt(() => readWhenFree(file));
+  if (last?.state === save.state) return last.summary;
+  const data = attempt(() => readWhenFree(join(directory, cardFileName(game))));
   if (!data) return null;
   const summary = summaryOf(data, game);
-  known.set(file, { state, summary });
+  known.set(directory, { state: save.state, summary });
   return summary;
 }
 

@@ -96,7 +96,7 @@ test("slots with a whole save are listed, and the one in use", () => {
   expect(listed()).toEqual([1, 3, 5]);
   expect(listSlots("colosseum", place.computer)[1]).toMatchObject({
     active: false,
-    save: { size: 393216, savedAt: 1_000_000 },
+    save: { savedAt: 1_000_000 },
   });
   expect(readFileSync(join(cards, "card-slot"), "utf8")).toBe("5\n");
   expect(readdirSync(cards).filter((name) => name.includes(".new"))).toEqual([]);

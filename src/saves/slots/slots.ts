@@ -2,7 +2,7 @@ import { existsSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { whenFree } from "../../main/files/busy-files.ts";
-import { attempt, isThere, namesIn, readText } from "../../main/files/files.ts";
+import { attempt, isThere, namesIn, readText, stateOf } from "../../main/files/files.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
 import {
@@ -20,7 +20,7 @@ import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 
 /** A game's saves, each on a memory card of its own, and which of them the game plays next. */
 
-type SlotSave = { size: number; savedAt: number };
+type SlotSave = { savedAt: number; state: string };
 export type Slot = { slot: number; directory: string; active: boolean; save: SlotSave | null };
 
 /** What the game shows of each save when it asks for a slot. */
@@ -37,7 +37,7 @@ function slotSave(directory: string, game: GameId): SlotSave | null {
   try {
     const file = statSync(`${directory}${sep}${CARD_FILES[game].name}.dat`, { throwIfNoEntry: false });
     if (!file?.isFile() || !file.size || file.size % BLOCK) return null;
-    return { size: file.size, savedAt: file.mtimeMs };
+    return { savedAt: file.mtimeMs, state: stateOf(file) };
   } catch {
     return null;
   }

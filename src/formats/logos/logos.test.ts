@@ -15,7 +15,7 @@ import {
   spriteTag,
   titleScene,
 } from "../../../world/discs/title-screen.ts";
-import { workedMs } from "../../../world/test-time.ts";
+import { soon } from "../../../world/test-time.ts";
 import { datTextures, pickColosseumLogo } from "./colosseum-logo.ts";
 import { displayList, frameQuads } from "./flash-frame.ts";
 import { readFlash } from "./flash-movie.ts";
@@ -151,7 +151,5 @@ test("a shape whose outline leads in a circle costs its time once", () => {
   const view = new DataView(movie.buffer);
   const first = view.getUint32(body + 0x18);
   view.setUint32(body + first + 8, first);
-  const start = workedMs();
-  expect(frameQuads(movie, flash, flash.timeline, 0)).toEqual([]);
-  expect(workedMs() - start).toBeLessThan(2000);
+  expect(soon(() => frameQuads(movie, flash, flash.timeline, 0))).toEqual([]);
 });

@@ -17,7 +17,7 @@ import {
   primitive,
   sceneFile,
 } from "../../../world/models/scene.ts";
-import { workedMs } from "../../../world/test-time.ts";
+import { soon } from "../../../world/test-time.ts";
 import { parseClip, parseModel } from "./hsd-model.ts";
 import { colosseumPkx } from "./xd-model.ts";
 
@@ -48,27 +48,27 @@ test("damaged models are read or refused, soon", () => {
   const roll = dice(11);
   const whole = { colosseum: smallModel(), xd: smallModel("xd") };
   const word = () => 0x60 + roll((whole.colosseum.length - 0x80) / 4) * 4;
-  const start = workedMs();
   let refused = 0;
-  for (let run = 0; run < 3000; run++) {
-    const xd = run % 8 === 0;
-    const bytes = (xd ? whole.xd : whole.colosseum).slice();
-    for (let changes = run % 3 ? 3 : 50; changes; changes--) {
-      // One word over another makes pointers that loop and objects that are not what they should be.
-      const from = word();
-      if (roll(2)) bytes.copyWithin(word(), from, from + 4);
-      else bytes[roll(bytes.length)] = roll(256);
+  soon(() => {
+    for (let run = 0; run < 3000; run++) {
+      const xd = run % 8 === 0;
+      const bytes = (xd ? whole.xd : whole.colosseum).slice();
+      for (let changes = run % 3 ? 3 : 50; changes; changes--) {
+        // One word over another makes pointers that loop and objects that are not what they should be.
+        const from = word();
+        if (roll(2)) bytes.copyWithin(word(), from, from + 4);
+        else bytes[roll(bytes.length)] = roll(256);
+      }
+      const pkx = () => (xd ? colosseumPkx(bytes) : bytes);
+      const results = [
+        attempt(() => parseModel(pkx(), { animated: true })),
+        attempt(() => parseClip(pkx(), 0)),
+        attempt(() => parseClip(pkx(), 1)),
+      ];
+      if (results.some((result) => result !== null)) refused++;
     }
-    const pkx = () => (xd ? colosseumPkx(bytes) : bytes);
-    const results = [
-      attempt(() => parseModel(pkx(), { animated: true })),
-      attempt(() => parseClip(pkx(), 0)),
-      attempt(() => parseClip(pkx(), 1)),
-    ];
-    if (results.some((result) => result !== null)) refused++;
-  }
+  });
   expect(refused).toBeGreaterThan(300);
-  expect(workedMs() - start).toBeLessThan(10_000);
 });
 
 test("thousands of meshes can't each go through thousands of layers", () => {
@@ -107,9 +107,7 @@ test.each<[string, (joint: JointSpec) => MeshSpec]>([
   const mesh = meshOn(body.head);
   body.head.drawn = [{ meshes: Array.from({ length: 5000 }, () => ({ ...mesh })) }];
   const bytes = colosseumModel({ scene: sceneFile(body) });
-  const start = workedMs();
-  expect(attempt(() => parseModel(bytes))).toBe("A model file is damaged.");
-  expect(workedMs() - start).toBeLessThan(1500);
+  expect(soon(() => attempt(() => parseModel(bytes)))).toBe("A model file is damaged.");
 });
 
 test("a small file that names one picture thousands of times can't take all memory", () => {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { soon } from "../../../world/test-time.ts";
 import { redact, redactRecord, withoutLogin, withoutLogins } from "./redact.ts";
 
 test.each([
@@ -44,9 +45,7 @@ test("every text of a record loses the home folder", () => {
 
 test("a text without any login is soon looked through", () => {
   const text = `${"a.b-c+".repeat(100_000)}://`;
-  const started = performance.now();
-  expect(withoutLogin(text)).toBe(text);
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(soon(() => withoutLogin(text))).toBe(text);
 });
 
 test("a record is shown without the logins in it, and stays as it was", () => {

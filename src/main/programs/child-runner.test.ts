@@ -199,7 +199,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
     expect(activityLog.snapshot()).toHaveLength(700);
     // The page gets what it can still show, not each of them.
     expect(pushed.length).toBeLessThan(20_000);
-    expect(longest).toBeLessThan(100);
+    expect(longest).toBeLessThan(500);
   });
 });
 

@@ -1,6 +1,6 @@
 import { connect, type Socket } from "node:net";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { eventually, workedMs } from "../../../world/test-time.ts";
+import { eventually, soon } from "../../../world/test-time.ts";
 import { GameLink } from "./game-link.ts";
 import { createReader, DATA_MAX, formatLine, LINE_MAX, type LinkMessage, parseLine } from "./link-reader.ts";
 
@@ -47,11 +47,11 @@ describe("the messages of a stream", () => {
     });
     push(bytes(`live bytes=${DATA_MAX}\n`));
     const piece = Buffer.alloc(1024);
-    const started = workedMs();
-    for (let at = 0; at < DATA_MAX; at += piece.length) push(piece);
-    expect(size).toBe(DATA_MAX);
     // Joined at each push it would take minutes.
-    expect(workedMs() - started).toBeLessThan(3000);
+    soon(() => {
+      for (let at = 0; at < DATA_MAX; at += piece.length) push(piece);
+    });
+    expect(size).toBe(DATA_MAX);
     expect(push(bytes("b bytes=x\n"))).toBe("bad bytes=");
     expect(push(bytes("fine\n"))).toBe("bad bytes=");
   });

@@ -195,6 +195,9 @@ describe.each([
     mkdirSync(programs);
     writeFileSync(join(programs, "xdg-open"), "#!/bin/sh\n", { mode: 0o755 });
     const env = { ...world.env, PATH: `${programs}:${process.env.PATH}` };
+    // The page draws the button prompts at every start: earlier ones would hide that these are still to come.
+    const prompts = join(world.data, "prompts");
+    rmSync(prompts, { recursive: true, force: true });
     launcher = await openLauncher({ ...world, env });
     // Every dialog closes unanswered.
     await launcher.main.evaluate(({ dialog }) => {
@@ -206,10 +209,9 @@ describe.each([
       Promise.all([teko.setupGuideSeen!(), teko.markChangelogSeen!(), teko.gameLogos!()]),
     );
     await launcher.page.evaluate(() => localStorage.setItem("teko.jukebox.chamber", "off"));
-    // The page draws these by itself at every start.
-    const drawn = DRAWN.map((style) => `prompts/${style}.png`);
-    const isWritten = (name: string) => statSync(join(world.data, name), { throwIfNoEntry: false })?.size;
-    await vi.waitUntil(() => drawn.every(isWritten), 30_000);
+    const isWritten = (style: string) =>
+      statSync(join(prompts, `${style}.png`), { throwIfNoEntry: false })?.size;
+    await vi.waitUntil(() => DRAWN.every(isWritten), 30_000);
   });
   afterAll(async () => {
     await launcher.close();

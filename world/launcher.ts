@@ -39,8 +39,8 @@ export type Opening = {
   cwd?: string;
 };
 
-/** What Electron itself keeps in the data folder, beside the launcher's own files. */
-export const isElectrons = (name: string): boolean => /^[A-Z]|^blob_storage$/.test(name);
+/** What Electron itself keeps in the data folder, beside the launcher's own files, or is just writing there. */
+export const isElectrons = (name: string): boolean => /^([A-Z]|blob_storage$|\.org\.chromium\.)/.test(name);
 
 type Question = MessageBoxOptions & OpenDialogOptions & SaveDialogOptions;
 

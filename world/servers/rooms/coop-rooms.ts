@@ -12,11 +12,10 @@ type Room = {
   host: Peer;
   guest: Peer | null;
   /** The guest whose connection dropped, while the place is held. */
-  lost: { hello: AnyRecord; comesBack(): void } | null;
+  lost: { hello: AnyRecord; stopWaiting(): void } | null;
 };
 
 export const COOP_PROTOCOL = 1;
-const REFUSED = 4409;
 
 const rowOf = ({ code, hello, guest, opened }: Room) => ({
   code,
@@ -28,11 +27,6 @@ const rowOf = ({ code, hello, guest, opened }: Room) => ({
   status: guest ? "playing" : "waiting",
   minutes: Math.floor((Date.now() - opened) / 60_000),
 });
-
-function refuse(peer: Peer, reason: string): void {
-  peer.send({ type: "refused", reason });
-  peer.close(REFUSED);
-}
 
 function misfit({ hello: { game, build }, guest }: Room, hello: AnyRecord): string | null {
   if (hello.protocol !== COOP_PROTOCOL) return "launcher";
@@ -53,7 +47,15 @@ export function serveCoop(frame: Frame) {
   };
 
   function open(code: string, host: Peer, hello: AnyRecord): void {
-    const room: Room = { code, hello, listed: hello.listed === true, opened: Date.now(), host, guest: null, lost: null };
+    const room: Room = {
+      code,
+      hello,
+      listed: hello.listed === true,
+      opened: Date.now(),
+      host,
+      guest: null,
+      lost: null,
+    };
     rooms.set(code, room);
     host.onBytes = (bytes) => room.guest?.sendBytes(bytes);
     host.onMessage = ({ type, listed }) => {
@@ -80,7 +82,7 @@ export function serveCoop(frame: Frame) {
     guest.onClose = (left) => {
       if (left) return free();
       room.host.send({ type: "peer-lost" });
-      room.lost = { hello, comesBack: frame.later(switches.placeHeld, free) };
+      room.lost = { hello, stopWaiting: frame.later(switches.placeHeld, free) };
     };
     room.host.send({ type: "peer", name, game });
     guest.send({ type: "peer", name: room.hello.name, game });
@@ -98,7 +100,7 @@ export function serveCoop(frame: Frame) {
     host.send({ type: "room", code });
     host.onMessage = (hello) => {
       const reason = hello.protocol === COOP_PROTOCOL ? switches.refuseHosts : "launcher";
-      if (reason) refuse(host, reason);
+      if (reason) host.send({ type: "refused", reason });
       else open(code, host, hello);
     };
   });
@@ -108,11 +110,12 @@ export function serveCoop(frame: Frame) {
     guest.send({ type: "room", code });
     guest.onMessage = (hello) => {
       if (switches.knowsGuests && room.lost && isDeepStrictEqual(room.lost.hello, hello)) {
-        room.lost.comesBack();
+        room.lost.stopWaiting();
         room.guest = room.lost = null;
       }
       const reason = misfit(room, hello);
-      if (reason) refuse(guest, reason);
+      // The launcher hangs up.
+      if (reason) guest.send({ type: "refused", reason });
       else seat(room, guest, hello);
     };
   });

@@ -105,8 +105,13 @@ export class RoomSocket {
 
   /** Dropped while the socket isn't open. A room that has stopped reading counts as a lost connection. */
   send(message: object): void {
-    if (this.isClogged) this.socket?.terminate();
+    if (this.isClogged) this.drop();
     else if (this.isOpen) this.socket?.send(JSON.stringify(message));
+  }
+
+  /** Has the connection count as lost. */
+  drop(): void {
+    this.socket?.terminate();
   }
 
   /** Dropped like any packet while the way is blocked. */

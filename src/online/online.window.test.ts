@@ -392,6 +392,8 @@ test("a co-op guest comes back by themselves, and both read the way on where nob
   await expect.poll(() => cat.words(JOIN)).not.toContain("Close the game");
   await joinStory(cat, code);
   await ann.shows(HOST, "Playing with Cat");
+  server.cut(/coop\/\w+\/join/);
+  await ann.reads(/co-op live[\s\S]+connection dropped[\s\S]+Cat is playing with you\./);
 });
 
 test("a running story is opened to co-op by the page, and by its game", async () => {
@@ -412,6 +414,7 @@ test("a running story is opened to co-op by the page, and by its game", async ()
   await expect.poll(() => cat.ask("togetherRooms")).toHaveLength(1);
   server.cut(/coop\/new/);
   await ann.reads(/The connection to the co-op room was lost\.[\s\S]*launcher: coop-closed/);
+  await ann.shows(HOST, "Open it again, and send your friend the new code.");
   server.coop.refuseHosts = "launcher";
   ann.world.tell("send coop-host");
   await ann.reads("That host's launcher plays co-op another way.");

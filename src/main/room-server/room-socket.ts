@@ -107,8 +107,13 @@ export class RoomSocket {
 
   /** Dropped while the socket isn't open. A room that has stopped reading counts as a lost connection. */
   send(message: object): void {
-    if (this.isClogged) this.hangUp();
+    if (this.isClogged) this.drop();
     else if (this.isOpen) this.socket?.send(JSON.stringify(message));
+  }
+
+  /** Has the connection count as lost. */
+  drop(): void {
+    this.socket?.terminate();
   }
 
   /** Dropped like any packet while the way is blocked. */
@@ -124,11 +129,6 @@ export class RoomSocket {
       socket.once("pong", () => settle(true)).once("close", () => settle(false));
       socket.ping();
     });
-  }
-
-  /** Gives this connection up, as if it were lost. */
-  hangUp(): void {
-    this.socket?.terminate();
   }
 
   close(): void {

@@ -26,7 +26,6 @@ const SILENT_MS = 1000;
 const COME_BACK = 75_000;
 const ROOM_CLOSED = "The room server closed the room.";
 const CONNECTION_LOST = "The connection to the co-op room was lost.";
-const HOST_GONE = "The host's room has closed.";
 
 export type CoopHello = { name: string; game: string; build: string; version: string; launcher: string };
 export type HostHello = CoopHello & { listed: boolean; pokemon: PokemonRules };
@@ -60,9 +59,6 @@ const greetingOf = <Hello extends CoopHello>(hello: Hello) => ({
   ...hello,
 });
 
-/** Whether a socket's close was meant: neither the network nor a server that starts again sends such a code. */
-const isRoomsWord = (code: number): boolean => code === 1000 || code >= 4000;
-
 async function localSocket(): Promise<Socket> {
   const socket = createSocket("udp4");
   await once(socket.bind(0, LOCAL), "listening");
@@ -88,7 +84,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     onMessage: (message) => this.onMessage(message),
     onBytes: (batch) => this.deliver(batch),
     onClose: (code, reason) => this.onRoomClosed(code, reason),
-    onConnection: (state) => state === "lost" && this.emit("lost", this.greeting?.name ?? ""),
+    onConnection: (state) => state === "lost" && this.emit("lost", this.way?.hello.name ?? ""),
     wayBack: (code) => this.wayBack(code),
     admission: "peer",
     patience: { comeBack: COME_BACK },
@@ -98,9 +94,8 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   /** A host's game is told its port; a joiner's shows it with its packets. */
   private gamePort: number | null = null;
   private gameHeardAt = 0;
-  /** By which a guest was let in, and comes back in. */
-  private greeting: CoopHello | null = null;
-  private hostGone = false;
+  /** By which a guest was let in, and comes back. A host can't: the room goes with the host's connection. */
+  private way: { path: string; hello: CoopHello } | null = null;
   private heartbeat: NodeJS.Timeout | undefined;
   private awaited: (PendingAnswer<AnyRecord> & { type: string }) | null = null;
 
@@ -136,11 +131,11 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     try {
       this.code = code;
       const relayPort = await this.listen();
-      await this.open(this.joinPath);
-      const greeting = greetingOf(hello);
-      this.room.send(greeting);
+      const way = { path: `/v1/coop/${code}/join`, hello: greetingOf(hello) };
+      await this.open(way.path);
+      this.room.send(way.hello);
       await this.next("peer", "The host didn't answer.");
-      this.greeting = greeting;
+      this.way = way;
       return { relayPort, host, pokemon: room.pokemon };
     } catch (error) {
       this.close();
@@ -166,20 +161,16 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     this.udp = null;
   }
 
-  private get joinPath(): string {
-    return `/v1/coop/${this.code}/join`;
-  }
-
-  /** A guest comes back unless the room itself closed. A host can't: its room goes with its connection. */
   private wayBack(code: number): WayBack | null {
-    const { isAway } = this.room;
-    if (!this.greeting || this.hostGone || (!isAway && isRoomsWord(code))) return null;
-    if (isAway) {
+    if (this.way && this.room.isAway) {
       lookupCoop(this.code).catch(({ status }) => {
-        this.hostGone ||= status === 404;
+        if (status === 404) this.way = null;
       });
+    } else if (code === 1000 || code >= 4000) {
+      // The room's own word. Neither a network nor a server that starts again sends such a code.
+      return null;
     }
-    return { path: this.joinPath, hello: this.greeting };
+    return this.way;
   }
 
   private async open(path: string): Promise<AnyRecord> {
@@ -238,7 +229,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
 
   private onRefused(sentence: string): void {
     // The same greeting was taken before: its place is still held, if only against its own guest.
-    if (this.room.isAway) this.room.hangUp();
+    if (this.room.isAway) this.room.drop();
     else {
       this.awaited?.reject(new Error(sentence));
       this.emit("refused", sentence);
@@ -246,8 +237,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   }
 
   private onRoomClosed(code: number, reason: string): void {
-    const unexplained = code === CUT ? CONNECTION_LOST : ROOM_CLOSED;
-    const sentence = this.hostGone ? HOST_GONE : reason || unexplained;
+    const sentence = reason || (code === CUT ? CONNECTION_LOST : ROOM_CLOSED);
     this.awaited?.reject(new Error(sentence));
     this.emit("closed", sentence);
   }

@@ -23,7 +23,7 @@ const RECEIVE_BUFFER = 4 * 1024 * 1024;
 /** The game's port is followed to a new one only then: any program of this computer can send a packet. */
 const SILENT_MS = 1000;
 /** A lost guest's place is held for a minute, and this launcher may hear of the loss before the room does. */
-const COME_BACK = 75_000;
+const COME_BACK = 90_000;
 const ROOM_CLOSED = "The room server closed the room.";
 const CONNECTION_LOST = "The connection to the co-op room was lost.";
 
@@ -162,14 +162,13 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   }
 
   private wayBack(code: number): WayBack | null {
-    if (this.way && this.room.isAway) {
-      lookupCoop(this.code).catch(({ status }) => {
-        if (status === 404) this.way = null;
-      });
-    } else if (code === 1000 || code >= 4000) {
-      // The room's own word. Neither a network nor a server that starts again sends such a code.
-      return null;
-    }
+    // The room's own word: neither a network nor a server that starts again sends such a code.
+    const isMeant = code === 1000 || code >= 4000;
+    if (!this.room.isAway) return isMeant ? null : this.way;
+    // The host may have gone meanwhile. The answer counts from the next try.
+    lookupCoop(this.code).catch(({ status }) => {
+      if (status === 404) this.way = null;
+    });
     return this.way;
   }
 

@@ -225,6 +225,16 @@ test("what the game can't take is refused beforehand, and what isn't a Pokémon 
   expect(() => wes.desk.online.offer(inBox(1))).toThrow("This Pokémon holds a key item");
   wes.desk.online.offer(inBox(0));
   await shows(wes, { you: { refusedBecause: expect.stringContaining("Generation 4 Pokémon turned on") } });
+  const verdicts: unknown[] = [];
+  server().loseMessages(({ type, ok }) => {
+    if (type === "verdict") verdicts.push(ok);
+    return false;
+  });
+  michael.desk.online.lookAgain();
+  michael.takes.xd = {};
+  michael.desk.online.lookAgain();
+  await shows(wes, { you: { accepted: true } });
+  expect(verdicts).toEqual([true]);
 
   const [seat] = server().trades.rooms.get(room(wes)!.code!.replace("-", ""))!.seats;
   seat?.peer?.onMessage?.({ type: "offer", pokemon: { game: "gba", data: "AAAA" } });

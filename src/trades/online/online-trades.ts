@@ -137,6 +137,11 @@ export class OnlineTrades {
     this.room?.session.unready();
   }
 
+  /** The save or the settings may have changed. */
+  lookAgain(): void {
+    if (this.room) this.judgePeer(this.room);
+  }
+
   /** Moves every unfinished trade on as far as it can go now. */
   sync(): Promise<void> {
     return this.queue.run(async () => {
@@ -215,15 +220,17 @@ export class OnlineTrades {
     }
   }
 
-  /** Each offer is judged once, except that one refused for want of room fits once this player offers too. */
+  /** One that was refused may fit by now: this player's offer, their save or their settings have changed. */
   private judgePeer(room: Room, repeat = false): void {
     const offer = room.server?.peer.offer;
     if (!offer) return;
     const standing = room.verdicts.get(offer.hash);
-    const fitsNow = room.mine !== null && standing?.problems[0] === FULL;
-    const judgement = !standing || fitsNow ? this.judge(room, offer) : standing;
+    const judgement = standing?.problems.length === 0 ? standing : this.judge(room, offer);
     room.verdicts.set(offer.hash, judgement);
-    if (judgement !== standing || repeat) room.session.verdict(offer.hash, judgement.problems[0]?.text);
+    const reason = judgement.problems[0]?.text;
+    // The room answers each verdict with a state, on which it is judged again.
+    if (!standing || repeat || reason !== standing.problems[0]?.text)
+      room.session.verdict(offer.hash, reason);
   }
 
   private judge({ game, mine }: Room, offer: PeerOffer): Judgement {

@@ -32,16 +32,6 @@ import { layoutPlayStage, skipEntrances, tweenPlayStage, watchStage } from "./st
 
 const play = button("play-button");
 
-/** A button that is busy loses the focus: whoever pressed Play with a key finds it there again afterwards. */
-let pressedByKey = false;
-function lockPlay(busy: boolean): void {
-  if (busy && !play.disabled) pressedByKey = play.matches(":focus-visible");
-  setDisabled(play, busy);
-  if (busy) return;
-  if (pressedByKey && document.activeElement === document.body) play.focus();
-  pressedByKey = false;
-}
-
 function renderPlayButton(record: StateRecord, step: Step): void {
   const pending = playValues.setupPending !== null;
   const { symbol, words } =
@@ -51,7 +41,7 @@ function renderPlayButton(record: StateRecord, step: Step): void {
   setVisible(sign, symbol !== "");
   sign?.classList.toggle("icon-way-update", symbol === "↻");
   setText(play.querySelector(".label"), words);
-  lockPlay(record.active !== null || pending);
+  setDisabled(play, record.active !== null || pending);
 }
 
 /** Draws the step that is due, or the page ready to play. */

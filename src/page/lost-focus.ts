@@ -1,0 +1,23 @@
+/** A control that is switched off while it works loses the focus, and gets it back unless the player has gone on. */
+
+let lost: HTMLElement | null = null;
+
+/** What lost the focus that way, as long as it is in sight. */
+export const waitingForFocus = (): HTMLElement | null => (lost?.checkVisibility() ? lost : null);
+
+function giveBack(): void {
+  if (document.activeElement === document.body) lost?.focus({ preventScroll: true });
+}
+
+export function keepFocus(): void {
+  document.addEventListener("focusout", ({ target }) => {
+    if (target instanceof HTMLElement && target.matches(":disabled")) lost = target;
+  });
+  document.addEventListener("focusin", ({ target }) => {
+    // From a dialog that opens meanwhile the player comes back.
+    const dialog = target instanceof Element ? target.closest("dialog") : null;
+    if (!dialog || dialog.contains(lost)) lost = null;
+  });
+  document.addEventListener("pointerdown", () => (lost = null), true);
+  new MutationObserver(giveBack).observe(document, { subtree: true, attributeFilter: ["disabled", "open"] });
+}

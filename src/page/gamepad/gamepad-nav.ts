@@ -1,4 +1,4 @@
-import { waitingForFocus } from "../lost-focus.ts";
+import { waitForFocus, waitingForFocus } from "../lost-focus.ts";
 import { nearestTo, nextInDirection, type Rectangle } from "./gamepad-direction.ts";
 import {
   combobox,
@@ -172,12 +172,17 @@ export function start(options: NavigationOptions): void {
     const regionOf = regionsOf(candidates, regions);
     const beside = candidates.filter((candidate) => place?.part?.contains(candidate));
     const boxes = beside.map((candidate) => (regionOf.get(candidate) ?? candidate).getBoundingClientRect());
-    const target =
+    const meant =
       candidates.find((candidate) => given?.contains(candidate)) ??
-      (place && beside[nearestTo(place.box, boxes)]) ??
-      defaultFocus?.().find((element) => candidates.includes(element as HTMLElement)) ??
-      candidates[0];
-    if (target) focus(target as HTMLElement, regionOf.get(target));
+      (place && beside[nearestTo(place.box, boxes)]);
+    const preferred = (defaultFocus?.() ?? []) as (HTMLElement | null | undefined)[];
+    const target =
+      meant || (preferred.find((element) => element && candidates.includes(element)) ?? candidates[0]);
+    if (!target) return;
+    focus(target, regionOf.get(target));
+    // Play can't have the focus while it is busy; the next press is meant for it again.
+    const [wanted] = preferred;
+    if (!meant && wanted && scope().contains(wanted)) waitForFocus(wanted, target);
   }
 
   function move(from: HTMLElement, candidates: readonly HTMLElement[], direction: Direction): void {
@@ -222,7 +227,7 @@ export function start(options: NavigationOptions): void {
     if (!key) return false;
     if (!isDirection(input)) choosing = null;
     pressKey(field, key);
-    if (choosing) return true;
+    if (isDirection(input)) return true;
     // Picking may have redrawn the field: the player goes on from the one in its place.
     const label = field.getAttribute("aria-label");
     const candidates = candidatesNow();
@@ -280,7 +285,7 @@ export function start(options: NavigationOptions): void {
     // The action may have hidden the control that had the focus.
     const left = candidatesNow();
     const focused = () => left.find((candidate) => candidate === document.activeElement);
-    if (!focused() && !waitingForFocus()) focusDefault(left);
+    if (!focused() && !scope().contains(waitingForFocus())) focusDefault(left);
     const now = focused();
     if (now) place = { part: now.closest(PARTS), box: now.getBoundingClientRect() };
   }

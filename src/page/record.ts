@@ -27,5 +27,9 @@ export const chosenGame = (record: Partial<StateRecord> | null): ChosenGame =>
 export const gameHas = (record: Partial<StateRecord> | null, feature: Feature): boolean =>
   chosenGame(record).features?.[feature] !== false;
 
+/** What the page shows as running: the task, else the game that an earlier launcher left running. */
+export const underWay = (record = last): TaskRecord | null =>
+  record?.active ?? record?.gameFromBefore ?? null;
+
 export const isGameTask = (task: TaskRecord | null | undefined): boolean =>
   task?.label.startsWith("Play Pokémon ") ?? false;

@@ -11,7 +11,6 @@ import { sendEventsTo } from "../main/events.ts";
 import { activityLog } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
 import { slots } from "../main/tasks/task-slots.ts";
-import { refuseBesideGameFromBefore, runsFromBefore } from "../port/running/game-from-before.ts";
 import { GameLink } from "../port/running/game-link.ts";
 import {
   forgetGameRunning,
@@ -24,6 +23,7 @@ import {
 } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
+import { presenceOf, refuseBesideGameFromBefore } from "../saves/presence.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
 import { closeAdoptLink, openAdoptLink } from "./adoption.ts";
@@ -75,7 +75,7 @@ test("a game left running is held, linked again, kept through a lost connection,
   withAdditions({ syncTrades });
   const game = await leftRunning("xd");
   expect(heldGame()).toEqual({ game: "xd", pid: game.pid });
-  expect([runsFromBefore("xd"), runsFromBefore("colosseum")]).toEqual([true, false]);
+  expect([presenceOf("xd"), presenceOf("colosseum")]).toEqual(["held", "closed"]);
   const refusal =
     "XD is still running from before (it was open when the launcher closed). Close it first, then play.";
   expect(refuseBesideGameFromBefore).toThrow(refusal);
@@ -84,7 +84,8 @@ test("a game left running is held, linked again, kept through a lost connection,
   const adopted =
     "XD was already running (it was open when the launcher closed): it's linked to the launcher again, and trades go through the game (world.1";
   await eventually(() => expect(logged()).toContainEqual(expect.stringContaining(adopted)));
-  expect([running.storyGame, heldGame(), runsFromBefore("xd")]).toEqual(["xd", null, true]);
+  expect([running.storyGame, heldGame()]).toEqual(["xd", null]);
+  await eventually(() => expect(presenceOf("xd")).toBe("loaded"));
   expect(events).toContainEqual(["pokemon-changed", "xd"]);
   expect(refuseBesideGameFromBefore).toThrow(refusal);
 
@@ -98,7 +99,7 @@ test("a game left running is held, linked again, kept through a lost connection,
   const link = running.adoptLink as GameLink;
   link.socket?.destroy();
   await once(link, "close");
-  expect([running.storyGame, runsFromBefore("xd")]).toEqual([null, true]);
+  expect([running.storyGame, presenceOf("xd")]).toEqual([null, "held"]);
   await eventually(() => expect(links()).toBe(2));
   expect([running.storyGame, existsSync(noteFile())]).toEqual(["xd", true]);
 
@@ -140,10 +141,10 @@ test("settings changed in a game that outlived its launcher are the player's fro
 });
 
 test("nobody listens while a story starts, and one end of listening wins over its start", async () => {
-  running.storyStarting++;
+  running.onCard = "xd";
   await openAdoptLink();
   expect(running.adoptLink).toBe(null);
-  running.storyStarting--;
+  running.onCard = null;
   const opening = openAdoptLink();
   closeAdoptLink();
   await opening;

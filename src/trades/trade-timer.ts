@@ -2,8 +2,8 @@ import { attempt } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import { asError, refused } from "../main/tasks/task-error.ts";
 import type { Run } from "../play/run.ts";
-import { running } from "../port/running/running.ts";
-import { type LiveChange, type LiveGame, storySave } from "../saves/access/live-game.ts";
+import type { LiveChange, LiveGame } from "../saves/access/live-game.ts";
+import { isRunning } from "../saves/presence.ts";
 import type { GameId } from "../settings/games.ts";
 import type { TradeKind } from "./trade-desk.ts";
 import { deliverArrivals, desk, trades } from "./trades.ts";
@@ -19,7 +19,7 @@ let localSync: Promise<void> | null = null;
 
 const logAs = (feature: string) => (error: unknown) => log(`${feature}: ${asError(error).message}`);
 
-/** Never stacks a sync behind an operation that runs: it waits for that one instead. */
+/** Shadowtrade's alone. Never stacks a sync behind an operation that runs: it waits for that one instead. */
 export async function syncTrades(): Promise<void> {
   await (trades().busy ?? trades().sync().catch(logAs("Shadowtrade")));
 }
@@ -43,9 +43,8 @@ const SYNC: Record<TradeKind, () => Promise<void>> = {
 
 const gamesOf = (kind: TradeKind): GameId[] => desk().kinds[kind].steps.parts.map(({ game }) => game);
 
-/** Whether a kind has an unfinished trade, of that game when one is named. */
-const waits = (kind: TradeKind, game?: GameId): boolean =>
-  Boolean(attempt(() => gamesOf(kind))?.some((one) => !game || one === game));
+const waits = (kind: TradeKind, game: GameId): boolean =>
+  attempt(() => gamesOf(kind))?.includes(game) ?? false;
 
 /** A journal that can't be read is synced too, so that the log says why. */
 function syncIfDue(kind: TradeKind): void {
@@ -60,8 +59,7 @@ export function syncWaitingTrades(): void {
 }
 
 export function tick(slow: boolean): void {
-  const { storyGame } = running;
-  if (slow || (storyGame && storySave.live && waits("shadowtrade", storyGame))) syncIfDue("shadowtrade");
+  if (slow || attempt(() => gamesOf("shadowtrade"))?.some(isRunning)) syncIfDue("shadowtrade");
   if (slow) syncIfDue("online-trades");
   syncIfDue("local-trades");
   deliverArrivals();
@@ -69,6 +67,7 @@ export function tick(slow: boolean): void {
   desk().writer.write().catch(logAs("Trades"));
 }
 
+/** Starts the timer of all trades. */
 export function startShadowtrade(): void {
   clearInterval(timer);
   // Counted, since by the clock a tick that comes a moment early would put the round off by a whole tick.

@@ -9,8 +9,9 @@ type Headline = { title: string; line: string };
 
 export function readyHeadline(record: StateRecord): Headline {
   const title = chosenGame(record).name;
-  const { active, binaryReady, game, romError } = record;
+  const { active, binaryReady, game, gameFromBefore, romError } = record;
   if (isGameTask(active)) return { title, line: taskName(active?.label) };
+  if (gameFromBefore && !active) return { title, line: gameFromBefore.detail };
   if (romError) return { title, line: romError };
   if (binaryReady && needsTextureDownload(record))
     return { title, line: "Set up HD visuals to finish setup." };

@@ -4,15 +4,14 @@ import { button, element, onClick, setAttribute, setDisabled, setText } from "..
 import { sync } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
-import { chosenGame, current } from "../../page/record.ts";
+import { chosenGame } from "../../page/record.ts";
 import { exportName } from "../files/card-files.ts";
-import { clearWords } from "./notes.ts";
+import { clearWords, savesBusy } from "./notes.ts";
 import { exportedWords, importedWords } from "./save-words.ts";
 
 /** Bringing a save from Dolphin, and carrying one back. */
 
 const drop = element("dolphin-save-drop");
-const busy = () => Boolean(current()?.active);
 
 async function show(result: string, work: () => Promise<string>): Promise<void> {
   clearWords();
@@ -27,7 +26,7 @@ async function show(result: string, work: () => Promise<string>): Promise<void> 
 }
 
 function importSave(files?: File[]): void {
-  if (busy()) return;
+  if (savesBusy()) return;
   void show("dolphin-import-result", async () => importedWords(await teko.importDolphinSave(files)));
 }
 
@@ -37,7 +36,7 @@ export function renderDolphin(record: StateRecord): void {
     element("dolphin-save-help"),
     `Drop your North American ${name} .gci save here, or the folder it is in, or choose it. Dolphin names it ${exportName(id)}. Your current saves are backed up before importing.`,
   );
-  const working = record.active !== null;
+  const working = savesBusy(record);
   setAttribute(drop, "aria-disabled", working ? "true" : null);
   for (const id of ["import-dolphin-save", "export-gci-save"]) setDisabled(button(id), working);
 }
@@ -46,8 +45,8 @@ export function wireDolphin(): void {
   const mark = (over: boolean) => drop.classList.toggle("over", over);
   drop.addEventListener("dragover", (event) => {
     event.preventDefault();
-    if (event.dataTransfer) event.dataTransfer.dropEffect = busy() ? "none" : "copy";
-    mark(!busy());
+    if (event.dataTransfer) event.dataTransfer.dropEffect = savesBusy() ? "none" : "copy";
+    mark(!savesBusy());
   });
   drop.addEventListener("dragleave", ({ relatedTarget }) => {
     // The pointer may only have moved on to something inside.

@@ -16,7 +16,7 @@ import type { Choice } from "../../page/settings/settings-lists.ts";
 import type { Member } from "../files/team.ts";
 import type { SaveSlot } from "../slots/slot-summary.ts";
 import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
-import { clearWords } from "./notes.ts";
+import { clearWords, savesBusy } from "./notes.ts";
 import { backupReason, localTime, slotDetail, slotName } from "./save-words.ts";
 
 /** The Saves tab: which save plays next, the backups, and the way from and to Dolphin. */
@@ -102,8 +102,8 @@ function backupChoices({ backups, saveSlots, saveSlotsSupported }: StateRecord):
 let backupsKey = "";
 
 function renderBackups(record: StateRecord): void {
-  const { backups, saveSlots, active } = record;
-  const busy = active !== null;
+  const { backups, saveSlots } = record;
+  const busy = savesBusy(record);
   const key = [...saveSlots.map(({ slot }) => slot), ...backups.map(({ id }) => id)].join("\n");
   if (key !== backupsKey) setChoices(list, backupChoices(record));
   backupsKey = key;
@@ -115,7 +115,7 @@ function renderBackups(record: StateRecord): void {
 
 function renderSaves(record: StateRecord): void {
   setVisible(element("save-slots-group"), record.saveSlotsSupported);
-  renderSaveSlots(record.saveSlots, record.active !== null);
+  renderSaveSlots(record.saveSlots, savesBusy(record));
   const path = `Saved games: ${record.saveDirectory}\nBackups: ${record.backupDirectory}`;
   setText(element("save-path"), path);
   setAttribute(element("save-path"), "title", path);

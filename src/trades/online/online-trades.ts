@@ -32,8 +32,6 @@ type Options = Surroundings & {
   /** The trainer's, for the other player. */
   name(game: GameId): string;
   launcher: string;
-  /** Why a save can't be reached, when there is more to say than that there is none. */
-  unavailable(game: GameId): string | null;
 };
 
 const CLOSED: Record<CloseReason, string> = {
@@ -83,9 +81,9 @@ export class OnlineTrades {
 
   /** Makes a room, or joins the one of a code. */
   async open(game: GameId, code: string | null): Promise<void> {
-    const { accessFor, unavailable, openSocket, name, launcher, onChange } = this.options;
+    const { accessFor, openSocket, name, launcher, onChange } = this.options;
     if (this.room) this.leave();
-    if (!attempt(() => accessFor(game)?.read())) throw new Error(unavailable(game) ?? NO_SAVE);
+    if (!accessFor(game).read()) throw new Error(NO_SAVE);
     const session = new TradeSession(openSocket, { name: name(game), game, launcher });
     const room: Room = {
       session,
@@ -181,7 +179,7 @@ export class OnlineTrades {
   }
 
   private pokemonToOffer(game: GameId, picked: Picked): Offered {
-    const save = this.options.accessFor(game)?.read();
+    const save = this.options.accessFor(game).read();
     if (!save) throw new Error(NO_SAVE);
     const pokemon = pickedIn(save.model, picked);
     const problem = tradeProblem(save.model, pokemon);
@@ -239,7 +237,7 @@ export class OnlineTrades {
     if (!converted) return { problems: [{ code: "invalid", text: DAMAGED }], made: null, evolvesInto: 0 };
     const { bytes: made, problems } = converted;
     if (!made) return { problems, made, evolvesInto: 0 };
-    const save = attempt(() => this.options.accessFor(game)?.read());
+    const save = attempt(() => this.options.accessFor(game).read());
     const evolvesInto = tradeEvolution(game, made, mine && fromBase64(mine.data));
     if (save && holds(save.ctx, identityOf(game, made))) return { problems: [TWIN], made, evolvesInto };
     return { problems: save && !mine && isFull(save.model) ? [FULL] : [], made, evolvesInto };
@@ -264,7 +262,7 @@ export class OnlineTrades {
     const { game, session, server } = room;
     const { code, key, role } = session;
     const mine = offered(room);
-    const access = this.options.accessFor(game);
+    const access = attempt(() => this.options.accessFor(game));
     const save = attempt(() => access?.read());
     const found = mine && save && findPokemon(save.ctx, mine.identity, mine.place);
     if (!mine || !access || !save || !found || toBase64(found.bytes) !== mine.data || !code || !key) {

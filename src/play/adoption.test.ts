@@ -20,13 +20,14 @@ import {
   heldGame,
   linkFile,
   noteGameRunning,
+  stopNotedGame,
 } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
 import { presenceOf, refuseBesideGameFromBefore } from "../saves/presence.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
-import { closeAdoptLink, openAdoptLink } from "./adoption.ts";
+import { closeAdoptLink, gameLeftRunning, openAdoptLink } from "./adoption.ts";
 import { gameSettingsFile } from "./game-settings.ts";
 import { closeStoryLink, wireStoryLive } from "./story-link.ts";
 
@@ -58,10 +59,10 @@ const noteFile = () => join(place.data, "game-running.json");
 const logged = () => activityLog.snapshot().map(({ text }) => text);
 
 /** A game that a launcher started before it closed. */
-async function leftRunning(game: GameId): Promise<ChildProcess> {
+async function leftRunning(game: GameId, own = {}): Promise<ChildProcess> {
   const program = binaryPath(place.checkouts[game], "linux", game);
-  const env = { ...process.env, ...place.env, TEKO_LINK_FILE: linkFile() };
-  const child = spawn(program, ["disc.iso"], { env, stdio: "ignore" });
+  const env = { ...process.env, ...place.env, TEKO_LINK_FILE: linkFile(), ...own };
+  const child = spawn(program, ["disc.iso"], { env, stdio: "ignore", detached: true });
   games.push(child);
   await once(child, "spawn");
   noteGameRunning(game, child.pid as number, program);
@@ -84,8 +85,7 @@ test("a game left running is held, linked again, kept through a lost connection,
   const adopted =
     "XD was already running (it was open when the launcher closed): it's linked to the launcher again, and trades go through the game (world.1";
   await eventually(() => expect(logged()).toContainEqual(expect.stringContaining(adopted)));
-  expect([running.storyGame, heldGame()]).toEqual(["xd", null]);
-  await eventually(() => expect(presenceOf("xd")).toBe("loaded"));
+  expect([running.storyGame, heldGame(), presenceOf("xd")]).toEqual(["xd", null, "unloaded"]);
   expect(events).toContainEqual(["pokemon-changed", "xd"]);
   expect(refuseBesideGameFromBefore).toThrow(refusal);
 
@@ -117,6 +117,19 @@ test("a game left running is held, linked again, kept through a lost connection,
   await eventually(() => expect(listBackups()).toHaveLength(1));
   expect(listBackups()[0]).toMatchObject({ reason: "after-play", source: join(place.cards.xd, "card-a") });
   await eventually(() => expect(syncTrades).toHaveBeenCalledOnce());
+});
+
+test("a game that never links is stopped, no program that has its process id since, and its card is backed up", async () => {
+  const game = await leftRunning("colosseum", { TEKO_LINK_FILE: "" });
+  await openAdoptLink();
+  await eventually(() => expect(presenceOf("colosseum")).toBe("held"));
+  expect(gameLeftRunning()).toMatchObject({ label: "Play Pokémon Colosseum", canStop: true });
+  expect(await stopNotedGame("win32", async () => '"node.exe","4242"\r\n')).toBe(false);
+  expect(await stopNotedGame()).toBe(true);
+  await once(game, "exit");
+  await eventually(() => expect(listBackups()).toMatchObject([{ reason: "after-play" }]));
+  expect(events).toContainEqual(["settings-changed", undefined]);
+  expect([gameLeftRunning(), presenceOf("colosseum")]).toEqual([null, "closed"]);
 });
 
 test("a game that the launcher doesn't know is let go, and the next one finds a fresh link", async () => {

@@ -16,7 +16,7 @@ import {
 import { running } from "../port/running/running.ts";
 import { storySave } from "../saves/access/live-game.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
-import { gameFromBefore, noPlayBeside } from "../saves/presence.ts";
+import { gameFromBefore } from "../saves/presence.ts";
 import { type GameId, get, ids } from "../settings/games.ts";
 import { followGameSettings, keepGameSettings } from "./game-settings.ts";
 import { capabilityList, closeStoryLink, storyEnded, unwireStoryLive, wireStoryLive } from "./story-link.ts";
@@ -62,18 +62,12 @@ export async function openAdoptLink(): Promise<void> {
 }
 
 /** For the page, which shows it as it does a game of this launcher's own. */
-export function gameLeftRunning(): (TaskRecord & { game: GameId }) | null {
-  const game = gameFromBefore();
-  if (!game) return null;
+export function gameLeftRunning(): TaskRecord | null {
+  const left = gameFromBefore();
+  if (!left) return null;
+  const { game, message: detail } = left;
   const canStop = readNote()?.game === game;
-  return {
-    game,
-    label: `Play ${get(game).name}`,
-    detail: noPlayBeside(game),
-    percent: null,
-    startedAt: 0,
-    canStop,
-  };
+  return { label: `Play ${get(game).name}`, detail, percent: null, startedAt: 0, canStop };
 }
 
 export function closeAdoptLink(): void {
@@ -108,7 +102,7 @@ function adopt(link: GameLink, hello: Hello): void {
   forgetHeldAnswer();
   wireStoryLive(link, game);
   link.once("close", () => {
-    if (running.adoptLink === link) void connectionEnded(link, game);
+    if (running.adoptLink === link) void waitForEnd(link, game);
   });
   log(
     `${shortGameName(game)} was already running (it was open when the launcher closed): it's linked to the launcher again, and trades go through the game (${capabilityList(hello)}).`,
@@ -116,21 +110,16 @@ function adopt(link: GameLink, hello: Hello): void {
   broadcast("pokemon-changed", game);
 }
 
-/** The connection can also break under a game that plays on. */
-function connectionEnded(link: GameLink, game: GameId): Promise<void> {
+/**
+ * A game that isn't linked may play on, be it that its connection broke or that it never had one. Until its process is
+ * gone the link goes on listening for it, and its note keeps everyone off its save.
+ */
+async function waitForEnd(link: GameLink, game: GameId): Promise<void> {
+  let told = !running.adopted;
   leave();
   unwireStoryLive(link);
-  return waitForEnd(link, game, true);
-}
-
-/**
- * Until the process of a game that isn't linked is gone the link goes on listening for it, and its note keeps everyone
- * off its save.
- */
-async function waitForEnd(link: GameLink, game: GameId, wasLinked = false): Promise<void> {
   const note = readNote();
   const since = performance.now();
-  let told = !wasLinked;
   while (note?.game === game && gameProcessAlive(note)) {
     const isLate = performance.now() - since >= EXIT_WAIT_MS;
     if (isLate && !told) {

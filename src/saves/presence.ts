@@ -41,23 +41,25 @@ export function refuseOnOpenCard(game: GameId): void {
   if (isRunning(game)) throw cardIsOpen(game);
 }
 
-/** The game that an earlier launcher left running, whether or not it has linked to this one. */
-export const gameFromBefore = (): GameId | null =>
-  running.adopted ? running.storyGame : (heldGame()?.game ?? null);
-
-export const runsFromBefore = (game: GameId): string =>
-  `${shortGameName(game)} is still running from before (it was open when the launcher closed).`;
+const fromBefore = (game: GameId, then: string): string =>
+  `${shortGameName(game)} is still running from before (it was open when the launcher closed). ${then}`;
 
 /** For a game that is `guest` or `held`. */
 export const heldMessage = (game: GameId): string =>
   running.storyGame === game
     ? `${shortGameName(game)} is playing a friend's story. Your Pokémon wait until it closes.`
-    : `${runsFromBefore(game)} Your Pokémon wait until it links to the launcher or closes.`;
+    : fromBefore(game, "Your Pokémon wait until it links to the launcher or closes.");
 
-export const noPlayBeside = (game: GameId): string => `${runsFromBefore(game)} Close it first, then play.`;
+/** The game that an earlier launcher left running, linked to this one or not, and what the player does first. */
+export function gameFromBefore(
+  then = "Close it first, then play.",
+): { game: GameId; message: string } | null {
+  const game = running.adopted ? running.storyGame : heldGame()?.game;
+  return game ? { game, message: fromBefore(game, then) } : null;
+}
 
 /** A second game would share the first one's card, caches and settings. */
 export function refuseBesideGameFromBefore(): void {
-  const game = gameFromBefore();
-  if (game) throw refused(noPlayBeside(game));
+  const left = gameFromBefore();
+  if (left) throw refused(left.message);
 }

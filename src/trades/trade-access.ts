@@ -40,18 +40,16 @@ const readiness = new Map<string, { time: number; ready: boolean }>();
 
 /** Whether the installed game can take a traded Shadow Pokémon. */
 function shadowtradeReady(game: GameId): boolean {
-  const checkout = allFields(config)[game]?.repo;
-  if (!checkout || !binaryReady(checkout, game)) return false;
-  try {
+  const checkout = allFields(config)[game]?.repo ?? "";
+  const takesShadows = (): boolean => {
     const file = binaryOf(checkout, game);
     const time = statSync(file).mtimeMs;
     const known = readiness.get(file);
     const ready = known?.time === time ? known.ready : readFileSync(file).includes(SHADOWTRADE_MARK);
     readiness.set(file, { time, ready });
     return ready;
-  } catch {
-    return false;
-  }
+  };
+  return binaryReady(checkout, game) && attempt(takesShadows) === true;
 }
 
 function onCard(game: GameId, always?: BackupReason): SaveAccess {

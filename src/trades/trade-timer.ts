@@ -41,14 +41,13 @@ const SYNC: Record<TradeKind, () => Promise<void>> = {
   "local-trades": syncLocalTrades,
 };
 
-const gamesOf = (kind: TradeKind): GameId[] => desk().kinds[kind].steps.parts.map(({ game }) => game);
-
-const waits = (kind: TradeKind, game: GameId): boolean =>
-  attempt(() => gamesOf(kind))?.includes(game) ?? false;
+/** The games of a kind's unfinished trades; null where its journal can't be read. */
+const gamesOf = (kind: TradeKind): GameId[] | null =>
+  attempt(() => desk().kinds[kind].steps.parts.map(({ game }) => game));
 
 /** A journal that can't be read is synced too, so that the log says why. */
 function syncIfDue(kind: TradeKind): void {
-  if (attempt(() => gamesOf(kind))?.length !== 0) void SYNC[kind]();
+  if (gamesOf(kind)?.length !== 0) void SYNC[kind]();
 }
 
 /** At the start, and when a game has closed and its card can be changed again. */
@@ -59,7 +58,7 @@ export function syncWaitingTrades(): void {
 }
 
 export function tick(slow: boolean): void {
-  if (slow || attempt(() => gamesOf("shadowtrade"))?.some(isRunning)) syncIfDue("shadowtrade");
+  if (slow || gamesOf("shadowtrade")?.some(isRunning)) syncIfDue("shadowtrade");
   if (slow) syncIfDue("online-trades");
   syncIfDue("local-trades");
   deliverArrivals();
@@ -97,8 +96,8 @@ export function watchSave(game: GameId): (live: LiveGame, change: LiveChange) =>
     };
     if (needsTheSave(game)) sync("shadowtrade", whole);
     if (!head.safe) return;
-    if (waits("online-trades", game)) sync("online-trades");
-    if (waits("local-trades", game)) sync("local-trades");
+    if (gamesOf("online-trades")?.includes(game)) sync("online-trades");
+    if (gamesOf("local-trades")?.includes(game)) sync("local-trades");
     deliverArrivals();
   };
 }

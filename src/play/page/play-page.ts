@@ -52,8 +52,8 @@ function renderPlayButton(record: StateRecord, step: Step): void {
   sign?.classList.toggle("icon-way-update", symbol === "↻");
   setText(play.querySelector(".label"), words);
   // Setting up goes on beside a game that an earlier launcher left running.
-  const free = step === 0 && !record.romError ? underWay(record) === null : record.active === null;
-  lockPlay(!free || pending);
+  const running = step === 0 && !record.romError ? underWay(record) : record.active;
+  lockPlay(running !== null || pending);
 }
 
 /** Draws the step that is due, or the page ready to play. */

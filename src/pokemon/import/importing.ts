@@ -144,7 +144,7 @@ export function importClose(): Promise<ImportWindowView> {
   return importView();
 }
 
-const IMPORT: Purpose = {
+export const IMPORT: Purpose = {
   unloaded: (name) => `${name} is running: continue your save in it first, or close it.`,
   outdated: (name) =>
     `This version of ${name} can't take a Pokémon while it runs: update it, or close it and import.`,

@@ -11,14 +11,14 @@ import { activeGame, changeConfig, config } from "../../main/preferences.ts";
 import type { SaveAccess } from "../../saves/access/save-access.ts";
 import { readCard } from "../../saves/model/card.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
-import { gameFromBefore, runsFromBefore } from "../../saves/presence.ts";
+import { gameFromBefore } from "../../saves/presence.ts";
 import { socketOf } from "../../settings/gba.ts";
 import { type Purpose, reachSave, saveDirectoryOf, tradeReceiver } from "../../trades/trade-access.ts";
 import { checked, readGamePak } from "../gba/dumps.ts";
 import { gbaBackupFolder } from "../gba/gba-link.ts";
 import { readGen3Bytes } from "../handheld/gen3-save.ts";
 import { fromGba } from "../import/from-gba.ts";
-import { whereIn } from "../import/importing.ts";
+import { IMPORT, whereIn } from "../import/importing.ts";
 import { judge } from "../import/judge.ts";
 import { readBonusDisc } from "./bonus-disc.ts";
 import { builtIn, type JirachiGift } from "./gift.ts";
@@ -74,8 +74,8 @@ const berryOf = ({ item }: Jirachi, { items }: JirachiGift): string =>
 /** A socket's save as it is now, once it can take Jirachi and no game can have it open. */
 function saveOn(socket: unknown): { file: string; bytes: Uint8Array; pakCode: string } {
   refuseWhileBusy();
-  const left = gameFromBefore();
-  if (left) throw new Error(`${runsFromBefore(left)} Close it, then receive Jirachi.`);
+  const left = gameFromBefore("Close it, then receive Jirachi.");
+  if (left) throw new Error(left.message);
   const name = socketOf(socket);
   const files = name && config.gba.sockets[name];
   if (!files) throw new Error("Choose your save first.");
@@ -110,7 +110,7 @@ export async function receiveOnSocket(sender: Sender, socket: unknown): Promise<
 }
 
 const GIFT = {
-  unloaded: (name) => `${name} is running: continue your save in it first, or close it.`,
+  ...IMPORT,
   outdated: (name) =>
     `This version of ${name} can't take a Pokémon while it runs: update it, or close it and try again.`,
   missing: () => "There's no Colosseum save yet: play and save once, then receive Jirachi.",

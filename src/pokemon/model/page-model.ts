@@ -1,26 +1,21 @@
 /** The chosen game's save for the Pokémon page: the running game's own, else the card's. Read afresh each time. */
 import { activeGame } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
-import { type LiveHead, poolFor } from "../../saves/access/save-access.ts";
+import { poolFor } from "../../saves/access/save-access.ts";
 import { damageOf, readCard } from "../../saves/model/card.ts";
 import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
 import { offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
-import { isRunning, liveGame, presenceOf } from "../../saves/presence.ts";
-import type { GameId } from "../../settings/games.ts";
+import { isRunning, liveGame } from "../../saves/presence.ts";
 import { SHADOWTRADE, saveDirectoryOf, whyNoSave } from "../../trades/trade-access.ts";
 import { trades } from "../../trades/trades.ts";
 import { formChoices } from "./forms.ts";
 import type { PagePokemon, PageSave, PokemonPageView } from "./page-view.ts";
 
-/** Why no Shadow Pokémon can be sent to Shadowtrade now. */
-function whyNoTrade(game: GameId, head: LiveHead | null): string | null {
-  const unloaded = (): string =>
-    head
-      ? "Continue your save in the game to see its Pokémon as they are now and trade."
-      : "This is your last save. This version of the game can't trade while it runs: update the game, or trade once it closes.";
-  const why = whyNoSave(game, { ...SHADOWTRADE, unloaded });
-  return ["guest", "held"].includes(presenceOf(game)) ? `This is your last save. ${why}` : why;
-}
+const CONTINUE = "Continue your save in the game to see its Pokémon as they are now and trade.";
+const TOO_OLD =
+  "This version of the game can't trade while it runs: update the game, or trade once it closes.";
+const NOT_NOW =
+  "A trade happens once you are walking around in the field, outside menus, battles and scenes.";
 
 function forPage(model: SaveModel): PageSave {
   const extend = (pokemon: ModelPokemon | null): PagePokemon | null => {
@@ -44,12 +39,10 @@ export function pokemonPage(): PokemonPageView {
   const gameRunning = isRunning(game);
   const picture = liveGame(game)?.current();
   const live = picture?.head ?? null;
-  const problem = whyNoTrade(game, live);
-  let notice = problem;
+  const problem = whyNoSave(game, { ...SHADOWTRADE, unloaded: () => (live ? CONTINUE : TOO_OLD) });
+  let notice = gameRunning && !live ? `This is your last save. ${problem}` : problem;
   let model = picture?.model ?? null;
-  if (model && !(live?.safe && live.canSave)) {
-    notice = "A trade happens once you are walking around in the field, outside menus, battles and scenes.";
-  }
+  if (model && !(live?.safe && live.canSave)) notice = NOT_NOW;
   try {
     model ??= readCard(saveDirectoryOf(game), game);
     if (!model && !gameRunning) notice = damageOf(saveDirectoryOf(game), game);

@@ -188,14 +188,8 @@ export function heldGame(): { game: GameId; pid: number } | null {
   return answer.held && { game: answer.held.game, pid: answer.held.pid };
 }
 
-/**
- * Ends the game that the note names. Its process id may be another program's by now, so here the system's word is
- * waited for.
- */
-export async function stopNotedGame({
-  platform = process.platform as string,
-  list = taskList,
-} = {}): Promise<boolean> {
+/** Ends the game that the note names. Its process id may be another's by now: here the system's word is waited for. */
+export async function stopNotedGame(platform: string = process.platform, list = taskList): Promise<boolean> {
   const note = readNote();
   if (!note || isStale(note)) return false;
   if (platform !== "linux" && !isImage(await list(note.pid, platform), note.exe)) return false;

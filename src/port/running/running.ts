@@ -1,10 +1,7 @@
 import type { GameId } from "../../settings/games.ts";
 import type { GameLink } from "./game-link.ts";
 
-/**
- * What the launcher knows of the game that runs, kept up by Play; all others ask `src/saves/presence.ts`. An online
- * battle plays on no save and leaves all of it alone.
- */
+/** What Play notes of the story that runs, never of a battle. All others ask `src/saves/presence.ts`. */
 export const running: {
   /** The game whose story runs: started by this launcher, or left running by an earlier one and linked again. */
   storyGame: GameId | null;

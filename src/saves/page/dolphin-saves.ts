@@ -4,14 +4,15 @@ import { button, element, onClick, setAttribute, setDisabled, setText } from "..
 import { sync } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
-import { chosenGame } from "../../page/record.ts";
+import { chosenGame, underWay } from "../../page/record.ts";
 import { exportName } from "../files/card-files.ts";
-import { clearWords, savesBusy } from "./notes.ts";
+import { clearWords } from "./notes.ts";
 import { exportedWords, importedWords } from "./save-words.ts";
 
 /** Bringing a save from Dolphin, and carrying one back. */
 
 const drop = element("dolphin-save-drop");
+const busy = () => underWay() !== null;
 
 async function show(result: string, work: () => Promise<string>): Promise<void> {
   clearWords();
@@ -26,7 +27,7 @@ async function show(result: string, work: () => Promise<string>): Promise<void> 
 }
 
 function importSave(files?: File[]): void {
-  if (savesBusy()) return;
+  if (busy()) return;
   void show("dolphin-import-result", async () => importedWords(await teko.importDolphinSave(files)));
 }
 
@@ -36,7 +37,7 @@ export function renderDolphin(record: StateRecord): void {
     element("dolphin-save-help"),
     `Drop your North American ${name} .gci save here, or the folder it is in, or choose it. Dolphin names it ${exportName(id)}. Your current saves are backed up before importing.`,
   );
-  const working = savesBusy(record);
+  const working = underWay(record) !== null;
   setAttribute(drop, "aria-disabled", working ? "true" : null);
   for (const id of ["import-dolphin-save", "export-gci-save"]) setDisabled(button(id), working);
 }
@@ -45,8 +46,8 @@ export function wireDolphin(): void {
   const mark = (over: boolean) => drop.classList.toggle("over", over);
   drop.addEventListener("dragover", (event) => {
     event.preventDefault();
-    if (event.dataTransfer) event.dataTransfer.dropEffect = savesBusy() ? "none" : "copy";
-    mark(!savesBusy());
+    if (event.dataTransfer) event.dataTransfer.dropEffect = busy() ? "none" : "copy";
+    mark(!busy());
   });
   drop.addEventListener("dragleave", ({ relatedTarget }) => {
     // The pointer may only have moved on to something inside.

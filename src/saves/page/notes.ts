@@ -1,11 +1,6 @@
 import { element, setText } from "../../page/dom.ts";
 import { onGameChange } from "../../page/draw.ts";
 import { setMessage } from "../../page/message-bar.ts";
-import { current } from "../../page/record.ts";
-
-/** A task or the chosen game runs: its saves stay as they are. */
-export const savesBusy = (record = current()): boolean =>
-  record !== null && (record.active !== null || record.gameFromBefore?.game === record.currentGame.id);
 
 /** The lines on the Saves tab that tell what came of a press. */
 const NOTES = ["save-slot-note", "dolphin-import-result", "gci-export-result"];

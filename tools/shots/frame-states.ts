@@ -71,7 +71,11 @@ async function atWork(show: Show): Promise<void> {
   await take(full.page, "play-menu");
 
   const task = { label: "Build Pokémon Colosseum", detail: "Compiling", percent: 42, canStop: true };
-  const { page } = await show({ logs, binaryReady: false, active: { ...task, startedAt: Date.now() } });
+  const { page } = await show({
+    logs,
+    binaryReady: false,
+    active: { ...task, kind: "build", startedAt: Date.now() },
+  });
   await take(page, "play-building");
   if (await page.isHidden("#console")) await page.click("#console-toggle");
   await take(page, "log-drawer");

@@ -1,4 +1,4 @@
-import type { StateRecord, TaskRecord } from "../main/state-record.ts";
+import type { StateRecord } from "../main/state-record.ts";
 import type { Feature } from "../settings/games.ts";
 
 let last: StateRecord | null = null;
@@ -28,8 +28,4 @@ export const gameHas = (record: Partial<StateRecord> | null, feature: Feature): 
   chosenGame(record).features?.[feature] !== false;
 
 /** What the page shows as running: the task, else the game that an earlier launcher left running. */
-export const underWay = (record = last): TaskRecord | null =>
-  record?.active ?? record?.gameFromBefore ?? null;
-
-export const isGameTask = (task: TaskRecord | null | undefined): boolean =>
-  task?.label.startsWith("Play Pokémon ") ?? false;
+export const underWay = (record = last) => record?.active ?? record?.gameFromBefore ?? null;

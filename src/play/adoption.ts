@@ -67,7 +67,7 @@ export function gameLeftRunning(): TaskRecord | null {
   if (!left) return null;
   const { game, message: detail } = left;
   const canStop = readNote()?.game === game;
-  return { label: `Play ${get(game).name}`, detail, percent: null, startedAt: 0, canStop };
+  return { kind: "play", label: `Play ${get(game).name}`, detail, percent: null, startedAt: 0, canStop };
 }
 
 export function closeAdoptLink(): void {

@@ -7,11 +7,11 @@ import type { playChannels } from "./play-channels.ts";
 
 /** The page's ways to play, each of which begins a new log, and what it shows of the games. */
 export const playRequests = {
-  play: () => asStory(playLabel(), playInstalled),
-  "launch-game": () => asStory("Prepare game", () => launchGame()),
-  "update-and-play": () => asStory("Prepare game", () => launchGame(true)),
-  "play-previous": () => asStory(playLabel(), playPrevious),
+  play: () => asStory("play", playLabel(), playInstalled),
+  "launch-game": () => asStory("update", "Prepare game", () => launchGame()),
+  "update-and-play": () => asStory("update", "Prepare game", () => launchGame(true)),
+  "play-previous": () => asStory("play", playLabel(), playPrevious),
   // As a task: on Windows it ends whatever runs from the build tools too.
-  "stop-game-from-before": () => exclusive("Stop the game", () => stopNotedGame()),
+  "stop-game-from-before": () => exclusive("other", "Stop the game", () => stopNotedGame()),
   "game-logos": () => gameLogos(),
 } satisfies Partial<Answers<typeof playChannels>>;

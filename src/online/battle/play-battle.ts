@@ -53,7 +53,7 @@ export async function playBattle(battle: BattleRecord, session: Session | Replay
     const port = await session.attachGame();
     while (await session.again()) {
       if (busy()) throw new Error("The battle began while the launcher was at something else.");
-      await exclusive(playLabel(), () => runGame(battle, session, installation, port), true);
+      await exclusive("play", playLabel(), () => runGame(battle, session, installation, port), true);
     }
   } catch (thrown) {
     const { message, activityLogged } = asError(thrown);

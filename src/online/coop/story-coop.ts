@@ -198,7 +198,7 @@ export async function playTogether(value: unknown): Promise<LaunchResult | Hoste
   const own: Room = { mode: asked.mode, relay: new CoopRelay(), state: null };
   room ??= own;
   try {
-    return await asStory(playLabel(), () => playInRoom(asked, own));
+    return await asStory("play", playLabel(), () => playInRoom(asked, own));
   } finally {
     if (room === own) closeRoom();
     else broadcastTogether();

@@ -85,7 +85,6 @@ export class OnlineTrades {
       server: null,
       mine: null,
       verdicts: new Map(),
-      connection: "connected",
       repeat: false,
     };
     this.room = room;
@@ -128,11 +127,13 @@ export class OnlineTrades {
     if (shown && shown !== room.server.peer.offer?.hash) {
       throw new Error("The other player has just changed their Pokémon: look it over, then ready up.");
     }
-    room.session.ready(room.server);
+    // Those that the player saw: the room refuses when either has changed since.
+    const { you, peer } = room.server;
+    room.session.say({ type: "ready", mine: you.offer?.hash, theirs: peer.offer?.hash });
   }
 
   unready(): void {
-    this.room?.session.unready();
+    this.room?.session.say({ type: "unready" });
   }
 
   /** The save or the settings may have changed. */
@@ -145,7 +146,7 @@ export class OnlineTrades {
     return this.queue.run(async () => {
       for (const entry of [...this.steps.entries]) {
         // While the socket is down, what it last said may be long past.
-        const trade = this.room?.connection === "connected" ? this.room.session.state?.trade : null;
+        const trade = this.room?.session.connection === "connected" ? this.room.session.state?.trade : null;
         const known = trade?.tradeId === entry.tradeId ? trade : null;
         await this.steps.step(entry, known).catch((error) => this.logFailure(error));
       }
@@ -160,7 +161,6 @@ export class OnlineTrades {
       this.queue.run(() => this.handle(room, state)).catch((error) => this.logFailure(error));
     });
     session.on("connection", (now) => {
-      room.connection = now === "back" ? "connected" : "reconnecting";
       room.repeat = now === "back";
       // What was said before the loss would be answered as though it were the room's word now.
       if (now === "back") session.state = null;
@@ -198,7 +198,7 @@ export class OnlineTrades {
   }
 
   private sendOffer({ session, game, mine }: Room): void {
-    session.offer(mine && { game, data: mine.data });
+    session.say({ type: "offer", pokemon: mine && { game, data: mine.data } });
   }
 
   private async handle(room: Room, state: TradeRoomState): Promise<void> {
@@ -228,7 +228,7 @@ export class OnlineTrades {
     const reason = judgement.problems[0]?.text;
     // The room answers each verdict with a state, on which it is judged again.
     if (!standing || repeat || reason !== standing.problems[0]?.text)
-      room.session.verdict(offer.hash, reason);
+      room.session.say({ type: "verdict", hash: offer.hash, ok: !reason, reason });
   }
 
   private judge({ game, mine }: Room, offer: PeerOffer): Judgement {
@@ -250,7 +250,7 @@ export class OnlineTrades {
     if (!begun && trade.stage === "committed" && !trade.deposited) {
       const off = await this.take(room, trade.tradeId);
       if (off) {
-        room.session.abort(trade.tradeId, off.reason);
+        room.session.say({ type: "abort", tradeId: trade.tradeId, reason: off.reason });
         this.notice = off.notice;
       }
     }

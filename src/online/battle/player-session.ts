@@ -1,9 +1,15 @@
 import { randomInt } from "node:crypto";
-import { setTimeout as sleep } from "node:timers/promises";
 import { parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf, wholeWithin } from "../../rules/values.ts";
 import type { WireMember } from "../../rules/wire-member.ts";
-import { type Announcement, type Pair, readAnnouncement, STAGES, sideOf } from "./battle-start.ts";
+import {
+  type Announcement,
+  decidingWins,
+  type Pair,
+  readAnnouncement,
+  STAGES,
+  sideOf,
+} from "./battle-start.ts";
 import { configLine, isChoice, rulesLines, startLines, winnerOf } from "./game-lines.ts";
 import { MOST_LINES, NO_LONGER_OPEN, readSet, Session, type Versions } from "./session.ts";
 
@@ -48,6 +54,7 @@ export class PlayerSession extends Session {
   private now = newGame();
   /** The other player's connection is lost. */
   private peerAway = false;
+  private stay: NodeJS.Timeout | undefined;
 
   /** Opens a room and gives its code. Without a stage, one is drawn. */
   async host(hello: PlayerHello, room: { bestOf: number; listed: boolean; stage?: number }): Promise<string> {
@@ -105,11 +112,13 @@ export class PlayerSession extends Session {
         break;
       case "peer-lost":
         this.notePeer("lost");
+        this.stayForPeer();
         break;
       case "peer-back":
         this.notePeer("back");
         this.now.mayAsk = true;
         this.askForMissed();
+        this.stayForPeer();
         break;
       case "resumed":
         this.now.cameBack = this.now.mayAsk = true;
@@ -118,6 +127,7 @@ export class PlayerSession extends Session {
         break;
       case "finished":
         this.now.peerFinished = true;
+        void this.leaveWhenDone();
         break;
       case "left":
         this.onLeft();
@@ -214,7 +224,7 @@ export class PlayerSession extends Session {
     // This launcher may be gone before the other one asks.
     if (this.hasEnded) for (const place of this.now.outbox.keys()) this.sendLine(place + 1);
     // Named with its game: the room may have had it, and be at the next one.
-    void this.sendResult({ game: this.game });
+    this.sendResult({ game: this.game });
   }
 
   /** A single battle whose end this player has seen. */
@@ -222,14 +232,27 @@ export class PlayerSession extends Session {
     return this.start?.bestOf === 1 && this.now.result !== null;
   }
 
-  /** A single battle's room is left only once it has everything: the other player needs the last turn too. */
-  private async sendResult(of: { game?: number } = {}): Promise<void> {
+  private sendResult(of: { game?: number } = {}): void {
     this.room.send({ type: "result", ...of, ...this.now.result });
-    if (!this.hasEnded || !(await this.room.hasAll())) return;
-    // Whoever is away can still come back, and gets it from this launcher alone.
-    if (this.peerAway && !this.now.peerFinished)
-      await sleep(this.patience.comeBack, undefined, { ref: false });
+    this.stayForPeer();
+    void this.leaveWhenDone();
+  }
+
+  private async leaveWhenDone(): Promise<void> {
+    if (!this.hasEnded || !this.now.peerFinished || !(await this.room.hasAll())) return;
     this.endRoom();
+    // The other launcher waits for this.
+    this.room.close();
+  }
+
+  /**
+   * A single battle's room is left only once the other player has seen the end too. Their connection may have died
+   * before the last turn without anyone's notice, and they get it from this launcher alone.
+   */
+  private stayForPeer(): void {
+    if (!this.hasEnded) return;
+    clearTimeout(this.stay);
+    this.stay = setTimeout(() => this.endRoom(), this.patience.comeBack).unref();
   }
 
   private onLeft(): void {
@@ -249,12 +272,7 @@ export class PlayerSession extends Session {
   }
 
   private winsOfDecidedSet(): Pair<number> | null {
-    const winner = sideOf(this.now.result?.winner);
-    if (!this.start || winner === null) return null;
-    const { bestOf } = this.start;
-    const wins: Pair<number> = [...this.start.wins];
-    wins[winner]++;
-    return bestOf > 1 && wins[winner] > bestOf / 2 ? wins : null;
+    return this.start && decidingWins(this.start, sideOf(this.now.result?.winner));
   }
 
   protected onBattleLine(verb: string, word: string | undefined, line: string): void {
@@ -270,7 +288,7 @@ export class PlayerSession extends Session {
   private onEnd(word: string | undefined): void {
     const { stalled, timeUp, peerGone } = this.now;
     this.now.result = { winner: Number.isFinite(Number(word)) ? Number(word) : null };
-    void this.sendResult();
+    this.sendResult();
     this.finish(
       { reason: "over", winner: winnerOf(word), ...(stalled && { stalled }), ...(timeUp && { timeUp }) },
       peerGone,

@@ -7,7 +7,10 @@ import { importTeam } from "../../world/page/team-dialogs.ts";
 import { type RoomServer, startRoomServer } from "../../world/servers/room-server.ts";
 import { seedsWonBy } from "../../world/servers/rooms/small-battle.ts";
 
-/** Three launchers and their games, through one room server, worked by the Online page. Bob plays XD. */
+/**
+ * Three launchers and their games, through one room server, worked by the Online page. Bob plays XD, and Cat
+ * reaches the server only through the proxy that her system names.
+ */
 
 let server: RoomServer;
 let ann: OnlinePlayer;
@@ -20,7 +23,11 @@ beforeAll(async () => {
   [ann, bob, cat] = await Promise.all([
     onlinePlayer({ name: "Ann Lee", env, settings: { generation4Pokemon: true } }),
     onlinePlayer({ name: "Bob", game: "xd", env }),
-    onlinePlayer({ name: "Cat", env }),
+    onlinePlayer({
+      name: "Cat",
+      env: { TEKO_TELEMETRY_URL: "http://rooms.invalid" },
+      args: [`--proxy-server=${server.url}`],
+    }),
   ]);
 });
 

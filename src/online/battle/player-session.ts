@@ -1,4 +1,5 @@
 import { randomInt } from "node:crypto";
+import { CUT, type WayBack } from "../../main/room-server/room-socket.ts";
 import { parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf, wholeWithin } from "../../rules/values.ts";
 import type { WireMember } from "../../rules/wire-member.ts";
@@ -22,19 +23,19 @@ export type PlayerHello = Versions & BattleParty & { name: string; look?: object
 
 /** Keeps a host's row on the room list. */
 const STATUS_EVERY = 30_000;
-/** A socket's close when nobody closed it. */
-const CUT = 1006;
 
 const newGame = () => ({
   /** This player's lines; a line's number is its place, from 1. */
   outbox: [] as string[],
   received: 0,
-  /** The other game saw the end first; and then its player left. */
+  /** The other game needs nothing more: it saw the end first. And then its player left. */
   peerFinished: false,
   peerGone: false,
   cameBack: false,
   /** The other player may ask for this one's lines once a game, and again after each return. */
   mayAsk: true,
+  /** This launcher, which has seen the end, waits for the other's last line once more. */
+  asksForSign: false,
   stalled: false,
   timeUp: false,
   /** What the room was told of the end. */
@@ -116,18 +117,15 @@ export class PlayerSession extends Session {
         break;
       case "peer-back":
         this.notePeer("back");
-        this.now.mayAsk = true;
-        this.askForMissed();
-        this.stayForPeer();
+        this.onReturn();
         break;
       case "resumed":
-        this.now.cameBack = this.now.mayAsk = true;
-        this.askForMissed();
+        this.now.cameBack = true;
+        this.onReturn();
         this.sayAgain();
         break;
       case "finished":
-        this.now.peerFinished = true;
-        void this.leaveWhenDone();
+        this.onPeerFinished();
         break;
       case "left":
         this.onLeft();
@@ -196,21 +194,30 @@ export class PlayerSession extends Session {
 
   private onPeerLine({ game, resume, seq, line }: AnyRecord): void {
     if (!this.start || (typeof game === "number" && game !== this.game)) return;
-    const { outbox, received, mayAsk } = this.now;
+    const { outbox, received, mayAsk, asksForSign } = this.now;
     if (resume !== undefined) {
-      if (!mayAsk) return;
-      this.now.mayAsk = false;
       const had = wholeWithin(resume, 0, outbox.length, outbox.length);
-      for (let next = had + 1; next <= outbox.length; next++) this.sendLine(next);
+      // The last line alone is given whenever it is asked for, as a sign that it was heard.
+      for (let next = mayAsk ? had + 1 : outbox.length; next > had && next <= outbox.length; next++)
+        this.sendLine(next);
+      this.now.mayAsk = false;
     } else if (seq === received + 1 && received < MOST_LINES && isChoice(line)) {
       this.now.received++;
       this.deliver(line);
       this.emit("record-line", this.game, this.side === 0 ? 1 : 0, line);
-    }
+    } else if (seq === received && asksForSign) this.onPeerFinished();
   }
 
-  private askForMissed(): void {
-    this.room.send({ type: "game", game: this.game, resume: this.now.received });
+  /** Of either player. */
+  private onReturn(): void {
+    this.now.mayAsk = true;
+    this.now.asksForSign = false;
+    this.askForMissed();
+    this.stayForPeer();
+  }
+
+  private askForMissed(had = this.now.received): void {
+    this.room.send({ type: "game", game: this.game, resume: had });
   }
 
   private sendLine(seq: number): void {
@@ -221,8 +228,6 @@ export class PlayerSession extends Session {
   private sayAgain(): void {
     if (this.preview?.picked) this.pick(this.preview.picked);
     if (!this.now.result || this.preview) return;
-    // This launcher may be gone before the other one asks.
-    if (this.hasEnded) for (const place of this.now.outbox.keys()) this.sendLine(place + 1);
     // Named with its game: the room may have had it, and be at the next one.
     this.sendResult({ game: this.game });
   }
@@ -234,20 +239,22 @@ export class PlayerSession extends Session {
 
   private sendResult(of: { game?: number } = {}): void {
     this.room.send({ type: "result", ...of, ...this.now.result });
-    this.stayForPeer();
+    void this.leaveWhenDone();
+  }
+
+  private onPeerFinished(): void {
+    this.now.peerFinished = true;
     void this.leaveWhenDone();
   }
 
   private async leaveWhenDone(): Promise<void> {
-    if (!this.hasEnded || !this.now.peerFinished || !(await this.room.hasAll())) return;
-    this.endRoom();
-    // The other launcher waits for this.
-    this.room.close();
+    if (this.hasEnded && this.now.peerFinished && (await this.room.hasAll())) this.endRoom();
   }
 
   /**
-   * A single battle's room is left only once the other player has seen the end too. Their connection may have died
-   * before the last turn without anyone's notice, and they get it from this launcher alone.
+   * The other player's connection may have died before the last turn without anyone's notice, and they get it from this
+   * launcher alone. So it leaves a single battle's room once they have shown that they heard the end of it. After a
+   * connection was lost, they may not have been told that this game is over: then it stays until theirs is, too.
    */
   private stayForPeer(): void {
     if (!this.hasEnded) return;
@@ -289,6 +296,11 @@ export class PlayerSession extends Session {
     const { stalled, timeUp, peerGone } = this.now;
     this.now.result = { winner: Number.isFinite(Number(word)) ? Number(word) : null };
     this.sendResult();
+    if (this.hasEnded) {
+      this.now.asksForSign = true;
+      this.askForMissed(this.now.received - 1);
+      this.stayForPeer();
+    }
     this.finish(
       { reason: "over", winner: winnerOf(word), ...(stalled && { stalled }), ...(timeUp && { timeUp }) },
       peerGone,
@@ -296,23 +308,24 @@ export class PlayerSession extends Session {
     if (peerGone && this.winsOfDecidedSet()) this.breakOff("left");
   }
 
-  protected onRoomClosed(code: number): void {
+  protected wayBack(code: number): WayBack | null {
+    // With the other player gone there is no room to come back to, and this game has all it needs. A room that
+    // closes by itself after its only battle needs nothing more either.
+    if (this.side === null || this.now.peerGone || (this.hasEnded && code !== CUT)) return null;
+    const key = `key=${encodeURIComponent(this.key)}`;
+    const path = this.hosting
+      ? `/v1/rooms/new?code=${this.code}&${key}`
+      : `/v1/rooms/${this.code}/join?${key}`;
+    return { path };
+  }
+
+  protected onRoomClosed(): void {
     this.awaited?.reject(new Error(NO_LONGER_OPEN));
-    // A room that closes by itself needs nothing more.
-    if (this.hasEnded && code !== CUT) this.endRoom();
-    if (this.over) return;
-    // With the other player gone there is no room to come back to, and this game has all it needs.
-    if (this.side !== null && !this.now.peerGone) void this.comeBack(code);
-    else if (this.side === null && this.hosting && this.code) {
+    if (this.over || this.now.peerGone) return;
+    if (this.side !== null) this.breakOff("dropped");
+    else if (this.hosting && this.code) {
       this.leaveStadium(["left"]);
       this.finish({ reason: "dropped" }, true);
     }
-  }
-
-  protected reconnect(): Promise<void> {
-    const key = `key=${encodeURIComponent(this.key)}`;
-    return this.room.open(
-      this.hosting ? `/v1/rooms/new?code=${this.code}&${key}` : `/v1/rooms/${this.code}/join?${key}`,
-    );
   }
 }

@@ -2,12 +2,12 @@ import { createSocket, type RemoteInfo, type Socket } from "node:dgram";
 import { EventEmitter, once } from "node:events";
 import { attempt } from "../../main/files/files.ts";
 import { NO_ANSWER } from "../../main/room-server/address.ts";
+import { type PendingAnswer, pendingAnswer } from "../../main/room-server/pending-answer.ts";
+import { LEFT, RoomSocket } from "../../main/room-server/room-socket.ts";
 import { parseCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf } from "../../rules/values.ts";
 import { name as coopName, type PokemonRules } from "../../settings/together.ts";
-import { type PendingAnswer, pendingAnswer } from "../rooms/pending-answer.ts";
 import { lookupCoop } from "../rooms/room-list.ts";
-import { LEFT, RoomSocket } from "../rooms/room-socket.ts";
 import { createBatcher, packetsOf } from "./batches.ts";
 
 /**

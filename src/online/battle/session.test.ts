@@ -219,6 +219,31 @@ test("a player who was away as the other one saw the end still gets the last tur
   expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
 });
 
+test.each([["hears it, and the room is left at once"], ["had lost the connection without anyone's notice"]])(
+  "a last turn reaches a player who %s",
+  async (how) => {
+    const server = served(await startRoomServer());
+    const [ann, bob] = [player(), player({ patience: { ping: 200, retry: 10, comeBack: 15_000 } })];
+    const code = await ann.session.host(HELLO, { ...ROOM, bestOf: 1 });
+    await bob.session.join(code, HELLO);
+    const [hosts, joiners] = [await ann.run(), await bob.run()];
+    joiners.say("act 2");
+    await expect.poll(() => hosts.heard().at(-1)).toBe("act 2");
+    if (how.startsWith("had")) server.silence(/join/);
+    hosts.say("act 1", "end 1");
+    await hosts.quit();
+    const annsEvening = ann.session.again().then(() => ann.session.close());
+    if (how.startsWith("hears")) await annsEvening;
+    await expect.poll(() => joiners.heard().at(-1)).toBe("act 1");
+    joiners.say("end 1");
+    await joiners.quit();
+    expect(await bob.session.again()).toBe(false);
+    bob.session.close();
+    await annsEvening;
+    expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
+  },
+);
+
 test("a set's next game knows that the other player is away, and hears of the return that this one missed", async () => {
   const { room, session, game, run } = await joined({ bestOf: 3 });
   game.say("end 1");

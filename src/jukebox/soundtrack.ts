@@ -30,7 +30,8 @@ function chosenFolder(): string {
 
 export function soundtrackState(): SoundtrackState {
   const folder = chosenFolder();
-  return { folder, files: list(folder), playing: slots.active?.game || runsFromBefore(activeGame().id) };
+  const playing = slots.active?.kind === "play" || runsFromBefore(activeGame().id);
+  return { folder, files: list(folder), playing };
 }
 
 export const openSoundtrack = (): Promise<string> => openFolder(chosenFolder());

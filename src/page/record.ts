@@ -1,4 +1,4 @@
-import type { StateRecord, TaskRecord } from "../main/state-record.ts";
+import type { StateRecord } from "../main/state-record.ts";
 import type { Feature } from "../settings/games.ts";
 
 let last: StateRecord | null = null;
@@ -26,6 +26,3 @@ export const chosenGame = (record: Partial<StateRecord> | null): ChosenGame =>
 /** Whether the chosen game has a feature: only an explicit "no" in its feature map takes one away. */
 export const gameHas = (record: Partial<StateRecord> | null, feature: Feature): boolean =>
   chosenGame(record).features?.[feature] !== false;
-
-export const isGameTask = (task: TaskRecord | null | undefined): boolean =>
-  task?.label.startsWith("Play Pokémon ") ?? false;

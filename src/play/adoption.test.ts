@@ -103,8 +103,7 @@ test("a game left running is held, linked again, kept through a lost connection,
   expect([running.storyGame, existsSync(noteFile())]).toEqual(["xd", true]);
 
   // Colosseum is chosen, but it is XD's card that the game saved on. Backups wait for a build's end.
-  const building = { label: "Build", detail: "", percent: null, startedAt: 0, child: null, game: false };
-  slots.active = building;
+  slots.active = { kind: "build", label: "Build", detail: "", percent: null, startedAt: 0, child: null };
   const save = join(place.home, "new.dat");
   writeFileSync(save, xdSave({ trainer: "LATER" }));
   place.tell(`save ${save}`, "exit 0");

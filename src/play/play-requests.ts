@@ -6,9 +6,9 @@ import type { playChannels } from "./play-channels.ts";
 
 /** The page's ways to play, each of which begins a new log, and what it shows of the games. */
 export const playRequests = {
-  play: () => asStory(playLabel(), playInstalled),
-  "launch-game": () => asStory("Prepare game", () => launchGame()),
-  "update-and-play": () => asStory("Prepare game", () => launchGame(true)),
-  "play-previous": () => asStory(playLabel(), playPrevious),
+  play: () => asStory("play", playLabel(), playInstalled),
+  "launch-game": () => asStory("update", "Prepare game", () => launchGame()),
+  "update-and-play": () => asStory("update", "Prepare game", () => launchGame(true)),
+  "play-previous": () => asStory("play", playLabel(), playPrevious),
   "game-logos": () => gameLogos(),
 } satisfies Partial<Answers<typeof playChannels>>;

@@ -10,6 +10,7 @@ import { noteCrashReport } from "../main/reports/crash-reports.ts";
 import { offerOpengl } from "../main/reports/opengl-offer.ts";
 import { asError, type TaskError } from "../main/tasks/task-error.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
+import type { TaskKind } from "../main/tasks/task-kinds.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import { exclusive, playLabel } from "../main/tasks/tasks.ts";
 import { gameRunCommand } from "../port/commands.ts";
@@ -93,9 +94,9 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
   const endSettings = followGameSettings();
   if (link) running.storyGame = run.game.id;
   try {
-    const playing = launch(command, args, { cwd, env }, playLabel(), true);
-    const { label, child } = slots.active ?? {};
-    if (link && child?.pid && label === playLabel()) noteGameRunning(run.game.id, child.pid, command);
+    const playing = launch(command, args, { cwd, env }, "play", playLabel());
+    const { kind, child } = slots.active ?? {};
+    if (link && child?.pid && kind === "play") noteGameRunning(run.game.id, child.pid, command);
     return await playing;
   } catch (thrown) {
     throw explained(asError(thrown), run, since);
@@ -121,9 +122,9 @@ function endStory(game: GameId, link: GameLink): void {
 }
 
 /** Runs a story's play as the one task, with a log of its own. In a battle the next game needs that place. */
-export async function asStory<T>(label: string, playing: () => Promise<T>): Promise<T> {
+export async function asStory<T>(kind: TaskKind, label: string, playing: () => Promise<T>): Promise<T> {
   if (hooks.inBattle()) throw new Error("Leave the battle on the Online page before playing your story.");
-  return exclusive(label, playing, true);
+  return exclusive(kind, label, playing, true);
 }
 
 /** Makes the game ready, with `update` also up to date, and plays it. */

@@ -109,11 +109,11 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restor
 
 /** The Saves tab's requests. */
 export const savesRequests = {
-  "backup-saves": () => exclusive("Back up saves", () => makeSaveBackup("manual")),
+  "backup-saves": () => exclusive("other", "Back up saves", () => makeSaveBackup("manual")),
   "open-backups": () => openFolder(backupRoot(), 0o700),
   "save-slot": (sender, action, slot) => changeSlot(sender, action, slot),
   "restore-saves": (sender, id) => restoreOnceConfirmed(sender, id),
   "import-dolphin-save": (sender, files) =>
-    exclusive("Import Dolphin save", () => importDolphinSave(sender, files)),
-  "export-gci-save": (sender) => exclusive("Export save", () => exportGciSave(sender)),
+    exclusive("other", "Import Dolphin save", () => importDolphinSave(sender, files)),
+  "export-gci-save": (sender) => exclusive("other", "Export save", () => exportGciSave(sender)),
 } satisfies Answers<typeof savesChannels>;

@@ -27,8 +27,10 @@ type Listeners = {
   onClose(code: number, reason: string): void;
   /** Asked when the connection is lost, and before each try. Null: there is nothing to come back to. */
   wayBack?(code: number): WayBack | null;
-  /** "back" is told once the room has spoken again. */
+  /** "back" is told once the room has let this launcher in again. */
   onConnection?(state: "lost" | "back"): void;
+  /** The type of the message that lets a launcher in. Without it any but a refusal does. */
+  admission?: string;
   patience?: Partial<Patience>;
 };
 
@@ -136,7 +138,8 @@ export class RoomSocket {
   }
 
   private hear(message: AnyRecord): void {
-    if (this.away && message.type !== "refused") {
+    const { admission } = this.listeners;
+    if (this.away && (admission ? message.type === admission : message.type !== "refused")) {
       this.away.abort();
       this.away = null;
       this.listeners.onConnection?.("back");

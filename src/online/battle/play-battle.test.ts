@@ -58,7 +58,11 @@ test.each(GAMES)(
     const playing = playBattle(battle, session);
     await expect.poll(() => [battle.status, battle.playing], { timeout: 10_000 }).toEqual(["between", false]);
     let close = (): void => {};
-    const dialog = exclusive("Import Dolphin save", () => new Promise<void>((done) => (close = done)));
+    const dialog = exclusive(
+      "other",
+      "Import Dolphin save",
+      () => new Promise<void>((done) => (close = done)),
+    );
     say({ ...start, game: 2, wins: [0, 1] });
     await expect.poll(() => battle.taskFirst).toBe(true);
     place.tell(...lastWords);

@@ -72,7 +72,7 @@ export async function playBattle(battle: BattleRecord, session: Session | Replay
     while (await session.again()) {
       if (!(await mayPlay(battle, session))) continue;
       try {
-        await exclusive(playLabel(), () => runGame(battle, session, installation, port), true);
+        await exclusive("play", playLabel(), () => runGame(battle, session, installation, port), true);
       } catch (error) {
         // A game can fail as it closes, with its battle played.
         if (await session.needsGame()) throw error;

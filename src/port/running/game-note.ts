@@ -181,7 +181,7 @@ function findHeldGame(): GameNote | null {
  * nobody may touch its save.
  */
 export function heldGame(): { game: GameId; pid: number } | null {
-  if (running.adopted || slots.active?.game) return null;
+  if (running.adopted || slots.active?.kind === "play") return null;
   const now = performance.now();
   if (!answer || now - answer.at >= ANSWER_KEPT_MS) answer = { held: findHeldGame(), at: now };
   return answer.held && { game: answer.held.game, pid: answer.held.pid };

@@ -215,6 +215,7 @@ export const BATTLE: NonNullable<StateRecord["online"]["battle"]> = {
   players: null,
   peerLost: false,
   offline: false,
+  taskFirst: false,
   watchers: 0,
   preview: null,
 };

@@ -4,7 +4,7 @@ import { element } from "../dom.ts";
 import { consoleOpen, setConsoleOpen, showActivityLog } from "../log-drawer.ts";
 import { showError } from "../message-bar.ts";
 import { currentPage, pages, showPage, stepPage } from "../navigation.ts";
-import { current, isGameTask } from "../record.ts";
+import { underWay } from "../record.ts";
 import { services } from "../services.ts";
 import { pressKey } from "./gamepad-fields.ts";
 import { start } from "./gamepad-nav.ts";
@@ -54,7 +54,7 @@ export function startController(): void {
     regions: ".switch, .field",
     defaultFocus: pageFocus,
     // The game reads the same controller, and the Controls tab waits for a button of it.
-    paused: () => isGameTask(current()?.active) || services.capturing(),
+    paused: () => underWay()?.kind === "play" || services.capturing(),
     actions: {
       back: gamepadBack,
       menu,

@@ -134,7 +134,7 @@ it("goes on from a button that its own press switched off, or took away", async 
   };
   await page.click("#nav-saves");
 
-  const active = { label: "Back up saves", detail: "", percent: null, startedAt: 0 };
+  const active = { kind: "other" as const, label: "Back up saves", detail: "", percent: null, startedAt: 0 };
   for (const input of ["", "confirm"] as const) {
     await page.focus("#backup-saves");
     if (input) await pad.press(input);

@@ -6,7 +6,7 @@ import { button, element, onClick, setDisabled, setText, setVisible } from "../.
 import { onDraw, sync } from "../../page/draw.ts";
 import { showError } from "../../page/message-bar.ts";
 import { onPage } from "../../page/navigation.ts";
-import { current } from "../../page/record.ts";
+import { current, underWay } from "../../page/record.ts";
 import type { Services } from "../../page/services.ts";
 import { openGameSource } from "../../page/settings/settings.ts";
 import { renderGames, switchGame, syncLogos, wireGames } from "./game-choice.ts";
@@ -41,7 +41,9 @@ function renderPlayButton(record: StateRecord, step: Step): void {
   setVisible(sign, symbol !== "");
   sign?.classList.toggle("icon-way-update", symbol === "↻");
   setText(play.querySelector(".label"), words);
-  setDisabled(play, record.active !== null || pending);
+  // Setting up goes on beside a game that an earlier launcher left running.
+  const running = step === 0 && !record.romError ? underWay(record) : record.active;
+  setDisabled(play, running !== null || pending);
 }
 
 /** Draws the step that is due, or the page ready to play. */

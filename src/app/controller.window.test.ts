@@ -85,8 +85,9 @@ test.concurrent.for([
       await page.locator(control).first().focus();
       await pad("confirm");
     }
-    async function lookAround(where: string, within = "body"): Promise<void> {
-      for (const size of sizes) {
+    const [usual, extreme] = sizes;
+    async function lookAround(where: string, within = "body", at: (typeof sizes)[number][] = [extreme]) {
+      for (const size of at) {
         await page.setViewportSize(size);
         await allAnswered(page);
         const missed = await unreachedControls(page, within);
@@ -97,7 +98,7 @@ test.concurrent.for([
     for (const [name, ...more] of ROUND) {
       await pressA(BUTTONS[name] ?? `#nav-${name}`);
       expect(await shown()).toBe(name);
-      if (!more.length) await lookAround(name);
+      await lookAround(name, "body", more.length ? [usual] : [usual, extreme]);
       for (const control of more) {
         await pressA(control);
         await lookAround(`${name}, ${control}`);

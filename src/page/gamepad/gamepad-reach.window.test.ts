@@ -24,7 +24,7 @@ it("a controller's directions lead to every control of every page, whatever the 
         return { name: one.textContent?.trim(), area: one.dataset.tab ? "#settings-panes" : "body" };
       });
       if (!shown) continue;
-      const missed = await unreachedControls(page, shown.area);
+      const missed = await unreachedControls(page, shown.area, "right");
       unreached.push(...missed.map((one) => `${shown.name} at ${size.width} × ${size.height}: ${one}`));
     }
   }

@@ -1,4 +1,4 @@
-import { waitForFocus, waitingForFocus } from "../lost-focus.ts";
+import { awaitsFocus, waitForFocus } from "../lost-focus.ts";
 import { nearestTo, nextInDirection, type Rectangle } from "./gamepad-direction.ts";
 import {
   combobox,
@@ -159,6 +159,14 @@ export function start(options: NavigationOptions): void {
   const candidatesNow = (): HTMLElement[] =>
     [...scope().querySelectorAll<HTMLElement>(FOCUSABLE)].filter(usable);
 
+  /** The one candidate that has the focus, without a look at all the others. */
+  function focused(): Element | null {
+    const { activeElement } = document;
+    const isCandidate =
+      activeElement?.matches(FOCUSABLE) && scope().contains(activeElement) && usable(activeElement);
+    return isCandidate ? activeElement : null;
+  }
+
   function focus(element: HTMLElement, region: Element = element): void {
     hold(element);
     element.focus({ preventScroll: true });
@@ -283,9 +291,7 @@ export function start(options: NavigationOptions): void {
     }
     operate(control, candidates, input);
     // The action may have hidden the control that had the focus.
-    const left = candidatesNow();
-    const focused = () => left.find((candidate) => candidate === document.activeElement);
-    if (!focused() && !scope().contains(waitingForFocus())) focusDefault(left);
+    if (!focused() && !awaitsFocus(scope())) focusDefault(candidatesNow());
     const now = focused();
     if (now) place = { part: now.closest(PARTS), box: now.getBoundingClientRect() };
   }

@@ -143,6 +143,13 @@ it("goes on from a button that its own press switched off, or took away", async 
     expect(await pad.focused()).toBe("backup-saves");
   }
 
+  // A dialog came meanwhile.
+  await show({ active });
+  await page.evaluate(() => document.querySelector<HTMLDialogElement>("#report-dialog")?.showModal());
+  await show({ active: null });
+  await pad.press("back");
+  expect(await pad.focused()).toBe("backup-saves");
+
   await page.getByRole("button", { name: "Play this save" }).nth(2).focus();
   await pad.press("up", "down");
   await show({ active });

@@ -8,6 +8,7 @@ import { integrationRequests } from "../integrations/integration-requests.ts";
 import { jukeboxRequests } from "../jukebox/jukebox-requests.ts";
 import type { Sender } from "../main/bridge.ts";
 import { writeTrouble } from "../main/files/write-trouble.ts";
+import { log } from "../main/logs/log.ts";
 import { PAGE_ORIGIN } from "../main/window/page-origin.ts";
 import { mayAsk } from "../main/window/window.ts";
 import { windowRequests } from "../main/window/window-requests.ts";
@@ -35,8 +36,9 @@ import { state } from "./state.ts";
 
 /** Every answer the launcher has for its page. */
 export const handlers: Handlers = {
-  state: async () => {
-    await checkTools(false);
+  state: () => {
+    // A look at a Mac's tools takes seconds, and tells the page when it has found something new.
+    checkTools(false).catch(({ message }: Error) => log(message));
     return state();
   },
   ...toolRequests({ state }),

@@ -1,4 +1,4 @@
-import { open } from "node:fs/promises";
+import { open, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { sleep } from "../retry.ts";
 
@@ -16,7 +16,9 @@ const asked = new Map<string, Promise<void>>();
 
 export const isAsleep = (file: string): boolean => asleep.has(dirname(file));
 
+/** The system may remember the file's content and not its state, or the other way round. */
 async function touch(file: string): Promise<void> {
+  await stat(file);
   const handle = await open(file);
   try {
     await handle.read(Buffer.alloc(1));

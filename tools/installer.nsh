@@ -6,10 +6,12 @@
     ; The launcher keeps its data for each user, also when it is installed for all.
     SetShellVarContext current
     ${if} ${FileExists} "$APPDATA\${APP_PACKAGE_NAME}\build-tools\*.*"
-    ${andIf} ${Cmd} `MessageBox MB_YESNO|MB_ICONQUESTION|MB_DEFBUTTON2 "Delete the launcher's build tools and caches too? They take several gigabytes.$\r$\n$\r$\nYour saves, backups, discs and built games stay in $APPDATA\${APP_PACKAGE_NAME}." /SD IDNO IDYES`
+    ${andIf} ${Cmd} `MessageBox MB_YESNO|MB_ICONQUESTION|MB_DEFBUTTON2 "Delete the launcher's build tools and caches too? They take several gigabytes.$\r$\n$\r$\nYour saves stay in $APPDATA\teko-port, their backups in $PROFILE\Teko Launcher Backups, and your settings and built games in $APPDATA\${APP_PACKAGE_NAME}." /SD IDNO IDYES`
       RMDir /r "$APPDATA\${APP_PACKAGE_NAME}\build-tools"
       RMDir /r "$APPDATA\${APP_PACKAGE_NAME}\compiler-cache"
     ${endIf}
+    ; The installer keeps a copy of itself here, from which updates take what hasn't changed.
+    RMDir /r "$LOCALAPPDATA\${APP_PACKAGE_NAME}-updater"
     ${if} $installMode == "all"
       SetShellVarContext all
     ${endIf}

@@ -15,6 +15,8 @@ export type PathProblem = {
   deepest?: number;
   characters?: string[];
   name?: string;
+  /** An update's folder, whose path is shorter, is free of it. */
+  rebuildOnly?: boolean;
 };
 
 type Place = {

@@ -1,5 +1,14 @@
 ; Taken into the Windows installer by electron-builder.
 
+!macro customInit
+  ; Only Windows 10 and newer have this value. On older ones the launcher's program can't start.
+  ReadRegDWORD $0 HKLM "SOFTWARE\Microsoft\Windows NT\CurrentVersion" "CurrentMajorVersionNumber"
+  ${if} $0 < 10
+    MessageBox MB_OK|MB_ICONEXCLAMATION "Quarn Launcher needs Windows 10 or newer." /SD IDOK
+    Quit
+  ${endIf}
+!macroend
+
 ; Nothing here may reach a folder that can hold a memory card, a backup or a disc.
 !macro customUnInstall
   ${ifNot} ${isUpdated}

@@ -64,6 +64,7 @@ export const configuration = (repository: string): Configuration => ({
       { target: "zip", arch: ["x64", "arm64"] },
     ],
     category: "public.app-category.games",
+    minimumSystemVersion: "13.0",
     artifactName: "Quarn-Launcher-${version}-${arch}.${ext}",
   },
 });

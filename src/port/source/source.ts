@@ -69,8 +69,8 @@ export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string,
 
 /**
  * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
- * a program of its own, so a password goes beside it. Git knows neither the system's proxy nor its certificates; a player's own setting for
- * either wins.
+ * a program of its own, so a password goes beside it. Git knows neither the system's proxy nor its certificates; a
+ * player's own setting for either wins.
  */
 export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {
   const header = loginHeader(repository);

@@ -58,7 +58,7 @@ const LONG_HAND = 1.2;
 const BEHIND_BACK = 0.03;
 
 /** The first with the most; -1 of none. */
-function most(joints: readonly number[], measure: (joint: number) => number): number {
+export function most(joints: readonly number[], measure: (joint: number) => number): number {
   let [best, value] = [-1, -Infinity];
   for (const joint of joints) {
     const own = measure(joint);
@@ -96,11 +96,15 @@ function limbOf({ world }: Rest, [upper, lower, end]: Triple, front: 1 | -1): Li
   return { upper, lower, end, side };
 }
 
-/** Thighs and shins may be any number of bones. */
-function legOf(rest: Rest, chain: readonly number[]): { limb: Limb; toes: number } {
+/** Thighs and shins may be any number of bones. `skinned` ends at the lowest that moves the mesh. */
+function legOf(rest: Rest, skinned: readonly number[]): { limb: Limb; toes: number } {
   const { place, ground, middle, model, vertices } = rest;
   const over = (joint: number) => place[joint]![1] - ground;
-  const places = placesOf(rest, chain);
+  const last = skinned.at(-1)!;
+  // A shin may have the foot's mesh, and the foot's bones none.
+  const isFoot = over(last) < over(skinned[0]!) * ANKLES;
+  const lowest = isFoot ? last : most(subtree(model, last), (joint) => -over(joint));
+  const places = placesOf(rest, [...skinned, ...pathDown(rest, last, lowest)]);
   // The leg only begins where it goes down: a joint in the pelvis leads to the side.
   const down = places.findIndex((joint, i) => {
     const next = place[places[i + 1] ?? joint]!;
@@ -108,10 +112,12 @@ function legOf(rest: Rest, chain: readonly number[]): { limb: Limb; toes: number
   });
   const leg = places.slice(down);
   const ahead = (joint: number): number => {
-    const foot = new Set(subtree(model, joint).filter((below) => middle[below]));
+    const foot = subtree(model, joint);
+    const skin = new Set(foot.filter((below) => middle[below]));
+    const bones = skin.size ? [] : foot.map((below) => place[below]![2]);
     const front = vertices.reduce(
-      (far, one) => (foot.has(one.joint) ? Math.max(far, one.place[2]) : far),
-      -Infinity,
+      (far, one) => (skin.has(one.joint) ? Math.max(far, one.place[2]) : far),
+      Math.max(...bones),
     );
     return front - place[joint]![2];
   };
@@ -158,22 +164,22 @@ function armOf(rest: Rest, chain: readonly number[], hips: number, { upper: thig
   };
 }
 
-/** The middle of a person. Not that of their width, which a weapon in one hand would move. */
-export function medianOf(across: Iterable<number>): number {
-  const sorted = Float64Array.from(across).sort();
+export function medianOf(values: Iterable<number>): number {
+  const sorted = Float64Array.from(values).sort();
   const half = sorted.length / 2;
   return ((sorted[Math.floor(half)] ?? 0) + (sorted[Math.ceil(half) - 1] ?? 0)) / 2;
 }
 
 /**
- * The joint with the lowest skin on each side; `across` is where each vertex is from side to side. What carries both
- * sides is no foot: a shadow or a stand may hang from the root.
+ * How far to the side the middle of a person is. Every joint counts once: a weapon in one hand may be as wide as its
+ * bearer, and have more vertices.
  */
-export function feetOf(
-  { parent, middle }: Pick<Rest, "parent" | "middle">,
-  across: Iterable<number>,
-): Sides<number> {
-  const centre = medianOf(across);
+export const centreLine = (middle: Rest["middle"]): number =>
+  medianOf(middle.flatMap((place) => place?.[0] ?? []));
+
+/** The joint with the lowest skin on each side. What carries both is no foot: a shadow may hang from the root. */
+export function feetOf({ parent, middle }: Pick<Rest, "parent" | "middle">): Sides<number> {
+  const centre = centreLine(middle);
   const skinned = [...middle.keys()].filter((joint) => middle[joint]);
   const beside = bothSides((side) =>
     skinned.filter((joint) => (middle[joint]![0] - centre) * (side ? 1 : -1) > 0),
@@ -219,8 +225,7 @@ function carrierOf(rest: Rest, one: number, other: number): number {
 export function bodyOf(model: SkinnedModel): Body {
   const rest = restOf(model);
   const { place, middle, vertices, height } = rest;
-  const across = vertices.map((vertex) => vertex.place[0]);
-  const feet = feetOf(rest, across);
+  const feet = feetOf(rest);
   if (feet.includes(-1)) throw new Error(NO_FEET);
   const pelvis = carrierOf(rest, ...feet);
   const legChains = bothSides((side) => pathDown(rest, pelvis, feet[side]));
@@ -237,7 +242,7 @@ export function bodyOf(model: SkinnedModel): Body {
   const trunk = [hips, ...spine];
   const beside = (joint: number) => most(spine, (one) => -distance(place[one]!, place[joint]!));
 
-  const centre = medianOf(across);
+  const centre = centreLine(middle);
   const carried = new Set(subtree(model, hips));
   const arms = bothSides((side) => {
     const hanging = free.filter(

@@ -5,9 +5,12 @@ import { expect, test } from "vitest";
 import { standsDamage } from "../../../../world/damage.ts";
 import { characterGlb } from "../../../../world/heroes/own/character.ts";
 import { glbFile, type Small, smallGlb, TRIANGLE } from "../../../../world/heroes/own/small-glb.ts";
+import { stickPersonGlb } from "../../../../world/heroes/own/stick-person.ts";
+import { watch } from "../../../../world/heroes/watching.ts";
 import { parseClip, parseModel } from "../../../formats/models/hsd-model.ts";
 import { png } from "../../../formats/textures/png.ts";
 import { createRig } from "../../../turntable/model-rig.ts";
+import { FIRST_JOINT } from "../character.ts";
 import { sampler } from "../gltf/channels.ts";
 import { checkStands, convert } from "./convert.ts";
 import { quantize } from "./envelopes.ts";
@@ -165,6 +168,17 @@ test.each([
 test("a model of VRM 0, whose people face away, is turned", () => {
   const { position } = parseModel(converted({ json: { extensions: { VRM: {} } } }).pkx).shapes[0]!;
   expect([Math.min(...position), Math.max(...position)]).toEqual([-10, 17]);
+});
+
+test.each([
+  ["tumbling", 0],
+  ["reaching", 5],
+] as const)("a person saved %s stands upright", async (saved, reach) => {
+  const { pkx, info } = convert(await stickPersonGlb({ saved, armsDown: true }));
+  const person = watch(pkx).at(-1);
+  const place = (name: string) => person.place(FIRST_JOINT + info.jointNames.indexOf(name));
+  expect(place("handL")[2]).toBeCloseTo(reach, 0);
+  expect(place("head")[1]).toBeCloseTo(15.3, 1);
 });
 
 test("strips, fans and mirrored meshes face the way their normals do", () => {

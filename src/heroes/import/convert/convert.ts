@@ -8,12 +8,13 @@ import type { CharacterInfo } from "../character.ts";
 import { damaged, readGlb } from "../gltf/glb.ts";
 import { sceneNodes } from "../gltf/scene.ts";
 import { readAnimations } from "./animations.ts";
+import { standAsBound } from "./bind-pose.ts";
 import type { Weights } from "./envelopes.ts";
 import { readMaterials } from "./materials.ts";
-import { type Mesh, type Model, readMesh, type Skinning } from "./mesh.ts";
+import { extentOf, type Mesh, type Model, readMesh, type Skinning } from "./mesh.ts";
 import { writeCharacter } from "./scene-writer.ts";
 import { jointPlaces, readJoints } from "./skeleton.ts";
-import { mendedStance, type Stance } from "./stance.ts";
+import { mendedStance, type Stance, stoodUpright } from "./stance.ts";
 
 const UNITS_PER_METRE = 10;
 /** About Wes's. */
@@ -26,12 +27,7 @@ export type Conversion = { pkx: Uint8Array; info: CharacterInfo };
 
 /** Brings the mesh to the game's units. */
 function scaleToGame({ positions }: Mesh, warn: Model["warn"]): { scale: number; height: number } {
-  let [low, high] = [Infinity, -Infinity];
-  for (let at = 1; at < positions.length; at += 3) {
-    low = Math.min(low, positions[at]!);
-    high = Math.max(high, positions[at]!);
-  }
-  const height = high === low ? 1 : high - low;
+  const height = extentOf(positions).height || 1;
   const inMetres = height >= METRES.least && height <= METRES.most;
   if (!inMetres) {
     warn(
@@ -61,16 +57,22 @@ export function convert(
   if (!listOf(file.json.meshes).length) throw new Error("That model has no meshes.");
   function read(stance: Stance) {
     const scene = sceneNodes(file.json, stance);
+    const before = stance.bound ? standAsBound(file, scene) : null;
     const model: Model = { file, scene, skeleton: readJoints(file.json, scene, stance.hung), warn };
-    return { model, mesh: readMesh(model, { weights, still }) };
+    return { model, mesh: readMesh(model, { weights, still }), before };
   }
-  // VRM 0 has everybody face away.
   const stance: Stance = {
+    bound: true,
+    // VRM 0 has everybody face away.
     turned: "VRM" in recordOf(file.json.extensions),
     moved: [0, 0, 0],
     hung: new Map(),
   };
-  const asFound = read(stance);
+  let asFound = read(stance);
+  if (asFound.before?.size && stoodUpright(asFound.model.skeleton, asFound.mesh, asFound.before)) {
+    stance.bound = false;
+    asFound = read(stance);
+  }
   const mended = mendedStance(asFound.model.skeleton, asFound.mesh, stance);
   const { model, mesh } = mended ? read(mended) : asFound;
   const { joints } = model.skeleton;

@@ -11,12 +11,11 @@ import {
 } from "../../../turntable/matrices.ts";
 import { addScaled, cross, dot, scaled, tripleAt, unit, type Vector } from "../../../turntable/vectors.ts";
 import { ORIGIN } from "../../pose/turns.ts";
-import { accessor } from "../gltf/accessors.ts";
 import { damaged, entry, type Glb, tooMany } from "../gltf/glb.ts";
 import { isPointsOrLines, type Primitive, readPrimitive, sizeOf } from "../gltf/primitives.ts";
 import type { Scene, SceneNode } from "../gltf/scene.ts";
 import { addPart, type Envelope, Envelopes, type Part, type Weights } from "./envelopes.ts";
-import { type Skeleton, skinNodes } from "./skeleton.ts";
+import { readSkin, type Skeleton } from "./skeleton.ts";
 
 const MAX_TRIANGLES = 150_000;
 /** Far more than its triangles can use: primitives may share one long list of vertices, and each gets all of it. */
@@ -36,6 +35,16 @@ export type Mesh = {
   /** Three vertices a triangle, by material index, in the order of each material's first triangle. */
   triangles: Map<number, number[]>;
 };
+
+/** Where the lowest vertex is, and how far up from there the highest. */
+export function extentOf(positions: Float64Array): { ground: number; height: number } {
+  let [ground, top] = [Infinity, -Infinity];
+  for (let at = 1; at < positions.length; at += 3) {
+    ground = Math.min(ground, positions[at]!);
+    top = Math.max(top, positions[at]!);
+  }
+  return { ground, height: top - ground };
+}
 
 export type Model = { file: Glb; scene: Scene; skeleton: Skeleton; warn(warning: string): void };
 
@@ -114,22 +123,17 @@ function blend({ influences }: Primitive, vertex: number, bones: readonly Bone[]
 function bonesOfNodes({ file, scene, skeleton }: Model): (node: SceneNode) => Bone[] {
   const jointOf = (node: SceneNode) => skeleton.jointOf.get(node) ?? -1;
 
-  function readSkin(skin: AnyRecord): Bone[] {
-    const nodes = skinNodes(skin, scene);
-    const binds =
-      skin.inverseBindMatrices === undefined ? null : accessor(file, skin.inverseBindMatrices, "MAT4");
-    if (binds && binds.length < nodes.length * 16) damaged("its data ends early");
-    return nodes.map((node, i) => ({
-      matrix: binds ? multiply(node.world, binds.subarray(i * 16)) : node.world,
+  const bonesOf = (skin: unknown): Bone[] =>
+    readSkin(file, skin, scene).map(({ node, bind }) => ({
+      matrix: bind ? multiply(node.world, bind) : node.world,
       joint: jointOf(node),
     }));
-  }
 
   const skins = new Map<unknown, Bone[]>();
   return (node) => {
     const { skin } = node.record;
     if (skin === undefined) return [{ matrix: node.world, joint: jointOf(node) }];
-    if (!skins.has(skin)) skins.set(skin, readSkin(entry(file.json.skins, skin, "a skin")));
+    if (!skins.has(skin)) skins.set(skin, bonesOf(skin));
     return skins.get(skin)!;
   };
 }

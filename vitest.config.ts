@@ -21,7 +21,6 @@ export default defineConfig({
           setupFiles: ["world/alone.ts"],
           testTimeout: 60_000 * (Number(process.env.DAMAGE_ROUNDS) || 1),
           expect,
-          // A first hook may build both of the world's games.
           hookTimeout: 60_000,
         },
       },

@@ -67,7 +67,7 @@ beforeAll(async () => {
   rmSync(join(first, "launcher", "logs"), { recursive: true });
   writeFileSync(join(first, "launcher", "logs"), "");
   atEveryChange = await killable(module, "doUpdateWork");
-}, 30_000);
+});
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** A player with version 1, who keeps a disc and the memory card in its build folder. */

@@ -50,7 +50,6 @@ let place: ReturnType<typeof installedGames>;
 beforeAll(async () => {
   rom = await fullDisc("colosseum");
   creature = creatureFolder(387);
-  installedGames().remove();
 }, 180_000);
 beforeEach(() => {
   place = installedGames();

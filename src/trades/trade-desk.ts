@@ -9,7 +9,6 @@ import { type Arrival, type ArrivalCard, Arrivals, whoIs } from "./arrivals/arri
 import { JournalWriter } from "./journal.ts";
 import { LocalTrades } from "./local/local-trades.ts";
 import { OnlineTrades } from "./online/online-trades.ts";
-import type { OpenSocket } from "./online/trade-session.ts";
 import { claimsOf, type Part } from "./part.ts";
 import { samePokemon } from "./pokemon.ts";
 import { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
@@ -24,7 +23,6 @@ export type DeskOptions = {
   launcher: string;
   log(text: string): void;
   ask: AskServer;
-  openSocket: OpenSocket;
   access: Record<TradeKind, AccessFor>;
   receiverFor(game: GameId): TradeReceiver;
   saveNow(game: GameId): SaveModel | null;
@@ -127,7 +125,6 @@ export function openTradeDesk(options: DeskOptions) {
   const online: OnlineTrades = new OnlineTrades({
     ...around("online-trades"),
     ask,
-    openSocket: options.openSocket,
     name: (game) => saveNow(game)?.trainer || "Trainer",
     launcher: options.launcher,
     unavailable: options.onlineUnavailable,

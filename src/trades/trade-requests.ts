@@ -14,7 +14,7 @@ const pickedFrom = (value: unknown): Picked | null =>
   value ? { ...placeFrom(value), key: textOf(recordOf(value).key) } : null;
 
 const ONLINE: Actions = {
-  view: () => {},
+  view: () => desk().online.lookAgain(),
   open(code) {
     const { local, online } = desk();
     if (local.isOpen && !local.entries.length) local.close();

@@ -5,7 +5,6 @@ import { launcherVersion } from "../main/launcher.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { askRoomServer } from "../main/room-server/request.ts";
-import { openRoomSocket } from "../main/room-server/socket.ts";
 import { asError } from "../main/tasks/task-error.ts";
 import { heldMessage } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
@@ -67,7 +66,6 @@ export function desk(): TradeDesk {
     launcher: launcherVersion(),
     log,
     ask: askRoomServer,
-    openSocket: openRoomSocket,
     access: {
       shadowtrade: tradeAccess,
       "online-trades": onlineTradeAccess,

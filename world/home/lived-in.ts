@@ -25,7 +25,6 @@ const GAMES = ["colosseum", "xd"] as const;
 const BUILT_FROM = [
   "world/port/releases.ts",
   "world/port/tools.ts",
-  "world/game",
   "scripts",
   "src/port/versions/versions.ts",
 ];

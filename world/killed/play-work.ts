@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { exclusive, playLabel } from "../../src/main/tasks/tasks.ts";
 import { keepGameSettings } from "../../src/play/game-settings.ts";
 import { playInstalled } from "../../src/play/play.ts";
-import { openLauncher } from "../port/installed-game.ts";
+import { openLauncher } from "../port/open-launcher.ts";
 
 /** What the launcher does around a play, in a home made by `installedGames`. */
 export const PLAY_WORK = {

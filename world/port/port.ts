@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import type { GameRelease } from "../../src/settings/game-source.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { type Files, writeFiles } from "../files.ts";
@@ -19,17 +20,24 @@ game=\${TEKO_GAME:-colosseum}
 echo "Preparing the decomp's build"
 "\${PYTHON:-python3}" "deps/$game-decomp/configure.py"
 mkdir -p build/obj
-for source in game/*.c; do
-  step=$((\${step:-0} + 1))
-  echo "[$step/$(ls game/*.c | wc -l)] Building $source"
-  "\${CC:-cc}" -DGAME_NAME="\\"$game\\"" -Igame "-Ideps/$game-decomp" -c "$source" -o "build/obj/$(basename "$source" .c).o" || {
-    echo "FAILED: [code=1] build/obj/$(basename "$source" .c).o"
-    echo "ninja: build stopped: subcommand failed."
-    exit 1
-  }
-done
-echo "[1/1] Linking $game"
-"\${CC:-cc}" build/obj/*.o -o "build/$game"
+# Most tests build the same few sources, so those that share a temporary folder share the program.
+program="\${TMPDIR:-build/obj}/$game-$(cat game/* "deps/$game-decomp/decomp.h" | cksum | tr ' ' -)"
+if [ ! -f "$program" ]; then
+  for source in game/*.c; do
+    step=$((\${step:-0} + 1))
+    echo "[$step/$(ls game/*.c | wc -l)] Building $source"
+    "\${CC:-cc}" -DGAME_NAME="\\"$game\\"" -Igame "-Ideps/$game-decomp" -c "$source" -o "build/obj/$(basename "$source" .c).o" || {
+      echo "FAILED: [code=1] build/obj/$(basename "$source" .c).o"
+      echo "ninja: build stopped: subcommand failed."
+      exit 1
+    }
+  done
+  echo "[1/1] Linking $game"
+  "\${CC:-cc}" build/obj/*.o -o "build/$game"
+  cp "build/$game" "$program.$$"
+  mv "$program.$$" "$program"
+fi
+cp -f "$program" "build/$game"
 echo "linked build/$game"
 `;
 
@@ -49,12 +57,10 @@ const PORT: Files = {
 };
 
 /** The game's own code, as it lies beside this file. */
+const GAME = fileURLToPath(new URL("../game", import.meta.url));
 const gameFiles = (): Files =>
   Object.fromEntries(
-    readdirSync(join(import.meta.dirname, "../game")).map((name) => [
-      `game/${name}`,
-      readFileSync(join(import.meta.dirname, "../game", name), "utf8"),
-    ]),
+    readdirSync(GAME).map((name) => [`game/${name}`, readFileSync(join(GAME, name), "utf8")]),
   );
 
 const GIT_ENV = {

@@ -12,10 +12,15 @@ export function putSave(folder: string, game: GameId = "colosseum", content: Sav
   return folder;
 }
 
+/** Where both games' memory cards lie in a player's home. */
+export function cardsIn(home: string): Record<GameId, string> {
+  const data = join(home, "data", "teko-port");
+  return { colosseum: data, xd: join(data, "xd") };
+}
+
 /** A player's home with memory cards in it, as the games leave them. */
 export function cardsHome() {
   const home = mkdtempSync(join(tmpdir(), "cards-"));
-  const data = join(home, "data", "teko-port");
   const env = { HOME: home, XDG_DATA_HOME: join(home, "data") };
   return {
     home,
@@ -23,7 +28,7 @@ export function cardsHome() {
     computer: { env, platform: "linux" },
     env,
     backups: join(home, "backups"),
-    cards: { colosseum: data, xd: join(data, "xd") },
+    cards: cardsIn(home),
     remove: () => rmSync(home, { recursive: true, force: true }),
     save: putSave,
   };

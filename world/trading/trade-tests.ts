@@ -2,7 +2,6 @@ import { afterAll, beforeAll, onTestFinished, vi } from "vitest";
 import type { SaveAccess } from "../../src/saves/access/save-access.ts";
 import { pokemonAt } from "../../src/saves/model/save-model.ts";
 import type { PokemonPlace } from "../../src/saves/pokemon/identity.ts";
-import { installedGames } from "../port/installed-game.ts";
 import { type RoomServer, startRoomServer } from "../servers/room-server.ts";
 import { eventually } from "../test-time.ts";
 import { countedPlayer } from "./counted-players.ts";
@@ -13,14 +12,13 @@ import { type TradingPlayer, tradingPlayer } from "./trading-player.ts";
 export const inBox = (slot: number): PokemonPlace => ({ area: "box", box: 0, slot });
 export const boxed = (access: SaveAccess, slot = 0) => pokemonAt(access.read()!.model, inBox(slot))!;
 
-/** For as long as a file's tests run: built games, and the room server that this gives. */
+/** A room server for as long as a file's tests run. */
 export function withRoomServer(): () => RoomServer {
   let server: RoomServer;
   beforeAll(async () => {
-    installedGames().remove();
     server = await startRoomServer();
     vi.stubEnv("TEKO_TELEMETRY_URL", server.url);
-  }, 120_000);
+  });
   afterAll(() => server.close());
   return () => server;
 }

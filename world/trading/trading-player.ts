@@ -1,9 +1,7 @@
 import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { WebSocket } from "ws";
 import { askRoomServer } from "../../src/main/room-server/request.ts";
-import { openRoomSocket } from "../../src/main/room-server/socket.ts";
 import { cardAccess } from "../../src/saves/access/card-access.ts";
 import { liveAccess } from "../../src/saves/access/live-access.ts";
 import type { SaveAccess } from "../../src/saves/access/save-access.ts";
@@ -60,7 +58,6 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
   /** One run of the launcher. Once it is cut, nothing it still tries reaches a file, a game or the server. */
   function start() {
     const door = join(place.home, `run-${++lives}`);
-    const sockets: WebSocket[] = [];
     let alive = true;
     symlinkSync(journals, door);
 
@@ -70,7 +67,7 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       writesLeft = Number.POSITIVE_INFINITY;
       rmSync(door);
       writeFileSync(door, "");
-      for (const socket of sockets) socket.terminate();
+      desk.online.room?.session.socket.drop();
       playing?.story?.live.link.socket?.destroy();
       desk.online.leave();
     }
@@ -104,11 +101,6 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       async ask(path, { body }) {
         mustLive();
         return askRoomServer(path, { body, limit: player.patience }).finally(wrote);
-      },
-      async openSocket(path) {
-        mustLive();
-        sockets.push(await openRoomSocket(path));
-        return sockets.at(-1)!;
       },
       access: { shadowtrade: accessFor, "online-trades": accessFor, "local-trades": accessFor },
       receiverFor: (game) => ({ ...takingAll(game), ...player.takes[game] }),

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { app } from "../../../world/electron.ts";
-import { openLauncher } from "../../../world/port/installed-game.ts";
+import { openLauncher } from "../../../world/port/open-launcher.ts";
 import { startServer } from "../../../world/servers/server.ts";
 import { activityLog } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";

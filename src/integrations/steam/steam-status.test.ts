@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeSteam, shortcutsFile } from "../../../world/desktop/steam.ts";
 import { app } from "../../../world/electron.ts";
-import { openLauncher } from "../../../world/port/installed-game.ts";
+import { openLauncher } from "../../../world/port/open-launcher.ts";
 import { activityLog } from "../../main/logs/log.ts";
 import { markSteamOffered, steamStatus } from "./steam-status.ts";
 import { takeSandboxNote } from "./steam-system.ts";

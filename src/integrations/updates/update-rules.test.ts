@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { generateAppRunScript } from "app-builder-lib/out/targets/appimage/appImageUtil.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { app, shell } from "../../../world/electron.ts";
-import { openLauncher } from "../../../world/port/installed-game.ts";
+import { openLauncher } from "../../../world/port/open-launcher.ts";
 import { makeResources } from "../../../world/port/releases.ts";
 import { startCodeHost } from "../../../world/servers/code-host.ts";
 import { startServer } from "../../../world/servers/server.ts";

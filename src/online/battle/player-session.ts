@@ -1,5 +1,6 @@
 import { randomInt } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
+import { CUT, type WayBack } from "../../main/room-server/room-socket.ts";
 import { parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf, wholeWithin } from "../../rules/values.ts";
 import type { WireMember } from "../../rules/wire-member.ts";
@@ -16,8 +17,6 @@ export type PlayerHello = Versions & BattleParty & { name: string; look?: object
 
 /** Keeps a host's row on the room list. */
 const STATUS_EVERY = 30_000;
-/** A socket's close when nobody closed it. */
-const CUT = 1006;
 
 const newGame = () => ({
   /** This player's lines; a line's number is its place, from 1. */
@@ -278,23 +277,24 @@ export class PlayerSession extends Session {
     if (peerGone && this.winsOfDecidedSet()) this.breakOff("left");
   }
 
-  protected onRoomClosed(code: number): void {
+  protected wayBack(code: number): WayBack | null {
+    // With the other player gone there is no room to come back to, and this game has all it needs. A room that
+    // closes by itself after its only battle needs nothing more either.
+    if (this.side === null || this.now.peerGone || (this.hasEnded && code !== CUT)) return null;
+    const key = `key=${encodeURIComponent(this.key)}`;
+    const path = this.hosting
+      ? `/v1/rooms/new?code=${this.code}&${key}`
+      : `/v1/rooms/${this.code}/join?${key}`;
+    return { path };
+  }
+
+  protected onRoomClosed(): void {
     this.awaited?.reject(new Error(NO_LONGER_OPEN));
-    // A room that closes by itself needs nothing more.
-    if (this.hasEnded && code !== CUT) this.endRoom();
-    if (this.over) return;
-    // With the other player gone there is no room to come back to, and this game has all it needs.
-    if (this.side !== null && !this.now.peerGone) void this.comeBack(code);
-    else if (this.side === null && this.hosting && this.code) {
+    if (this.over || this.now.peerGone) return;
+    if (this.side !== null) this.breakOff("dropped");
+    else if (this.hosting && this.code) {
       this.leaveStadium(["left"]);
       this.finish({ reason: "dropped" }, true);
     }
-  }
-
-  protected reconnect(): Promise<void> {
-    const key = `key=${encodeURIComponent(this.key)}`;
-    return this.room.open(
-      this.hosting ? `/v1/rooms/new?code=${this.code}&${key}` : `/v1/rooms/${this.code}/join?${key}`,
-    );
   }
 }

@@ -1,4 +1,4 @@
-import { beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { standsDamage } from "../../../world/damage.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
 import { GAMES } from "../../../world/saves/card-tests.ts";
@@ -16,8 +16,6 @@ import { xdRecord } from "../model/shadows.ts";
 import { FIRST_PLACE, identityOf } from "../pokemon/identity.ts";
 import { cardAccess } from "./card-access.ts";
 import { CANCEL_WAIT_MS, COMMAND_TIMEOUT_MS, liveAccess } from "./live-access.ts";
-
-beforeAll(() => installedGames().remove(), 60_000);
 
 function player(game: GameId, content: SaveContent) {
   const place = installedGames();

@@ -1,5 +1,4 @@
-import { beforeAll, expect, test } from "vitest";
-import { installedGames } from "../../../world/port/installed-game.ts";
+import { expect, test } from "vitest";
 import { putSave } from "../../../world/saves/cards.ts";
 import { fullSave } from "../../../world/saves/played.ts";
 import { type SavedPokemon, savedPokemon, TRAINERS } from "../../../world/saves/pokemon.ts";
@@ -10,8 +9,6 @@ import { newestCopy } from "../../saves/model/card.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
 import { toBase64 } from "../journal.ts";
 import type { Arrival } from "./arrivals.ts";
-
-beforeAll(() => installedGames().remove(), 120_000);
 
 const KADABRA: SavedPokemon = { species: 64, level: 30, rnd: 7 };
 const MONTH_AGO = Date.now() - 31 * 86_400_000;

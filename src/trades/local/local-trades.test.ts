@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeAll, expect, test } from "vitest";
-import { installedGames } from "../../../world/port/installed-game.ts";
+import { expect, test } from "vitest";
 import { putSave } from "../../../world/saves/cards.ts";
 import type { SavedPokemon } from "../../../world/saves/pokemon.ts";
 import { firstCard } from "../../../world/saves/running.ts";
@@ -9,8 +8,6 @@ import { eventually } from "../../../world/test-time.ts";
 import { inBox, playerWith, told } from "../../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../../world/trading/trading-player.ts";
 import { type GameId, ids } from "../../settings/games.ts";
-
-beforeAll(() => installedGames().remove(), 120_000);
 
 const PIKACHU = { species: 25, level: 30, rnd: 1 };
 const EEVEE = { species: 133, level: 30, rnd: 2 };

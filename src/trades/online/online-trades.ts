@@ -24,11 +24,10 @@ import { type CalledOff, CHANGED, OnlineSteps } from "./online-steps.ts";
 import type { OnlineTradesView } from "./online-view.ts";
 import { type Judgement, offered, type Room, roomView } from "./room.ts";
 import type { PeerOffer, RoomTrade, TradeRoomState } from "./room-state.ts";
-import { type CloseReason, type OpenSocket, TradeSession } from "./trade-session.ts";
+import { TradeSession } from "./trade-session.ts";
 
 type Options = Surroundings & {
   ask: AskServer;
-  openSocket: OpenSocket;
   /** The trainer's, for the other player. */
   name(game: GameId): string;
   launcher: string;
@@ -36,11 +35,6 @@ type Options = Surroundings & {
   unavailable(game: GameId): string | null;
 };
 
-const CLOSED: Record<CloseReason, string> = {
-  "host-left": "The other player closed the trade room.",
-  dropped: "The connection to the trade room was lost.",
-  gone: "The trade room has closed.",
-};
 const FULL = { code: "full", text: "The other player's party and boxes are full." };
 
 /** It would count as given, and so be gone from its own save without coming into this one. */
@@ -55,7 +49,7 @@ export class OnlineTrades {
   private readonly options: Options;
   /** The room's states and the syncs, so that a save changes one step at a time. */
   private readonly queue = new Queue();
-  private room: Room | null = null;
+  room: Room | null = null;
   private notice: string | null = null;
 
   constructor(options: Options) {
@@ -83,10 +77,10 @@ export class OnlineTrades {
 
   /** Makes a room, or joins the one of a code. */
   async open(game: GameId, code: string | null): Promise<void> {
-    const { accessFor, unavailable, openSocket, name, launcher, onChange } = this.options;
+    const { accessFor, unavailable, name, launcher, onChange } = this.options;
     if (this.room) this.leave();
     if (!attempt(() => accessFor(game)?.read())) throw new Error(unavailable(game) ?? NO_SAVE);
-    const session = new TradeSession(openSocket, { name: name(game), game, launcher });
+    const session = new TradeSession({ name: name(game), game, launcher });
     const room: Room = {
       session,
       game,
@@ -143,6 +137,11 @@ export class OnlineTrades {
     this.room?.session.unready();
   }
 
+  /** The save or the settings may have changed. */
+  lookAgain(): void {
+    if (this.room) this.judgePeer(this.room);
+  }
+
   /** Moves every unfinished trade on as far as it can go now. */
   sync(): Promise<void> {
     return this.queue.run(async () => {
@@ -172,10 +171,10 @@ export class OnlineTrades {
     session.on("room-error", (reason) => {
       if (reason !== "stale") log(`Online Trades: the room said ${reason}.`);
     });
-    session.on("closed", (reason) => {
+    session.on("closed", (sentence) => {
       if (this.room !== room) return;
       this.room = null;
-      this.notice = CLOSED[reason];
+      this.notice = sentence;
       onChange();
     });
   }
@@ -221,15 +220,17 @@ export class OnlineTrades {
     }
   }
 
-  /** Each offer is judged once, except that one refused for want of room fits once this player offers too. */
+  /** One that was refused may fit by now: this player's offer, their save or their settings have changed. */
   private judgePeer(room: Room, repeat = false): void {
     const offer = room.server?.peer.offer;
     if (!offer) return;
     const standing = room.verdicts.get(offer.hash);
-    const fitsNow = room.mine !== null && standing?.problems[0] === FULL;
-    const judgement = !standing || fitsNow ? this.judge(room, offer) : standing;
+    const judgement = standing?.problems.length === 0 ? standing : this.judge(room, offer);
     room.verdicts.set(offer.hash, judgement);
-    if (judgement !== standing || repeat) room.session.verdict(offer.hash, judgement.problems[0]?.text);
+    const reason = judgement.problems[0]?.text;
+    // The room answers each verdict with a state, on which it is judged again.
+    if (!standing || repeat || reason !== standing.problems[0]?.text)
+      room.session.verdict(offer.hash, reason);
   }
 
   private judge({ game, mine }: Room, offer: PeerOffer): Judgement {

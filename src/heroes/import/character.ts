@@ -4,8 +4,8 @@ import type { Roles } from "../catalogue/hero-record.ts";
 export type AlphaMode = "OPAQUE" | "MASK" | "BLEND";
 
 export type CharacterInfo = {
-  /** The converter's. */
-  version: number;
+  /** Of the code that converted it. */
+  version: string;
   triangles: number;
   meshes: number;
   vertices: number;

@@ -13,7 +13,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { smallGlb } from "../../../world/heroes/own/small-glb.ts";
-import { CONVERTER_VERSION } from "../versions.ts";
+import { BUILDER } from "../builder.ts";
 import { convert } from "./convert/convert.ts";
 import { currentModel } from "./current-model.ts";
 import { characterStore, labelOf } from "./store.ts";
@@ -85,7 +85,7 @@ test("only animations that the character has are kept as its roles", async () =>
   expect(store.setRoles(id, "junk").roles).toEqual({ idle: null, walk: null, run: null });
 });
 
-test("a character that an older launcher converted is converted again, and keeps what the player chose", async () => {
+test("a character that another launcher converted is converted again, and keeps what the player chose", async () => {
   const { data, store, save } = newStore();
   const { id, created } = await save("a");
   store.setRoles(id, { run: 1 });
@@ -94,7 +94,7 @@ test("a character that an older launcher converted is converted again, and keeps
   writeFileSync(info, JSON.stringify(old));
   writeFileSync(store.paths(id).model, "old");
   expect(Buffer.compare(currentModel(data, id), convert(smallGlb()).pkx)).toBe(0);
-  expect(store.list()).toMatchObject([{ id, label: "a", created, version: CONVERTER_VERSION }]);
+  expect(store.list()).toMatchObject([{ id, label: "a", created, version: BUILDER }]);
   expect(store.list()[0]!.warnings).not.toContain("It is upside down.");
   expect(store.readModel(id)).toEqual(currentModel(data, id));
 });

@@ -39,7 +39,7 @@ const figure = (value: unknown): number => numberOf(value) || 0;
 
 /** The file lies where the player can change it, so no field is taken on trust. */
 const entryOf = (id: string, kept: AnyRecord): CharacterEntry => ({
-  version: figure(kept.version),
+  version: textOf(kept.version),
   triangles: figure(kept.triangles),
   meshes: figure(kept.meshes),
   vertices: figure(kept.vertices),

@@ -1,9 +1,9 @@
 /** Makes a model of the game's from a rigged .glb, keeping its skeleton, weights, materials and animations. */
 import { parseModel } from "../../../formats/models/hsd-model.ts";
 import { listOf, recordOf } from "../../../rules/values.ts";
+import { BUILDER } from "../../builder.ts";
 import { asPkx } from "../../dat/pkx.ts";
 import { bodyOf } from "../../pose/body.ts";
-import { CONVERTER_VERSION } from "../../versions.ts";
 import type { CharacterInfo } from "../character.ts";
 import { damaged, readGlb } from "../gltf/glb.ts";
 import { sceneNodes } from "../gltf/scene.ts";
@@ -89,7 +89,7 @@ export function convert(
   const { dat, meshes } = writeCharacter({ joints, rest, mesh, materials, animations });
   const pkx = asPkx(dat);
   const info: CharacterInfo = {
-    version: CONVERTER_VERSION,
+    version: BUILDER,
     triangles: [...mesh.triangles.values()].reduce((sum, corners) => sum + corners.length / 3, 0),
     meshes,
     vertices: mesh.envelopeOf.length,

@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { type Disc, withDisc } from "../../../formats/disc/disc.ts";
 import { entries } from "../../../formats/disc/fsys.ts";
 import { colosseumPkx } from "../../../formats/models/xd-model.ts";
+import { BUILDER } from "../../builder.ts";
 import type { Roles } from "../../catalogue/hero-record.ts";
 import {
   MICHAEL_BATTLE,
@@ -17,13 +18,6 @@ import { archivesOf, type ReadArchive, storedModel } from "../../disc-models.ts"
 import { madeOnce } from "../../made-once.ts";
 import type { HeroJob } from "../../play/hero-files.ts";
 import { buildVehicles, vehiclesOn } from "../../rides/rides.ts";
-import {
-  CONVERTER_VERSION,
-  FIELD_VERSION,
-  IMPORTED_VERSION,
-  SNAG_VERSION,
-  VEHICLES_VERSION,
-} from "../../versions.ts";
 import { currentModel } from "../current-model.ts";
 import { characterStore } from "../store.ts";
 import { type Character, colosseumFiles, type GameFiles, xdFiles } from "./game-files.ts";
@@ -70,9 +64,8 @@ export function storyFolder({ rom, game, root, roles, data, id }: CharacterJob):
   });
   const glb = readFileSync(characterStore(data).paths(id).glb);
   const character = { pkx: currentModel(data, id), glb, roles };
-  const versions = [IMPORTED_VERSION, CONVERTER_VERSION, FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION];
   const inputs = [
-    ["imported-hero", game, ...versions, JSON.stringify(roles)].join(":"),
+    `${game}:${JSON.stringify(roles)}`,
     character.glb,
     ...recipe.sources,
     ...vehicles.map(({ file }) => file),
@@ -85,6 +78,6 @@ export function storyFolder({ rom, game, root, roles, data, id }: CharacterJob):
     // The battle model's is the mesh that the game can hold.
     const rides = buildVehicles(vehicles, game === "xd" ? colosseumPkx(battle) : battle);
     for (const { path, data } of rides.files) write(`vehicles/${path}`, data);
-    return { version: IMPORTED_VERSION, key, rideFailures: rides.failed };
+    return { version: BUILDER, key, rideFailures: rides.failed };
   });
 }

@@ -30,6 +30,7 @@ function newStore() {
 
 test.each([
   ["Pokémon Trainer.GLB", "Pokémon Trainer", "poke-mon-trainer"],
+  ["meebit.vrm", "meebit", "meebit"],
   ["サトシ.glb", "サトシ", "model"],
   [".glb", "Imported model", "imported-model"],
 ])("%s is kept, listed and removed", async (file, label, slug) => {

@@ -22,7 +22,7 @@ const LONGEST_LABEL = 60;
 const NO_LABEL = "Imported model";
 
 export const labelOf = (fileName: string): string =>
-  Array.from(fileName.replace(/\.glb$/i, ""))
+  Array.from(fileName.replace(/\.(glb|vrm)$/i, ""))
     .slice(0, LONGEST_LABEL)
     .join("") || NO_LABEL;
 

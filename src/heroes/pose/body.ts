@@ -51,8 +51,12 @@ const MIDDLE = 0.004;
  */
 const COLLARBONE = 0.5;
 const LONGER = 1.25;
-/** A hand is at most so many times as long as its forearm. */
+/** A hand is at most so many times as long as its forearm, unless it has at least so many fingers. */
 const LONG_HAND = 1.2;
+const FINGERS = 3;
+/** In shares of a bone, and of the upper arm. */
+const SAME_LENGTH = 0.02;
+const SHORT_FOREARM = 0.5;
 
 /** In shares of the height, from the joint of the back that carries it. */
 const BEHIND_BACK = 0.03;
@@ -131,6 +135,21 @@ function legOf(rest: Rest, skinned: readonly number[]): { limb: Limb; toes: numb
   };
 }
 
+/**
+ * Whether upper arm and forearm are two equal bones each, as in rigs that twist them. The forearm may be short then. The
+ * third and fourth bone may also be a hand and a finger, but these aren't so long.
+ */
+function inHalves([, first = 0, second = 0, third = 0, fourth = 0]: readonly number[]): boolean {
+  const isMiddle = (from: number, middle: number, to: number) =>
+    Math.abs(from + to - 2 * middle) < (to - from) * SAME_LENGTH;
+  return (
+    isMiddle(0, first, second) && isMiddle(second, third, fourth) && fourth - second > second * SHORT_FOREARM
+  );
+}
+
+const hasFingers = ({ parent, middle }: Rest, hand: number): boolean =>
+  parent.filter((above, joint) => above === hand && middle[joint]).length >= FINGERS;
+
 /** `chain` may begin with a collarbone and end in fingers or in what the hand holds. */
 function armOf(rest: Rest, chain: readonly number[], hips: number, { upper: thigh }: Limb) {
   const { place, middle } = rest;
@@ -151,12 +170,12 @@ function armOf(rest: Rest, chain: readonly number[], hips: number, { upper: thig
 
   const arm = hasCollarbone ? places.slice(1) : places;
   const lengths = lengthsOf(rest, arm);
-  let wrist = -1;
-  let [elbow, best] = [1, Infinity];
+  let [elbow, wrist, best] = inHalves(lengths) ? [2, 4, 0] : [1, -1, Infinity];
   for (let end = 2; end < arm.length; end++) {
     const { bend, uneven } = bendOf(lengths.slice(0, end + 1));
     const [forearm, hand] = [lengths[end]! - lengths[bend]!, lengths.at(-1)! - lengths[end]!];
-    if (uneven < best && hand < forearm * LONG_HAND) [wrist, elbow, best] = [end, bend, uneven];
+    const isWrist = hand < forearm * LONG_HAND || hasFingers(rest, arm[end]!);
+    if (uneven < best && isWrist) [wrist, elbow, best] = [end, bend, uneven];
   }
   return {
     limb: limbOf(rest, [arm[0] ?? -1, arm[elbow] ?? -1, arm[wrist] ?? -1], -1),

@@ -12,6 +12,7 @@ export type StickOptions = {
   looseFeet?: boolean;
   bigHead?: boolean;
   armsDown?: boolean;
+  arms?: keyof typeof ARMS;
   fingers?: boolean;
   collarbones?: boolean;
   /** The arms hang from a second spine, which moves no mesh. */
@@ -36,6 +37,13 @@ export type StickOptions = {
   crouching?: boolean;
 };
 
+/** How far from the shoulder elbow, wrist, knuckles, the fingers' last joints and their tips are. */
+const ARMS = {
+  usual: [0.27, 0.53, 0.62, 0.66, 0.72],
+  "short forearms": [0.28, 0.44, 0.47, 0.49, 0.55],
+  "big hands": [0.25, 0.46, 0.6, 0.74, 0.86],
+} as const;
+
 type Bone = { name: string; parent: string; from: Vector3; to: Vector3; width: number };
 
 const SIDES = [
@@ -48,6 +56,7 @@ function bonesOf({
   blocks,
   bigHead,
   armsDown,
+  arms = "usual",
   fingers,
   collarbones = true,
   controls,
@@ -109,23 +118,24 @@ function bonesOf({
       );
     const out = (by: number): Place =>
       armsDown ? [x * (0.17 + by * 0.1), 1.42 - by, 0] : [x * (0.17 + by), 1.42, 0];
+    const [elbow, wrist, knuckles, last, tip] = ARMS[arms];
+    const finger = (name: string): [string, Place, number?][] => [
+      [`${name}${side}`, out(knuckles), 0.03],
+      [`${name}tip${side}`, out(last), 0.03],
+      ["", out(tip)],
+    ];
     const arm: [string, Place, number?][] = [
       [`arm${side}`, out(0)],
-      [`forearm${side}`, out(0.27)],
-      [`hand${side}`, out(0.53), 0.05],
-      ...(fingers
-        ? ([
-            [`finger${side}`, out(0.62), 0.03],
-            [`fingertip${side}`, out(0.66), 0.03],
-          ] satisfies [string, Place, number][])
-        : []),
-      ["", out(0.72)],
+      [`forearm${side}`, out(elbow)],
+      [`hand${side}`, out(wrist), 0.05],
+      ...(fingers ? finger("finger") : [["", out(tip)] as [string, Place]]),
     ];
     chain(
       controls ? "control-chest" : "chest",
       ...(collarbones ? [[`collar${side}`, [x * 0.03, 1.4, 0]] as [string, Place]] : []),
       ...(blocks ? [arm[0]!, arm.at(-1)!] : arm),
     );
+    if (fingers) for (const name of ["thumb", "ring"]) chain(`hand${side}`, ...finger(name));
   }
   if (armed) chain("handR", ["crossbow", [-0.75, 1.42, 0], 0.3], ["", [-0.75, 1.42, 0.5]]);
   return bones;

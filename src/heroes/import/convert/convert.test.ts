@@ -117,7 +117,10 @@ test.each<[Small | Uint8Array, string]>([
   [smallGlb().subarray(0, 19), "That isn't a .glb file (a binary glTF model)."],
   [Uint8Array.from(smallGlb()).with(4, 1), "That .glb isn't glTF 2.0."],
   [glbFile(null), "That .glb has no model in it."],
-  [{ json: { extensionsRequired: ["A", "KHR_materials_unlit", "B"] } }, "That model needs A, B, which this can't read. Export it again without compression."],
+  [
+    { json: { extensionsRequired: ["A", "KHR_materials_unlit", "B"] } },
+    "That model needs A, B, which this can't read. Export it again without compression.",
+  ],
   [{ json: { extensionsRequired: ["EXT_texture_webp"] } }, "Export it again with PNG or JPEG pictures."],
   [
     { json: { extensionsRequired: ["KHR_texture_basisu", "A"] } },

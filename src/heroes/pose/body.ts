@@ -43,6 +43,8 @@ const ONE_PLACE = 1e-3;
 /** Ankles are below this share of the leg, and a foot reaches at least so far forward for the height of its ankle. */
 const ANKLES = 0.4;
 const FOOT_REACH = 0.8;
+/** A joint in the pelvis is nearer to the thigh than this share of its length. */
+const PELVIS = 0.5;
 /** Joints this near to the middle, in shares of the height, are of a spine. */
 const MIDDLE = 0.004;
 /**
@@ -109,10 +111,12 @@ function legOf(rest: Rest, skinned: readonly number[]): { limb: Limb; toes: numb
   const isFoot = over(last) < over(skinned[0]!) * ANKLES;
   const lowest = isFoot ? last : most(subtree(model, last), (joint) => -over(joint));
   const places = placesOf(rest, [...skinned, ...pathDown(rest, last, lowest)]);
-  // The leg only begins where it goes down: a joint in the pelvis leads to the side.
+  const bone = (i: number) => distance(place[places[i]!]!, place[places[i + 1] ?? places[i]!]!);
+  // The leg only begins where it goes down: a joint in the pelvis leads to the side. So does the thigh of who crouches.
   const down = places.findIndex((joint, i) => {
     const next = place[places[i + 1] ?? joint]!;
-    return Math.abs(next[0] - place[joint]![0]) <= Math.abs(next[1] - place[joint]![1]);
+    const isDown = Math.abs(next[0] - place[joint]![0]) <= Math.abs(next[1] - place[joint]![1]);
+    return isDown || bone(i) > bone(i + 1) * PELVIS;
   });
   const leg = places.slice(down);
   const ahead = (joint: number): number => {

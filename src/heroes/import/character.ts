@@ -26,8 +26,14 @@ export type CharacterInfo = {
   bytes: number;
 };
 
-/** `roles` is there once the player has chosen them. */
-export type CharacterEntry = CharacterInfo & { id: string; label: string; created: string; roles?: Roles };
+/** What the player has chosen of a character. */
+export type Choices = {
+  roles?: Roles;
+  /** It would face the wrong way otherwise. */
+  turned?: boolean;
+};
+
+export type CharacterEntry = CharacterInfo & Choices & { id: string; label: string; created: string };
 
 /** A character's model begins with its root and the joint that owns its meshes; its own skeleton follows. */
 export const OWNER_JOINT = 1;

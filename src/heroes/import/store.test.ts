@@ -15,7 +15,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { smallGlb } from "../../../world/heroes/own/small-glb.ts";
 import { BUILDER } from "../builder.ts";
 import { convert } from "./convert/convert.ts";
-import { currentModel } from "./current-model.ts";
+import { currentModel, turnRound } from "./current-model.ts";
 import { characterStore, labelOf } from "./store.ts";
 
 function newStore() {
@@ -84,6 +84,19 @@ test("only animations that the character has are kept as its roles", async () =>
   store.setRoles(id, { idle: 5, run: 1 });
   expect(store.list()[0]!.roles).toEqual({ idle: null, walk: null, run: 1 });
   expect(store.setRoles(id, "junk").roles).toEqual({ idle: null, walk: null, run: null });
+});
+
+test("a character stays turned round when it is converted again, and can be turned back", async () => {
+  const { data, store, save } = newStore();
+  const { id } = await save("a");
+  store.setRoles(id, { run: 1 });
+  turnRound(data, id);
+  const info = join(dirname(store.paths(id).model), "info.json");
+  writeFileSync(info, JSON.stringify({ ...store.list()[0], version: 1 }));
+  currentModel(data, id);
+  expect(store.list()[0]).toMatchObject({ turned: true, version: BUILDER });
+  turnRound(data, id);
+  expect(store.list()[0]).not.toHaveProperty("turned");
 });
 
 test("a character that another launcher converted is converted again, and keeps what the player chose", async () => {

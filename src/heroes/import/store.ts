@@ -61,6 +61,7 @@ const entryOf = (id: string, kept: AnyRecord): CharacterEntry => ({
   label: textOf(kept.label) || NO_LABEL,
   created: textOf(kept.created),
   ...(isRecord(kept.roles) && { roles: rolesOf(kept) }),
+  ...(kept.turned === true && { turned: true }),
   id,
 });
 
@@ -132,14 +133,14 @@ export function characterStore(data: string) {
     },
 
     /** Puts another conversion of the same .glb in place of the one kept. */
-    renew(id: string, { pkx, info }: Pick<NewCharacter, "pkx" | "info">): void {
+    renew(id: string, { pkx, info }: Pick<NewCharacter, "pkx" | "info">, turned = false): void {
       const file = within(id, INFO);
       const kept = readRecord(file);
       // One that was removed meanwhile must not come back.
       if (!kept) return;
       writeWhole(within(id, MODEL), pkx);
       const { label, created, roles } = kept;
-      writeWhole(file, asText({ ...info, label, created, roles }));
+      writeWhole(file, asText({ ...info, label, created, roles, turned }));
     },
 
     /** Whether there was such a character. */

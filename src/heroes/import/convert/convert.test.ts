@@ -189,6 +189,18 @@ test.each([
   expect(place("head")[1]).toBeCloseTo(15.3, 1);
 });
 
+test.each([{}, { turned: true }])("a person found to face %j can be turned round", async (options) => {
+  const glb = await stickPersonGlb(options);
+  const toes = (turned: boolean) => {
+    const { pkx, info } = convert(glb, { turned });
+    return watch(pkx)
+      .at(-1)
+      .place(FIRST_JOINT + info.jointNames.indexOf("toesL"));
+  };
+  expect(toes(false)).toEqual([0.9, 0.3, 1.1].map((part) => expect.closeTo(part)));
+  expect(toes(true)).toEqual([-0.9, 0.3, -1.1].map((part) => expect.closeTo(part)));
+});
+
 test("strips, fans and mirrored meshes face the way their normals do", () => {
   const strip: Small = { data: [["VEC3", [0, 0, 0, 1, 0, 0, 0, 1, 0, 1, 1, 0]]], primitive: { mode: 5 } };
   const fan: Small = { data: [["VEC3", [0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0]]], primitive: { mode: 6 } };

@@ -45,11 +45,13 @@ function scaleToGame({ positions }: Mesh, warn: Model["warn"]): { scale: number;
 type Options = Partial<Skinning> & {
   /** With its animations. */
   animated?: boolean;
+  /** To face the other way than it is found to. */
+  turned?: boolean;
 };
 
 export function convert(
   glb: Uint8Array,
-  { weights = FINE_WEIGHTS, still = new Set(), animated = true }: Options = {},
+  { weights = FINE_WEIGHTS, still = new Set(), animated = true, turned = false }: Options = {},
 ): Conversion {
   const warnings = new Set<string>();
   const warn = (warning: string) => void warnings.add(warning);
@@ -73,7 +75,7 @@ export function convert(
     stance.bound = false;
     asFound = read(stance);
   }
-  const mended = mendedStance(asFound.model.skeleton, asFound.mesh, stance);
+  const mended = mendedStance(asFound.model.skeleton, asFound.mesh, stance, turned);
   const { model, mesh } = mended ? read(mended) : asFound;
   const { joints } = model.skeleton;
 

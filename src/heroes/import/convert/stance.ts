@@ -51,11 +51,15 @@ export function stoodUpright(
     });
 }
 
-/** What must be mended, or null for a character that stands well. */
+/**
+ * What must be mended, or null for a character that stands well. `isWrong` when the player says that they are found to
+ * face the wrong way.
+ */
 export function mendedStance(
   { joints }: Skeleton,
   { middle, positions }: Mesh,
   { turned, bound }: Stance,
+  isWrong = false,
 ): Stance | null {
   const parent = joints.map((joint) => joint.parent);
   const feet = feetOf({ parent, middle });
@@ -87,7 +91,7 @@ export function mendedStance(
       .flatMap((joint) => [place[joint]!, middle[joint] ?? place[joint]!])
       .map(([, , z]) => z - place[foot]![2])
       .reduce((far, z) => (Math.abs(z) > Math.abs(far) ? z : far), 0);
-  const away = !turned && ahead(feet[0]) + ahead(feet[1]) < -height * BEHIND;
+  const away = (!turned && ahead(feet[0]) + ahead(feet[1]) < -height * BEHIND) !== isWrong;
   const centre = centreLine(middle);
   const trunk = Array.from({ length: positions.length / 3 }, (_, i) => i * 3).filter(
     (at) => Math.abs(positions[at]! - centre) < height * TRUNK,
@@ -95,5 +99,5 @@ export function mendedStance(
   const stands: Triple = [centre, ground, medianOf(trunk.map((at) => positions[at + 2]!))];
   const [x, y, z] = stands.map((off, axis) => (Math.abs(off) > height * ASIDE[axis]! ? -off : 0)) as Triple;
   const moved: Triple = away ? [-x, y, -z] : [x, y, z];
-  return hung.size || away || moved.some(Boolean) ? { hung, turned: turned || away, moved, bound } : null;
+  return hung.size || away || moved.some(Boolean) ? { hung, turned: turned !== away, moved, bound } : null;
 }

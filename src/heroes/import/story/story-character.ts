@@ -28,7 +28,8 @@ export const isBeingPlayed = (id: string): boolean =>
 
 function filesOf(id: string) {
   const paths = characters().paths(id);
-  const { size, mtimeMs } = statSync(paths.glb);
+  // Made anew when the character is turned round.
+  const { size, mtimeMs } = statSync(paths.model);
   return { ...paths, stamp: `${size}:${mtimeMs}` };
 }
 

@@ -1,5 +1,4 @@
 /** Makes, once for a character, a disc and a choice of roles, the folder that a story takes its hero from. */
-import { readFileSync } from "node:fs";
 import { type Disc, withDisc } from "../../../formats/disc/disc.ts";
 import { entries } from "../../../formats/disc/fsys.ts";
 import { colosseumPkx } from "../../../formats/models/xd-model.ts";
@@ -18,8 +17,7 @@ import { archivesOf, type ReadArchive, storedModel } from "../../disc-models.ts"
 import { madeOnce } from "../../made-once.ts";
 import type { HeroJob } from "../../play/hero-files.ts";
 import { buildVehicles, vehiclesOn } from "../../rides/rides.ts";
-import { currentModel } from "../current-model.ts";
-import { characterStore } from "../store.ts";
+import { currentModel, sourceOf } from "../current-model.ts";
 import { type Character, colosseumFiles, type GameFiles, xdFiles } from "./game-files.ts";
 
 /** `data` is the folder of the store that has the character. */
@@ -62,10 +60,9 @@ export function storyFolder({ rom, game, root, roles, data, id }: CharacterJob):
       recipe: game === "xd" ? xdRecipe(read) : colosseumRecipe(read),
     };
   });
-  const glb = readFileSync(characterStore(data).paths(id).glb);
-  const character = { pkx: currentModel(data, id), glb, roles };
+  const character = { pkx: currentModel(data, id), ...sourceOf(data, id), roles };
   const inputs = [
-    `${game}:${JSON.stringify(roles)}`,
+    [game, character.turned, JSON.stringify(roles)].join(":"),
     character.glb,
     ...recipe.sources,
     ...vehicles.map(({ file }) => file),

@@ -277,6 +277,32 @@ test.each([png, jpeg])(
   },
 );
 
+test("colours painted on a plain mesh show, and are told of where there is a texture", () => {
+  const colours = [1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0.2307, 1, 0, 0.2307, 1, 0, 0.2307, 1];
+  const small: Small = {
+    data: [
+      ["VEC3", [0, 0, 0, 1, 0, 0, 0, 1.7, 0, 0, 0, 0, 1, 0, 0, 0, 1.7, 0]],
+      ["VEC3", colours],
+    ],
+    primitive: { attributes: { POSITION: 0, COLOR_0: 1 } },
+  };
+  const { shapes, textures } = parseModel(converted(small).pkx);
+  const { width, height, rgba } = textures[0]!;
+  const { index } = shapes[0]!;
+  const uv = shapes[0]!.uv[0]!;
+  const shown = Array.from(index, (vertex) => {
+    const [x, y] = [Math.floor(uv[vertex * 2]! * width), Math.floor(uv[vertex * 2 + 1]! * height)];
+    return [...rgba.subarray((y * width + x) * 4, (y * width + x) * 4 + 3)];
+  });
+  const near = (colour: number[]) => colour.map((part) => expect.closeTo(part, -1));
+  expect(shown).toEqual([...Array(3).fill(near([255, 0, 0])), ...Array(3).fill(near([0, 132, 255]))]);
+
+  const image = png(8, 8, new Uint8Array(256).fill(255));
+  expect(converted({ ...small, image }).info.warnings).toContain(
+    "Colours painted on a textured mesh were left out.",
+  );
+});
+
 test.each([
   ["MASK", [0, 0, 255, 255], true],
   ["BLEND", [0, 109, 146, 255], false],

@@ -10,8 +10,9 @@ import { sceneNodes } from "../gltf/scene.ts";
 import { readAnimations } from "./animations.ts";
 import { standAsBound } from "./bind-pose.ts";
 import type { Weights } from "./envelopes.ts";
-import { readMaterials } from "./materials.ts";
+import { isPlain, readMaterials } from "./materials.ts";
 import { extentOf, type Mesh, type Model, readMesh, type Skinning } from "./mesh.ts";
+import { painted } from "./painted.ts";
 import { writeCharacter } from "./scene-writer.ts";
 import { jointPlaces, readJoints } from "./skeleton.ts";
 import { mendedStance, type Stance, stoodUpright } from "./stance.ts";
@@ -81,14 +82,19 @@ export function convert(
 
   const { scale, height } = scaleToGame(mesh, warn);
   const rest = jointPlaces(joints, ({ world }) => world, scale);
-  const materials = readMaterials(model, [...mesh.triangles.keys()]);
+  const coloured = painted(
+    mesh,
+    (material) => isPlain(model, material),
+    () => warn("Colours painted on a textured mesh were left out."),
+  );
+  const materials = readMaterials(model, [...mesh.triangles.keys()], coloured.materials);
   const animations = animated && joints.length ? readAnimations(model, scale) : [];
   if (!joints.length)
     warn(
       "The model has no skeleton, so it can't move. Rig it (Mixamo does this for free), then import it again.",
     );
 
-  const { dat, meshes } = writeCharacter({ joints, rest, mesh, materials, animations });
+  const { dat, meshes } = writeCharacter({ joints, rest, mesh: coloured.mesh, materials, animations });
   const pkx = asPkx(dat);
   const info: CharacterInfo = {
     version: BUILDER,

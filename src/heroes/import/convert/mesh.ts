@@ -27,6 +27,8 @@ export type Mesh = {
   positions: Float64Array;
   normals: Float32Array;
   uvs: Float32Array;
+  /** What is painted on the vertices, in shares of light; null where nothing is. */
+  colours: Float32Array | null;
   /** Each vertex's place in `envelopes`. */
   envelopeOf: Uint32Array;
   envelopes: readonly Envelope[];
@@ -158,6 +160,7 @@ export function readMesh(model: Model, { weights, still }: Skinning): Mesh {
     positions: new Float64Array(vertices * 3),
     normals: new Float32Array(vertices * 3),
     uvs: new Float32Array(vertices * 2),
+    colours: null,
     envelopeOf: new Uint32Array(vertices),
     envelopes: envelopes.list,
     triangles: new Map(),
@@ -184,6 +187,12 @@ export function readMesh(model: Model, { weights, still }: Skinning): Mesh {
       mesh.normals.set(movedNormal(matrix, tripleAt(piece.normals, vertex * 3)), at * 3);
     }
     if (piece.uvs) mesh.uvs.set(piece.uvs.subarray(0, count * 2), first * 2);
+    if (piece.colours) {
+      const size = piece.colours.length / count;
+      mesh.colours ??= new Float32Array(vertices * 3).fill(1);
+      for (let at = 0; at < count * 3; at++)
+        mesh.colours[first * 3 + at] = piece.colours[Math.floor(at / 3) * size + (at % 3)]!;
+    }
 
     // A mirrored copy, such as the second of two boots, would be drawn inside out.
     if (!skinned && determinant(node.world) < 0) piece.corners.reverse();

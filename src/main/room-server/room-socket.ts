@@ -41,8 +41,8 @@ export class RoomSocket {
   private socket: WebSocket | null = null;
   private pings: NodeJS.Timeout | undefined;
   private mayRest: (() => void) | undefined;
-  /** While the connection is lost; aborted once the room speaks again. */
-  private away: AbortController | null = null;
+  /** The loss that lasts until the room speaks again. */
+  private away: { until: number } | null = null;
   private rested = Promise.resolve();
 
   constructor(private readonly listeners: Listeners) {
@@ -133,14 +133,13 @@ export class RoomSocket {
 
   close(): void {
     this.closed = true;
-    this.away?.abort();
+    this.away = null;
     this.release()?.close(1000, "Done");
   }
 
   private hear(message: AnyRecord): void {
     const { admission } = this.listeners;
     if (this.away && (admission ? message.type === admission : message.type !== "refused")) {
-      this.away.abort();
       this.away = null;
       this.listeners.onConnection?.("back");
     }
@@ -149,23 +148,22 @@ export class RoomSocket {
 
   /** One limit holds for all tries, until the room speaks again. */
   private async comeBack(): Promise<void> {
-    const away = new AbortController();
+    const away = { until: performance.now() + this.patience.comeBack };
+    const lasts = (): boolean => this.away === away && performance.now() < away.until;
     this.away = away;
     this.listeners.onConnection?.("lost");
-    const ended = AbortSignal.any([away.signal, AbortSignal.timeout(this.patience.comeBack)]);
-    while (!ended.aborted) {
+    while (lasts()) {
       // Also after a room that let this launcher back in and dropped it at once.
       await this.rested;
       this.rested = sleep(this.patience.retry, undefined, { ref: false });
       const way = this.listeners.wayBack?.(CUT);
       if (!way) break;
-      if (!ended.aborted && !this.isOpen) await this.open(way.path, way.hello).catch(() => {});
+      if (lasts() && !this.isOpen) await this.open(way.path, way.hello).catch(() => {});
     }
-    if (!away.signal.aborted) this.end(CUT, "");
+    if (this.away === away) this.end(CUT, "");
   }
 
   private end(code: number, reason: string): void {
-    this.away?.abort();
     this.release()?.terminate();
     this.listeners.onClose(code, reason);
     this.away = null;

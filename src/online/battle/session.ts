@@ -161,14 +161,19 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     return this.gamePort.listen();
   }
 
+  /** Whether the game that was prepared last is still to play, after all that it had to say. */
+  async needsGame(): Promise<boolean> {
+    await this.gamePort.lastWords();
+    return !this.closing && (this.process === "in the stadium" || this.process === "in battle");
+  }
+
   /** Asked before each run of the game: waits until one is due and prepares it, or none will be. */
   async again(): Promise<boolean> {
-    await this.gamePort.lastWords();
+    // Whoever closes a game in the midst of it leaves the room.
+    if (await this.needsGame()) this.finish({ reason: "closed" }, true);
     while (!this.closing) {
       const { start, process } = this;
-      // Whoever closes a game in the midst of it leaves the room.
-      if (process === "in the stadium" || process === "in battle") this.finish({ reason: "closed" }, true);
-      else if (start && process === "battle due") {
+      if (start && process === "battle due") {
         await this.dressing.dress(start);
         if (this.start === start && this.process === process && !this.closing)
           return this.startGame("in battle", this.battleLines(start));

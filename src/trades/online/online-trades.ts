@@ -31,8 +31,6 @@ type Options = Surroundings & {
   /** The trainer's, for the other player. */
   name(game: GameId): string;
   launcher: string;
-  /** Why a save can't be reached, when there is more to say than that there is none. */
-  unavailable(game: GameId): string | null;
 };
 
 const FULL = { code: "full", text: "The other player's party and boxes are full." };
@@ -77,9 +75,9 @@ export class OnlineTrades {
 
   /** Makes a room, or joins the one of a code. */
   async open(game: GameId, code: string | null): Promise<void> {
-    const { accessFor, unavailable, name, launcher, onChange } = this.options;
+    const { accessFor, name, launcher, onChange } = this.options;
     if (this.room) this.leave();
-    if (!attempt(() => accessFor(game)?.read())) throw new Error(unavailable(game) ?? NO_SAVE);
+    if (!accessFor(game).read()) throw new Error(NO_SAVE);
     const session = new TradeSession({ name: name(game), game, launcher });
     const room: Room = {
       session,
@@ -87,7 +85,6 @@ export class OnlineTrades {
       server: null,
       mine: null,
       verdicts: new Map(),
-      connection: "connected",
       repeat: false,
     };
     this.room = room;
@@ -130,11 +127,13 @@ export class OnlineTrades {
     if (shown && shown !== room.server.peer.offer?.hash) {
       throw new Error("The other player has just changed their Pokémon: look it over, then ready up.");
     }
-    room.session.ready(room.server);
+    // Those that the player saw: the room refuses when either has changed since.
+    const { you, peer } = room.server;
+    room.session.say({ type: "ready", mine: you.offer?.hash, theirs: peer.offer?.hash });
   }
 
   unready(): void {
-    this.room?.session.unready();
+    this.room?.session.say({ type: "unready" });
   }
 
   /** The save or the settings may have changed. */
@@ -147,7 +146,7 @@ export class OnlineTrades {
     return this.queue.run(async () => {
       for (const entry of [...this.steps.entries]) {
         // While the socket is down, what it last said may be long past.
-        const trade = this.room?.connection === "connected" ? this.room.session.state?.trade : null;
+        const trade = this.room?.session.connection === "connected" ? this.room.session.state?.trade : null;
         const known = trade?.tradeId === entry.tradeId ? trade : null;
         await this.steps.step(entry, known).catch((error) => this.logFailure(error));
       }
@@ -162,7 +161,6 @@ export class OnlineTrades {
       this.queue.run(() => this.handle(room, state)).catch((error) => this.logFailure(error));
     });
     session.on("connection", (now) => {
-      room.connection = now === "back" ? "connected" : "reconnecting";
       room.repeat = now === "back";
       // What was said before the loss would be answered as though it were the room's word now.
       if (now === "back") session.state = null;
@@ -180,7 +178,7 @@ export class OnlineTrades {
   }
 
   private pokemonToOffer(game: GameId, picked: Picked): Offered {
-    const save = this.options.accessFor(game)?.read();
+    const save = this.options.accessFor(game).read();
     if (!save) throw new Error(NO_SAVE);
     const pokemon = pickedIn(save.model, picked);
     const problem = tradeProblem(save.model, pokemon);
@@ -200,7 +198,7 @@ export class OnlineTrades {
   }
 
   private sendOffer({ session, game, mine }: Room): void {
-    session.offer(mine && { game, data: mine.data });
+    session.say({ type: "offer", pokemon: mine && { game, data: mine.data } });
   }
 
   private async handle(room: Room, state: TradeRoomState): Promise<void> {
@@ -230,7 +228,7 @@ export class OnlineTrades {
     const reason = judgement.problems[0]?.text;
     // The room answers each verdict with a state, on which it is judged again.
     if (!standing || repeat || reason !== standing.problems[0]?.text)
-      room.session.verdict(offer.hash, reason);
+      room.session.say({ type: "verdict", hash: offer.hash, ok: !reason, reason });
   }
 
   private judge({ game, mine }: Room, offer: PeerOffer): Judgement {
@@ -240,7 +238,7 @@ export class OnlineTrades {
     if (!converted) return { problems: [{ code: "invalid", text: DAMAGED }], made: null, evolvesInto: 0 };
     const { bytes: made, problems } = converted;
     if (!made) return { problems, made, evolvesInto: 0 };
-    const save = attempt(() => this.options.accessFor(game)?.read());
+    const save = attempt(() => this.options.accessFor(game).read());
     const evolvesInto = tradeEvolution(game, made, mine && fromBase64(mine.data));
     if (save && holds(save.ctx, identityOf(game, made))) return { problems: [TWIN], made, evolvesInto };
     return { problems: save && !mine && isFull(save.model) ? [FULL] : [], made, evolvesInto };
@@ -252,7 +250,7 @@ export class OnlineTrades {
     if (!begun && trade.stage === "committed" && !trade.deposited) {
       const off = await this.take(room, trade.tradeId);
       if (off) {
-        room.session.abort(trade.tradeId, off.reason);
+        room.session.say({ type: "abort", tradeId: trade.tradeId, reason: off.reason });
         this.notice = off.notice;
       }
     }
@@ -265,7 +263,7 @@ export class OnlineTrades {
     const { game, session, server } = room;
     const { code, key, role } = session;
     const mine = offered(room);
-    const access = this.options.accessFor(game);
+    const access = attempt(() => this.options.accessFor(game));
     const save = attempt(() => access?.read());
     const found = mine && save && findPokemon(save.ctx, mine.identity, mine.place);
     if (!mine || !access || !save || !found || toBase64(found.bytes) !== mine.data || !code || !key) {

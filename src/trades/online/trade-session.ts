@@ -5,7 +5,7 @@ import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { nameFrom } from "../exchange.ts";
-import type { TradeRole } from "./online-view.ts";
+import type { TradeRole, TradeRoomView } from "./online-view.ts";
 import { roomStateFrom, type TradeRoomState, type WirePokemon } from "./room-state.ts";
 
 const TRADE_PROTOCOL = 1;
@@ -21,6 +21,13 @@ const REFUSED = new Map([
 ]);
 
 type Hello = { name: string; game: GameId; launcher: string };
+
+type Said =
+  | { type: "offer"; pokemon: WirePokemon | null }
+  | { type: "verdict"; hash: string; ok: boolean; reason?: string }
+  | { type: "ready"; mine?: string; theirs?: string }
+  | { type: "abort"; tradeId: string; reason: string }
+  | { type: "unready" | "leave" };
 
 type Events = {
   room: [];
@@ -57,6 +64,10 @@ export class TradeSession extends EventEmitter<Events> {
     super();
   }
 
+  get connection(): TradeRoomView["connection"] {
+    return this.socket.isAway ? "reconnecting" : "connected";
+  }
+
   get displayCode(): string | null {
     return this.code && formatRoomCode(this.code);
   }
@@ -78,30 +89,13 @@ export class TradeSession extends EventEmitter<Events> {
     await this.firstState();
   }
 
-  offer(pokemon: WirePokemon | null): void {
-    this.socket.send({ type: "offer", pokemon });
-  }
-
-  verdict(hash: string, reason: string | undefined): void {
-    this.socket.send({ type: "verdict", hash, ok: reason === undefined, reason });
-  }
-
-  /** For the offers of the state that the player saw: the room refuses when either has changed since. */
-  ready({ you, peer }: TradeRoomState): void {
-    if (you.offer && peer.offer)
-      this.socket.send({ type: "ready", mine: you.offer.hash, theirs: peer.offer.hash });
-  }
-
-  unready(): void {
-    this.socket.send({ type: "unready" });
-  }
-
-  abort(tradeId: string, reason: string): void {
-    this.socket.send({ type: "abort", tradeId, reason });
+  /** Without a connection it is lost; the room's next state says what holds. */
+  say(message: Said): void {
+    this.socket.send(message);
   }
 
   leave(): void {
-    this.socket.send({ type: "leave" });
+    this.say({ type: "leave" });
     this.close();
   }
 

@@ -7,9 +7,8 @@ import { dataFolder } from "../../../main/folders.ts";
 import { log } from "../../../main/logs/log.ts";
 import { asError } from "../../../main/tasks/task-error.ts";
 import { playFolder } from "../../../play/run.ts";
-import { heldGame } from "../../../port/running/game-note.ts";
-import { running } from "../../../port/running/running.ts";
-import type { GameId } from "../../../settings/games.ts";
+import { presenceOf } from "../../../saves/presence.ts";
+import { type GameId, ids } from "../../../settings/games.ts";
 import type { ImportedHero } from "../../catalogue/hero-record.ts";
 import { knownFolder } from "../../play/known-folders.ts";
 import { characters, importer } from "../importer.ts";
@@ -24,7 +23,7 @@ export function notePlayedCharacter(id: string | null): void {
 
 /** The game reads the character's files for as long as it runs. */
 export const isBeingPlayed = (id: string): boolean =>
-  readText(playedNote()) === id && Boolean(running.storyStarting || running.storyGame || heldGame());
+  readText(playedNote()) === id && ids().some((game) => presenceOf(game) !== "closed");
 
 function filesOf(id: string) {
   const paths = characters().paths(id);

@@ -31,6 +31,8 @@ export type StickOptions = {
   at?: Place;
   /** How it stands in its file, where not as it was bound. Joints that move no mesh then have no true bind. */
   saved?: "tumbling" | "reaching";
+  /** The mesh's own node is turned, which means nothing where there is a skin. */
+  strayMesh?: boolean;
   /** Holds a crossbow in one hand, which has more vertices than all else together. */
   armed?: boolean;
   /** Stands with bent knees, and its foot bones move no mesh. */
@@ -285,9 +287,12 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
         corners.flatMap(() => [1, 0, 0, 0]),
       ),
     );
-  armature.addChild(
-    document.createNode("Stick").setMesh(document.createMesh().addPrimitive(primitive)).setSkin(skin),
-  );
+  const stick = document
+    .createNode("Stick")
+    .setMesh(document.createMesh().addPrimitive(primitive))
+    .setSkin(skin);
+  if (options.strayMesh) stick.setRotation([Math.SQRT1_2, 0, 0, Math.SQRT1_2]);
+  armature.addChild(stick);
   document.getRoot().setDefaultScene(document.createScene().addChild(armature));
   const march = document.createAnimation("March");
   const poses = Array.from({ length: FRAMES + 1 }, (_, frame) =>

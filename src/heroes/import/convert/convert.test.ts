@@ -189,6 +189,11 @@ test.each([
   expect(place("head")[1]).toBeCloseTo(15.3, 1);
 });
 
+test("a skinned mesh stands by its joints, however its own node is turned", async () => {
+  const [plain, stray] = await Promise.all([{}, { strayMesh: true }].map(stickPersonGlb));
+  expect(Buffer.compare(convert(stray!).pkx, convert(plain!).pkx)).toBe(0);
+});
+
 test.each([{}, { turned: true }])("a person found to face %j can be turned round", async (options) => {
   const glb = await stickPersonGlb(options);
   const toes = (turned: boolean) => {

@@ -27,7 +27,7 @@ export type CharacterInfo = {
 };
 
 /** What the player has chosen of a character. */
-export type Choices = {
+type Choices = {
   roles?: Roles;
   /** It would face the wrong way otherwise. */
   turned?: boolean;

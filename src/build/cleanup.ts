@@ -87,7 +87,7 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
   // Before the build: beside a game that can't be played every version stays, though nothing of its stopped builds.
   await removeOldVersions();
   await pruneBuildLeftovers(root, { protect: [...cardFolders(), ...playerFiles()], onKept: logKeptRom });
-  makeSaveBackup("before-cleanup");
+  await makeSaveBackup("before-cleanup");
   await removeBuild(root);
   log("Removed the game's build. It builds again the next time you play.");
   await removeOldBuildTools();

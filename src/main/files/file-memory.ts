@@ -2,8 +2,8 @@ import { statSync } from "node:fs";
 import { attempt, stateOf } from "./files.ts";
 
 /**
- * Remembers what was made of each file until its size or time changes. A failure isn't remembered: the file may only
- * have been in use.
+ * Remembers what was made of each file until its size or time changes. A failure or null isn't remembered: the file may
+ * only have been in use.
  */
 export function fileMemory<Made>(): (file: string, make: () => Made) => Made {
   const known = new Map<string, { state: string; made: Made }>();
@@ -14,7 +14,7 @@ export function fileMemory<Made>(): (file: string, make: () => Made) => Made {
     known.delete(file);
     const made = make();
     // The state from before the reading: what changed meanwhile is read again.
-    if (found) known.set(file, { state: stateOf(found), made });
+    if (found && made !== null) known.set(file, { state: stateOf(found), made });
     return made;
   };
 }

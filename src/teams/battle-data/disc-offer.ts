@@ -11,6 +11,7 @@ import { loadLearnsets } from "../../generations/data-files.ts";
 import { numbersIn } from "../../generations/lookups.ts";
 import { COLOSSEUM_RULES, FAIRY_TYPE, TYPE_NAMES } from "../../generations/numbering.ts";
 import { attempt } from "../../main/files/files.ts";
+import type { Steps } from "../../main/tasks/give-way.ts";
 import { ROW } from "../../packs/rows/row-layout.ts";
 import { MACHINE_COUNT, MOVES, machineMoves } from "../../packs/tables.ts";
 import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
@@ -24,6 +25,7 @@ import {
   type Described,
   type DiscOffer,
   type Learned,
+  type SpeciesFacts,
 } from "./offers.ts";
 
 const TEXT_LIMIT = 400;
@@ -139,13 +141,17 @@ function ownMoves({ row, national }: SpeciesRow, machines: readonly number[]): L
   return all.filter(([move]) => move >= 1 && move <= MOVE_LAST);
 }
 
-function readSpecies(
+function* readSpecies(
   data: Uint8Array,
   messages: Messages,
   machines: readonly number[],
-): DiscOffer["species"] {
+): Steps<DiscOffer["species"]> {
   const rows = readSpeciesTable(data, false);
-  const own = new Map(rows.map((species) => [species.id, ownMoves(species, machines)]));
+  const own = new Map<number, Learned[]>();
+  for (const species of rows) {
+    own.set(species.id, ownMoves(species, machines));
+    yield;
+  }
   const parents = new Map(
     rows.toReversed().flatMap(({ id, evolutions }) => evolutions.map(({ into }) => [into, id] as const)),
   );
@@ -154,18 +160,17 @@ function readSpecies(
     name: nameIn(messages, ABILITY_MESSAGES + id),
     doc: prose(messages.get(ABILITY_DOCS + id)),
   });
-  return Object.fromEntries(
-    rows.map(({ id, row }) => [
-      id,
-      {
-        gender: u8(row, ROW.gender),
-        abilities: abilitiesOf(rowAbilities(row), describe),
-        learnset: learnsetOf(id, parents, (form) => own.get(form) ?? []).sort(
-          (a, b) => orderOf(a) - orderOf(b),
-        ),
-      },
-    ]),
-  );
+  const found: Record<number, SpeciesFacts> = {};
+  for (const { id, row } of rows) {
+    const learnset = learnsetOf(id, parents, (form) => own.get(form) ?? []);
+    found[id] = {
+      gender: u8(row, ROW.gender),
+      abilities: abilitiesOf(rowAbilities(row), describe),
+      learnset: learnset.sort((a, b) => orderOf(a) - orderOf(b)),
+    };
+    yield;
+  }
+  return found;
 }
 
 /** common_rel's data section, the main program, and the archive with the bag's text. */
@@ -178,11 +183,12 @@ export const readOfferFiles = (rom: string): OfferFiles =>
     bag: attempt(() => disc.file(BAG_TEXT.file)),
   }));
 
-export function discOffer({ data, dol, bag }: OfferFiles): DiscOffer {
+export function* discOffer({ data, dol, bag }: OfferFiles): Steps<DiscOffer> {
   const messages = readMessages(data, TEXT_LIMIT);
-  return {
-    moves: readMoves(data, messages),
-    ...readItems(dol, messages, bagText(bag)),
-    species: readSpecies(data, messages, machineMoves(dol)),
-  };
+  yield;
+  const moves = readMoves(data, messages);
+  yield;
+  const items = readItems(dol, messages, bagText(bag));
+  yield;
+  return { moves, ...items, species: yield* readSpecies(data, messages, machineMoves(dol)) };
 }

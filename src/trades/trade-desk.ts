@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { attempt } from "../main/files/files.ts";
+import type { Queue } from "../main/tasks/queue.ts";
 import { shortGameName } from "../port/running/game-note.ts";
 import type { CommandDone } from "../saves/access/save-access.ts";
 import type { SaveModel } from "../saves/model/save-model.ts";
@@ -27,7 +28,8 @@ export type DeskOptions = {
   receiverFor(game: GameId): TradeReceiver;
   saveNow(game: GameId): SaveModel | null;
   slotInUse(game: GameId): number;
-  slotHasSave(game: GameId, slot: number): boolean;
+  /** What has to be done with a save to have it played again; null where it is gone for good. */
+  wayBack(game: GameId, slot: number): "played again" | "restored" | null;
   describe(arrival: Arrival): Promise<ArrivalCard>;
   onChange(what: TradeKind | "arrivals"): void;
   onSaveChanged(game: GameId): void;
@@ -35,6 +37,7 @@ export type DeskOptions = {
 
 type Kind = {
   steps: { parts: Part[]; replace(game: GameId): Promise<void> };
+  queue: Queue;
   sync(): Promise<unknown>;
   reach: AccessFor;
 };
@@ -53,32 +56,44 @@ export function openTradeDesk(options: DeskOptions) {
       .filter((part) => part.game === game && part !== but)
       .some((part) => claimsOf(part).some((claim) => samePokemon(claim, identity)));
 
-  /** One whose save was deleted goes on with the save that there is. */
-  const elsewhere = ({ game, slot }: SaveSlot): string | null =>
-    slot !== undefined && slot !== slotInUse(game) && options.slotHasSave(game, slot)
-      ? `This trade began with ${shortGameName(game)}'s save ${slot}: it goes on once that save is played again.`
+  /** One whose save is gone for good goes on with the save that there is. */
+  function elsewhere({ game, slot }: SaveSlot): string | null {
+    const wayBack = slot !== undefined && slot !== slotInUse(game) && options.wayBack(game, slot);
+    return wayBack
+      ? `This trade began with ${shortGameName(game)}'s save ${slot}: it goes on once that save is ${wayBack}.`
       : null;
+  }
+
+  /** Does what no trade may see half done: an operation keeps the card that it began with. */
+  const alone = <T>(work: () => Promise<T>): Promise<T> =>
+    Object.values(kinds).reduce(
+      (inner, { queue }) =>
+        () =>
+          queue.run(inner),
+      work,
+    )();
 
   /**
-   * Before another save is played in this one's place, or with `replaced` is written over it: what a trade took out of
-   * this one would be in it again. One that can't be read settles nothing, and may be restored.
+   * Has another save played in this one's place, or with `replaced` written over it, once no trade has a change of this
+   * one in doubt. One that can't be read settles nothing, and may be restored.
    */
-  async function settle(game: GameId, replaced: boolean): Promise<void> {
-    // Of a trade that is stuck only a backup brings the player's own Pokémon back.
-    const isDue = (part: Part) =>
-      part.game === game && (replaced ? !part.stuck : part.doubt) && !elsewhere(part);
+  async function settle<T>(game: GameId, replaced: boolean, change: () => Promise<T>): Promise<T> {
     const unsettled = () =>
       Object.values(kinds).filter(
         ({ steps, reach }) =>
-          steps.parts.some(isDue) && attempt(() => (replaced ? saveNow(game) : reach(game).read())),
+          steps.parts.some((part) => part.game === game && part.doubt && !elsewhere(part)) &&
+          attempt(() => reach(game).read()),
       );
     await Promise.allSettled(unsettled().map(({ sync }) => sync()));
-    // An operation keeps the card that it began with.
-    while (shadowtrade.busy) await shadowtrade.busy;
-    if (unsettled().length) {
-      throw new Error("A trade hasn't finished with this save yet. The Pokémon page says what it waits for.");
-    }
-    if (replaced) for (const { steps } of Object.values(kinds)) await steps.replace(game);
+    return alone(async () => {
+      if (unsettled().length) {
+        throw new Error(
+          "A trade hasn't finished with this save yet. The Pokémon page says what it waits for.",
+        );
+      }
+      if (replaced) for (const { steps } of Object.values(kinds)) await steps.replace(game);
+      return change();
+    });
   }
 
   async function shown(arrival: Arrival, result: CommandDone): Promise<void> {
@@ -124,9 +139,24 @@ export function openTradeDesk(options: DeskOptions) {
     launcher: options.launcher,
   });
   const kinds: Record<TradeKind, Kind> = {
-    shadowtrade: { steps: shadowtrade, sync: () => shadowtrade.sync(), reach: access.shadowtrade },
-    "online-trades": { steps: online.steps, sync: () => online.sync(), reach: access["online-trades"] },
-    "local-trades": { steps: local.steps, sync: () => local.sync(), reach: access["local-trades"] },
+    shadowtrade: {
+      steps: shadowtrade,
+      queue: shadowtrade.queue,
+      sync: () => shadowtrade.sync(),
+      reach: access.shadowtrade,
+    },
+    "online-trades": {
+      steps: online.steps,
+      queue: online.queue,
+      sync: () => online.sync(),
+      reach: access["online-trades"],
+    },
+    "local-trades": {
+      steps: local.steps,
+      queue: local.queue,
+      sync: () => local.sync(),
+      reach: access["local-trades"],
+    },
   };
   return { shadowtrade, online, local, kinds, arrivals, isClaimed, settle, writer };
 }

@@ -61,7 +61,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   protected readonly journal = openJournal(this.options);
   protected override readonly asksToTake = "take";
   private readonly pool = new Pool(this.options, this.journal);
-  private readonly queue = new Queue();
+  readonly queue = new Queue();
 
   /** The operation that runs. */
   get busy(): Promise<unknown> | null {

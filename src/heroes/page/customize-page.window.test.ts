@@ -32,6 +32,7 @@ const looksWith = (imported: { id: string }[]) => ({
   game: "colosseum",
   imported,
   heroes: ["wes", "may", ...imported.map(({ id }) => id)],
+  unreadFile: null,
 });
 const refs = [{ color: "#0d4f78", lightness: 32 }];
 const ANSWERS = {

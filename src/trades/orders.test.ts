@@ -177,6 +177,23 @@ test.each(["Shadowtrade", "online"])(
   60_000,
 );
 
+test.each(["Shadowtrade", "online"])(
+  "%s: what came is there once, though its save was replaced while the server was being told",
+  async (kind) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    const before = census(players);
+    const restore = restorer(own);
+    const make = await TRADES[kind]!(own, other);
+    server().fail(/ack$/, "late", 1);
+    void make().catch(() => {});
+    await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "given" }]));
+    await restore();
+    await ends(players, before);
+  },
+  60_000,
+);
+
 test("a backup restored while the room seemed to have forgotten the trade doubles nobody once it goes on", async () => {
   const players = twoPlayers();
   const [own, other] = players;

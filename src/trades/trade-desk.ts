@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import { attempt } from "../main/files/files.ts";
-import type { Queue } from "../main/tasks/queue.ts";
 import { shortGameName } from "../port/running/game-note.ts";
 import type { CommandDone } from "../saves/access/save-access.ts";
 import type { SaveModel } from "../saves/model/save-model.ts";
@@ -37,7 +36,6 @@ export type DeskOptions = {
 
 type Kind = {
   steps: { parts: Part[]; replace(game: GameId): Promise<void> };
-  queue: Queue;
   sync(): Promise<unknown>;
   reach: AccessFor;
 };
@@ -49,6 +47,7 @@ export function openTradeDesk(options: DeskOptions) {
   const { dataFolder, access, log, ask, receiverFor, saveNow, slotInUse, onChange, onSaveChanged } = options;
 
   const writer = new JournalWriter();
+  const replacing = new Set<GameId>();
 
   const isClaimed = ({ game, identity }: Claim, but?: Part): boolean =>
     Object.values(kinds)
@@ -66,12 +65,7 @@ export function openTradeDesk(options: DeskOptions) {
 
   /** Does what no trade may see half done: an operation keeps the card that it began with. */
   const alone = <T>(work: () => Promise<T>): Promise<T> =>
-    Object.values(kinds).reduce(
-      (inner, { queue }) =>
-        () =>
-          queue.run(inner),
-      work,
-    )();
+    shadowtrade.queue.run(() => online.queue.run(() => local.queue.run(work)));
 
   /**
    * Has another save played in this one's place, or with `replaced` written over it, once no trade has a change of this
@@ -84,6 +78,7 @@ export function openTradeDesk(options: DeskOptions) {
           steps.parts.some((part) => part.game === game && part.doubt && !elsewhere(part)) &&
           attempt(() => reach(game).read()),
       );
+    if (replaced) replacing.add(game);
     await Promise.allSettled(unsettled().map(({ sync }) => sync()));
     return alone(async () => {
       if (unsettled().length) {
@@ -93,7 +88,7 @@ export function openTradeDesk(options: DeskOptions) {
       }
       if (replaced) for (const { steps } of Object.values(kinds)) await steps.replace(game);
       return change();
-    });
+    }).finally(() => replacing.delete(game));
   }
 
   async function shown(arrival: Arrival, result: CommandDone): Promise<void> {
@@ -129,6 +124,7 @@ export function openTradeDesk(options: DeskOptions) {
     isClaimed,
     slotInUse,
     elsewhere,
+    isBeingReplaced: (game: GameId) => replacing.has(game),
   });
   const shadowtrade: Shadowtrade = new Shadowtrade({ ...around("shadowtrade"), ask });
   const local: LocalTrades = new LocalTrades(around("local-trades"));
@@ -139,24 +135,9 @@ export function openTradeDesk(options: DeskOptions) {
     launcher: options.launcher,
   });
   const kinds: Record<TradeKind, Kind> = {
-    shadowtrade: {
-      steps: shadowtrade,
-      queue: shadowtrade.queue,
-      sync: () => shadowtrade.sync(),
-      reach: access.shadowtrade,
-    },
-    "online-trades": {
-      steps: online.steps,
-      queue: online.queue,
-      sync: () => online.sync(),
-      reach: access["online-trades"],
-    },
-    "local-trades": {
-      steps: local.steps,
-      queue: local.queue,
-      sync: () => local.sync(),
-      reach: access["local-trades"],
-    },
+    shadowtrade: { steps: shadowtrade, sync: () => shadowtrade.sync(), reach: access.shadowtrade },
+    "online-trades": { steps: online.steps, sync: () => online.sync(), reach: access["online-trades"] },
+    "local-trades": { steps: local.steps, sync: () => local.sync(), reach: access["local-trades"] },
   };
   return { shadowtrade, online, local, kinds, arrivals, isClaimed, settle, writer };
 }

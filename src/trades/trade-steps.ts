@@ -216,10 +216,11 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     const itself =
       alike.find(({ species }) => species === identity.species) ??
       alike.find(({ species }) => beside?.includes(species) === false);
-    const result = itself && (await access[this.asksToTake](itself, place));
-    part.replaced = result?.ok === false;
-    if (result?.ok === false)
-      await this.wait(entry, result.code === "missing" ? TRADED_AWAY : this.sentence(result));
+    // Also of one that isn't seen: a running game's last picture may be older than its save.
+    const result = await access[this.asksToTake](itself ?? identity, place);
+    const isMissing = !result.ok && result.code === "missing";
+    part.replaced = !result.ok && !(isMissing && !itself);
+    if (!result.ok && part.replaced) await this.wait(entry, isMissing ? TRADED_AWAY : this.sentence(result));
     return !part.replaced;
   }
 

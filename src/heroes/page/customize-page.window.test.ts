@@ -52,6 +52,13 @@ async function customize(answers: NonNullable<Parameters<typeof windows.open>[0]
   return open;
 }
 
+test("colours that can't be read are told, with where they are kept", async () => {
+  const { page } = await customize({
+    "hero-looks": () => ({ ...looksWith([]), unreadFile: "/data/hero-looks.json" }),
+  });
+  await page.getByText("They are kept in /data/hero-looks.json.").waitFor();
+});
+
 test("a dragged picker saves once, at the latest on leaving; a save that fails is told and tried again", async () => {
   let full = true;
   const { page, requests, faults } = await customize({

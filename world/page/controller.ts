@@ -74,7 +74,7 @@ export const unreachedControls = (page: Page, within: string): Promise<string[]>
           way.pop();
           continue;
         }
-        last.from.focus();
+        if (document.activeElement !== last.from) last.from.focus();
         press(direction);
         const to = document.activeElement as HTMLElement;
         if (!left.delete(to)) continue;

@@ -47,10 +47,11 @@ const isRange = (element: unknown): element is HTMLInputElement =>
 const isNumber = (element: unknown): element is HTMLInputElement =>
   element instanceof HTMLInputElement && element.type === "number";
 
+// Most of the document belongs to pages that aren't shown, so that is asked first.
 const usable = (element: Element): boolean =>
+  element.checkVisibility({ visibilityProperty: true }) &&
   !element.matches(":disabled") &&
-  !element.closest("[inert]") &&
-  element.checkVisibility({ visibilityProperty: true });
+  !element.closest("[inert]");
 
 function scrollable(element: Element): boolean {
   if (element.scrollHeight <= element.clientHeight + 1) return false;

@@ -109,7 +109,7 @@ test("OpenGL takes over when the player accepts, once and not during a task", as
   offerOpengl(new Error("Vulkan lost it."), "play");
   const { id } = openglOffer()!;
   expect(openglOffer()).toMatchObject({ message: "Vulkan lost it.", again: "play" });
-  await exclusive("Build game", async () => {
+  await exclusive("build", "Build game", async () => {
     await expect(ask("use-opengl", id)).rejects.toThrow("Finish the current task before changing settings.");
   });
   expect(await ask("use-opengl", id)).toBe(state);

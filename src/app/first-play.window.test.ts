@@ -85,10 +85,15 @@ test("Colosseum, from the first start to a game that outlives its launcher", asy
 
   // A newer launcher brings a newer game.
   await launcher.close();
-  world.shipGame("2.0", { "game/version.h": '#define PORT_VERSION "2"\n' });
+  execFileSync("mkfifo", [`${pause}2`]);
+  const version = '#define PORT_VERSION "2"\n';
+  world.shipGame("2.0", { "game/version.h": version, "game/pause.c": `#include "${pause}2"\n` });
   await start();
   await read("Game update 2.0 is ready. Your saves carry over.");
   await press("Update & play");
+  await read("Building your game");
+  await read("Updating game…");
+  writeFileSync(`${pause}2`, "");
   await launcher.page.getByRole("button", { name: "Activity log" }).click();
   await read(/colosseum 2, decompilation 1/);
   world.tell("exit 0");
@@ -118,7 +123,6 @@ test("Colosseum, from the first start to a game that outlives its launcher", asy
   await start();
   await launcher.page.getByRole("button", { name: "Activity log" }).click();
   await read(/^\[launcher\] Colosseum was already running/);
-  await press("Play");
   await read(/^Colosseum is still running from before .* Close it first, then play\.$/);
   world.tell("exit 0");
   await read(/^\[launcher\] Colosseum closed/);

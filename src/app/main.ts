@@ -18,7 +18,6 @@ import { copyScripts, root } from "../main/portable.ts";
 import { exitDescription } from "../main/programs/exit-explanations.ts";
 import { startOptions } from "../main/start-options.ts";
 import { endTasksForQuit } from "../main/tasks/task-slots.ts";
-import { isPlayLabel } from "../main/tasks/tasks.ts";
 import { replaceDefaultMenu } from "../main/window/menu.ts";
 import { servePage } from "../main/window/page-origin.ts";
 import { createWindow, mainWindow, showWindow } from "../main/window/window.ts";
@@ -155,6 +154,6 @@ function quitInOrder(): void {
     leaveRooms();
     flushPartialOutput();
     endWorkers();
-    endTasksForQuit(isPlayLabel);
+    endTasksForQuit();
   });
 }

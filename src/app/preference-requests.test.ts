@@ -45,7 +45,7 @@ test("choosing a game brings its own setup up, and says so once", async () => {
 });
 
 test("while a task runs, the game and the settings stay; the guide's choices may change", async () => {
-  await exclusive("Build game", async () => {
+  await exclusive("build", "Build game", async () => {
     await expect(ask("select-game", "xd")).rejects.toThrow(
       "Finish the current task before choosing another game.",
     );

@@ -68,11 +68,17 @@ test("XD's teams are built from Colosseum's disc", () => {
 });
 
 test("work can be stopped once a program runs", async () => {
-  const work = { label: "Download build tools", detail: "Checking download…", percent: null, startedAt: 1 };
-  slots.active = { ...work, child: null, game: false };
+  const work = {
+    kind: "tools" as const,
+    label: "Download build tools",
+    detail: "Checking download…",
+    percent: null,
+    startedAt: 1,
+  };
+  slots.active = { ...work, child: null };
   expect(state().active).toEqual({ ...work, canStop: false });
   slots.active = null;
-  const running = launch("sleep", ["60"], {}, "Build game");
+  const running = launch("sleep", ["60"], {}, "build", "Build game");
   expect(state().active).toMatchObject({ label: "Build game", canStop: true });
   stopActive();
   await expect(running).rejects.toThrow("Build game terminated by SIGTERM");

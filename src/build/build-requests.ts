@@ -23,22 +23,22 @@ export const buildRequests = ({ state }: { state: () => StateRecord }) => {
     return state();
   };
   return {
-    "install-port": () => exclusive("Download port source", installPort),
-    "install-textures": () => exclusive("Install HD textures", () => installTextures()),
-    build: () => exclusive("Build game", () => build(true)),
+    "install-port": () => exclusive("source", "Download port source", installPort),
+    "install-textures": () => exclusive("textures", "Install HD textures", () => installTextures()),
+    build: () => exclusive("build", "Build game", () => build(true)),
     "set-game-source": (_, source) => {
       const input = source ? (recordOf(source) as SourceInput) : null;
       const choose = () => chooseGameSource(input, { ensureBuildTools, toolEnv });
-      return thenState(exclusive("Choose game source", choose));
+      return thenState(exclusive("other", "Choose game source", choose));
     },
 
     "choose-rom": (sender) => thenState(chooseRom(sender)),
     "choose-repo": (sender) => thenState(chooseRepo(sender)),
     "choose-location": (sender) => thenState(chooseLocation(sender)),
 
-    "clean-preview": () => exclusive("Preview cleanup", () => clean(true)),
+    "clean-preview": () => exclusive("measuring", "Preview cleanup", () => clean(true)),
     clean: (sender) =>
-      exclusive("Clean build output", async () => {
+      exclusive("cleaning", "Clean build output", async () => {
         const sure = await confirmed(sender, {
           message: "Remove files the launcher can make again?",
           detail: "The next play may take longer. Your disc file and saved games will be kept.",
@@ -47,7 +47,7 @@ export const buildRequests = ({ state }: { state: () => StateRecord }) => {
         return sure ? clean(false) : CANCELLED;
       }),
     "remove-build-tools": async (sender) => {
-      const removed = await exclusive("Remove build tools", async () => {
+      const removed = await exclusive("other", "Remove build tools", async () => {
         const sure = await confirmed(sender, {
           message: "Remove the build tools?",
           detail: `They take a few GB in ${buildToolsFolder()} and are only needed to build the game, which plays without them. The launcher downloads them again when it next needs them: to update or rebuild the game, or to set up HD visuals. Your game, disc file and saved games are kept.`,

@@ -34,7 +34,7 @@ function answer(path: string | null, meanwhile = () => {}) {
   });
 }
 const sender = { window: null };
-const working = { label: "Build game", detail: "", percent: null, startedAt: 0 };
+const working = { kind: "build" as const, label: "Build game", detail: "", percent: null, startedAt: 0 };
 
 test("the other game's disc chooses that game", async () => {
   makeCheckout(join(folder, "launcher/game-xd"), { game: "xd", built: true });

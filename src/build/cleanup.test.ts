@@ -162,7 +162,9 @@ test("a task ends the removal in the background before it begins", async () => {
   for (let n = 0; n < 50; n++) file(`game.releases/old/${n}`);
   withHooks({ endOldVersionRemoval });
   removeOldVersionsInBackground();
-  const there = await exclusive("Build game", () => existsSync(join(place.home, "game.releases/old")));
+  const there = await exclusive("build", "Build game", () =>
+    existsSync(join(place.home, "game.releases/old")),
+  );
   expect(there).toBe(true);
   removeOldVersionsInBackground();
   await eventually(() => expect(existsSync(join(place.home, "game.releases/old"))).toBe(false));

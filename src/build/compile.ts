@@ -55,7 +55,7 @@ function compileOnce({ root, source, card }: Version, environment: Environment) 
   const { command, args, cwd, env } = buildCommand(root, process.platform, environment, game.id);
   const run = async () => {
     try {
-      return await launch(command, args, { cwd, env }, `Build ${game.name}`);
+      return await launch(command, args, { cwd, env }, "build", `Build ${game.name}`);
     } catch (error) {
       throw explained(asError(error));
     }

@@ -18,7 +18,7 @@ export async function installTextures(root: string = requireRepo()): Promise<{ i
     else {
       await ensureBuildTools();
       const { command, args, cwd, env } = textureCommand(root, process.platform, toolEnv(), id);
-      await launch(command, args, { cwd, env }, "Install HD textures");
+      await launch(command, args, { cwd, env }, "textures", "Install HD textures");
       if (!texturePackInstalled(root, id)) {
         throw new Error("Texture installer finished without a usable texture pack.");
       }

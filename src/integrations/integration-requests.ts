@@ -22,7 +22,7 @@ export const integrationRequests = {
     if (prompt === "play" || prompt === "fix") markSteamOffered(prompt);
   },
   "add-to-steam": (sender, options) =>
-    exclusive("Add to Steam", () => addToSteam(sender, recordOf(options).play === true)),
+    exclusive("other", "Add to Steam", () => addToSteam(sender, recordOf(options).play === true)),
 
   "open-discord": () => openPublished(discordInvite(), "Discord server to join"),
 

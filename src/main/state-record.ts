@@ -1,8 +1,13 @@
+import type { TaskKind } from "./tasks/task-kinds.ts";
+
 /** The one record the page draws itself from. It holds what `state` in `src/app/state.ts` puts together. */
 export interface StateRecord {}
 
 /** What the page is told about the work under way. */
 export type TaskRecord = {
+  kind: TaskKind;
+  /** The kind of the task that a program runs for. */
+  within?: TaskKind;
   label: string;
   detail: string;
   /** 0 to 100, or null when there is no measure. */
@@ -17,7 +22,8 @@ export type WindowState = { fullscreen: boolean; maximized: boolean; minimized: 
 export type ReportOffer = {
   id: string;
   kind: "crash" | "step" | "manual";
-  /** The failed task's label. */
+  /** The failed task's kind and label. */
+  task?: TaskKind;
   label: string;
   message: string;
   game: string;

@@ -7,7 +7,10 @@ import { importTeam } from "../../world/page/team-dialogs.ts";
 import { type RoomServer, startRoomServer } from "../../world/servers/room-server.ts";
 import { seedsWonBy } from "../../world/servers/rooms/small-battle.ts";
 
-/** Three launchers and their games, through one room server, worked by the Online page. Bob plays XD. */
+/**
+ * Three launchers and their games, through one room server, worked by the Online page. Bob plays XD, and Cat
+ * reaches the server only through the proxy that her system names.
+ */
 
 let server: RoomServer;
 let ann: OnlinePlayer;
@@ -20,7 +23,11 @@ beforeAll(async () => {
   [ann, bob, cat] = await Promise.all([
     onlinePlayer({ name: "Ann Lee", env, settings: { generation4Pokemon: true } }),
     onlinePlayer({ name: "Bob", game: "xd", env }),
-    onlinePlayer({ name: "Cat", env }),
+    onlinePlayer({
+      name: "Cat",
+      env: { TEKO_TELEMETRY_URL: "http://rooms.invalid" },
+      args: [`--proxy-server=${server.url}`],
+    }),
   ]);
 });
 
@@ -298,6 +305,7 @@ test("a story that began without its later Pokémon tells a co-op guest of none"
 });
 
 const HOST = "#coop-host";
+const JOIN = "#coop-join";
 
 async function joinStory(player: OnlinePlayer, code: string): Promise<void> {
   await player.open("coop");
@@ -342,9 +350,9 @@ test("a story hosted and joined, with the host's Pokémon", async () => {
   await cat.reads("Ann Lee is playing with you.");
   await cat.reads(/Joining Ann Lee's co-op game\.[\s\S]*\(Generation 4 Pokémon, the game's own/);
   await cat.reads("co-op: welcome Ann");
-  await cat.shows("#coop-join", /Copy Playing with Ann Lee Matches/);
+  await cat.shows(JOIN, /Copy Playing with Ann Lee Matches/);
   expect(await cat.button("Host game").isDisabled()).toBe(true);
-  expect(await ann.button("Join", "#coop-join").isDisabled()).toBe(true);
+  expect(await ann.button("Join", JOIN).isDisabled()).toBe(true);
   expect(await cat.page.getByLabel("Host's co-op code").inputValue()).toBe(code);
   ann.world.tell("coop-say this way");
   await cat.reads("co-op: says this way");
@@ -357,6 +365,42 @@ test("a story hosted and joined, with the host's Pokémon", async () => {
   await cat.shows(HOST, /Host game/);
   for (const player of [ann, cat]) player.world.tell("say plays on", "exit 0");
   for (const player of [ann, cat]) await player.reads("plays on");
+});
+
+test("a co-op guest comes back by themselves, and both read the way on where nobody can", async () => {
+  await ann.open("coop");
+  await ann.press("Host game");
+  await joinStory(cat, await codeIn(ann, HOST));
+  await cat.reads("co-op: welcome Ann Lee");
+  const reachAgain = server.fail(/coop\/\w+\/join/, { status: 503, body: null });
+  server.cut(/coop\/\w+\/join/);
+  for (const [player, card] of [
+    [ann, HOST],
+    [cat, JOIN],
+  ] as const)
+    await player.shows(card, "Cat lost the connection. Coming back…");
+  reachAgain();
+  await ann.shows(HOST, "Playing with Cat");
+  await cat.shows(JOIN, "Playing with Ann Lee");
+  ann.world.tell("coop-say still here");
+  await cat.reads("co-op: says still here");
+
+  server.cut(/coop\/new/);
+  await ann.shows(
+    HOST,
+    "The connection to the co-op room was lost. Open it again, and send your friend the new code.",
+  );
+  await cat.shows(JOIN, "The host closed the room. Close the game, then join with the host's new code.");
+  await usable(ann);
+  await ann.press("Open current save to co-op");
+  await ann.shows(HOST, "Copied!");
+  const code = await codeIn(ann, HOST);
+  cat.world.tell("exit 0");
+  await expect.poll(() => cat.words(JOIN)).not.toContain("Close the game");
+  await joinStory(cat, code);
+  await ann.shows(HOST, "Playing with Cat");
+  server.cut(/coop\/\w+\/join/);
+  await ann.reads(/co-op live[\s\S]+connection dropped[\s\S]+Cat is playing with you\./);
 });
 
 test("a running story is opened to co-op by the page, and by its game", async () => {
@@ -376,7 +420,8 @@ test("a running story is opened to co-op by the page, and by its game", async ()
   await ann.shows(HOST, "Room open · public lobby");
   await expect.poll(() => cat.ask("togetherRooms")).toHaveLength(1);
   server.cut(/coop\/new/);
-  await ann.reads(/The room server closed the room\.[\s\S]*launcher: coop-closed/);
+  await ann.reads(/The connection to the co-op room was lost\.[\s\S]*launcher: coop-closed/);
+  await ann.shows(HOST, "Open it again, and send your friend the new code.");
   server.coop.refuseHosts = "launcher";
   ann.world.tell("send coop-host");
   await ann.reads("That host's launcher plays co-op another way.");

@@ -11,11 +11,13 @@ import type { packsChannels } from "./packs-channels.ts";
 import { SOURCE_NAMES, type SourceId } from "./source-names.ts";
 
 export const packsRequests = ({ state }: { state: () => StateRecord }) => {
-  const make = (id: SourceId) => exclusive(SOURCE_NAMES[id].task, () => makeModels(id)).then(state);
+  const make = (id: SourceId) =>
+    exclusive(`${id}Models`, `Make ${SOURCE_NAMES[id].assets}`, () => makeModels(id)).then(state);
   return {
     "make-pbr-models": () => make("pbr"),
     "make-usum-models": () => make("usum"),
-    "install-model-textures": () => exclusive("Install HD textures", installModelTextures).then(state),
+    "install-model-textures": () =>
+      exclusive("textures", "Install HD textures", installModelTextures).then(state),
     "choose-pbr-disc": (sender) => chooseSource(sender, "pbr").then(state),
     "choose-usum-rom": (sender) => chooseSource(sender, "usum").then(state),
     "open-pokemon-packs": () => openFolder(pokemonPacksDirectory()),

@@ -2,13 +2,11 @@
 export const SOURCE_NAMES = {
   pbr: {
     assets: "Battle Revolution assets",
-    task: "Make Battle Revolution assets",
     file: "Battle Revolution disc",
     models: "Battle Revolution",
   },
   usum: {
     assets: "3DS Pokémon assets",
-    task: "Make 3DS Pokémon assets",
     file: "3DS Pokémon ROM",
     models: "3DS",
   },

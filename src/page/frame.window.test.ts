@@ -24,6 +24,7 @@ const text = (id: string) => open.page.locator(`#${id}`).innerText();
 const channels = () => open.requests.map(({ channel }) => channel);
 
 const building: TaskRecord = {
+  kind: "build",
   label: "Build Pokémon Colosseum",
   detail: "Compiling the renderer",
   percent: 42,

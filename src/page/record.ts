@@ -1,4 +1,4 @@
-import type { StateRecord, TaskRecord } from "../main/state-record.ts";
+import type { StateRecord } from "../main/state-record.ts";
 import type { Feature } from "../settings/games.ts";
 
 let last: StateRecord | null = null;
@@ -27,5 +27,5 @@ export const chosenGame = (record: Partial<StateRecord> | null): ChosenGame =>
 export const gameHas = (record: Partial<StateRecord> | null, feature: Feature): boolean =>
   chosenGame(record).features?.[feature] !== false;
 
-export const isGameTask = (task: TaskRecord | null | undefined): boolean =>
-  task?.label.startsWith("Play Pokémon ") ?? false;
+/** What the page shows as running: the task, else the game that an earlier launcher left running. */
+export const underWay = (record = last) => record?.active ?? record?.gameFromBefore ?? null;

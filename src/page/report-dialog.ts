@@ -1,4 +1,5 @@
 import type { ReportOffer } from "../main/state-record.ts";
+import { TASK_WORDS } from "../main/tasks/task-kinds.ts";
 import { type ActionMethod, action } from "./actions.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
 import { showOver } from "./dialogs.ts";
@@ -8,7 +9,6 @@ import { errorText } from "./errors.ts";
 import { setMessage, showError } from "./message-bar.ts";
 import { openglOffer, setOpenglOffer, setReportMessage } from "./opengl-offer.ts";
 import { current } from "./record.ts";
-import { taskName } from "./task-status.ts";
 
 const HAPPENED = "What were you doing when it happened?";
 const REPORT_NOTE = {
@@ -54,12 +54,12 @@ function sentWords(offer: ReportOffer): string {
 }
 
 /** A game that ended is no longer running. */
-const stepName = (label: string): string =>
-  /^Play /.test(label) ? label : label ? taskName(label) : "A step";
+const stepName = ({ task, label }: ReportOffer): string =>
+  (task && task !== "play" && TASK_WORDS[task]) || label || "A step";
 
 function titleOf(offer: ReportOffer): string {
   if (offer.kind === "crash") return `${offer.game || "The game"} crashed`;
-  if (offer.kind === "step") return `${stepName(offer.label)} didn't finish`;
+  if (offer.kind === "step") return `${stepName(offer)} didn't finish`;
   return "Send logs to the developers";
 }
 

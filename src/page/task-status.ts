@@ -1,25 +1,13 @@
 import type { TaskRecord } from "../main/state-record.ts";
+import { TASK_WORDS } from "../main/tasks/task-kinds.ts";
 import { element, setAttribute, setText, setVisible } from "./dom.ts";
 import { clearFailed, renderConsoleState } from "./log-drawer.ts";
-import { current, isGameTask } from "./record.ts";
+import { current } from "./record.ts";
 import { services } from "./services.ts";
 
-const NAMES: [matches: RegExp, words: string][] = [
-  [/^Play Pokémon /, "Game running"],
-  [/^Build /, "Setting up your game"],
-  [/^Download (port|decomp|renderer)/, "Downloading setup files"],
-  [/^(Download build|Prepare build|Unpack build|Update private)/, "Preparing build tools"],
-  [/^Install HD textures$/, "Downloading HD textures"],
-  [/^Install Battle Revolution HD textures$/, "Downloading Battle Revolution HD textures"],
-  [/^Preview cleanup$/, "Checking removable files"],
-  [/^Clean build output$/, "Freeing up space"],
-];
-
-/** The page's words for a task's label. */
-export function taskName(label: string | null | undefined): string {
-  if (!label) return "Nothing running";
-  return NAMES.find(([matches]) => matches.test(label))?.[1] ?? label;
-}
+/** The page's words for a task. */
+export const taskName = (task: TaskRecord | null): string =>
+  task ? (TASK_WORDS[task.kind] ?? task.label) : "Nothing running";
 
 function elapsed(startedAt: number, now = Date.now()): string {
   const seconds = Math.max(0, Math.floor((now - startedAt) / 1000));
@@ -35,7 +23,7 @@ function dueWords(): string | null {
 }
 
 function statusWords(task: TaskRecord | null): string {
-  if (task) return taskName(task.label);
+  if (task) return taskName(task);
   const due = dueWords();
   if (due) return due;
   const record = current();
@@ -43,11 +31,6 @@ function statusWords(task: TaskRecord | null): string {
   if (record?.game.needsUpdate && record.config.completedSetup) return "Update ready";
   return "Ready to play";
 }
-
-const stopWords = (task: TaskRecord | null): string => {
-  if (isGameTask(task)) return "Stop game";
-  return task?.label.startsWith("Build ") ? "Stop build" : "Stop task";
-};
 
 let hadTask = false;
 
@@ -58,7 +41,7 @@ export function renderActivity(task: TaskRecord | null): void {
   hadTask = task !== null;
   renderConsoleState(task);
 
-  const working = task !== null && !isGameTask(task);
+  const working = task !== null && task.kind !== "play";
   const percent = working && Number.isFinite(task.percent) ? task.percent : null;
 
   setVisible(element("task-panel"), working);
@@ -66,12 +49,14 @@ export function renderActivity(task: TaskRecord | null): void {
   setVisible(small, percent !== null);
   if (percent !== null) small.value = percent;
 
-  setText(element("console-task"), taskName(task?.label));
+  setText(element("console-task"), taskName(task));
+  const kind = task?.kind;
+  const stop = kind === "play" ? "Stop game" : kind === "build" ? "Stop build" : "Stop task";
   for (const id of ["play-stop", "console-stop"]) {
     setVisible(element(id), task?.canStop === true);
-    setText(element(id).querySelector(".label"), stopWords(task));
+    setText(element(id).querySelector(".label"), stop);
   }
-  setText(element("task-log"), task?.label.startsWith("Build ") ? "View build log" : "View activity");
+  setText(element("task-log"), kind === "build" ? "View build log" : "View activity");
 
   services.renderModelTask(task);
 
@@ -83,7 +68,7 @@ export function renderActivity(task: TaskRecord | null): void {
   );
 
   if (!working) return;
-  setText(element("task-name"), taskName(task.label));
+  setText(element("task-name"), taskName(task));
   setText(element("task-detail"), task.detail || "Working…");
   setAttribute(element("task-detail"), "title", task.detail || null);
   setText(element("task-elapsed"), elapsed(task.startedAt));

@@ -35,7 +35,7 @@ export async function playDirectly(): Promise<boolean> {
     return false;
   }
   try {
-    await exclusive(playLabel(), () => play(), true);
+    await exclusive("play", playLabel(), () => play(), true);
     return true;
   } catch (error) {
     failure = (error as Error).message;

@@ -94,7 +94,7 @@ test("a story is played over its soft resets, with one backup before and one aft
   const [first, second] = given("TEKO_LINK");
   expect(first).not.toBe(second);
   expect(listBackups().map(({ reason }) => reason)).toEqual(["after-play", "before-play"]);
-  expect([running.storyGame, running.storyStarting, existsSync(noteFile())]).toEqual([null, 0, false]);
+  expect([running.storyGame, running.onCard, existsSync(noteFile())]).toEqual([null, null, false]);
   expect(events.filter((event) => event === "jukebox-stop")).toHaveLength(1);
   expect(events).toContainEqual(["pokemon-changed", "colosseum"]);
   await eventually(() => expect(running.adoptLink?.port).toBeGreaterThan(0));
@@ -166,7 +166,9 @@ test("a crash is told with the game's reason and report, and a lost device offer
   );
 
   place.tell("fatal Vulkan: the device was lost.");
-  await expect(exclusive("Battle", () => play(null, { port: 1, looks: [], rules: {} }))).rejects.toThrow();
+  await expect(
+    exclusive("play", "Battle", () => play(null, { port: 1, looks: [], rules: {} })),
+  ).rejects.toThrow();
   expect(openglOffer()?.again).toBe(null);
 });
 
@@ -179,7 +181,7 @@ test("a battle plays on no save and ends with its first exit", async () => {
   writeFiles(join(place.home, "data"), { "language-packs.json": JSON.stringify({ packs: [german] }) });
   place.tell("exit 75");
   const battle = { port: 4242, looks: ["/looks"], rules: {} };
-  const result = await exclusive("Battle", () => play({ repo: config.repo }, battle));
+  const result = await exclusive("play", "Battle", () => play({ repo: config.repo }, battle));
   expect(result).toMatchObject({ softReset: true });
   expect(given("TEKO_ONLINE")).toEqual(["4242"]);
   expect(given("TEKO_SETTINGS_SAVE")).toHaveLength(1);
@@ -218,7 +220,7 @@ test("what other subsystems add has its place, and the game's texture folders th
   });
   await expect(ask("play")).rejects.toThrow("Shadowtrade is changing your save.");
   expect(order).toEqual(["itemPictures", "hostPokemon", "expansion"]);
-  expect(running.storyStarting).toBe(0);
+  expect(running.onCard).toBeNull();
 
   withAdditions({ tradesIdle: () => {} });
   place.tell("exit 0");
@@ -260,7 +262,7 @@ test("nothing is touched while a game left running has its card open", async () 
 test("what can't be played says why, before anything starts", async () => {
   await expect(ask("play-previous")).rejects.toThrow("There is no previous version available.");
   config.settings.textures = true;
-  await expect(exclusive("Play", () => play())).rejects.toThrow(/^HD visuals need to be set up\./);
+  await expect(exclusive("play", "Play", () => play())).rejects.toThrow(/^HD visuals need to be set up\./);
   config.previousInstall = { repo: place.home };
   await expect(ask("play-previous")).rejects.toThrow("Set up this version of the game before playing.");
   config.rom = join(place.home, "xd.iso");
@@ -270,7 +272,9 @@ test("what can't be played says why, before anything starts", async () => {
     "Download the setup files or choose a folder that already has them.",
   );
   place.open("xd");
-  await expect(exclusive("Play", () => play(null, { port: 1, looks: [], rules: {} }))).rejects.toThrow();
+  await expect(
+    exclusive("play", "Play", () => play(null, { port: 1, looks: [], rules: {} })),
+  ).rejects.toThrow();
   expect(listBackups()).toEqual([]);
 });
 

@@ -10,16 +10,17 @@ import { noteCrashReport } from "../main/reports/crash-reports.ts";
 import { offerOpengl } from "../main/reports/opengl-offer.ts";
 import { asError, type TaskError } from "../main/tasks/task-error.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
+import type { TaskKind } from "../main/tasks/task-kinds.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import { exclusive, playLabel } from "../main/tasks/tasks.ts";
 import { gameRunCommand } from "../port/commands.ts";
 import { validateRom } from "../port/disc-check.ts";
-import { refuseBesideGameFromBefore } from "../port/running/game-from-before.ts";
 import type { GameLink } from "../port/running/game-link.ts";
 import { forgetGameRunning, noteGameRunning } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
 import { updateWaits } from "../port/source/source-tasks.ts";
 import { playOnCard } from "../saves/card-lock.ts";
+import { refuseBesideGameFromBefore } from "../saves/presence.ts";
 import type { GameId } from "../settings/games.ts";
 import { backUpAfterPlay, closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { gameEnvironment } from "./game-environment.ts";
@@ -41,7 +42,6 @@ export async function play(installation?: Installation | null, battle?: Battle):
   additions.stopMusic();
   if (battle) return playGame({ installation, battle });
   await additions.itemPictures();
-  running.storyStarting++;
   try {
     let result = await playGame({ installation });
     while (result.softReset) result = await playGame({ installation, restarted: true });
@@ -50,7 +50,6 @@ export async function play(installation?: Installation | null, battle?: Battle):
     // Also when the game couldn't start again after a soft reset.
     if (played) backUpAfterPlay(played);
     played = null;
-    running.storyStarting--;
     void openAdoptLink();
   }
 }
@@ -93,9 +92,9 @@ async function runGame(run: Run, link: GameLink | null): Promise<LaunchResult> {
   const endSettings = followGameSettings();
   if (link) running.storyGame = run.game.id;
   try {
-    const playing = launch(command, args, { cwd, env }, playLabel(), true);
-    const { label, child } = slots.active ?? {};
-    if (link && child?.pid && label === playLabel()) noteGameRunning(run.game.id, child.pid, command);
+    const playing = launch(command, args, { cwd, env }, "play", playLabel());
+    const { kind, child } = slots.active ?? {};
+    if (link && child?.pid && kind === "play") noteGameRunning(run.game.id, child.pid, command);
     return await playing;
   } catch (thrown) {
     throw explained(asError(thrown), run, since);
@@ -121,9 +120,9 @@ function endStory(game: GameId, link: GameLink): void {
 }
 
 /** Runs a story's play as the one task, with a log of its own. In a battle the next game needs that place. */
-export async function asStory<T>(label: string, playing: () => Promise<T>): Promise<T> {
+export async function asStory<T>(kind: TaskKind, label: string, playing: () => Promise<T>): Promise<T> {
   if (hooks.inBattle()) throw new Error("Leave the battle on the Online page before playing your story.");
-  return exclusive(label, playing, true);
+  return exclusive(kind, label, playing, true);
 }
 
 /** Makes the game ready, with `update` also up to date, and plays it. */

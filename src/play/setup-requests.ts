@@ -7,7 +7,7 @@ import { prepareGame, setupGame, updatePort } from "./setup.ts";
 /** Making the game ready to play; each answers with what the launcher is like afterwards. */
 export const setupRequests = ({ state }: { state: () => StateRecord }) =>
   ({
-    "update-port": () => exclusive("Update game", updatePort).then(state),
-    "setup-game": () => exclusive("Build game", setupGame).then(state),
-    "prepare-game": () => exclusive("Prepare game", prepareGame).then(state),
+    "update-port": () => exclusive("update", "Update game", updatePort).then(state),
+    "setup-game": () => exclusive("build", "Build game", setupGame).then(state),
+    "prepare-game": () => exclusive("update", "Prepare game", prepareGame).then(state),
   }) satisfies Partial<Answers<typeof playChannels>>;

@@ -69,6 +69,7 @@ test("a set becomes a member line, and only a member's shape passes", () => {
     [27, "00AB"],
     [27, ""],
     [27, "0041".repeat(11)],
+    [27, "0041ffff0042"],
   ] as const;
   for (const [at, value] of wrong) expect(validWireMember(member.with(at, value), 25)).toBe(false);
   expect([wireVariants([{}, {}]), wireVariants([{}, { variant: 0 }])]).toEqual([undefined, [-1, 0]]);

@@ -38,14 +38,17 @@ export function wireOf(member: MemberFields): WireMember {
   ];
 }
 
-/** Whether what a room or a replay gives for a slot has a member's shape. The game checks the values. */
+/**
+ * Whether what a room or a replay gives for a slot has a member's shape. The game checks the values, but would follow a
+ * command of its own texts (ffff) in the nickname.
+ */
 export function validWireMember(member: unknown, species: unknown): member is WireMember {
   if (!Array.isArray(member) || member.length !== WIRE_NUMBERS + 1 || member[0] !== species) return false;
   const nickname: unknown = member[WIRE_NUMBERS];
   return (
     member.slice(0, WIRE_NUMBERS).every((value) => wholeWithin(value, 0, 0xffffffff, -1) >= 0) &&
     typeof nickname === "string" &&
-    /^(-|([0-9a-f]{4}){1,10})$/.test(nickname)
+    /^(-|((?!ffff)[0-9a-f]{4}){1,10})$/.test(nickname)
   );
 }
 

@@ -56,7 +56,7 @@ const answering = (response: number, meanwhile = () => {}) =>
     return { response, checkboxChecked: false };
   });
 const lastLine = () => activityLog.snapshot().at(-1)?.text;
-const working = { label: "Build", detail: "", percent: null, startedAt: 0 };
+const working = { kind: "build" as const, label: "Build", detail: "", percent: null, startedAt: 0 };
 
 test("the page sees each save with its trainer and party, and the backups of the card in use", async () => {
   const run = { seed: "1A2B", options: 3, generations: 7 };
@@ -316,7 +316,7 @@ test("automatic backups can be off, a backup asked for never is", () => {
   expect(lastLine()).toBe("Saves not backed up before playing: automatic backups are off under Saves.");
   const backup = makeSaveBackup("manual");
   expect(savesState().backups).toMatchObject([{ id: "id" in backup && backup.id }]);
-  slots.active = { ...working, child: null, game: true };
+  slots.active = { ...working, child: null };
   expect(() => makeSaveBackup("manual")).toThrow("Stop the running game or task before backing up saves.");
 });
 

@@ -3,6 +3,7 @@ import { openFolder } from "../main/desktop.ts";
 import { confirmed } from "../main/dialogs.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
+import { busy } from "../main/tasks/task-slots.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
 import type { SaveBackup } from "./backups/backup-list.ts";
@@ -10,15 +11,16 @@ import { backupRoot } from "./backups/backups.ts";
 import { type Restored, restoreBackup } from "./backups/restore.ts";
 import { slotDirectory } from "./card-folders.ts";
 import { leaveSave, replaceSave } from "./card-lock.ts";
-import { cardInUse, makeSaveBackup, playsSaveSlots, slotInUse } from "./cards.ts";
+import { makeSaveBackup, playsSaveSlots, slotInUse } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
+import { isRunning } from "./presence.ts";
 import type { SlotChange, savesChannels } from "./saves-channels.ts";
 import { savesState } from "./saves-state.ts";
 import { slotSummary } from "./slots/slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
 function refuseInUse(game: GameId, sentence: string): void {
-  if (cardInUse(game)) throw new Error(sentence);
+  if (busy() || isRunning(game)) throw new Error(sentence);
 }
 
 const SLOTS_IN_USE = "Close the game first: it chooses its saves itself while it runs.";
@@ -109,11 +111,11 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restor
 
 /** The Saves tab's requests. */
 export const savesRequests = {
-  "backup-saves": () => exclusive("Back up saves", () => makeSaveBackup("manual")),
+  "backup-saves": () => exclusive("other", "Back up saves", () => makeSaveBackup("manual")),
   "open-backups": () => openFolder(backupRoot(), 0o700),
   "save-slot": (sender, action, slot) => changeSlot(sender, action, slot),
   "restore-saves": (sender, id) => restoreOnceConfirmed(sender, id),
   "import-dolphin-save": (sender, files) =>
-    exclusive("Import Dolphin save", () => importDolphinSave(sender, files)),
-  "export-gci-save": (sender) => exclusive("Export save", () => exportGciSave(sender)),
+    exclusive("other", "Import Dolphin save", () => importDolphinSave(sender, files)),
+  "export-gci-save": (sender) => exclusive("other", "Export save", () => exportGciSave(sender)),
 } satisfies Answers<typeof savesChannels>;

@@ -12,10 +12,9 @@ import {
 const normal = (input: Record<string, unknown> = {}) => normalizeSettings(input, "linux", "x64");
 
 describe("the settings record", () => {
-  test("always holds the same 123 keys, and its own output unchanged", () => {
+  test("always holds the same keys, and its own output unchanged", () => {
     const settings = normal({ nonsense: 1, randomizer: true });
-    expect(Object.keys(settings)).toHaveLength(123);
-    expect(settings).not.toHaveProperty("nonsense");
+    expect(Object.keys(settings)).toEqual(Object.keys(normal()));
     expect(normal(settings)).toEqual(settings);
   });
 

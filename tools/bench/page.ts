@@ -11,7 +11,7 @@ async function drawing({ page }: PageWindow): Promise<Row> {
   const times = await page.evaluate(() =>
     Array.from({ length: 200 }, (_, turn) => {
       const begun = performance.now();
-      pushEvent("activity", turn % 2 ? null : { label: "Build game", detail: "", percent: 5, startedAt: 0 });
+      pushEvent("activity", turn % 2 ? null : { kind: "build", detail: "", percent: 5, startedAt: 0 });
       return performance.now() - begun;
     }),
   );

@@ -45,7 +45,7 @@ export async function runner(): Promise<Row[]> {
   const thrownAway = await took(() => into("cat >/dev/null"));
   let logged = 0;
   const { held, memory } = await watched(async () => {
-    logged = await took(() => launch("/bin/sh", ["-c", PRINT], {}, "Build game"));
+    logged = await took(() => launch("/bin/sh", ["-c", PRINT], {}, "build", "Build game"));
   });
   return [
     {

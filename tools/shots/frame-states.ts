@@ -70,7 +70,7 @@ async function atWork(show: Show): Promise<void> {
   await full.page.click("#play-more");
   await take(full.page, "play-menu");
 
-  const task = { label: "Build Pokémon Colosseum", detail: "Compiling", percent: 42, canStop: true };
+  const task = { kind: "build", label: "", detail: "Compiling", percent: 42, canStop: true } as const;
   const { page } = await show({ logs, binaryReady: false, active: { ...task, startedAt: Date.now() } });
   await take(page, "play-building");
   if (await page.isHidden("#console")) await page.click("#console-toggle");

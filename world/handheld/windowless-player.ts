@@ -45,7 +45,7 @@ export function windowlessPlayer(handlers: Partial<Handlers>, preferences: Recor
         return { response, checkboxChecked: false };
       }),
     beginTask(): void {
-      slots.operation = { label: "Build", detail: "", percent: null, startedAt: 0 };
+      slots.operation = { kind: "build", label: "Build", detail: "", percent: null, startedAt: 0 };
     },
     ask: askerOf(handlers),
   };

@@ -14,7 +14,7 @@ export const PLAY_WORK = {
     writeFileSync(join(folder, "game-settings.json"), '{"volumeMusic": "60"}');
     keepGameSettings();
   },
-  play: () => exclusive(playLabel(), playInstalled, true),
+  play: () => exclusive("play", playLabel(), playInstalled, true),
 };
 export type PlayWork = keyof typeof PLAY_WORK;
 

@@ -11,8 +11,8 @@ import { loadConfig } from "../../src/port/start-preferences.ts";
 
 /** What changes the game that is played: a new version beside it, or a new build in its place. */
 const UPDATE_WORK = {
-  update: () => exclusive("Update game", updatePort),
-  rebuild: () => exclusive("Build game", () => build()),
+  update: () => exclusive("update", "Update game", updatePort),
+  rebuild: () => exclusive("build", "Build game", () => build()),
 };
 export type UpdateWork = keyof typeof UPDATE_WORK;
 

@@ -17,6 +17,7 @@ type Choices = {
   name: string;
   game?: GameId;
   env?: Record<string, string>;
+  args?: string[];
   settings?: Record<string, unknown>;
 };
 
@@ -52,14 +53,18 @@ export const onlinePresses = ({ page, button, press }: Player) => ({
 export type OnlinePlayer = Awaited<ReturnType<typeof onlinePlayer>>;
 
 /** A launcher in a lived-in world of its own, with a party of six and no replays. `env` names a room server shared with others. */
-export async function onlinePlayer({ name, game = "colosseum", env, settings = {} }: Choices) {
+export async function onlinePlayer({ name, game = "colosseum", env, args, settings = {} }: Choices) {
   const folder = mkdtempSync(join(tmpdir(), "online-"));
   const sets = TEAM.map(([species, move]) => ({ ...defaultSet(species), moves: [move] }));
   const parties = [{ id: "six", name: "Six", members: sets.map(({ species }) => species), sets }];
   const online = { trainer: name, parties, selected: "six", size: 6 };
   const world = await livedInWorld(folder, { game, settings, preferences: { online } });
   rmSync(join(world.data, "replays"), { recursive: true });
-  const launcher = await openLauncher({ ...world, env: { ...world.env, WORLD_BATTLE_PACE: "10", ...env } });
+  const launcher = await openLauncher({
+    ...world,
+    args,
+    env: { ...world.env, WORLD_BATTLE_PACE: "10", ...env },
+  });
   const hold = `${world.env.WORLD_GAME_COMMANDS}.hold`;
 
   /** Asks over the bridge, as the page does. */

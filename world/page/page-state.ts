@@ -91,6 +91,7 @@ export function stateRecord({
       ...game,
     },
     active: null,
+    gameFromBefore: null,
     logs: [],
     logResetSequence: -1,
     saveDirectory: "/home/rei/.local/share/colosseum/saves",
@@ -214,6 +215,7 @@ export const BATTLE: NonNullable<StateRecord["online"]["battle"]> = {
   players: null,
   peerLost: false,
   offline: false,
+  taskFirst: false,
   watchers: 0,
   preview: null,
 };

@@ -21,6 +21,7 @@ export const newcomer: Parts = {
 };
 
 export const building: TaskRecord = {
+  kind: "build",
   label: "Build Pokémon Colosseum",
   detail: "Compiling",
   percent: 42,

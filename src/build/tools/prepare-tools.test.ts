@@ -50,12 +50,12 @@ const lines = () => activityLog.snapshot().map(({ text }) => text);
 const shown = () => activity.map((record) => record && [record.label, record.detail, record.canStop]);
 
 test("the tools are set up in view of the player, whose Stop reaches the programs they run", async () => {
-  const twice = exclusive("Build game", async () => {
+  const twice = exclusive("build", "Build game", async () => {
     const first = ensureBuildTools();
     await expect(ensureBuildTools()).rejects.toThrow("Wait for build tools to finish preparing.");
     await first;
   });
-  await expect(exclusive("Other", () => {})).rejects.toThrow("Wait for the current task to finish");
+  await expect(exclusive("other", "Other", () => {})).rejects.toThrow("Wait for the current task to finish");
   await twice;
   expect(lines()).toEqual([
     `Downloading build tools to ${buildToolsFolder()}.`,

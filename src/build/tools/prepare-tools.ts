@@ -3,7 +3,7 @@ import { broadcast } from "../../main/events.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
-import { type LaunchOptions, launch } from "../../main/programs/child-runner.ts";
+import { launch } from "../../main/programs/child-runner.ts";
 import { asError, refused, type TaskError } from "../../main/tasks/task-error.ts";
 import { pushActivity, slots } from "../../main/tasks/task-slots.ts";
 import { mainWindow } from "../../main/window/window.ts";
@@ -60,8 +60,8 @@ export async function prepareBuildTools({ repair = false, compared }: Preparatio
 async function download(options: Pick<PrepareOptions, "forcePrivate" | "compared">): Promise<void> {
   const startedAt = Date.now();
   const show = (detail: string) => {
-    const record = { label: "Download build tools", detail, percent: null, startedAt };
-    slots.active = { ...record, child: null, game: false };
+    const label = "Download build tools";
+    slots.active = { kind: "tools", label, detail, percent: null, startedAt, child: null };
     pushActivity();
   };
   const hide = () => {
@@ -84,10 +84,10 @@ async function download(options: Pick<PrepareOptions, "forcePrivate" | "compared
         Object.assign(record, { detail: detail ?? downloaded, percent: percent ?? null });
         pushActivity();
       },
-      async run(command, args, given: LaunchOptions, label) {
+      async run(...program) {
         hide();
         try {
-          return await launch(command, args, given, label);
+          return await launch(...program);
         } finally {
           if (!slots.active) show("Preparing build tools…");
         }

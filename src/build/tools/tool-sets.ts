@@ -6,6 +6,7 @@ import { dirname, join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import { removeFolder } from "../../main/files/files.ts";
+import type { Launch } from "../../main/programs/child-runner.ts";
 import { system32 } from "../../main/programs/system32.ts";
 import { assetFor, type ToolAsset, toolsetFor } from "../../port/versions/tool-catalog.ts";
 import { checkArchive, type Keep } from "./archive.ts";
@@ -31,16 +32,9 @@ import { nativeUnpackArgs, unpackNative } from "./unpack-native.ts";
 
 /** Downloads, unpacks and checks the tools the game is built with; a set that was there comes back on failure. */
 
-type Run = (
-  command: string,
-  args: string[],
-  options: { env: NodeJS.ProcessEnv },
-  label: string,
-) => Promise<unknown>;
-
 export type PrepareOptions = {
   /** Runs a program as the player's child process. */
-  run: Run;
+  run: Launch;
   progress?: Progress;
   /** Sets the tools up again even when they are ready. */
   forcePrivate?: boolean;
@@ -125,7 +119,7 @@ async function unpack(archive: string, staging: string, platform: string, progre
 }
 
 /** What the fresh tools need before they run from their folder. */
-async function settle(root: string, platform: string, run: Run): Promise<void> {
+async function settle(root: string, platform: string, run: Launch): Promise<void> {
   if (platform === "win32") {
     // The archive leaves out the folders of the computer it was made on, and MSYS2 needs these two.
     for (const name of ["tmp", "home"]) mkdirSync(join(root, "msys64", name), { recursive: true });
@@ -133,7 +127,7 @@ async function settle(root: string, platform: string, run: Run): Promise<void> {
   }
   const bin = join(root, "env", "bin");
   const env = { ...process.env, PATH: bin };
-  await run(join(bin, "python3"), [join(bin, "conda-unpack")], { env }, "Prepare build tools");
+  await run(join(bin, "python3"), [join(bin, "conda-unpack")], { env }, "tools", "Prepare build tools");
   if (platform === "linux") repairGccSpecs(join(root, "env"));
 }
 

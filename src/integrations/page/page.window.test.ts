@@ -4,6 +4,7 @@ import { barriers } from "../../../world/page/page-checks.ts";
 import { BATTLE, ONLINE, stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
 import type { Channel } from "../../app/channels.ts";
+import type { TaskRecord } from "../../main/state-record.ts";
 import { windowsStatus } from "../adapter/gc-adapter.ts";
 import { normalize } from "../changelog/changelog.ts";
 import type { AppUpdate } from "../updates/app-update.ts";
@@ -32,7 +33,13 @@ const play = () => shown.page.locator("#play-button").click();
 const count = (channel: Channel) => shown.requests.filter((request) => request.channel === channel).length;
 const asked = (channel: Channel, times = 1) => expect.poll(() => count(channel)).toBe(times);
 
-const GAME_RUNS = { label: "Play Pokémon Colosseum", detail: "", percent: null, startedAt: 0 };
+const GAME_RUNS: TaskRecord = {
+  kind: "play",
+  label: "Play Pokémon Colosseum",
+  detail: "",
+  percent: null,
+  startedAt: 0,
+};
 
 describe("What's new", () => {
   const notes = (unseen: string[]) => {

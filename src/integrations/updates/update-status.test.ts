@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { stateRecord } from "../../../world/page/page-state.ts";
+import type { TaskKind } from "../../main/tasks/task-kinds.ts";
 import { normalize } from "../changelog/changelog.ts";
 import type { AppUpdate } from "./app-update.ts";
 import { type ModalContext, modal, modeOf } from "./update-modal-view.ts";
@@ -31,8 +32,10 @@ const GAME = { installedVersion: "G1", availableVersion: "G1" };
 const launcherWaits = (more?: Partial<AppUpdate>) => stateRecord({ appUpdate: waiting(more), game: GAME });
 const gameWaits = stateRecord({ game: { ...GAME, availableVersion: "G2", needsUpdate: true } });
 const otherGame = { id: "xd", name: "Pokémon XD", needsUpdate: true } as const;
-const task = (label: string, percent: number | null = null) => ({
-  label,
+const task = (kind: TaskKind, percent: number | null = null, within?: TaskKind) => ({
+  kind,
+  within,
+  label: "",
   detail: "battle.c",
   percent,
   startedAt: 0,
@@ -69,8 +72,11 @@ test("the news are three headlines of the release, the game or Beta", () => {
 test.each<[UpdateData, Flow | null, string | undefined]>([
   [stateRecord(), { phase: "done" }, undefined],
   [gameWaits, { phase: "error" }, "Update ready"],
-  [{ ...gameWaits, active: task("Update game", 5) }, null, "Updating game…"],
-  [{ ...gameWaits, active: task("Build game", 5) }, { phase: "other" }, "Updating game 5%"],
+  [{ ...gameWaits, active: task("update", 5) }, null, "Updating game…"],
+  [{ ...gameWaits, active: task("source", 5, "update") }, null, "Updating game…"],
+  [{ ...gameWaits, active: task("play", null, "update") }, null, "Update ready"],
+  [{ ...gameWaits, active: task("tools", 5, "textures") }, null, "Update ready"],
+  [{ ...gameWaits, active: task("build", 5) }, { phase: "other" }, "Updating game 5%"],
   [launcherWaits({ state: "downloading", percent: 40 }), { phase: "launcher" }, "Updating 40%"],
   [launcherWaits(), { phase: "restart" }, "Restarting…"],
 ])("the chip, case %#", (data, flow, label) => {
@@ -106,7 +112,7 @@ test("the offer suits who asks: the chip, Play, a room, a portable launcher", ()
 });
 
 test("the steps tell where the update stands, and never that a failed one is done", () => {
-  const data = { ...launcherWaits({ state: "downloading", percent: 40 }), active: task("Build game", 7) };
+  const data = { ...launcherWaits({ state: "downloading", percent: 40 }), active: task("build", 7) };
   const told = (more: Partial<Flow>) => {
     const flow: Flow = {
       phase: "launcher",

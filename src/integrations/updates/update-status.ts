@@ -3,7 +3,6 @@ import { type Flow, hasUpdate, type Notes, type Plan, releaseOf, type UpdateData
 
 /** What the top bar's chip, its card and the steps of an update say. */
 
-const BUILDING = ["Update game", "Prepare game", "Build game"];
 const NEWS_LINES = 3;
 
 export const SAVES_CARRY_OVER = "Your saves carry over.";
@@ -66,7 +65,8 @@ export function chip(data: UpdateData, plan: Plan, flow: Flow | null): Chip | nu
       return busy("Updating game", `Updating ${flow.other?.name ?? "the other game"}`, built);
   }
   if (!hasUpdate(plan)) return null;
-  if (!plan.launcher && BUILDING.includes(data.active?.label ?? "")) {
+  const { kind, within = kind } = data.active ?? {};
+  if (!plan.launcher && kind !== "play" && (within === "update" || within === "build")) {
     return busy("Updating game", "Updating the game");
   }
   return { label: "Update ready", busy: false, title: summary(plan) };

@@ -20,11 +20,11 @@ test("a heartbeat tells the chosen game's version, and whether it is being playe
   writeFileSync(join(config.repo, "build", "launcher-build.json"), '{"gameVersion":"1.2"}');
   expect(heartbeatPayload()).toMatchObject({ launcherVersion: "0.1.0", gameVersion: "1.2", playing: false });
   // Play's own task is named for what comes before the game.
-  await exclusive("Prepare game", () => {
-    const child = { detail: "", percent: null, startedAt: 0, child: null, game: true };
-    slots.active = { label: "Build game", ...child };
+  await exclusive("update", "Prepare game", () => {
+    const child = { detail: "", percent: null, startedAt: 0, child: null };
+    slots.active = { kind: "build", label: "Build game", ...child };
     expect(heartbeatPayload().playing).toBe(false);
-    slots.active = { label: playLabel(), ...child };
+    slots.active = { kind: "play", label: playLabel(), ...child };
     expect(heartbeatPayload().playing).toBe(true);
   });
   place.remove();

@@ -5,7 +5,6 @@ import { config } from "../../main/preferences.ts";
 import { endpoint } from "../../main/room-server/address.ts";
 import { REQUEST_LIMIT } from "../../main/room-server/request.ts";
 import { slots } from "../../main/tasks/task-slots.ts";
-import { isPlayLabel } from "../../main/tasks/tasks.ts";
 import { binaryReady } from "../../port/checkout.ts";
 import { currentSource } from "../../port/source/source-tasks.ts";
 import { installed } from "../../port/versions/versions.ts";
@@ -26,8 +25,7 @@ export function heartbeatPayload(): HeartbeatValues {
     gameVersion: binaryReady(repo, game) ? installed(repo)?.gameVersion : null,
     availableVersion: currentSource()?.version,
     channel: settings.updateChannel,
-    // The task around it may be named for what Play does first.
-    playing: isPlayLabel(slots.active?.label ?? ""),
+    playing: slots.active?.kind === "play",
   };
 }
 

@@ -10,6 +10,7 @@ import { useFolders } from "../folders.ts";
 import type { ActivityEntry } from "../logs/activity-log.ts";
 import { activityLog, sessionLog, startNewLog } from "../logs/log.ts";
 import type { TaskError } from "../tasks/task-error.ts";
+import type { TaskKind } from "../tasks/task-kinds.ts";
 import { activityState, endTasksForQuit, slots, stopActive, watchStop } from "../tasks/task-slots.ts";
 import { capture, launch } from "./child-runner.ts";
 
@@ -20,8 +21,8 @@ const program = (name: string, text: string): string => {
   chmodSync(file, 0o755);
   return file;
 };
-const sh = (script: string, label?: string, isGame?: boolean) =>
-  launch("/bin/sh", ["-c", script], { cwd: folder }, label, isGame);
+const sh = (script: string, label = "Build game", kind: TaskKind = "build") =>
+  launch("/bin/sh", ["-c", script], { cwd: folder }, kind, label);
 /** A script's wait for the test, which lets it go on by making this file. */
 const until = (file: string): string => `while [ ! -e ${file} ]; do sleep 0.02; done`;
 const failure = (run: Promise<unknown>): Promise<TaskError> =>
@@ -54,7 +55,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
   test("is told from start to end, in both logs and in its progress", async () => {
     const run = sh("echo '[1/4] Compiling a.c'; echo oops >&2", "Build game");
     expect(activityState()).toMatchObject({ label: "Build game", detail: "Starting…", canStop: true });
-    await expect(launch("true", [])).rejects.toThrow("Wait for Build game to finish, or stop it first.");
+    await expect(sh("true")).rejects.toThrow("Wait for Build game to finish, or stop it first.");
     expect(await run).toEqual({ ok: true });
     expect(shown().toSorted()).toEqual([
       "launcher: ▶ Build game",
@@ -137,7 +138,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
   });
 
   test("is known as stopped though the computer's clock was set back meanwhile", async () => {
-    const run = sh("echo running; sleep 60", "Play", true);
+    const run = sh("echo running; sleep 60", "Play", "play");
     await eventually(() => expect(shown()).toContain("stdout: running"));
     const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() - 3_600_000);
     onTestFinished(() => clock.mockRestore());
@@ -154,10 +155,10 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
   });
 
   test("leaves the way free when it can't start at all", async () => {
-    const missing = await failure(launch(join(folder, "nowhere"), [], {}, "Prepare"));
+    const missing = await failure(launch(join(folder, "nowhere"), [], {}, "build", "Prepare"));
     expect(missing).toMatchObject({ code: "ENOENT", activityLogged: true });
     // A zero byte in an argument is refused at once, without any process.
-    await expect(launch("/bin/echo", ["a\0b"])).rejects.toThrow();
+    await expect(sh("a\0b")).rejects.toThrow();
     expect(slots.active).toBeNull();
     expect(await sh("true")).toEqual({ ok: true });
   });
@@ -171,9 +172,10 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
        import { launch } from ${runner("./child-runner.ts")};
        import { slots } from ${runner("../tasks/task-slots.ts")};
        const reason = (run) => run.catch((error) => error.code);
-       await launch("/bin/true", []);
+       const start = () => launch("/bin/true", [], {}, "build", "Build game");
+       await start();
        try { for (;;) openSync("/dev/null"); } catch {}
-       const code = await reason(launch("/bin/true", []));
+       const code = await reason(start());
        console.log(code, slots.active);`,
     );
     const node = `exec ${process.execPath} --import tsx ${script}`;
@@ -211,7 +213,7 @@ describe.skipIf(process.platform === "win32")("the game", () => {
       "talk",
       "printf '[pres'; sleep 0.05; echo 'ence] Agate Village'; echo '[pressure] high'; echo; exit 75",
     );
-    expect(await launch(game, [], {}, "Play", true)).toEqual({ ok: true, softReset: true });
+    expect(await launch(game, [], {}, "play", "Play")).toEqual({ ok: true, softReset: true });
     expect(presence).toEqual(["[presence] Agate Village"]);
     expect(shown()).toEqual([
       "launcher: ▶ Play",
@@ -223,7 +225,7 @@ describe.skipIf(process.platform === "win32")("the game", () => {
 
   test("stops with its own words", async () => {
     const game = program("fatal", "echo 'FATAL: The disc could not be read' >&2; kill -SEGV $$");
-    const error = await failure(launch(game, [], {}, "Play", true));
+    const error = await failure(launch(game, [], {}, "play", "Play"));
     expect(error.message).toBe("The disc could not be read.");
   });
 
@@ -239,7 +241,7 @@ describe.skipIf(process.platform === "win32")("the game", () => {
     const said: string[] = [];
     const starts = [["nowhere"], ["plain"], ["emptied"], ["zeros"], ["emptied", join(folder, "gone")]];
     for (const [name, cwd] of starts) {
-      const error = await failure(launch(join(folder, name!), [], { cwd: cwd ?? folder }, "Play", true));
+      const error = await failure(launch(join(folder, name!), [], { cwd: cwd ?? folder }, "play", "Play"));
       expect(error.spawnFailed).toBe(true);
       said.push(error.message);
     }
@@ -265,7 +267,7 @@ describe.skipIf(process.platform === "win32")("the game", () => {
     writeFileSync(
       launcher,
       `import { launch } from ${JSON.stringify(runner)};
-       void launch(${JSON.stringify(game)}, [], { cwd: ${JSON.stringify(folder)} }, "Play", true);`,
+       void launch(${JSON.stringify(game)}, [], { cwd: ${JSON.stringify(folder)} }, "play", "Play");`,
     );
     const parent = spawn(process.execPath, ["--import", "tsx", launcher], { stdio: "ignore" });
     await eventually(() => expect(readFileSync(join(folder, "pid"), "utf8")).toMatch(/\n/));
@@ -307,7 +309,7 @@ describe.skipIf(process.platform === "win32")("a side command", () => {
 test.skipIf(process.platform === "win32")("quitting ends a build with all it started", async () => {
   const run = failure(sh("sleep 60 & echo $! > quit; wait", "Build game"));
   await eventually(() => expect(readFileSync(join(folder, "quit"), "utf8")).toMatch(/\n/));
-  endTasksForQuit(() => false);
+  endTasksForQuit();
   expect((await run).message).toContain("SIGTERM");
   const compiler = Number(readFileSync(join(folder, "quit"), "utf8"));
   await eventually(() => expect(alive(compiler)).toBe(false));

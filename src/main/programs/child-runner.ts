@@ -6,6 +6,7 @@ import { withoutLogin } from "../logs/redact.ts";
 import { createActivityReader } from "../tasks/progress.ts";
 import { asError, type TaskError } from "../tasks/task-error.ts";
 import { hooks } from "../tasks/task-hooks.ts";
+import type { TaskKind } from "../tasks/task-kinds.ts";
 import { isQuitting, pushActivity, slots, watchStop } from "../tasks/task-slots.ts";
 import {
   exitDescription,
@@ -133,18 +134,19 @@ function createOutputRecord(isGame: boolean) {
 export async function launch(
   command: string,
   args: readonly string[],
-  options: LaunchOptions = {},
-  label = "Task",
-  isGame = false,
+  options: LaunchOptions,
+  kind: TaskKind,
+  label: string,
 ): Promise<LaunchResult> {
+  const isGame = kind === "play";
   if (slots.active) throw new Error(`Wait for ${slots.active.label} to finish, or stop it first.`);
   refuseWhenQuitting();
   const wasStopped = watchStop();
   log(`▶ ${label}`);
   try {
     const child = start(command, args, options, isGame);
-    const detail = label.includes("build tools") ? "Downloading and preparing tools…" : "Starting…";
-    slots.active = { label, child, detail, percent: null, startedAt: Date.now(), game: isGame };
+    const detail = kind === "tools" ? "Downloading and preparing tools…" : "Starting…";
+    slots.active = { kind, label, child, detail, percent: null, startedAt: Date.now() };
     pushActivity();
 
     const record = createOutputRecord(isGame);
@@ -204,6 +206,9 @@ export async function launch(
     throw logged(explained ? explainSpawnFailure(error, command, options.cwd) : error, wasStopped());
   }
 }
+
+/** `launch`, or what stands in for it. */
+export type Launch = (...program: Parameters<typeof launch>) => Promise<unknown>;
 
 /** Runs a short side command beside the child and answers what it printed. */
 export async function capture(

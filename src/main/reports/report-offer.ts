@@ -15,6 +15,7 @@ import { activeGame, changeSettings, config, portableRoot } from "../preferences
 import type { ReportOffer } from "../state-record.ts";
 import type { TaskError } from "../tasks/task-error.ts";
 import { hooks } from "../tasks/task-hooks.ts";
+import type { TaskKind } from "../tasks/task-kinds.ts";
 import { activityState } from "../tasks/task-slots.ts";
 import { read as readCrashReport } from "./crash-reports.ts";
 import { endpoint, newId, type ReportKind, readBounded, send } from "./log-report.ts";
@@ -22,11 +23,7 @@ import { changeLines, type LongText } from "./long-text.ts";
 
 /** Offers to send a session's log to the developers. Nothing is sent unless the player says so. */
 
-type Offer = {
-  id: string;
-  kind: ReportKind;
-  label: string;
-  message: string;
+type Offer = Pick<ReportOffer, "id" | "kind" | "task" | "label" | "message"> & {
   crashReport: string | null;
   game: GameId;
   gameName: string;
@@ -42,31 +39,24 @@ let offer: Offer | null = null;
 const declined = new Set<string>();
 const keyOf = ({ label, message }: Offer): string => `${label}\n${message}`;
 
-function makeOffer(kind: ReportKind, label: string, error?: TaskError): Offer {
+function makeOffer(kind: ReportKind, label: string, error?: TaskError, task?: TaskKind): Offer {
   const { id: game, name: gameName } = activeGame();
   const message = withoutLogin(error?.message ?? "");
   const crashReport = error?.crashReport ?? null;
-  return { id: newId(), kind, label, message, crashReport, game, gameName, at: Date.now() };
+  return { id: newId(), kind, task, label, message, crashReport, game, gameName, at: Date.now() };
 }
 
 /** What the page sees of the offer that stands. */
 export function reportOffer(): ReportOffer | null {
   if (!offer) return null;
-  const { id, kind, label, message, gameName, crashReport } = offer;
-  return {
-    id,
-    kind,
-    label,
-    message,
-    game: gameName,
-    crashReport: Boolean(crashReport),
-    logSize: attempt(() => statSync(sessionLog().file()).size) ?? 0,
-  };
+  const { id, kind, task, label, message, gameName: game } = offer;
+  const logSize = attempt(() => statSync(sessionLog().file()).size) ?? 0;
+  return { id, kind, task, label, message, game, crashReport: Boolean(offer.crashReport), logSize };
 }
 
-export function offerReport(label: string, error: TaskError): void {
+export function offerReport(task: TaskKind, label: string, error: TaskError): void {
   if (!config?.settings.offerLogReports || error.noReport) return;
-  const made = makeOffer(error.gameCrash ? "crash" : "step", label, error);
+  const made = makeOffer(error.gameCrash ? "crash" : "step", label, error, task);
   if (declined.has(keyOf(made))) return;
   offer = made;
   broadcast("report-offer", reportOffer());

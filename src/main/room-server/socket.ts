@@ -1,17 +1,27 @@
 import type { WebSocket } from "ws";
+import { trustedCertificates } from "../certificates.ts";
+import { proxyFor } from "../outside.ts";
 import { endpoint, NO_ANSWER, UNREACHABLE } from "./address.ts";
 
 export const REPLY_WAIT = 8000;
 const LARGEST_MESSAGE = 1024 * 1024;
 
 /**
- * Opens a WebSocket to the room server. It is handed over paused, since its first message may have come with
- * the opening: listen, then `resume()`. A later error shows as its close. The path may hold a room's key, so
- * no failure names it.
+ * Opens a WebSocket to the room server, on the way that the browser's own requests take. It is handed over paused,
+ * since its first message may have come with the opening: listen, then `resume()`. A later error shows as its close.
+ * The path may hold a room's key, so no failure names it.
  */
 export async function openRoomSocket(path: string, limit = REPLY_WAIT): Promise<WebSocket> {
-  const { WebSocket } = await import("ws");
-  const socket = new WebSocket(endpoint().replace(/^http/, "ws") + path, { maxPayload: LARGEST_MESSAGE });
+  const [{ WebSocket }, { HttpsProxyAgent }, proxy] = await Promise.all([
+    import("ws"),
+    import("https-proxy-agent"),
+    proxyFor(endpoint()),
+  ]);
+  const socket = new WebSocket(endpoint().replace(/^http/, "ws") + path, {
+    maxPayload: LARGEST_MESSAGE,
+    ca: trustedCertificates(),
+    agent: proxy?.startsWith("http") ? new HttpsProxyAgent(proxy) : undefined,
+  });
   return new Promise((resolve, reject) => {
     const late = setTimeout(() => {
       reject(new Error(NO_ANSWER));

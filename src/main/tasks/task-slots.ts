@@ -5,12 +5,11 @@ import type { TaskRecord } from "../state-record.ts";
 
 /** The one task and the one child process the launcher has at a time, and how they are stopped. */
 
-type TaskSlot = { label: string; detail: string; percent: number | null; startedAt: number };
+type TaskSlot = Omit<TaskRecord, "within" | "canStop">;
 
 type ChildSlot = TaskSlot & {
   /** Null while the build tools download: nothing then that Stop could end. */
   child: ChildProcess | null;
-  game: boolean;
   /** Since Stop was pressed: settles once nothing that the child started runs any more. */
   ending?: Promise<void>;
 };
@@ -30,8 +29,9 @@ export const busy = (): boolean => Boolean(slots.operation || slots.active);
 export function activityState(): TaskRecord | null {
   const shown = slots.active ?? slots.operation;
   if (!shown) return null;
-  const { label, detail, percent, startedAt } = shown;
-  return { label, detail, percent, startedAt, canStop: Boolean(slots.active?.child) };
+  const { kind, label, detail, percent, startedAt } = shown;
+  const canStop = Boolean(slots.active?.child);
+  return { kind, within: slots.operation?.kind, label, detail, percent, startedAt, canStop };
 }
 
 export const pushActivity = (): void => broadcast("activity", activityState());
@@ -77,10 +77,8 @@ export const isQuitting = (): boolean => quitting;
  * The launcher closes: from now on no program starts, and the one that runs ends with all it started,
  * so that no compiler still writes when the next launcher looks at the build. A game plays on.
  */
-export function endTasksForQuit(isPlay: (label: string) => boolean): void {
+export function endTasksForQuit(): void {
   quitting = true;
   const { active } = slots;
-  if (active?.child?.pid && !active.game && !isPlay(active.label)) {
-    endProcessTreeNow(active.child.pid);
-  }
+  if (active?.child?.pid && active.kind !== "play") endProcessTreeNow(active.child.pid);
 }

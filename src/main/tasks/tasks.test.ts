@@ -14,7 +14,7 @@ import { offerOpengl, openglOffer } from "../reports/opengl-offer.ts";
 import { dismissReport, manualReportOffer, reportOffer } from "../reports/report-offer.ts";
 import type { TaskError } from "./task-error.ts";
 import { endTasksForQuit, slots, stopActive, taskProgress, watchStop } from "./task-slots.ts";
-import { exclusive, isPlayLabel, playLabel } from "./tasks.ts";
+import { exclusive, playLabel } from "./tasks.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "tasks-"));
 let events: string[] = [];
@@ -36,17 +36,17 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 const BUSY = "Wait for the current task to finish, or stop it first.";
 const fail = (message: string, marks: Partial<TaskError> = {}) =>
-  exclusive("Build game", () => Promise.reject(Object.assign(new Error(message), marks))).catch(
+  exclusive("build", "Build game", () => Promise.reject(Object.assign(new Error(message), marks))).catch(
     (error: TaskError) => error,
   );
 const lastLine = () => activityLog.snapshot().at(-1)?.text;
 
 test("one task runs at a time, and frees the way whatever happens", async () => {
-  const first = exclusive("Build game", async () => {
+  const first = exclusive("build", "Build game", async () => {
     taskProgress("Half way", 50);
     return "built";
   });
-  await expect(exclusive("Clean build output", () => {})).rejects.toThrow(BUSY);
+  await expect(exclusive("cleaning", "Clean build output", () => {})).rejects.toThrow(BUSY);
   expect(await first).toBe("built");
   await fail("no");
   expect(activity).toEqual([
@@ -57,12 +57,12 @@ test("one task runs at a time, and frees the way whatever happens", async () => 
     null,
   ]);
   slots.preparingTools = true;
-  await expect(exclusive("Build game", () => {})).rejects.toThrow(BUSY);
+  await expect(exclusive("build", "Build game", () => {})).rejects.toThrow(BUSY);
   slots.preparingTools = false;
 });
 
 test("the computer stays awake while a task runs, and not after a failed one", async () => {
-  expect(await exclusive("Build game", isAwake)).toBe(true);
+  expect(await exclusive("build", "Build game", isAwake)).toBe(true);
   await fail("no luck");
   expect(isAwake()).toBe(false);
 });
@@ -71,16 +71,15 @@ test("a play begins a new log, unless it is refused", async () => {
   log("from before");
   manualReportOffer();
   offerOpengl(new Error("lost"), "play");
-  const build = exclusive("Build game", () => new Promise<void>((done) => setTimeout(done, 20)));
+  const build = exclusive("build", "Build game", () => new Promise<void>((done) => setTimeout(done, 20)));
   events = [];
-  await expect(exclusive(playLabel(), () => {}, true)).rejects.toThrow(BUSY);
+  await expect(exclusive("play", playLabel(), () => {}, true)).rejects.toThrow(BUSY);
   expect([events, lastLine(), reportOffer()?.kind]).toEqual([[], "from before", "manual"]);
   await build;
   events = [];
-  await exclusive(playLabel(), () => {}, true);
+  await exclusive("play", playLabel(), () => {}, true);
   expect(events).toEqual(["log-reset", "report-offer", "opengl-offer", "activity", "activity"]);
   expect([activityLog.snapshot(), reportOffer(), openglOffer()]).toEqual([[], null, null]);
-  expect(["Play Pokémon XD: Gale of Darkness", "Play"].map(isPlayLabel)).toEqual([true, false]);
 });
 
 test("a failure is told once and offered to the developers", async () => {
@@ -135,13 +134,15 @@ test("a task waits for old versions to be left alone", async () => {
     },
     broadcastOnline: () => order.push("online"),
   });
-  await exclusive("Build game", () => order.push("build"));
+  await exclusive("build", "Build game", () => order.push("build"));
   expect(order).toEqual(["removal ended", "build", "online"]);
 });
 
 test.skipIf(process.platform === "win32")("Stop is no failure to explain or report", async () => {
   const offered = reportOffer();
-  const build = exclusive("Build game", () => launch("/bin/sleep", ["9"], {}, "Build Pokémon Colosseum"));
+  const build = exclusive("build", "Build game", () =>
+    launch("/bin/sleep", ["9"], {}, "build", "Build Pokémon Colosseum"),
+  );
   await eventually(() => expect(stopActive()).toBe(true));
   await expect(build).rejects.toThrow("Stopped before it was finished. Start it again whenever you like.");
   expect(lastLine()).toBe("Build Pokémon Colosseum terminated by SIGTERM. See the activity log.");
@@ -151,9 +152,11 @@ test.skipIf(process.platform === "win32")("Stop is no failure to explain or repo
 test.skipIf(process.platform === "win32")("quitting ends a build for good, but no game", async () => {
   const wasStopped = watchStop();
   expect([stopActive(), wasStopped()]).toEqual([false, false]);
-  const play = launch("/bin/sh", ["-c", "sleep 0.1"], {}, playLabel(), true);
-  endTasksForQuit(isPlayLabel);
+  const play = launch("/bin/sh", ["-c", "sleep 0.1"], {}, "play", playLabel());
+  endTasksForQuit();
   expect(await play).toEqual({ ok: true });
-  await expect(launch("/bin/true", [], {}, "Build game")).rejects.toThrow("The launcher is closing.");
+  await expect(launch("/bin/true", [], {}, "build", "Build game")).rejects.toThrow(
+    "The launcher is closing.",
+  );
   expect(wasStopped()).toBe(true);
 });

@@ -1,4 +1,3 @@
-import { type Game, get, ids } from "../../settings/games.ts";
 import { stayAwake } from "../awake.ts";
 import { writeTrouble } from "../files/write-trouble.ts";
 import { dataFolder } from "../folders.ts";
@@ -8,15 +7,13 @@ import { offerOpengl } from "../reports/opengl-offer.ts";
 import { clearReportOffer, offerReport } from "../reports/report-offer.ts";
 import { asError, type TaskError } from "./task-error.ts";
 import { hooks } from "./task-hooks.ts";
+import type { TaskKind } from "./task-kinds.ts";
 import { pushActivity, slots, watchStop } from "./task-slots.ts";
 
 /** Causes outside the game that the message says how to mend: no log tells the developers more of them. */
 const SELF_EXPLAINED: ReadonlySet<string> = new Set(["disk-full", "mandatory-aslr", "dll-init-failed"]);
 
-const labelOf = (game: Game): string => `Play ${game.name}`;
-
-export const playLabel = (): string => labelOf(activeGame());
-export const isPlayLabel = (label: string): boolean => ids().some((id) => label === labelOf(get(id)));
+export const playLabel = (): string => `Play ${activeGame().name}`;
 
 /** The same failure told more clearly, when the build tools know its cause. */
 async function hinted(error: TaskError): Promise<TaskError | null> {
@@ -35,6 +32,7 @@ const stopped = (cause: TaskError): TaskError =>
 
 /** Runs the launcher's one long piece of work at a time, under the label the player reads. */
 export async function exclusive<T>(
+  kind: TaskKind,
   label: string,
   callback: () => Promise<T> | T,
   newLog = false,
@@ -51,7 +49,7 @@ export async function exclusive<T>(
   }
   const mayRest = stayAwake();
   const wasStopped = watchStop();
-  slots.operation = { label, detail: "Starting…", percent: null, startedAt: Date.now() };
+  slots.operation = { kind, label, detail: "Starting…", percent: null, startedAt: Date.now() };
   pushActivity();
   try {
     await hooks.endOldVersionRemoval();
@@ -66,7 +64,7 @@ export async function exclusive<T>(
     }
     if (hint || SELF_EXPLAINED.has(error.buildHint ?? "")) throw error;
     if (wasStopped()) throw stopped(error);
-    offerReport(label, error);
+    offerReport(kind, label, error);
     throw error;
   } finally {
     mayRest();

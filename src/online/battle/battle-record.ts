@@ -60,6 +60,8 @@ export type BattleRecord = {
   /** This launcher's own connection to the room is lost. */
   offline: boolean;
   watchers: number;
+  /** Its next game waits until the launcher has finished another task. */
+  taskFirst: boolean;
   replay?: WatchedReplay;
   /** The game that runs is this battle's own. */
   playing: boolean;
@@ -93,6 +95,7 @@ export function beginBattle(given: Pick<BattleRecord, "role"> & Partial<BattleRe
     peerLost: false,
     offline: false,
     watchers: 0,
+    taskFirst: false,
     playing: false,
     ...given,
   };

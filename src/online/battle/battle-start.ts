@@ -52,6 +52,16 @@ const pairOf = <T>(list: unknown, read: (value: unknown) => T): Pair<T> => [
 export const winsOf = (wins: unknown): Pair<number> =>
   pairOf(wins, (won) => wholeWithin(won, 0, LAST_GAME, 0));
 
+/** The wins at the end of a set, when the game that this side won decided it. */
+export function decidingWins(
+  { wins: before, bestOf }: { wins: Pair<number>; bestOf: number },
+  winner: Side | null,
+): Pair<number> | null {
+  if (winner === null || bestOf === 1) return null;
+  const wins: Pair<number> = [...before];
+  return ++wins[winner] > bestOf / 2 ? wins : null;
+}
+
 const stagedRules = (rules: unknown): RoomRules => ({
   ...normalize(rules),
   stage: wholeWithin(recordOf(rules).stage, 0, STAGES - 1, 0),

@@ -3,7 +3,7 @@ import { showWindow } from "../../main/window/window.ts";
 import { broadcastOnline } from "../online-state.ts";
 import { gameBuild } from "../party/game-build.ts";
 import { type BattleRecord, current, type Preview } from "./battle-record.ts";
-import type { Announcement, Player } from "./battle-start.ts";
+import { type Announcement, decidingWins, type Player } from "./battle-start.ts";
 import {
   battleOutcome,
   desyncVersions,
@@ -23,12 +23,13 @@ function noteSet(battle: BattleRecord, { bestOf, game, wins, side, rules, player
   Object.assign(battle, { bestOf, game, wins, side, rules, players: names, opponent });
 }
 
-function outcomeOf(battle: BattleRecord, result: GameEnd, goesOn: boolean): Outcome | null {
+/** `ofSet`: one of several games. */
+function outcomeOf(battle: BattleRecord, result: GameEnd, ofSet: boolean, goesOn: boolean): Outcome | null {
   if (battle.role === "watcher") {
     const message = watchedOutcome(result, battle.players, battle.bestOf > 1 ? battle.game : null);
     return message ? { message } : null;
   }
-  const outcome = battleOutcome(result, battle.side, goesOn ? battle.game : null);
+  const outcome = battleOutcome(result, battle.side, ofSet ? battle.game : null, !goesOn);
   if (!outcome || result.reason !== "desync") return outcome;
   return { message: `${outcome.message} ${desyncVersions(gameBuild(), battle.opponentVersion)}` };
 }
@@ -76,12 +77,13 @@ export function watchSession(battle: BattleRecord, session: Session): void {
     broadcastOnline();
   });
   session.on("end", (result) => {
-    const goesOn = battle.bestOf > 1 && result.reason === "over" && !session.over;
+    const ofSet = battle.bestOf > 1 && result.reason === "over" && !session.over;
+    const goesOn = ofSet && !decidingWins(battle, result.winner ?? null);
     battle.status = goesOn ? "between" : "ended";
     if (session.over) battle.peerLost = battle.offline = false;
     // A host who waited in the stadium looks at the game, which closes.
     if (result.reason === "dropped" && !battle.game) showWindow();
-    tell(outcomeOf(battle, result, goesOn));
+    tell(outcomeOf(battle, result, ofSet, goesOn));
   });
   session.on("set", (set) => {
     battle.status = "ended";

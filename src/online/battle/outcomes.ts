@@ -9,12 +9,17 @@ type Names = readonly (string | null)[] | null;
 
 const DROPPED = "The connection to the room was lost.";
 
-/** `game` is the game's number where the sentence names it, here and below. */
+/** `game` is the game's number where the sentence names it, here and below. A set's `last` game promises no next one. */
 const what = (game: number | null): string => (game ? `game ${game}` : "the battle");
 const drawn = (game: number | null): string => `${game ? `Game ${game}` : "The battle"} ended in a draw.`;
 const nameOf = (names: Names, side: Side): string => names?.[side] || (side ? "The challenger" : "The host");
 
-export function battleOutcome(result: GameEnd, side: Side | null, game: number | null): Outcome | null {
+export function battleOutcome(
+  result: GameEnd,
+  side: Side | null,
+  game: number | null,
+  last = game === null,
+): Outcome | null {
   if (result.reason === "left") return { message: "The other player left the battle." };
   if (result.reason === "dropped") return { message: DROPPED };
   if (result.reason === "desync")
@@ -30,7 +35,7 @@ export function battleOutcome(result: GameEnd, side: Side | null, game: number |
     won && result.stalled
       ? `You won ${what(game)}: the other player's game stopped choosing.`
       : `${result.timeUp ? "Time ran out. " : ""}${plain}`;
-  const next = game ? " The next game starts once both games have seen the end." : "";
+  const next = last ? "" : " The next game starts once both games have seen the end.";
   return { message: sentence + next, won, draw };
 }
 

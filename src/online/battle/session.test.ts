@@ -185,12 +185,13 @@ test.each([["cut"], ["silence"]] as const)(
     server[trouble](/join/);
     joiners.say("act 1", "end 1");
     await joiners.quit();
-    expect(await bob.session.again()).toBe(false);
-    bob.session.close();
+    const bobsEvening = bob.session.again().then(() => bob.session.close());
     await expect.poll(() => hosts.heard().at(-1)).toBe("act 1");
     hosts.say("end 1");
     await hosts.quit();
     expect(await ann.session.again()).toBe(false);
+    ann.session.close();
+    await bobsEvening;
     expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
   },
 );
@@ -218,6 +219,31 @@ test("a player who was away as the other one saw the end still gets the last tur
   expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
 });
 
+test.each([["hears it, and the room is left at once"], ["had lost the connection without anyone's notice"]])(
+  "a last turn reaches a player who %s",
+  async (how) => {
+    const server = served(await startRoomServer());
+    const [ann, bob] = [player(), player({ patience: { ping: 200, retry: 10, comeBack: 15_000 } })];
+    const code = await ann.session.host(HELLO, { ...ROOM, bestOf: 1 });
+    await bob.session.join(code, HELLO);
+    const [hosts, joiners] = [await ann.run(), await bob.run()];
+    joiners.say("act 2");
+    await expect.poll(() => hosts.heard().at(-1)).toBe("act 2");
+    if (how.startsWith("had")) server.silence(/join/);
+    hosts.say("act 1", "end 1");
+    await hosts.quit();
+    const annsEvening = ann.session.again().then(() => ann.session.close());
+    if (how.startsWith("hears")) await annsEvening;
+    await expect.poll(() => joiners.heard().at(-1)).toBe("act 1");
+    joiners.say("end 1");
+    await joiners.quit();
+    expect(await bob.session.again()).toBe(false);
+    bob.session.close();
+    await annsEvening;
+    expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
+  },
+);
+
 test("a set's next game knows that the other player is away, and hears of the return that this one missed", async () => {
   const { room, session, game, run } = await joined({ bestOf: 3 });
   game.say("end 1");
@@ -230,16 +256,17 @@ test("a set's next game knows that the other player is away, and hears of the re
   await expect.poll(() => next.heard().at(-1)).toBe("back");
 });
 
-test("lines are sent again once for each return, however often the other player asks", async () => {
+test("all lines are sent again once for each return, however often the other player asks", async () => {
   const { room, game } = await joined();
   const sent = () => room.got.filter(({ line }) => line).length;
-  game.say("act 1");
-  await expect.poll(sent).toBe(1);
+  game.say("act 0", "act 1");
+  await expect.poll(sent).toBe(2);
   const ask = { type: "game", resume: 0 };
   room.say(ask, ask, ask, { type: "peer-back" }, ask, ask);
   game.say("act 2");
   await expect.poll(() => room.got.at(-1)?.line).toBe("act 2");
-  expect(sent()).toBe(4);
+  // The last one is also a sign that the question was heard.
+  expect(sent()).toBe(2 + (2 + 1 + 1) + (2 + 1) + 1);
 });
 
 test.each([["left after the end"], ["left before this game's end"]])(

@@ -1,12 +1,17 @@
 import { EventEmitter } from "node:events";
-import { setTimeout as sleep } from "node:timers/promises";
 import { NO_ANSWER } from "../../main/room-server/address.ts";
+import { type PendingAnswer, pendingAnswer } from "../../main/room-server/pending-answer.ts";
+import {
+  LEFT,
+  PATIENCE,
+  type Patience,
+  RoomSocket,
+  type WayBack,
+} from "../../main/room-server/room-socket.ts";
 import type { RoomRules } from "../../rules/formats.ts";
 import { shortText } from "../../rules/short-text.ts";
 import { type AnyRecord, listOf, textOf } from "../../rules/values.ts";
 import { PROTOCOL } from "../rooms/builds.ts";
-import { type PendingAnswer, pendingAnswer } from "../rooms/pending-answer.ts";
-import { LEFT, RoomSocket } from "../rooms/room-socket.ts";
 import { type Announcement, type Pair, type Side, winsOf } from "./battle-start.ts";
 import { createDressing, type Dress } from "./dressing.ts";
 import { configLine, type Features, rulesLines, startLines, WATCHING } from "./game-lines.ts";
@@ -45,14 +50,12 @@ export type SessionOptions = {
   dress?: Dress;
   /** The room's rules as far as they are known before it tells them. */
   rules: RoomRules;
-  patience?: typeof PATIENCE;
+  patience?: Patience;
 };
 
 /** How the room knows this player's game and launcher. */
 export type Versions = { build: string; version: string; launcher: string };
 
-/** Milliseconds between pings, between tries to come back, and for all tries: a lost player's place is held for 45 s. */
-const PATIENCE = { ping: 10_000, retry: 2000, comeBack: 40_000 };
 /** Far more than any battle has; a stranger who sends more is no longer heard. */
 export const MOST_LINES = 10_000;
 /** The room's close after a refusal. */
@@ -81,6 +84,8 @@ function refusal({ reason, problems }: AnyRecord): Error {
     .map((problem) => shortText(problem, 300));
   return new Error([sentence, ...told.filter(Boolean)].join(" "));
 }
+
+export const greeting = (hello: object) => ({ type: "hello", protocol: PROTOCOL, ...hello });
 
 export const readSet = ({ wins, reason }: AnyRecord): SetEnd => ({
   wins: winsOf(wins),
@@ -112,9 +117,6 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   protected pending: string[] = [];
   protected awaited: PendingAnswer<AnyRecord> | null = null;
 
-  /** While the connection is lost; aborted once the room speaks again. */
-  private away: AbortController | null = null;
-  private rested = Promise.resolve();
   private wake = (): void => {};
 
   constructor({ features, dress, rules, patience = PATIENCE }: SessionOptions) {
@@ -126,17 +128,19 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     this.room = new RoomSocket({
       onMessage: (message) => this.hear(message),
       onClose: (code) => this.onRoomClosed(code),
-      pingEvery: patience.ping,
+      wayBack: (code) => (this.over || code === TURNED_AWAY ? null : this.wayBack(code)),
+      onConnection: (state) => this.emit("own", state),
+      patience,
     });
     for (const event of ["start", "end", "set", "end-session"] as const) this.on(event, () => this.wake());
   }
 
   protected abstract onMessage(message: AnyRecord): void;
+  /** For good. */
   protected abstract onRoomClosed(code: number): void;
   /** Of the game that plays the current battle. */
   protected abstract onBattleLine(verb: string, word: string | undefined, line: string): void;
-  /** Opens the socket by which this launcher comes back in. */
-  protected abstract reconnect(): Promise<void>;
+  protected abstract wayBack(code: number): WayBack | null;
 
   /** The game of the set that `start` is for, from 1; 0 before the first. */
   get game(): number {
@@ -148,10 +152,6 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     return this.dressing.looksOf(this.start).folders;
   }
 
-  protected get isAway(): boolean {
-    return this.away !== null;
-  }
-
   get battleRules(): RoomRules {
     return this.rules;
   }
@@ -161,14 +161,19 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     return this.gamePort.listen();
   }
 
+  /** Whether the game that was prepared last is still to play, after all that it had to say. */
+  async needsGame(): Promise<boolean> {
+    await this.gamePort.lastWords();
+    return !this.closing && (this.process === "in the stadium" || this.process === "in battle");
+  }
+
   /** Asked before each run of the game: waits until one is due and prepares it, or none will be. */
   async again(): Promise<boolean> {
-    await this.gamePort.lastWords();
+    // Whoever closes a game in the midst of it leaves the room.
+    if (await this.needsGame()) this.finish({ reason: "closed" }, true);
     while (!this.closing) {
       const { start, process } = this;
-      // Whoever closes a game in the midst of it leaves the room.
-      if (process === "in the stadium" || process === "in battle") this.finish({ reason: "closed" }, true);
-      else if (start && process === "battle due") {
+      if (start && process === "battle due") {
         await this.dressing.dress(start);
         if (this.start === start && this.process === process && !this.closing)
           return this.startGame("in battle", this.battleLines(start));
@@ -183,7 +188,6 @@ export abstract class Session extends EventEmitter<SessionEvents> {
 
   close(): void {
     this.closing = true;
-    this.away?.abort();
     this.awaited?.reject(new Error(LEFT));
     this.room.close();
     this.gamePort.close();
@@ -192,15 +196,9 @@ export abstract class Session extends EventEmitter<SessionEvents> {
 
   /** Says hello to the room; gives the message that the session takes for its answer. */
   protected async enter(path: string, hello: object): Promise<AnyRecord> {
-    await this.room.open(path);
-    if (this.closing) throw new Error(LEFT);
+    await this.room.open(path, greeting(hello));
     this.awaited = pendingAnswer(NO_ANSWER);
-    this.sayHello(hello);
     return this.awaited.answer;
-  }
-
-  protected sayHello(hello: object): void {
-    this.room.send({ type: "hello", protocol: PROTOCOL, ...hello });
   }
 
   protected startGame(process: Process, lines: readonly string[]): boolean {
@@ -247,40 +245,9 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     this.finish({ reason }, true);
   }
 
-  /** The connection dropped in a battle. One limit holds for all tries, until the room speaks again. */
-  protected async comeBack(code: number): Promise<void> {
-    if (code === TURNED_AWAY) return this.stayOut();
-    if (this.away) return;
-    const away = new AbortController();
-    this.away = away;
-    this.emit("own", "lost");
-    const ended = AbortSignal.any([away.signal, AbortSignal.timeout(this.patience.comeBack)]);
-    while (!ended.aborted && !this.over) {
-      // Also after a room that let this launcher back in and dropped it at once.
-      await this.rested;
-      this.rested = sleep(this.patience.retry, undefined, { ref: false });
-      if (!ended.aborted && !this.room.isOpen) await this.reconnect().catch(() => {});
-    }
-    if (!away.signal.aborted) this.stayOut();
-  }
-
-  protected stayOut(): void {
-    this.away?.abort();
-    this.room.close();
-    if (!this.over) this.breakOff("dropped");
-  }
-
   private hear(message: AnyRecord): void {
-    if (message.type === "refused") {
-      this.awaited?.reject(refusal(message));
-      return;
-    }
-    if (this.away) {
-      this.away.abort();
-      this.away = null;
-      this.emit("own", "back");
-    }
-    this.onMessage(message);
+    if (message.type === "refused") this.awaited?.reject(refusal(message));
+    else this.onMessage(message);
   }
 
   private onGameLine(line: string): void {

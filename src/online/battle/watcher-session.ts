@@ -1,8 +1,17 @@
+import type { WayBack } from "../../main/room-server/room-socket.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { namesOf } from "../rooms/room-rows.ts";
 import { type Announcement, type Pair, readAnnouncement, sideOf } from "./battle-start.ts";
 import { isChoice, winnerOf } from "./game-lines.ts";
-import { MOST_LINES, NO_LONGER_OPEN, readSet, Session, type SetEnd, type Versions } from "./session.ts";
+import {
+  greeting,
+  MOST_LINES,
+  NO_LONGER_OPEN,
+  readSet,
+  Session,
+  type SetEnd,
+  type Versions,
+} from "./session.ts";
 
 /** A spectator's session. Its game plays both players' lines at its own pace, so it may be games behind. */
 
@@ -111,21 +120,20 @@ export class WatcherSession extends Session {
     }
   }
 
+  protected wayBack(code: number): WayBack | null {
+    const canReturn = this.admitted && !this.roomOver && code !== GONE;
+    return canReturn ? { path: this.path, hello: greeting(this.hello) } : null;
+  }
+
   protected onRoomClosed(code: number): void {
     const hasAll = this.roomOver || this.over;
     if (!this.admitted) this.awaited?.reject(new Error(NO_LONGER_OPEN));
-    else if (code !== GONE && !hasAll) void this.comeBack(code);
-    else if (!this.start) this.finish({ reason: "room-closed" }, true);
+    else if (!this.start && (hasAll || code === GONE)) this.finish({ reason: "room-closed" }, true);
     // The room went while this launcher was away, and the rest of the battle with it.
-    else if (this.isAway && !hasAll) this.stayOut();
+    else if (this.room.isAway && !hasAll) this.breakOff("dropped");
     else {
       this.over = true;
       this.emit("end-session");
     }
-  }
-
-  protected async reconnect(): Promise<void> {
-    await this.room.open(this.path);
-    this.sayHello(this.hello);
   }
 }

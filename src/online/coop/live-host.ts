@@ -4,7 +4,7 @@ import type { GameLink } from "../../port/running/game-link.ts";
 import type { LinkMessage } from "../../port/running/link-reader.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
 import { CoopRelay, type HostHello } from "./relay.ts";
-import { followPeer, joinsWith, onRoomGone, type RoomState, withPeer } from "./room-state.ts";
+import { ALONE, type Company, followPeer, joinsWith, onRoomGone, type RoomState } from "./room-state.ts";
 
 /** Opens a story that is already running to co-op, when its game asks over the link or the page does. */
 
@@ -18,6 +18,8 @@ type Given = {
   copy(code: string): void;
   onState(): void;
   onListed(listed: boolean): void;
+  /** The room went by itself. */
+  onGone: Parameters<typeof onRoomGone>[1];
   /** The game asked to stop while no live room is open. */
   onExternalStop(): void;
 };
@@ -28,7 +30,7 @@ type LiveRoom = Hosted & {
   build: string;
   name: string;
   listed: boolean;
-  peer: string | null;
+  company: Company;
 };
 
 export type LiveHost = ReturnType<typeof wireLiveHost>;
@@ -48,14 +50,25 @@ export function wireLiveHost(link: GameLink, given: Given) {
       const { code, gamePort } = await relay.host(hello);
       const { build, name } = hello;
       const { listed } = relay;
-      const room: LiveRoom = { relay, code: formatRoomCode(code), gamePort, build, name, listed, peer: null };
+      const room: LiveRoom = {
+        relay,
+        code: formatRoomCode(code),
+        gamePort,
+        build,
+        name,
+        listed,
+        company: ALONE,
+      };
       const hosted = tellHosted(room);
       active = room;
-      followPeer(relay, (peer) => {
-        room.peer = peer;
+      followPeer(relay, (company) => {
+        room.company = company;
         given.onState();
       });
-      onRoomGone(relay, stop);
+      onRoomGone(relay, (...why) => {
+        stop();
+        given.onGone(...why);
+      });
       given.onListed(listed);
       given.onState();
       log(`Hosting co-op live (${given.game}): ${joinsWith(room.code, listed)}`);
@@ -136,7 +149,7 @@ export function wireLiveHost(link: GameLink, given: Given) {
         hosting: true,
         live: true,
         listed: active.listed,
-        ...withPeer(active.peer),
+        ...active.company,
       },
   };
 }

@@ -4,10 +4,10 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { isAwake } from "../../../world/electron.ts";
 import { type RoomServer, startRoomServer } from "../../../world/servers/room-server.ts";
 import type { Peer } from "../../../world/servers/rooms/frame.ts";
+import { RoomSocket } from "../../main/room-server/room-socket.ts";
 import { GameLink } from "../../port/running/game-link.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
 import { pokemonRules, pokemonText, withHostPokemon } from "../../settings/together.ts";
-import { RoomSocket } from "../rooms/room-socket.ts";
 import { BATCH_MS, createBatcher, MOST_PACKETS, packetsOf } from "./batches.ts";
 import { wireLiveHost } from "./live-host.ts";
 import { CoopRelay, HEARTBEAT_EVERY } from "./relay.ts";
@@ -85,6 +85,51 @@ test("a host hears only its game, and a joiner follows its game to a new port on
   await expect(relay().join("000 000", HELLO)).rejects.toThrow("There's no co-op game 000-000.");
 });
 
+test.each([
+  ["gives a dropped guest's place back", {}],
+  ["keeps everybody from it for a while", { placeHeld: 1000, knowsGuests: false }],
+  ["frees it at once", { placeHeld: 0 }],
+])(
+  "a guest comes back into a room that %s, and its game only misses packets",
+  async (_, conduct) => {
+    Object.assign(server.coop, conduct);
+    const { code, gamePort } = await relay().host(HOST);
+    const hosts = await game(gamePort);
+    await expect.poll(() => server.coop.rooms.size).toBe(1);
+    const guest = relay();
+    const told: string[] = [];
+    for (const event of ["lost", "peer", "closed"] as const) guest.on(event, () => told.push(event));
+    const { relayPort } = await guest.join(code, { ...HELLO, name: "Cat" });
+    const own = await game();
+    own.send("one", relayPort);
+    await expect.poll(() => hosts.heard).toEqual(["one"]);
+    const before = hosts.from();
+
+    server.cut(/join/);
+    await expect.poll(() => told, { timeout: 10_000 }).toEqual(["peer", "lost", "peer"]);
+    own.send("two", relayPort);
+    await expect.poll(() => hosts.heard).toEqual(["one", "two"]);
+    hosts.send("three");
+    await expect.poll(() => own.heard).toEqual(["three"]);
+    expect(hosts.from()).toBe(before);
+  },
+  20_000,
+);
+
+test("a room goes with its host's connection, and both hear it", async () => {
+  const [host, guest] = [relay(), relay()];
+  const { code } = await host.host(HOST);
+  await expect.poll(() => server.coop.rooms.size).toBe(1);
+  await guest.join(code, HELLO);
+  const told = Promise.all([host, guest].map((one) => once(one, "closed")));
+  server.cut(/coop/);
+  // The guest finds no room to come back to, long before the tries run out.
+  expect(await told).toEqual([
+    ["The connection to the co-op room was lost."],
+    [expect.stringMatching(/^(That room is gone|The connection to the co-op room was lost)\.$/)],
+  ]);
+});
+
 test("a refusal right after the hello is heard, and a stop while opening leaves no room", async () => {
   server.coop.refuseHosts = "busy";
   const refused = relay();
@@ -122,7 +167,14 @@ test("a running story's room is listed as was chosen while it opened", async () 
   const chosen: boolean[] = [];
   const ignore = (): void => {};
   const live = wireLiveHost(new GameLink(), {
-    ...{ game: "xd", getHello: () => HOST, copy: ignore, onState: ignore, onExternalStop: ignore },
+    ...{
+      game: "xd",
+      getHello: () => HOST,
+      copy: ignore,
+      onState: ignore,
+      onExternalStop: ignore,
+      onGone: ignore,
+    },
     onListed: (listed) => chosen.push(listed),
   });
   onTestFinished(() => live.stop());

@@ -2,12 +2,12 @@ import { createSocket, type RemoteInfo, type Socket } from "node:dgram";
 import { EventEmitter, once } from "node:events";
 import { attempt } from "../../main/files/files.ts";
 import { NO_ANSWER } from "../../main/room-server/address.ts";
+import { type PendingAnswer, pendingAnswer } from "../../main/room-server/pending-answer.ts";
+import { CUT, LEFT, RoomSocket, type WayBack } from "../../main/room-server/room-socket.ts";
 import { parseCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf } from "../../rules/values.ts";
 import { name as coopName, type PokemonRules } from "../../settings/together.ts";
-import { type PendingAnswer, pendingAnswer } from "../rooms/pending-answer.ts";
 import { lookupCoop } from "../rooms/room-list.ts";
-import { LEFT, RoomSocket } from "../rooms/room-socket.ts";
 import { createBatcher, packetsOf } from "./batches.ts";
 
 /**
@@ -22,7 +22,10 @@ const LOCAL = "127.0.0.1";
 const RECEIVE_BUFFER = 4 * 1024 * 1024;
 /** The game's port is followed to a new one only then: any program of this computer can send a packet. */
 const SILENT_MS = 1000;
+/** A lost guest's place is held for a minute, and this launcher may hear of the loss before the room does. */
+const COME_BACK = 90_000;
 const ROOM_CLOSED = "The room server closed the room.";
+const CONNECTION_LOST = "The connection to the co-op room was lost.";
 
 export type CoopHello = { name: string; game: string; build: string; version: string; launcher: string };
 export type HostHello = CoopHello & { listed: boolean; pokemon: PokemonRules };
@@ -30,6 +33,8 @@ export type HostHello = CoopHello & { listed: boolean; pokemon: PokemonRules };
 type RelayEvents = {
   peer: [{ name: string; game: string }];
   "peer-lost": [];
+  /** A guest's own connection, under this name; `peer` follows once the room has let them in again. */
+  lost: [name: string];
   left: [];
   listed: [listed: boolean];
   refused: [sentence: string];
@@ -47,6 +52,12 @@ const REFUSED = new Map([
 ]);
 const refusal = (reason: unknown): string =>
   REFUSED.get(textOf(reason)) ?? "The room server didn't take this game.";
+
+const greetingOf = <Hello extends CoopHello>(hello: Hello) => ({
+  type: "hello",
+  protocol: COOP_PROTOCOL,
+  ...hello,
+});
 
 async function localSocket(): Promise<Socket> {
   const socket = createSocket("udp4");
@@ -72,13 +83,19 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   private readonly room = new RoomSocket({
     onMessage: (message) => this.onMessage(message),
     onBytes: (batch) => this.deliver(batch),
-    onClose: (_, reason) => this.onRoomClosed(reason || ROOM_CLOSED),
+    onClose: (code, reason) => this.onRoomClosed(code, reason),
+    onConnection: (state) => state === "lost" && this.emit("lost", this.way?.hello.name ?? ""),
+    wayBack: (code) => this.wayBack(code),
+    admission: "peer",
+    patience: { comeBack: COME_BACK },
   });
-  private readonly batcher = createBatcher((batch) => this.room.sendBytes(batch));
+  private readonly batcher = createBatcher((batch) => this.room.isAway || this.room.sendBytes(batch));
   private udp: Socket | null = null;
   /** A host's game is told its port; a joiner's shows it with its packets. */
   private gamePort: number | null = null;
   private gameHeardAt = 0;
+  /** By which a guest was let in, and comes back. A host can't: the room goes with the host's connection. */
+  private way: { path: string; hello: CoopHello } | null = null;
   private heartbeat: NodeJS.Timeout | undefined;
   private awaited: (PendingAnswer<AnyRecord> & { type: string }) | null = null;
 
@@ -96,7 +113,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     const code = parseCode((await this.open("/v1/coop/new")).code);
     if (!code) throw new Error(NO_ANSWER);
     this.code = code;
-    this.room.send({ type: "hello", protocol: COOP_PROTOCOL, ...hello, listed: this.listed });
+    this.room.send(greetingOf({ ...hello, listed: this.listed }));
     this.syncHeartbeat();
     return { code, gamePort };
   }
@@ -114,9 +131,11 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     try {
       this.code = code;
       const relayPort = await this.listen();
-      await this.open(`/v1/coop/${code}/join`);
-      this.room.send({ type: "hello", protocol: COOP_PROTOCOL, ...hello });
+      const way = { path: `/v1/coop/${code}/join`, hello: greetingOf(hello) };
+      await this.open(way.path);
+      this.room.send(way.hello);
       await this.next("peer", "The host didn't answer.");
+      this.way = way;
       return { relayPort, host, pokemon: room.pokemon };
     } catch (error) {
       this.close();
@@ -140,6 +159,17 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     this.batcher.drop();
     this.udp?.close();
     this.udp = null;
+  }
+
+  private wayBack(code: number): WayBack | null {
+    // The room's own word: neither a network nor a server that starts again sends such a code.
+    const isMeant = code === 1000 || code >= 4000;
+    if (!this.room.isAway) return isMeant ? null : this.way;
+    // The host may have gone meanwhile. The answer counts from the next try.
+    lookupCoop(this.code).catch(({ status }) => {
+      if (status === 404) this.way = null;
+    });
+    return this.way;
   }
 
   private async open(path: string): Promise<AnyRecord> {
@@ -193,13 +223,20 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     else if (type === "listed") {
       this.listed = Boolean(message.listed);
       this.emit("listed", this.listed);
-    } else if (type === "refused") {
-      this.awaited?.reject(new Error(refusal(message.reason)));
-      this.emit("refused", refusal(message.reason));
+    } else if (type === "refused") this.onRefused(refusal(message.reason));
+  }
+
+  private onRefused(sentence: string): void {
+    // The same greeting was taken before: its place is still held, if only against its own guest.
+    if (this.room.isAway) this.room.drop();
+    else {
+      this.awaited?.reject(new Error(sentence));
+      this.emit("refused", sentence);
     }
   }
 
-  private onRoomClosed(sentence: string): void {
+  private onRoomClosed(code: number, reason: string): void {
+    const sentence = reason || (code === CUT ? CONNECTION_LOST : ROOM_CLOSED);
     this.awaited?.reject(new Error(sentence));
     this.emit("closed", sentence);
   }

@@ -15,12 +15,11 @@ import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
 import { playFolder, type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
-import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
-import { running } from "../../port/running/running.ts";
 import { installed } from "../../port/versions/versions.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
 import { recordOf } from "../../rules/values.ts";
+import { presenceOf, refuseBesideGameFromBefore } from "../../saves/presence.ts";
 import { allFields } from "../../settings/game-fields.ts";
 import type { GameId } from "../../settings/games.ts";
 import {
@@ -40,7 +39,7 @@ import { gameIsSetUp } from "../party/game-build.ts";
 import { SET_UP_FIRST } from "../party/readiness.ts";
 import { HOSTS_LIVE, type Hosted, type LiveHost, wireLiveHost } from "./live-host.ts";
 import { type CoopHello, CoopRelay } from "./relay.ts";
-import { followPeer, joinsWith, onRoomGone, type RoomState, withPeer } from "./room-state.ts";
+import { ALONE, type Company, followPeer, joinsWith, onRoomGone, type RoomState } from "./room-state.ts";
 
 /** Playing the story together: a game started as host or joiner, or a running story opened to co-op. */
 
@@ -49,6 +48,8 @@ export type TogetherSnapshot = {
   code: string;
   listed: boolean;
   active: RoomState | null;
+  /** The game plays on, but its room went by itself: what happened, and the way on. */
+  gone: { hosting: boolean; text: string } | null;
   /** The running story's game, when it can host without starting again. */
   liveGame: GameId | null;
   game: GameId;
@@ -61,6 +62,7 @@ type Room = { mode: CoopRequest["mode"]; relay: CoopRelay; state: RoomState | nu
 /** The game that was started for co-op, and its room; the game plays on when the room is gone. */
 let playing: CoopPlay | null = null;
 let room: Room | null = null;
+let gone: TogetherSnapshot["gone"] = null;
 /** The story that is linked to the launcher. */
 let story: { link: GameLink; game: GameId; live: LiveHost } | null = null;
 
@@ -76,11 +78,13 @@ const startedWith = (game: GameId) => readRecord(startedFile(game)) as Started |
 export const playingTogether = (): CoopPlay | null => playing;
 
 /** A guest's game plays the host's story, also once the room has gone. */
-const liveHostGame = (): GameId | null => (story?.link.has(HOSTS_LIVE) && !running.guest ? story.game : null);
+const liveHostGame = (): GameId | null =>
+  story?.link.has(HOSTS_LIVE) && presenceOf(story.game) !== "guest" ? story.game : null;
 
 export const togetherSnapshot = (): TogetherSnapshot => ({
   ...config.together,
   active: story?.live.state() ?? room?.state ?? null,
+  gone,
   liveGame: liveHostGame(),
   game: activeGame().id,
   build: coopBuild(activeGame().id, installed(config.repo)),
@@ -115,12 +119,19 @@ function closeRoom(): void {
   broadcastTogether();
 }
 
+function noteGone(hosting: boolean, why: string, mayOpenAgain: boolean): void {
+  const guests = "Close the game, then join with the host's new code.";
+  const hosts = `${liveHostGame() ? "Open it again" : "Close the game, then host again"}, and send your friend the new code.`;
+  gone = { hosting, text: mayOpenAgain ? `${why} ${hosting ? hosts : guests}` : why };
+  broadcastTogether();
+}
+
 /** Opens the room for a game about to start. */
 async function enterRoom(asked: CoopRequest, own: Room): Promise<CoopPlay> {
   const { relay } = own;
-  const show = (peer: string | null): void => {
+  const show = (company: Company): void => {
     const hosting = asked.mode === "host";
-    own.state = { code: formatRoomCode(relay.code), hosting, listed: relay.listed, ...withPeer(peer) };
+    own.state = { code: formatRoomCode(relay.code), hosting, listed: relay.listed, ...company };
     broadcastTogether();
   };
   followPeer(relay, show);
@@ -130,7 +141,7 @@ async function enterRoom(asked: CoopRequest, own: Room): Promise<CoopPlay> {
   if (asked.mode === "join") {
     const { relayPort, host, pokemon } = await relay.join(asked.code, hello);
     remember({ code: asked.code });
-    show(host);
+    show({ playing: true, peer: host });
     log(`Joining ${host}'s co-op game.`);
     return { mode: "join", port: relayPort, name, build, pokemon };
   }
@@ -138,7 +149,7 @@ async function enterRoom(asked: CoopRequest, own: Room): Promise<CoopPlay> {
   const pokemon = playablePokemon();
   const hosted = await relay.host({ ...hello, listed: asked.listed, pokemon });
   const code = formatRoomCode(hosted.code);
-  show(null);
+  show(ALONE);
   log(`Hosting co-op: ${joinsWith(code, relay.listed)}`);
   return { mode: "host", port: hosted.gamePort, code, name, build, pokemon, listed: relay.listed };
 }
@@ -160,10 +171,13 @@ async function playInRoom(asked: CoopRequest, own: Room): Promise<LaunchResult> 
     });
     // The player stopped it while the room opened.
     if (room !== own) return { ok: true };
-    onRoomGone(own.relay, closeRoom);
+    onRoomGone(own.relay, (...why) => {
+      closeRoom();
+      noteGone(asked.mode === "host", ...why);
+    });
     return await playInstalled();
   } finally {
-    playing = null;
+    playing = gone = null;
   }
 }
 
@@ -180,12 +194,14 @@ export async function playTogether(value: unknown): Promise<LaunchResult | Hoste
     );
     return hosted ?? { ok: true };
   }
+  if (asked.mode === "join" && gone && !gone.hosting) throw refused(gone.text);
   const own: Room = { mode: asked.mode, relay: new CoopRelay(), state: null };
   room ??= own;
   try {
-    return await asStory(playLabel(), () => playInRoom(asked, own));
+    return await asStory("play", playLabel(), () => playInRoom(asked, own));
   } finally {
     if (room === own) closeRoom();
+    else broadcastTogether();
   }
 }
 
@@ -225,7 +241,11 @@ function liveHostOf(link: GameLink, game: GameId): LiveHost {
       return { ...own, ...startedWith(game)?.built, listed, pokemon };
     },
     copy: (code) => void copyCode(code).catch(() => {}),
-    onState: broadcastTogether,
+    onState() {
+      gone = null;
+      broadcastTogether();
+    },
+    onGone: (...why) => noteGone(true, ...why),
     onListed: noteListed,
     onExternalStop: closeRoom,
   });
@@ -238,7 +258,7 @@ function hostLive(link: GameLink, game: GameId): void {
   wired.add(link);
   const follow = (): void => {
     if (link.linked) story = { link, game, live };
-    else if (story?.link === link) story = null;
+    else if (story?.link === link) story = gone = null;
     broadcastTogether();
   };
   link.on("hello", follow).on("close", follow);

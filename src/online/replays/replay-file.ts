@@ -1,6 +1,7 @@
 import { hero } from "../../heroes/catalogue/catalogue.ts";
 import { normalizeColors } from "../../heroes/looks/looks-record.ts";
 import type { RoomRules } from "../../rules/formats.ts";
+import { recordIn } from "../../rules/strangers-json.ts";
 import { isRecord, listOf, oneOf, recordOf, textOf, wholeWithin } from "../../rules/values.ts";
 import { PARTY_SIZE } from "../../rules/wire-member.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -16,7 +17,6 @@ import {
   winsOf,
 } from "../battle/battle-start.ts";
 import { LINE_LENGTH } from "../battle/game-lines.ts";
-import { recordIn } from "../rooms/strangers-json.ts";
 
 /**
  * A replay is a battle's start and the players' lines: every roll follows from the seed. The file may come

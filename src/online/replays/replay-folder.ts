@@ -4,8 +4,8 @@ import { writeWhole } from "../../main/files/atomic-file.ts";
 import { textWhenFree } from "../../main/files/busy-files.ts";
 import { attempt, isSyncMetadata } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
+import { recordIn } from "../../rules/strangers-json.ts";
 import type { AnyRecord } from "../../rules/values.ts";
-import { recordIn } from "../rooms/strangers-json.ts";
 import type { Recorder } from "./recorder.ts";
 import {
   EXTENSION,

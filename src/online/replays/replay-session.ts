@@ -94,6 +94,12 @@ export class ReplaySession extends EventEmitter<ReplayEvents> {
     return this.gamePort.listen();
   }
 
+  /** Whether the game that was prepared last is still to play, after all that it had to say. */
+  async needsGame(): Promise<boolean> {
+    await this.gamePort.lastWords();
+    return !this.closing && !this.pending && !this.now.ended;
+  }
+
   async again(): Promise<boolean> {
     await this.gamePort.lastWords();
     this.now.running = false;

@@ -29,7 +29,8 @@ export async function lookupCoop(code: string): Promise<CoopRow & { pokemon: Any
   const { ok, status, body } = await askRoomServer(`/v1/coop/${code}`);
   if (status === 404) {
     const shown = formatRoomCode(code);
-    throw new Error(`There's no co-op game ${shown}. Check the code, or ask the host to host again.`);
+    const sentence = `There's no co-op game ${shown}. Check the code, or ask the host to host again.`;
+    throw Object.assign(new Error(sentence), { status });
   }
   if (!ok || !isRecord(body)) throw new Error(NO_ANSWER);
   return { ...coopRow(body), pokemon: isRecord(body.pokemon) ? body.pokemon : null };

@@ -19,18 +19,19 @@ const DIALOGS = {
   },
 };
 
-function refuseWhileMaking(label: string, what: string): void {
-  if (slots.active?.label === label) throw new Error(`Wait for the ${what} to be made, or stop it first.`);
+function refuseWhileMaking(id: SourceId): void {
+  if (slots.active?.kind !== `${id}Models`) return;
+  throw new Error(`Wait for the ${SOURCE_NAMES[id].assets} to be made, or stop it first.`);
 }
 
 export async function chooseSource(sender: Sender, id: SourceId): Promise<void> {
-  const { task, assets, file: what } = SOURCE_NAMES[id];
-  refuseWhileMaking(task, assets);
+  const { file: what } = SOURCE_NAMES[id];
+  refuseWhileMaking(id);
   const { title, filter } = DIALOGS[id];
   const filters = [filter, { name: "All files", extensions: ["*"] }];
   const [file] = await choosePaths(sender, { title, filters, properties: ["openFile"] });
   if (!file) return;
-  refuseWhileMaking(task, assets);
+  refuseWhileMaking(id);
   const { problem, description, warning } = judge(id, file);
   if (!problem) changeConfig({ [CONVERTERS[id].preference]: file });
   lastChoices[id] = { ok: !problem, file, message: problem || description, warning, at: Date.now() };

@@ -6,6 +6,7 @@ import { log } from "../../main/logs/log.ts";
 import { config, requireFeature, supports } from "../../main/preferences.ts";
 import { launch } from "../../main/programs/child-runner.ts";
 import { asError, refused } from "../../main/tasks/task-error.ts";
+import type { TaskKind } from "../../main/tasks/task-kinds.ts";
 import { watchStop } from "../../main/tasks/task-slots.ts";
 import { itemIconsCommand, itemIconsScript, pbrTextureCommand } from "../../port/commands.ts";
 import { itemIconsReady } from "../../port/probes.ts";
@@ -17,10 +18,10 @@ import { itemIconsFolder } from "./sources.ts";
 type Command = ReturnType<typeof itemIconsCommand>;
 
 /** The command is made once the tools are there: its environment names them. */
-async function run(label: string, commandOf: () => Command): Promise<void> {
+async function run(kind: TaskKind, label: string, commandOf: () => Command): Promise<void> {
   await ensureBuildTools();
   const { command, args, cwd, env } = commandOf();
-  await launch(command, args, { cwd, env }, label);
+  await launch(command, args, { cwd, env }, kind, label);
 }
 
 function requireSource(id: SourceId): void {
@@ -34,12 +35,12 @@ function requireSource(id: SourceId): void {
 }
 
 export async function makeModels(id: SourceId): Promise<void> {
-  const { task, assets, file } = SOURCE_NAMES[id];
+  const { assets, file } = SOURCE_NAMES[id];
   requireSource(id);
   const { due } = workOf(id);
   if (!due.length) return log(`There are no ${assets} left to make.`);
   mkdirSync(CONVERTERS[id].work(), { recursive: true });
-  await run(task, () => CONVERTERS[id].command(due));
+  await run(`${id}Models`, `Make ${assets}`, () => CONVERTERS[id].command(due));
   const { wanted, made } = workOf(id);
   if (!made.length) throw new Error(`The converter finished, but made no models from your ${file}.`);
   log(`${assets} are ready for ${made.length} of ${wanted.length} Pokémon.`);
@@ -95,7 +96,8 @@ async function installTextures(id: SourceId): Promise<void> {
   if (texturesInstalled(source) || !texturesWanted(source, config.settings)) return;
   const { work, pack } = TEXTURES[source];
   const name = `${SOURCE_NAMES[id].models} HD textures`;
-  await run(`Install ${name}`, () => pbrTextureCommand(work(), process.platform, toolEnv(), pack()));
+  const command = () => pbrTextureCommand(work(), process.platform, toolEnv(), pack());
+  await run(`${id}Textures`, `Install ${name}`, command);
   if (!texturesInstalled(source))
     throw new Error("Texture installer finished without a usable texture pack.");
   log(`${name} are ready for the next game launch.`);
@@ -127,7 +129,8 @@ export async function ensureItemIcons(): Promise<void> {
   if (!usable || !isNew(imageStamp(file), out)) return;
   await unlessStopped(
     async () => {
-      await run("Make item pictures", () => itemIconsCommand(file, out, process.platform, toolEnv()));
+      const command = () => itemIconsCommand(file, out, process.platform, toolEnv());
+      await run("other", "Make item pictures", command);
       if (!itemIconsReady(out)) throw new Error("the converter finished without them");
       log(
         "Item pictures are ready from your 3DS Pokémon ROM: the bag and shops show them in your next game.",

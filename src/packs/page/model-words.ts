@@ -13,7 +13,7 @@ export const neededFile = (id: SourceId): string =>
 
 /** Null for any other task. */
 export function progressOf(id: SourceId, task: TaskRecord | null): string | null {
-  if (task?.label !== SOURCE_NAMES[id].task) return null;
+  if (task?.kind !== `${id}Models`) return null;
   const detail = task.detail && task.detail !== "Starting…" ? task.detail : "Starting";
   return task.percent === null ? `${detail}…` : `${detail} (${task.percent}%)`;
 }

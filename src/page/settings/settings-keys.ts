@@ -125,15 +125,16 @@ export const PERCENT_KEYS = [
   "volumeEffects",
   "volumeCries",
 ] as const satisfies readonly (keyof Settings)[];
-type Percent = (typeof PERCENT_KEYS)[number];
 
 export type SelectKey = (typeof SELECTS)[number];
 export type SwitchKey = (typeof SWITCHES)[number];
-export type SettingKey = SelectKey | SwitchKey | Percent | "graphicsPreset";
 
-export const SETTING_KEYS: readonly SettingKey[] = [
-  ...SELECTS,
-  ...SWITCHES,
-  ...PERCENT_KEYS,
-  "graphicsPreset",
-];
+export const SETTING_KEYS = [...SELECTS, ...SWITCHES, ...PERCENT_KEYS, "graphicsPreset"] as const;
+export type SettingKey = (typeof SETTING_KEYS)[number];
+
+/** The Controls tab and the battle rules' own switches keep these. */
+type Drawn = "keyBindings" | "padBindings" | "mechanicChanges";
+/** These follow from others. */
+type Derived = "mechanics" | "learnsets" | "generationPokemon" | "pbrReplaceAll";
+// A setting that is in no list doesn't compile: its control would do nothing.
+({}) satisfies Record<Exclude<keyof Settings, SettingKey | Drawn | Derived>, never>;

@@ -294,7 +294,7 @@ it("lays the page out at most once while it draws a record", async () => {
     const { pushEvent } = window as unknown as { pushEvent(name: string, payload: unknown): void };
     // A task that begins or ends draws the whole page at once.
     for (let turn = 0; turn < 40; turn++) {
-      pushEvent("activity", turn % 2 ? null : { label: "Build game", detail: "", percent: 5, startedAt: 0 });
+      pushEvent("activity", turn % 2 ? null : { kind: "build", detail: "", percent: 5, startedAt: 0 });
     }
   });
   expect((await layouts()) - before).toBeLessThanOrEqual(40 + 5);

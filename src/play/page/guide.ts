@@ -5,7 +5,7 @@ import { openDialog, showDialog } from "../../page/dialogs.ts";
 import { element, onClick, setAttribute, setText, setVisible } from "../../page/dom.ts";
 import { refresh } from "../../page/draw.ts";
 import { showError } from "../../page/message-bar.ts";
-import { current, isGameTask } from "../../page/record.ts";
+import { current } from "../../page/record.ts";
 import { services } from "../../page/services.ts";
 import { openSettings } from "../../page/settings/settings.ts";
 import { taskName } from "../../page/task-status.ts";
@@ -134,7 +134,7 @@ export function offerPendingModels(record: StateRecord): void {
 
 /** How the build behind the guide gets on. */
 export function renderGuideBuild(task: TaskRecord | null): void {
-  const working = task !== null && !isGameTask(task);
+  const working = task !== null && task.kind !== "play";
   const ready = task === null && current()?.binaryReady === true;
   const shown = guideThen === "build" && (working || ready);
   setVisible(element("guide-build"), shown);
@@ -142,7 +142,7 @@ export function renderGuideBuild(task: TaskRecord | null): void {
   const percent = working ? task.percent : 100;
   const measured = Number.isFinite(percent);
   const words = working
-    ? `${taskName(task.label)} in the background${measured ? ` · ${percent}%` : "…"}`
+    ? `${taskName(task)} in the background${measured ? ` · ${percent}%` : "…"}`
     : "Your game is ready";
   setText(element("guide-build-words"), words);
   setAttribute(element("guide-build-progress"), "value", measured ? String(percent) : null);

@@ -55,6 +55,7 @@ describe("the Play button", () => {
     expect(readyButton(away, false).words).toBe("Choose disc image");
     expect(readyHeadline(away).line).toBe(romError);
     const active = {
+      kind: "play" as const,
       label: "Play Pokémon Colosseum",
       detail: "",
       percent: null,

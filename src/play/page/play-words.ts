@@ -1,5 +1,5 @@
 import type { StateRecord } from "../../main/state-record.ts";
-import { chosenGame, isGameTask } from "../../page/record.ts";
+import { chosenGame } from "../../page/record.ts";
 import { taskName } from "../../page/task-status.ts";
 import { discButton, needsTextureDownload } from "./setup-words.ts";
 
@@ -9,9 +9,10 @@ type Headline = { title: string; line: string };
 
 export function readyHeadline(record: StateRecord): Headline {
   const title = chosenGame(record).name;
-  const { active, binaryReady, game, romError } = record;
-  if (isGameTask(active)) return { title, line: taskName(active?.label) };
+  const { active, binaryReady, game, gameFromBefore, romError } = record;
+  if (active?.kind === "play") return { title, line: taskName(active) };
   if (romError) return { title, line: romError };
+  if (gameFromBefore) return { title, line: gameFromBefore.detail };
   if (binaryReady && needsTextureDownload(record))
     return { title, line: "Set up HD visuals to finish setup." };
   if (!binaryReady) {
@@ -48,7 +49,7 @@ export function readyButton(record: StateRecord, pending: boolean): { symbol: st
   if (record.romError) return { symbol: "", words: discButton(pending) };
   const { prepare, update, hd, auto } = kindOf(record);
   if (hd) {
-    const working = pending || record.active?.label === "Install HD textures";
+    const working = pending || record.active?.kind === "textures";
     return { symbol: "", words: working ? "Setting up…" : "Finish HD setup" };
   }
   if (prepare) return { symbol: "▶", words: "Prepare & play" };

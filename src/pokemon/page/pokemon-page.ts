@@ -133,10 +133,10 @@ async function readLocalTrades(): Promise<void> {
   redraw();
 }
 
-async function readTrades(): Promise<void> {
+async function readOnlineTrades(): Promise<void> {
   await loadTeamData();
   keepOnline(await teko.onlineTrade("view"));
-  await readLocalTrades();
+  redraw();
 }
 
 function readSave(): void {
@@ -144,6 +144,8 @@ function readSave(): void {
   void refreshEcards();
   // Whether the two games can trade goes by both saves, so the start card needs it as much as the window.
   readLocalTrades().catch(ignore);
+  // What the other player offers may fit now.
+  readOnlineTrades().catch(ignore);
 }
 
 function refreshByHand(): void {
@@ -194,7 +196,6 @@ export function show(): void {
   redraw();
   readSave();
   teko.shadowtradeSync().then(refresh, ignore);
-  readTrades().catch(ignore);
 }
 
 export function hide(): void {

@@ -5,6 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { readWhenFree, renameRetrying } from "../../main/files/busy-files.ts";
 import { isEmptyFolder, removeFolder } from "../../main/files/files.ts";
 import { withoutLogins } from "../../main/logs/redact.ts";
+import type { Launch } from "../../main/programs/child-runner.ts";
 import { errorLines, forkFailed, outOfSpace } from "../../main/programs/failure-lines.ts";
 import { retrying, sleep } from "../../main/retry.ts";
 import { dependencyPaths } from "../../settings/game-paths.ts";
@@ -13,17 +14,10 @@ import { launcherScript } from "../launcher-scripts.ts";
 import { LIBC_PATCH } from "../versions/versions.ts";
 import { type Capture, GIT_PERMANENT, unattended, withGitSettings, withOrigin } from "./source.ts";
 
-type Run = (
-  program: string,
-  words: string[],
-  options: { cwd?: string; env?: NodeJS.ProcessEnv },
-  label: string,
-) => Promise<unknown>;
-
 type Options = {
   git: string;
   /** Starts a labelled child and fails with its output. */
-  run: Run;
+  run: Launch;
   capture: Capture;
   env: NodeJS.ProcessEnv;
   source: GameRelease;
@@ -100,7 +94,7 @@ async function shallowCheckout(
   options: Options,
 ): Promise<void> {
   const { git, run, capture, env } = options;
-  const inFolder = (words: string[], step: string) => run(git, words, { cwd: folder, env }, step);
+  const inFolder = (words: string[], step: string) => run(git, words, { cwd: folder, env }, "source", step);
   await mkdir(folder, { recursive: true });
   await inFolder(["init", "-q"], `Prepare ${label}`);
   await inFolder(["config", "core.longpaths", "true"], `Prepare ${label}`);
@@ -119,10 +113,10 @@ async function download(words: string[], folder: string, label: string, options:
   const wasStopped = watchStop();
   await retrying(
     (n) => {
-      if (n === 1) return run(git, words, { cwd: folder, env }, label);
+      if (n === 1) return run(git, words, { cwd: folder, env }, "source", label);
       // The resets that drop long downloads don't happen over HTTP/1.1.
       const plain = ["-c", "http.version=HTTP/1.1", ...words];
-      return run(git, plain, { cwd: folder, env }, `${label} (try ${n} of ${TRIES})`);
+      return run(git, plain, { cwd: folder, env }, "source", `${label} (try ${n} of ${TRIES})`);
     },
     {
       tries: TRIES,
@@ -143,7 +137,13 @@ async function applyPatches(folder: string, { git, run, env, source }: Options):
   const patch = ".git/launcher.patch";
   const apply = async (name: string) => {
     await writeFile(join(folder, patch), readWhenFree(launcherScript(name)));
-    await run(git, ["apply", "--whitespace=nowarn", patch], { cwd: folder, env }, "Prepare port source");
+    await run(
+      git,
+      ["apply", "--whitespace=nowarn", patch],
+      { cwd: folder, env },
+      "source",
+      "Prepare port source",
+    );
   };
   await apply(source.portPatch);
   const link = await readFile(join(folder, "tools", "link.py"), "utf8").catch(() => "");

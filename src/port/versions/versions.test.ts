@@ -17,6 +17,7 @@ import { writeFiles } from "../../../world/files.ts";
 import { makePort, type WorldPort } from "../../../world/port/port.ts";
 import { makeResources } from "../../../world/port/releases.ts";
 import { PORTABLE_FOLDER, useFolders } from "../../main/folders.ts";
+import type { Launch } from "../../main/programs/child-runner.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { isPort } from "../checkout.ts";
@@ -52,12 +53,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 const asMsysReads = (words: readonly string[]) =>
   words.map((word) => (/[\s"]/.test(word) ? word : word.replaceAll("'", "")));
 
-const run = async (
-  program: string,
-  words: string[],
-  options: { cwd?: string; env?: NodeJS.ProcessEnv },
-  label: string,
-) => {
+const run = async (...[program, words, options, , label]: Parameters<Launch>) => {
   labels.push(label);
   try {
     const read = program === "git" ? asMsysReads(words) : words;
@@ -84,7 +80,7 @@ const moveBuild = (build: string, destination: string) => rename(build, destinat
 
 function build(root: string, source: GameRelease, compile?: () => Promise<unknown>) {
   const { command, args, cwd, env } = buildCommand(root, "linux", process.env, source.game);
-  const build = compile ?? (() => run(command, args, { cwd, env }, "Build"));
+  const build = compile ?? (() => run(command, args, { cwd, env }, "build", "Build"));
   return buildSafely(root, "/none", build, { backups: "/none", source, toolFolder: null, moveBuild });
 }
 
@@ -151,11 +147,12 @@ test("XD is built from its own decompilation and recorded by name, also on a dri
     ...options(source),
     env: { ...process.env, GIT_TEST_ASSUME_DIFFERENT_OWNER: "1" },
     // A fetch would take the repository that it comes from for another's too.
-    run: (program, words, { cwd, env }, label) =>
+    run: (program, words, { cwd, env }, kind, label) =>
       run(
         program,
         words,
         { cwd, env: { ...env, ...(words.includes("fetch") && { GIT_TEST_ASSUME_DIFFERENT_OWNER: "0" }) } },
+        kind,
         label,
       ),
   });
@@ -172,8 +169,9 @@ test("a download is tried three times, over plain HTTP/1.1 after the first, unle
   const failing = (message: string) => {
     fetches.length = 0;
     const wait = vi.fn(async () => {});
-    const flaky: typeof run = async (program, words, given, label) => {
-      if (!words.includes("fetch")) return run(program, words, given, label);
+    const flaky: typeof run = async (...program) => {
+      const [, words, , , label] = program;
+      if (!words.includes("fetch")) return run(...program);
       fetches.push([label, ...words.slice(0, 3)]);
       throw Object.assign(new Error(`${label} failed`), { output: [message] });
     };

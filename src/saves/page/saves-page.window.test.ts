@@ -201,6 +201,7 @@ describe("Dolphin saves", () => {
 
   it("wait for the running task, as all that changes a save does", async () => {
     const active: TaskRecord = {
+      kind: "other",
       label: "Back up saves",
       detail: "Copying",
       percent: null,

@@ -172,7 +172,7 @@ test("a game that is chosen during a load is read next", async () => {
   const { main, page, push, editor, comeBack } = await openEditor();
   const release = await comeBack();
   main.game = "xd";
-  await push("activity", { label: "Update game", detail: "", percent: null, startedAt: 0 });
+  await push("activity", { kind: "update", label: "Update game", detail: "", percent: null, startedAt: 0 });
   await page.locator('[data-game="xd"]:is(html, body)').waitFor();
   release();
   await editor.getByRole("button", { name: /^Shadow Pokémon 83/ }).waitFor();

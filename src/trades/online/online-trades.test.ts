@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { putSave } from "../../../world/saves/cards.ts";
 import { fullSave } from "../../../world/saves/played.ts";
 import { firstCard } from "../../../world/saves/running.ts";
@@ -157,6 +157,27 @@ test("an offer and a verdict lost with the connection are sent again, and the ke
   expect(wes.log.join()).not.toContain("key=");
 });
 
+test("a connection that died without a word is noticed, and the trade goes through", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { wes, michael } = await pair();
+  await agree(wes, michael);
+  michael.onCommand = () => michael.cut();
+  for (const { desk } of [wes, michael]) desk.online.ready();
+  await eventually(() => expect(wes.desk.online.room?.session.state?.trade?.deposited).toBe(true));
+  expect(speciesOf(wes, "colosseum")).toEqual([25]);
+
+  server().silence(/new$/);
+  michael.restart();
+  await michael.syncAll();
+  await wes.syncAll();
+  for (const _ of [1, 2, 3]) {
+    vi.advanceTimersByTime(10_000);
+    await nextTurn();
+  }
+  await eventually(() => expect(speciesOf(wes, "colosseum")).toEqual([67, 25]));
+});
+
 test("Ready is for the offer that the window shows, not for one that came while the game was waited for", async () => {
   const { wes, michael } = await pair(boxOf(64, 25, 26), boxOf(67, 133, 134));
   await agree(wes, michael);
@@ -204,6 +225,16 @@ test("what the game can't take is refused beforehand, and what isn't a Pokémon 
   expect(() => wes.desk.online.offer(inBox(1))).toThrow("This Pokémon holds a key item");
   wes.desk.online.offer(inBox(0));
   await shows(wes, { you: { refusedBecause: expect.stringContaining("Generation 4 Pokémon turned on") } });
+  const verdicts: unknown[] = [];
+  server().loseMessages(({ type, ok }) => {
+    if (type === "verdict") verdicts.push(ok);
+    return false;
+  });
+  michael.desk.online.lookAgain();
+  michael.takes.xd = {};
+  michael.desk.online.lookAgain();
+  await shows(wes, { you: { accepted: true } });
+  expect(verdicts).toEqual([true]);
 
   const [seat] = server().trades.rooms.get(room(wes)!.code!.replace("-", ""))!.seats;
   seat?.peer?.onMessage?.({ type: "offer", pokemon: { game: "gba", data: "AAAA" } });

@@ -24,23 +24,15 @@ import { type CalledOff, CHANGED, OnlineSteps } from "./online-steps.ts";
 import type { OnlineTradesView } from "./online-view.ts";
 import { type Judgement, offered, type Room, roomView } from "./room.ts";
 import type { PeerOffer, RoomTrade, TradeRoomState } from "./room-state.ts";
-import { type CloseReason, type OpenSocket, TradeSession } from "./trade-session.ts";
+import { TradeSession } from "./trade-session.ts";
 
 type Options = Surroundings & {
   ask: AskServer;
-  openSocket: OpenSocket;
   /** The trainer's, for the other player. */
   name(game: GameId): string;
   launcher: string;
-  /** Why a save can't be reached, when there is more to say than that there is none. */
-  unavailable(game: GameId): string | null;
 };
 
-const CLOSED: Record<CloseReason, string> = {
-  "host-left": "The other player closed the trade room.",
-  dropped: "The connection to the trade room was lost.",
-  gone: "The trade room has closed.",
-};
 const FULL = { code: "full", text: "The other player's party and boxes are full." };
 
 /** It would count as given, and so be gone from its own save without coming into this one. */
@@ -55,7 +47,7 @@ export class OnlineTrades {
   private readonly options: Options;
   /** The room's states and the syncs, so that a save changes one step at a time. */
   private readonly queue = new Queue();
-  private room: Room | null = null;
+  room: Room | null = null;
   private notice: string | null = null;
 
   constructor(options: Options) {
@@ -83,17 +75,16 @@ export class OnlineTrades {
 
   /** Makes a room, or joins the one of a code. */
   async open(game: GameId, code: string | null): Promise<void> {
-    const { accessFor, unavailable, openSocket, name, launcher, onChange } = this.options;
+    const { accessFor, name, launcher, onChange } = this.options;
     if (this.room) this.leave();
-    if (!attempt(() => accessFor(game)?.read())) throw new Error(unavailable(game) ?? NO_SAVE);
-    const session = new TradeSession(openSocket, { name: name(game), game, launcher });
+    if (!accessFor(game).read()) throw new Error(NO_SAVE);
+    const session = new TradeSession({ name: name(game), game, launcher });
     const room: Room = {
       session,
       game,
       server: null,
       mine: null,
       verdicts: new Map(),
-      connection: "connected",
       repeat: false,
     };
     this.room = room;
@@ -136,11 +127,18 @@ export class OnlineTrades {
     if (shown && shown !== room.server.peer.offer?.hash) {
       throw new Error("The other player has just changed their Pokémon: look it over, then ready up.");
     }
-    room.session.ready(room.server);
+    // Those that the player saw: the room refuses when either has changed since.
+    const { you, peer } = room.server;
+    room.session.say({ type: "ready", mine: you.offer?.hash, theirs: peer.offer?.hash });
   }
 
   unready(): void {
-    this.room?.session.unready();
+    this.room?.session.say({ type: "unready" });
+  }
+
+  /** The save or the settings may have changed. */
+  lookAgain(): void {
+    if (this.room) this.judgePeer(this.room);
   }
 
   /** Moves every unfinished trade on as far as it can go now. */
@@ -148,7 +146,7 @@ export class OnlineTrades {
     return this.queue.run(async () => {
       for (const entry of [...this.steps.entries]) {
         // While the socket is down, what it last said may be long past.
-        const trade = this.room?.connection === "connected" ? this.room.session.state?.trade : null;
+        const trade = this.room?.session.connection === "connected" ? this.room.session.state?.trade : null;
         const known = trade?.tradeId === entry.tradeId ? trade : null;
         await this.steps.step(entry, known).catch((error) => this.logFailure(error));
       }
@@ -163,7 +161,6 @@ export class OnlineTrades {
       this.queue.run(() => this.handle(room, state)).catch((error) => this.logFailure(error));
     });
     session.on("connection", (now) => {
-      room.connection = now === "back" ? "connected" : "reconnecting";
       room.repeat = now === "back";
       // What was said before the loss would be answered as though it were the room's word now.
       if (now === "back") session.state = null;
@@ -172,16 +169,16 @@ export class OnlineTrades {
     session.on("room-error", (reason) => {
       if (reason !== "stale") log(`Online Trades: the room said ${reason}.`);
     });
-    session.on("closed", (reason) => {
+    session.on("closed", (sentence) => {
       if (this.room !== room) return;
       this.room = null;
-      this.notice = CLOSED[reason];
+      this.notice = sentence;
       onChange();
     });
   }
 
   private pokemonToOffer(game: GameId, picked: Picked): Offered {
-    const save = this.options.accessFor(game)?.read();
+    const save = this.options.accessFor(game).read();
     if (!save) throw new Error(NO_SAVE);
     const pokemon = pickedIn(save.model, picked);
     const problem = tradeProblem(save.model, pokemon);
@@ -201,7 +198,7 @@ export class OnlineTrades {
   }
 
   private sendOffer({ session, game, mine }: Room): void {
-    session.offer(mine && { game, data: mine.data });
+    session.say({ type: "offer", pokemon: mine && { game, data: mine.data } });
   }
 
   private async handle(room: Room, state: TradeRoomState): Promise<void> {
@@ -221,15 +218,17 @@ export class OnlineTrades {
     }
   }
 
-  /** Each offer is judged once, except that one refused for want of room fits once this player offers too. */
+  /** One that was refused may fit by now: this player's offer, their save or their settings have changed. */
   private judgePeer(room: Room, repeat = false): void {
     const offer = room.server?.peer.offer;
     if (!offer) return;
     const standing = room.verdicts.get(offer.hash);
-    const fitsNow = room.mine !== null && standing?.problems[0] === FULL;
-    const judgement = !standing || fitsNow ? this.judge(room, offer) : standing;
+    const judgement = standing?.problems.length === 0 ? standing : this.judge(room, offer);
     room.verdicts.set(offer.hash, judgement);
-    if (judgement !== standing || repeat) room.session.verdict(offer.hash, judgement.problems[0]?.text);
+    const reason = judgement.problems[0]?.text;
+    // The room answers each verdict with a state, on which it is judged again.
+    if (!standing || repeat || reason !== standing.problems[0]?.text)
+      room.session.say({ type: "verdict", hash: offer.hash, ok: !reason, reason });
   }
 
   private judge({ game, mine }: Room, offer: PeerOffer): Judgement {
@@ -239,7 +238,7 @@ export class OnlineTrades {
     if (!converted) return { problems: [{ code: "invalid", text: DAMAGED }], made: null, evolvesInto: 0 };
     const { bytes: made, problems } = converted;
     if (!made) return { problems, made, evolvesInto: 0 };
-    const save = attempt(() => this.options.accessFor(game)?.read());
+    const save = attempt(() => this.options.accessFor(game).read());
     const evolvesInto = tradeEvolution(game, made, mine && fromBase64(mine.data));
     if (save && holds(save.ctx, identityOf(game, made))) return { problems: [TWIN], made, evolvesInto };
     return { problems: save && !mine && isFull(save.model) ? [FULL] : [], made, evolvesInto };
@@ -251,7 +250,7 @@ export class OnlineTrades {
     if (!begun && trade.stage === "committed" && !trade.deposited) {
       const off = await this.take(room, trade.tradeId);
       if (off) {
-        room.session.abort(trade.tradeId, off.reason);
+        room.session.say({ type: "abort", tradeId: trade.tradeId, reason: off.reason });
         this.notice = off.notice;
       }
     }
@@ -264,7 +263,7 @@ export class OnlineTrades {
     const { game, session, server } = room;
     const { code, key, role } = session;
     const mine = offered(room);
-    const access = this.options.accessFor(game);
+    const access = attempt(() => this.options.accessFor(game));
     const save = attempt(() => access?.read());
     const found = mine && save && findPokemon(save.ctx, mine.identity, mine.place);
     if (!mine || !access || !save || !found || toBase64(found.bytes) !== mine.data || !code || !key) {

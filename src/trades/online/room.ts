@@ -25,7 +25,6 @@ export type Room = {
   mine: (Offered & { confirmed: boolean }) | null;
   /** By the hash of the other's offer. */
   verdicts: Map<string, Judgement>;
-  connection: TradeRoomView["connection"];
   /** The connection is back, and the offer and verdict may have been lost with it. */
   repeat: boolean;
 };
@@ -50,8 +49,9 @@ function peerOfferView({ game, mine, verdicts }: Room, offer: PeerOffer): PeerOf
 }
 
 export function roomView(room: Room, entries: readonly OnlineTradeEntry[]): TradeRoomView {
-  const { game, session, connection, server } = room;
-  const head = { game, role: session.role, code: session.displayCode, connection };
+  const { game, session, server } = room;
+  const { role, displayCode: code, connection } = session;
+  const head = { game, role, code, connection };
   if (!server) return { ...head, you: null, peer: null, canReady: false, trade: null, last: null };
 
   const { you, peer, trade, last } = server;

@@ -1,19 +1,15 @@
 import { EventEmitter } from "node:events";
-import type { WebSocket } from "ws";
-import { attempt } from "../../main/files/files.ts";
-import { sleep } from "../../main/retry.ts";
-import { REPLY_WAIT } from "../../main/room-server/socket.ts";
+import { type PendingAnswer, pendingAnswer } from "../../main/room-server/pending-answer.ts";
+import { LEFT, RoomSocket, type WayBack } from "../../main/room-server/room-socket.ts";
 import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";
-import { type AnyRecord, recordOf, textOf } from "../../rules/values.ts";
+import { type AnyRecord, textOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { nameFrom } from "../exchange.ts";
-import type { TradeRole } from "./online-view.ts";
+import type { TradeRole, TradeRoomView } from "./online-view.ts";
 import { roomStateFrom, type TradeRoomState, type WirePokemon } from "./room-state.ts";
 
 const TRADE_PROTOCOL = 1;
-const PING_EVERY = 30_000;
-const RECONNECT_EVERY = 2000;
-const RECONNECT_FOR = 5 * 60 * 1000;
+const COME_BACK_FOR = 5 * 60 * 1000;
 const ROOM_GONE = [4400, 4404];
 
 const REFUSED = new Map([
@@ -24,18 +20,22 @@ const REFUSED = new Map([
   ["game", "That trade room can't take this game."],
 ]);
 
-/** Gives the open socket paused, as `openRoomSocket` does. */
-export type OpenSocket = (path: string) => Promise<WebSocket>;
-export type CloseReason = "host-left" | "gone" | "dropped";
 type Hello = { name: string; game: GameId; launcher: string };
+
+type Said =
+  | { type: "offer"; pokemon: WirePokemon | null }
+  | { type: "verdict"; hash: string; ok: boolean; reason?: string }
+  | { type: "ready"; mine?: string; theirs?: string }
+  | { type: "abort"; tradeId: string; reason: string }
+  | { type: "unready" | "leave" };
 
 type Events = {
   room: [];
   state: [TradeRoomState];
-  refused: [reason: string];
   "room-error": [reason: string];
   connection: ["lost" | "back"];
-  closed: [CloseReason];
+  /** By the room, or as no try led back into it. */
+  closed: [sentence: string];
 };
 
 /** One player's connection to a trade room. When it drops, it comes back into the room by the player's key. */
@@ -46,105 +46,67 @@ export class TradeSession extends EventEmitter<Events> {
   key: string | null = null;
   /** The last one received. */
   state: TradeRoomState | null = null;
-  private readonly openSocket: OpenSocket;
-  private readonly hello: Hello;
-  private socket: WebSocket | null = null;
-  private closing = false;
-  private keepAlive: NodeJS.Timeout | undefined;
+  readonly socket = new RoomSocket({
+    onMessage: (message) => this.hear(message),
+    onClose: (code) =>
+      this.end(
+        ROOM_GONE.includes(code)
+          ? "The trade room has closed."
+          : "The connection to the trade room was lost.",
+      ),
+    onConnection: (state) => this.emit("connection", state),
+    wayBack: (code) => (ROOM_GONE.includes(code) ? null : this.wayBack()),
+    patience: { comeBack: COME_BACK_FOR },
+  });
+  private awaited: PendingAnswer<void> | null = null;
 
-  constructor(openSocket: OpenSocket, hello: Hello) {
+  constructor(private readonly hello: Hello) {
     super();
-    this.openSocket = openSocket;
-    this.hello = hello;
+  }
+
+  get connection(): TradeRoomView["connection"] {
+    return this.socket.isAway ? "reconnecting" : "connected";
   }
 
   get displayCode(): string | null {
     return this.code && formatRoomCode(this.code);
   }
 
+  /** Like `join`, settles with the room's first state. */
   async host(): Promise<void> {
-    await this.enter(await this.openSocket("/v1/trades/new"));
+    await this.socket.open("/v1/trades/new");
+    await this.firstState();
   }
 
   async join(typed: string): Promise<void> {
     this.role = "joiner";
     this.code = parseRoomCode(typed);
     if (!this.code) throw new Error("That isn't a trade code: it has six letters and numbers.");
-    const socket = await this.openSocket(`/v1/trades/${this.code}/join`).catch(() => {
+    await this.socket.open(`/v1/trades/${this.code}/join`).catch((error) => {
+      if (this.socket.closed) throw error;
       throw new Error("No trade room has that code, or it's full. Check the code with the other player.");
     });
-    await this.enter(socket);
+    await this.firstState();
   }
 
-  offer(pokemon: WirePokemon | null): void {
-    this.send({ type: "offer", pokemon });
-  }
-
-  verdict(hash: string, reason: string | undefined): void {
-    this.send({ type: "verdict", hash, ok: reason === undefined, reason });
-  }
-
-  /** For the offers of the state that the player saw: the room refuses when either has changed since. */
-  ready({ you, peer }: TradeRoomState): void {
-    if (you.offer && peer.offer) this.send({ type: "ready", mine: you.offer.hash, theirs: peer.offer.hash });
-  }
-
-  unready(): void {
-    this.send({ type: "unready" });
-  }
-
-  abort(tradeId: string, reason: string): void {
-    this.send({ type: "abort", tradeId, reason });
+  /** Without a connection it is lost; the room's next state says what holds. */
+  say(message: Said): void {
+    this.socket.send(message);
   }
 
   leave(): void {
-    this.send({ type: "leave" });
+    this.say({ type: "leave" });
     this.close();
   }
 
   close(): void {
-    this.closing = true;
-    clearInterval(this.keepAlive);
-    this.socket?.close(1000, "Done");
-    this.socket = null;
+    this.socket.close();
+    this.awaited?.reject(new Error(LEFT));
   }
 
-  /** Without a socket a message is lost; the room's next state says what holds. */
-  private send(message: object): void {
-    attempt(() => this.socket?.send(JSON.stringify(message)));
-  }
-
-  /** Settles with the room's first state. */
-  private enter(socket: WebSocket): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const end = (failure?: string): void => {
-        clearTimeout(late);
-        this.off("state", entered).off("refused", refused);
-        if (failure) reject(new Error(failure));
-        else resolve();
-      };
-      const entered = () => end();
-      const refused = (reason: string) => end(REFUSED.get(reason) ?? "The trade room turned you away.");
-      const late = setTimeout(end, REPLY_WAIT, "The trade server didn't answer.");
-      this.on("state", entered).on("refused", refused);
-      if (!this.adopt(socket)) end("The trade room has closed.");
-    });
-  }
-
-  /** False for a socket that opened too late to be wanted. */
-  private adopt(socket: WebSocket): boolean {
-    socket.on("message", (data) => {
-      if (this.socket === socket) this.hear(recordOf(attempt(() => JSON.parse(String(data)))));
-    });
-    socket.on("close", (code) => {
-      if (this.socket === socket) this.lost(code);
-    });
-    socket.resume();
-    this.socket = socket;
-    clearInterval(this.keepAlive);
-    this.keepAlive = setInterval(() => attempt(() => this.socket?.send("ping")), PING_EVERY).unref();
-    if (this.closing) this.close();
-    return !this.closing;
+  private firstState(): Promise<void> {
+    this.awaited = pendingAnswer("The trade server didn't answer.");
+    return this.awaited.answer;
   }
 
   private hear(message: AnyRecord): void {
@@ -154,44 +116,29 @@ export class TradeSession extends EventEmitter<Events> {
       this.code = parseRoomCode(code) ?? this.code;
       this.key = textOf(key) || this.key;
       this.emit("room");
-      this.send({ type: "hello", ...this.hello, protocol: TRADE_PROTOCOL });
+      this.socket.send({ type: "hello", ...this.hello, protocol: TRADE_PROTOCOL });
     } else if (type === "state") {
       this.state = roomStateFrom(message);
+      this.awaited?.resolve();
       this.emit("state", this.state);
-    } else if (type === "refused") this.emit("refused", textOf(reason));
+    } else if (type === "refused")
+      this.awaited?.reject(new Error(REFUSED.get(textOf(reason)) ?? "The trade room turned you away."));
     else if (type === "error") this.emit("room-error", nameFrom(reason));
-    else if (type === "closed") this.end("host-left");
+    else if (type === "closed") this.end("The other player closed the trade room.");
   }
 
-  private end(reason: CloseReason): void {
+  private end(sentence: string): void {
+    this.awaited?.reject(new Error(sentence));
     this.close();
-    this.emit("closed", reason);
+    this.emit("closed", sentence);
   }
 
-  private lost(code: number): void {
-    this.socket = null;
-    if (ROOM_GONE.includes(code)) this.end("gone");
-    else void this.reconnect();
-  }
-
-  private async reconnect(): Promise<void> {
-    this.emit("connection", "lost");
-    const until = performance.now() + RECONNECT_FOR;
-    while (!this.closing && this.key && performance.now() < until) {
-      const socket = await this.openSocket(this.rejoinPath(this.key)).catch(() => null);
-      if (socket) {
-        if (this.adopt(socket)) this.emit("connection", "back");
-        return;
-      }
-      await sleep(RECONNECT_EVERY);
-    }
-    if (!this.closing) this.end("dropped");
-  }
-
-  private rejoinPath(key: string): string {
-    const own = `key=${encodeURIComponent(key)}`;
-    return this.role === "host"
-      ? `/v1/trades/new?code=${this.code}&${own}`
-      : `/v1/trades/${this.code}/join?${own}`;
+  private wayBack(): WayBack | null {
+    const own = `key=${encodeURIComponent(this.key ?? "")}`;
+    const path =
+      this.role === "host"
+        ? `/v1/trades/new?code=${this.code}&${own}`
+        : `/v1/trades/${this.code}/join?${own}`;
+    return this.key ? { path } : null;
   }
 }

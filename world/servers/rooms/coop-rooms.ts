@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { AnyRecord } from "../../../src/rules/values.ts";
 import type { Frame, Peer } from "./frame.ts";
 
@@ -10,12 +11,11 @@ type Room = {
   opened: number;
   host: Peer;
   guest: Peer | null;
+  /** The guest whose connection dropped, while the place is held. */
+  lost: { hello: AnyRecord; stopWaiting(): void } | null;
 };
 
 export const COOP_PROTOCOL = 1;
-const REFUSED = 4409;
-/** How long a dropped guest's place stays taken. */
-const PLACE_HELD = 60_000;
 
 const rowOf = ({ code, hello, guest, opened }: Room) => ({
   code,
@@ -28,16 +28,11 @@ const rowOf = ({ code, hello, guest, opened }: Room) => ({
   minutes: Math.floor((Date.now() - opened) / 60_000),
 });
 
-function refuse(peer: Peer, reason: string): void {
-  peer.send({ type: "refused", reason });
-  peer.close(REFUSED);
-}
-
-function misfit(room: Room, hello: AnyRecord): string | null {
+function misfit({ hello: { game, build }, guest }: Room, hello: AnyRecord): string | null {
   if (hello.protocol !== COOP_PROTOCOL) return "launcher";
-  if (hello.game !== room.hello.game) return "game";
-  if (hello.build !== room.hello.build) return "version";
-  return room.guest ? "full" : null;
+  if (hello.game !== game) return "game";
+  if (hello.build !== build) return "version";
+  return guest ? "full" : null;
 }
 
 export function serveCoop(frame: Frame) {
@@ -45,10 +40,22 @@ export function serveCoop(frame: Frame) {
   const switches = {
     /** The reason that hosts are turned away for. */
     refuseHosts: null as string | null,
+    /** How long a dropped guest's place stays taken; 0 frees it at once. */
+    placeHeld: 60_000,
+    /** Whether the same hello has that place back meanwhile. */
+    knowsGuests: true,
   };
 
   function open(code: string, host: Peer, hello: AnyRecord): void {
-    const room: Room = { code, hello, listed: hello.listed === true, opened: Date.now(), host, guest: null };
+    const room: Room = {
+      code,
+      hello,
+      listed: hello.listed === true,
+      opened: Date.now(),
+      host,
+      guest: null,
+      lost: null,
+    };
     rooms.set(code, room);
     host.onBytes = (bytes) => room.guest?.sendBytes(bytes);
     host.onMessage = ({ type, listed }) => {
@@ -63,18 +70,19 @@ export function serveCoop(frame: Frame) {
     };
   }
 
-  function seat(room: Room, guest: Peer, { name, game }: AnyRecord): void {
+  function seat(room: Room, guest: Peer, hello: AnyRecord): void {
+    const { name, game } = hello;
     room.guest = guest;
     guest.onMessage = undefined;
     guest.onBytes = room.host.sendBytes;
     const free = () => {
-      room.guest = null;
+      room.guest = room.lost = null;
       room.host.send({ type: "left" });
     };
     guest.onClose = (left) => {
       if (left) return free();
       room.host.send({ type: "peer-lost" });
-      frame.later(PLACE_HELD, free);
+      room.lost = { hello, stopWaiting: frame.later(switches.placeHeld, free) };
     };
     room.host.send({ type: "peer", name, game });
     guest.send({ type: "peer", name: room.hello.name, game });
@@ -92,7 +100,7 @@ export function serveCoop(frame: Frame) {
     host.send({ type: "room", code });
     host.onMessage = (hello) => {
       const reason = hello.protocol === COOP_PROTOCOL ? switches.refuseHosts : "launcher";
-      if (reason) refuse(host, reason);
+      if (reason) host.send({ type: "refused", reason });
       else open(code, host, hello);
     };
   });
@@ -101,8 +109,13 @@ export function serveCoop(frame: Frame) {
     if (!room) return guest.close(4404, "That room is gone.");
     guest.send({ type: "room", code });
     guest.onMessage = (hello) => {
+      if (switches.knowsGuests && room.lost && isDeepStrictEqual(room.lost.hello, hello)) {
+        room.lost.stopWaiting();
+        room.guest = room.lost = null;
+      }
       const reason = misfit(room, hello);
-      if (reason) refuse(guest, reason);
+      // The launcher hangs up.
+      if (reason) guest.send({ type: "refused", reason });
       else seat(room, guest, hello);
     };
   });

@@ -119,6 +119,11 @@ export async function openFrame() {
       else if (!trouble) accept(peerOf(socket, request.url ?? ""), asked);
     });
   });
+  // It is a company's proxy too, which leads here whatever is asked for.
+  server.on("connect", (_, socket) => {
+    socket.write("HTTP/1.1 200 OK\r\n\r\n");
+    server.emit("connection", socket);
+  });
   const { address, close } = await openOnLoopback(server);
 
   function cut(path: RegExp): void {

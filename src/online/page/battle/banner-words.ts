@@ -19,9 +19,10 @@ const sharedTitles = ({ game, bestOf }: BattleView): Titles => ({
 });
 
 /** What goes for players and spectators alike, before anything else. */
-function connectionDetail({ status, code, offline }: BattleView): string | null {
+function ownDetail({ status, code, offline, taskFirst }: BattleView): string | null {
   if (status === "connecting") return `Asking the room server for ${code ? `room ${code}` : "a room"}.`;
-  return offline ? "You lost your connection to the room. Coming back…" : null;
+  if (offline) return "You lost your connection to the room. Coming back…";
+  return taskFirst ? "Your game starts as soon as the launcher's current task is done." : null;
 }
 
 function challengersNeed({ battle, version, launcher }: MyVersions): string {
@@ -94,5 +95,5 @@ function replayWords({ players, rules, replay }: BattleView): BannerWords {
 export function bannerWords(battle: BattleView, mine: MyVersions): BannerWords {
   if (battle.role === "replay") return replayWords(battle);
   const words = battle.role === "watcher" ? spectatorWords(battle) : playerWords(battle, mine);
-  return { ...words, detail: connectionDetail(battle) ?? words.detail };
+  return { ...words, detail: ownDetail(battle) ?? words.detail };
 }

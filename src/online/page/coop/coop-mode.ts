@@ -44,7 +44,7 @@ export async function askTogether(): Promise<void> {
 }
 
 /** The answer comes only when the game closes; until then the pushes tell how the room stands. */
-function playTogether(request: CoopRequest): Promise<unknown> {
+function playTogether(request: CoopRequest) {
   setMessage("");
   refusal = "";
   redraw();
@@ -95,22 +95,37 @@ const joinByCode = (state: OnlineState, room: RoomState | null) =>
     ${pressButton({ label: "Join", off: room !== null, onPress: () => join(state) })}
   </div>`;
 
+/** What became of a room that went by itself, for its host or for a guest. */
+const roomGone = (hosting: boolean): string =>
+  snapshot?.gone?.hosting === hosting ? snapshot.gone.text : "";
+
+const problem = (id: string, text: string) =>
+  html`<p id=${id} class="problem" role="alert" ?hidden=${!text}>${text}</p>`;
+
 const joinCard = (state: OnlineState, room: RoomState | null) =>
   html`<section id="coop-join" class="sheet coop-card">
     <h2>Join a friend's story <span class="badge">Guest</span></h2>
     <p class="muted">Enter the 6-character code from your friend's screen. Your own saves stay untouched.</p>
     ${room && !room.hosting ? roomUnderWay(room, hostsCode(state, room)) : joinByCode(state, room)}
-    <p id="coop-refusal" class="problem" role="alert" ?hidden=${!refusal}>${refusal}</p>
+    ${problem("coop-refusal", refusal || roomGone(false))}
     <p class="online-aside coop-foot">Matches your friend's game and version automatically — no port forwarding.</p>
   </section>`;
 
-const hostButton = ({ setup }: OnlineState, live: boolean, off: boolean) =>
+function host({ setup }: OnlineState): void {
+  const again = roomGone(true) !== "";
+  playTogether({ mode: "host", name: setup.trainer, listed })
+    // A friend waits for the new code.
+    .then((opened) => again && "code" in opened && copyCode(opened.code))
+    .catch(showError);
+}
+
+const hostButton = (state: OnlineState, live: boolean, off: boolean) =>
   html`<div class="coop-way">
     ${pressButton({
       label: live ? "Open current save to co-op" : "Host game",
       style: off ? "" : "primary",
       off,
-      onPress: () => void playTogether({ mode: "host", name: setup.trainer, listed }).catch(showError),
+      onPress: () => host(state),
     })}
     <p class="online-aside">
       ${live ? "Opens a co-op room on your running save without restarting." : "Starts your save hosting and shows a co-op code to share."}
@@ -140,6 +155,7 @@ function hostCard(state: OnlineState, room: RoomState | null): TemplateResult {
     <p class="muted">
       Share your save live with a friend. While playing solo, you can also open a room from START → Settings → Co-op.
     </p>
+    ${problem("coop-gone", roomGone(true))}
     ${room?.hosting ? roomUnderWay(room, html`<strong class="coop-code">${room.code}</strong>`) : hostButton(state, liveGame !== null, isGuest)}
     ${isGuest ? nothing : switchRow(lobbySwitch)}
   </section>`;

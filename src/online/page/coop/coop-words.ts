@@ -2,7 +2,8 @@ import type { RoomState } from "../../coop/room-state.ts";
 import type { CoopRow } from "../../rooms/room-rows.ts";
 import { gameName, joined } from "../wording.ts";
 
-export function roomDetail({ playing, peer, hosting, listed }: RoomState): string {
+export function roomDetail({ playing, peer, lost, hosting, listed }: RoomState): string {
+  if (lost) return `${lost} lost the connection. Coming back…`;
   if (playing) return `Playing with ${peer || "the other player"}`;
   if (!hosting) return "Joining…";
   return listed ? "Room open · public lobby · waiting for Player 2" : "Room open · waiting for Player 2";

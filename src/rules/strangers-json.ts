@@ -1,4 +1,4 @@
-import { type AnyRecord, recordOf } from "../../rules/values.ts";
+import { type AnyRecord, recordOf } from "./values.ts";
 
 /** Twice what any message or replay has. */
 const DEEPEST = 16;

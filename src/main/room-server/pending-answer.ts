@@ -1,4 +1,4 @@
-import { REPLY_WAIT } from "../../main/room-server/socket.ts";
+import { REPLY_WAIT } from "./socket.ts";
 
 export type PendingAnswer<T> = {
   answer: Promise<T>;

@@ -1,9 +1,14 @@
+import { statSync } from "node:fs";
 import { join, win32 } from "node:path";
 import { contentOf, textWhenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
 import { isRecord, textOf } from "../../rules/values.ts";
+import { ids } from "../../settings/games.ts";
+import { isCardFile, removeForgotten } from "../belongings.ts";
+import { cardFileName } from "../files/card-files.ts";
+import { plainCopies } from "../files/loaded-save.ts";
 import { type CardFile, replaceFiles } from "../files/replace-files.ts";
-import { backupFolder, backupRoot, backupSaves, digestOf, isCardFile } from "./backups.ts";
+import { backupFolder, backupRoot, backupSaves, digestOf } from "./backups.ts";
 
 export type Restored = {
   restored: number;
@@ -11,7 +16,7 @@ export type Restored = {
   previous: string | null;
 };
 
-/** Writes a backup's files onto a card, once every one of them is read and proven. Others on it stay. */
+/** Writes a backup's files onto a card, once every one of them is read and proven. What the save there had beside it goes. */
 export function restoreBackup(id: unknown, card: string, backups: string = backupRoot()): Restored {
   const folder = backupFolder(id, backups);
   const files = provenFiles(folder);
@@ -22,6 +27,10 @@ export function restoreBackup(id: unknown, card: string, backups: string = backu
     notPutBack: (reason) =>
       `Restoring failed and the memory card could not be put back as it was: ${reason}. Your backup is at ${previous ?? folder}.`,
   });
+  for (const game of ids()) {
+    const save = files.find(({ name }) => name === cardFileName(game));
+    if (save) removeForgotten(card, game, plainCopies(game, save.data));
+  }
   return { restored: files.length, previous };
 }
 
@@ -37,7 +46,7 @@ function provenFiles(folder: string): CardFile[] {
     if (!plain || !data || digestOf(data) !== hash) {
       throw new Error(`Backup verification failed for ${textOf(name) || "a file without a name"}.`);
     }
-    return { name, data };
+    return { name, data, time: statSync(join(folder, "files", name)).mtime };
   });
   const isSave = ({ name }: CardFile) => Number(name.endsWith(".dat"));
   return files.sort((a, b) => isSave(a) - isSave(b));

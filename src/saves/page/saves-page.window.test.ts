@@ -42,10 +42,16 @@ const saveSlots: SaveSlot[] = [
   { slot: 1, active: true, hasSave: true, savedAt: 1_700_000_000_000, trainer: "Wes", party },
   { slot: 4, active: false, hasSave: true, savedAt: null, trainer: "<b>Rui</b>" },
 ];
-const backup = (id: string, reason: string, slot = 1): SaveBackup => ({
+const backup = (
+  id: string,
+  reason: string,
+  slot = 1,
+  createdAt = "2026-12-01T10:00:00.000Z",
+): SaveBackup => ({
   id,
   reason,
-  createdAt: "2026-12-01T10:00:00.000Z",
+  createdAt,
+  trainer: "",
   count: 2,
   source: "",
   slot,

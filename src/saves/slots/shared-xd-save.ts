@@ -4,8 +4,9 @@ import { writeWhole } from "../../main/files/atomic-file.ts";
 import { readWhenFree, renameOver } from "../../main/files/busy-files.ts";
 import { attempt, namesIn } from "../../main/files/files.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
+import { PACKS_LIST } from "../belongings.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
-import { CARD_FILES, PACKS_LIST } from "../files/card-files.ts";
+import { CARD_FILES } from "../files/card-files.ts";
 import { isSideFile } from "../model/side-data.ts";
 
 /** Early versions of the game kept both games' saves on Colosseum's card. Together they fill it up. */

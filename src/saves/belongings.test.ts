@@ -151,7 +151,7 @@ describe.each(GAMES)("a %s save", (game) => {
     computer();
     await ask("import-dolphin-save", [file]);
     expect(questions.at(-1)?.detail).toContain(
-      "The Shadow data of the Pokémon from Shadowtrade isn't on this computer, so it can't go to Shadowtrade again.",
+      "The Pokémon from Shadowtrade comes without its Shadow data, so it can't go to Shadowtrade again.",
     );
     const card = savesState().saveDirectory;
     const { model, ctx } = reached(card).read()!;

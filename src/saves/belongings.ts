@@ -18,9 +18,9 @@ import {
  * All that belongs to a save, and where it goes. Whatever copies, replaces, moves or removes a save asks here.
  *
  * - `save`: the save's own file, its status, the card's index. They are in every backup, and go with the save.
- * - `side`: what the save has no room for, in files that its copies name (docs/formats.md). A restored save brings
- *   its own. One that no copy names any more is removed by whoever has just backed the card up, and by nobody else:
- *   an exported save may still name it, and an import finds it again in a backup or on another card.
+ * - `side`: what the save has no room for, in files that its copies name (docs/formats.md). An exported save goes on
+ *   naming them, so one that no copy on the card names any more is removed only when a backup has just been made of it:
+ *   at a restore, a trade, an edit. An import finds it there again, or on another card.
  * - `packs`: the numbers that the save knows the packs' Pokémon by. Each card has the list, for its backups; the
  *   folder of the cards has it too, where it outlives every save.
  * - `line`: what the game's list of saves shows of it. It is written anew before each play.
@@ -84,6 +84,10 @@ export function removeSave(card: string): void {
     else rmSync(join(card, name), { force: true, recursive: true, maxRetries: 5 });
   }
 }
+
+/** What a game's save needs beside it, of the files on a card that it shares with the other game's. */
+export const neededBy = (game: GameId, names: readonly string[]): string[] =>
+  names.filter((name) => belongingOf(name) === "packs" || isSideFile(game, name));
 
 type SideFile = { name: string; kind: SideKind; id: string };
 

@@ -48,8 +48,6 @@ const askForFiles = (sender: Sender): Promise<string[]> =>
     filters: FILTERS,
   });
 
-const counted = (count: number): string => (count === 1 ? "the Pokémon" : `the ${count} Pokémon`);
-
 /** What a save from Dolphin's game hasn't got, or no longer knows, of the card's save and of itself. */
 function leftBehind(converted: ChosenSave["converted"], card: string, game: GameId): string[] {
   const sides = sidesOf(converted, card);
@@ -58,16 +56,20 @@ function leftBehind(converted: ChosenSave["converted"], card: string, game: Game
   const present = loadedPlain(card, game);
   const here = present && beyondOnCard(card, game, present);
   const boxes = RETAIL[game];
+  const count = here?.extraBoxPokemon;
   const sentences: string[] = [];
-  if (here?.extraBoxPokemon && !coming.extraBoxPokemon) {
+  if (count && !coming.extraBoxPokemon) {
+    const pokemon = count === 1 ? "the Pokémon" : `the ${count} Pokémon`;
     sentences.push(
-      `Dolphin's game has ${boxes} PC boxes, so ${counted(here.extraBoxPokemon)} in boxes ${boxes + 1} to 32 of your save here will only be in its backup.`,
+      `Dolphin's game has ${boxes} PC boxes, so ${pokemon} in boxes ${boxes + 1} to 32 of your save here will only be in its backup.`,
     );
   }
-  if (coming.receivedPokemon && !sides.some(({ id }) => id === namedId(game, plain, "shadows"))) {
-    const again = coming.receivedPokemon === 1 ? "it" : "they";
+  const received = coming.receivedPokemon;
+  if (received && !sides.some(({ id }) => id === namedId(game, plain, "shadows"))) {
     sentences.push(
-      `The Shadow data of ${counted(coming.receivedPokemon)} from Shadowtrade isn't on this computer, so ${again} can't go to Shadowtrade again.`,
+      received === 1
+        ? "The Pokémon from Shadowtrade comes without its Shadow data, so it can't go to Shadowtrade again."
+        : `The ${received} Pokémon from Shadowtrade come without their Shadow data, so they can't go to Shadowtrade again.`,
     );
   }
   return sentences.flatMap((sentence) => ["", sentence]);

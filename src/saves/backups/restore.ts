@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import { join, win32 } from "node:path";
 import { contentOf, textWhenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
-import { isRecord, textOf } from "../../rules/values.ts";
+import { recordOf, textOf } from "../../rules/values.ts";
 import { ids } from "../../settings/games.ts";
 import { isCardFile, removeForgotten } from "../belongings.ts";
 import { cardFileName } from "../files/card-files.ts";
@@ -36,17 +36,19 @@ export function restoreBackup(id: unknown, card: string, backups: string = backu
 
 function provenFiles(folder: string): CardFile[] {
   const text = textWhenFree(join(folder, "manifest.json"));
-  const manifest: unknown = attempt(() => JSON.parse(text));
-  const listed = isRecord(manifest) && manifest.version === 1 ? manifest.files : null;
-  if (!Array.isArray(listed) || !listed.length) throw new Error("Backup manifest is invalid.");
+  const { version, files: listed, createdAt } = recordOf(attempt(() => JSON.parse(text)));
+  if (version !== 1 || !Array.isArray(listed) || !listed.length)
+    throw new Error("Backup manifest is invalid.");
+  // The files' own times may be those of a copy to another computer, but none is newer than its backup.
+  const made = Date.parse(textOf(createdAt)) || Date.now();
   const files = listed.map((entry: unknown): CardFile => {
-    const { name, hash } = isRecord(entry) ? entry : {};
+    const { name, hash } = recordOf(entry);
     const plain = typeof name === "string" && win32.basename(name) === name && isCardFile(name);
     const data = plain ? contentOf(join(folder, "files", name)) : null;
     if (!plain || !data || digestOf(data) !== hash) {
       throw new Error(`Backup verification failed for ${textOf(name) || "a file without a name"}.`);
     }
-    return { name, data, time: statSync(join(folder, "files", name)).mtime };
+    return { name, data, time: new Date(Math.min(made, statSync(join(folder, "files", name)).mtimeMs)) };
   });
   const isSave = ({ name }: CardFile) => Number(name.endsWith(".dat"));
   return files.sort((a, b) => isSave(a) - isSave(b));

@@ -11,7 +11,6 @@ import { presenceOf } from "../../../saves/presence.ts";
 import { type GameId, ids } from "../../../settings/games.ts";
 import type { ImportedHero } from "../../catalogue/hero-record.ts";
 import { knownFolder } from "../../play/known-folders.ts";
-import { CONVERTER_VERSION, IMPORTED_VERSION } from "../../versions.ts";
 import { characters, importer } from "../importer.ts";
 
 /** A file, since a game can outlive the launcher that started it. */
@@ -28,7 +27,8 @@ export const isBeingPlayed = (id: string): boolean =>
 
 function filesOf(id: string) {
   const paths = characters().paths(id);
-  const { size, mtimeMs } = statSync(paths.glb);
+  // Made anew when the character is turned round.
+  const { size, mtimeMs } = statSync(paths.model);
   return { ...paths, stamp: `${size}:${mtimeMs}` };
 }
 
@@ -46,7 +46,7 @@ export async function makeImportedHero(
     return null;
   }
   const job = { rom, game, roles, root: join(files.game, game), data: dataFolder(), id };
-  const besides = JSON.stringify([IMPORTED_VERSION, CONVERTER_VERSION, id, roles, files.stamp]);
+  const besides = JSON.stringify([id, roles, files.stamp]);
   try {
     return await knownFolder({ ...job, besides, name: `character-${game}` }, () =>
       importer.ask("storyFolder", job),

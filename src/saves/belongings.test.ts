@@ -69,7 +69,9 @@ describe.each(GAMES)("a %s save", (game) => {
   async function exported(name = "save.gci"): Promise<string> {
     const filePath = join(homes[0]!.home, name);
     vi.spyOn(dialog, "showSaveDialog").mockResolvedValue({ canceled: false, filePath });
-    await ask("export-gci-save");
+    // What the player is told of.
+    const beyond = { extraBoxPokemon: 12, receivedPokemon: 1, laterPokemon: 2, packPokemon: 2 };
+    expect(await ask("export-gci-save")).toMatchObject(beyond);
     return filePath;
   }
   const sides = (card: string) => readdirSync(card).filter((name) => /boxes|shadows/.test(name)).length;

@@ -1,5 +1,6 @@
 /** The Story editor's sentences that are put together from what it shows. */
 import { counted } from "../../page/counted.ts";
+import { movedText } from "../edit-rules.ts";
 import type { Member } from "../story-data.ts";
 import type { EditorState, GameVersions, ShownVersion } from "../versions/editor-state.ts";
 import type { RoomEntry } from "./catalogue.ts";
@@ -31,7 +32,8 @@ export function baseStatus(state: EditorState, version: ShownVersion | null): st
     active === version.id
       ? "You play with this version, except in online co-op, which plays the disc as it is."
       : otherwise;
-  return `${counts.join(", ")} changed. ${played}`;
+  const moved = version.moved ? ` ${movedText(version.moved)}` : "";
+  return `${counts.join(", ")} changed. ${played}${moved}`;
 }
 
 const OTHER_DECKS = [

@@ -74,10 +74,6 @@ export function runNote(state: EditorState, showing: "disc" | "run"): string {
   return `${cause}, so trainers in your game don't have the Pokémon shown here: these are the teams as they are on the disc. A Pokémon you change or add here takes that place in your game; all the others stay ${rest}.`;
 }
 
-/** What happens in the place of a Pokémon that the game can't have now. */
-export const insteadText = (own: Member | null | undefined): string =>
-  own ? "the disc's Pokémon battles in its place" : "its place stays empty";
-
 export const placeText = ({ area, room }: RoomEntry): string =>
   area.name === room.name ? room.name : `${area.name} › ${room.name}`;
 

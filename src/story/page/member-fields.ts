@@ -8,7 +8,7 @@ import { numberField } from "../../page/parts/number-field.ts";
 import { HIDDEN_ABILITY, IV_MAX, NATURES, STATS } from "../../rules/team-sets.ts";
 import { focusOn } from "../../teams/page/set/editing.ts";
 import { addedShadowLimit, levelUpMoves, MAX_LEVEL, takesAddedShadow } from "../edit-rules.ts";
-import { type AbilityChoice, EV_MAX, GENDERS, type Member } from "../story-data.ts";
+import { type AbilityChoice, EV_MAX, GENDERS, type Member, shadowList } from "../story-data.ts";
 import { catalogue, current, itemName, nameOf, speciesOf, story } from "./editor.ts";
 import {
   abilitiesOf,
@@ -44,10 +44,11 @@ const fixedText = ({ shadowId }: Shown) => story().shadows[shadowId]?.fixed;
 function subtitle({ shadowId, member, k }: Shown): string {
   if (!shadowId) return member.addShadow ? `Slot ${k + 1} · a Shadow Pokémon you added` : `Slot ${k + 1}`;
   const battles = catalogue().met.get(shadowId)?.length ?? 0;
+  const list = shadowList(story().game);
   const where =
     battles > 1
-      ? `the same in all ${battles} of its battles and the Snag List`
-      : "the same wherever it's met, and in the Snag List";
+      ? `the same in all ${battles} of its battles and the ${list}`
+      : `the same wherever it's met, and in the ${list}`;
   return `Shadow Pokémon #${shadowId} · ${where}`;
 }
 

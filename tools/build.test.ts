@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { assemble } from "./build.ts";
+import { assemble, heroBuilder } from "./build.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "build-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -27,4 +27,22 @@ test.each([
 ])("a document that includes %s fails the build", (name, reason) => {
   const file = write("self.html", `<!-- include ${name} -->`);
   expect(() => assemble(file)).toThrow(reason);
+});
+
+test("the heroes' files are of another builder once anything that makes them has changed", async () => {
+  write(
+    "src/heroes/play/files.worker.ts",
+    'import { size } from "../../formats/size.ts"; console.log(size);',
+  );
+  const builders = [];
+  for (const text of [
+    "export const size = 1;",
+    "export const size = 1; // metre",
+    "export const size = 2;",
+  ]) {
+    write("src/formats/size.ts", text);
+    builders.push(await heroBuilder(join(folder, "src")));
+  }
+  expect(new Set(builders).size).toBe(2);
+  expect(builders[0]).toBe(builders[1]);
 });

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import {
   cpSync,
   existsSync,
@@ -87,8 +88,20 @@ const withoutElectron: Plugin = {
     bundler.onResolve({ filter: /^electron$/ }, () => ({ errors: [{ text: "A worker has no Electron." }] })),
 };
 
-export async function buildWorkers(files: readonly string[], outdir: string): Promise<BuildResult> {
-  return build({ ...forNode, entryPoints: workerEntries(files), outdir, plugins: [withoutElectron] });
+export const buildWorkers = (
+  files: readonly string[],
+  outdir: string,
+  more: BuildOptions = {},
+): Promise<BuildResult> =>
+  build({ ...forNode, entryPoints: workerEntries(files), outdir, plugins: [withoutElectron], ...more });
+
+/** Of what the heroes' workers run: where that is the same, so are the files they make. */
+export async function heroBuilder(source: string): Promise<string> {
+  const workers = workersIn(join(source, "heroes"), "main");
+  const { outputFiles = [] } = await buildWorkers(workers, source, { sourcemap: false, write: false });
+  const hash = createHash("sha256");
+  for (const { contents } of outputFiles) hash.update(contents);
+  return hash.digest("hex").slice(0, 16);
 }
 
 const PRELOAD = /<link rel="modulepreload" href="main.js">/;
@@ -147,11 +160,13 @@ export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): P
   // A launcher may be running from the last build, so the new one takes its place in one go.
   const dist = `${target}.${process.pid}`;
   mkdirSync(join(dist, "page"), { recursive: true });
+  const define = { ...forNode.define, "process.env.HERO_BUILDER": JSON.stringify(await heroBuilder(source)) };
   const bundles = await Promise.all([
     build({
       ...forNode,
       entryPoints: { main: join(source, "app/main.ts") },
       outdir: dist,
+      define,
     }),
     // Apart, so that no start has to read the updater library before the window stands.
     build({
@@ -165,7 +180,7 @@ export async function buildLauncher(root = ROOT, target = join(ROOT, "dist")): P
       outdir: dist,
       sourcemap: false,
     }),
-    buildWorkers(workersIn(source, "main"), join(dist, "workers")),
+    buildWorkers(workersIn(source, "main"), join(dist, "workers"), { define }),
     buildPage(join(dist, "page"), source),
   ]);
   copyData(source, dist);

@@ -123,7 +123,6 @@ test("Colosseum, from the first start to a game that outlives its launcher", asy
   await start();
   await launcher.page.getByRole("button", { name: "Activity log" }).click();
   await read(/^\[launcher\] Colosseum was already running/);
-  await press("Play");
   await read(/^Colosseum is still running from before .* Close it first, then play\.$/);
   world.tell("exit 0");
   await read(/^\[launcher\] Colosseum closed/);

@@ -94,6 +94,7 @@ const CALLS: Record<WithArguments, Calls> = {
   "hero-save-model": behind(["wes"]),
   "hero-remove-model": plain,
   "hero-import-roles": behind(["wes"]),
+  "hero-import-turn": plain,
   "save-hero-looks": plain,
   "hero-preset-copy": plain,
   "hero-preset-save": plain,

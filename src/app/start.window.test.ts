@@ -6,7 +6,9 @@ import { afterEach, expect, test, vi } from "vitest";
 import { electronProgram } from "../../tools/electron.ts";
 import { makeWorld } from "../../world/index.ts";
 import { type Launcher, type Opening, openLauncher, UNSEEN } from "../../world/launcher.ts";
+import { playerAt } from "../../world/page/player.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
+import { LAUNCHER_VERSION } from "../../world/servers/code-host.ts";
 import type { StateRecord } from "../main/state-record.ts";
 
 declare const teko: Record<string, (...args: unknown[]) => Promise<unknown>>;
@@ -148,11 +150,13 @@ test("closing the window during a build ends its compiler", async () => {
   await world.close();
 });
 
-test("closing the window leaves the game to play on", async () => {
+test("closing the window leaves the game to play on, and the next launcher shows it and can stop it", async () => {
   const place = installedGames();
   left.push(place.home);
   const xd = { rom: join(place.home, "xd.iso") };
-  const saved = { rom: join(place.home, "colosseum.iso"), games: { xd }, settings: { textures: false } };
+  const rom = join(place.home, "colosseum.iso");
+  // Having seen them, the player isn't shown the launcher's news over the page.
+  const saved = { rom, games: { xd }, settings: { textures: false }, changelogSeen: LAUNCHER_VERSION };
   writeFileSync(join(place.data, "preferences.json"), JSON.stringify(saved));
   const { process: child } = await start({ data: place.data, env: place.env });
   await begin("play");
@@ -168,7 +172,15 @@ test("closing the window leaves the game to play on", async () => {
   const obeyed = () => Number(readFileSync(`${commands}.at`, "utf8"));
   await expect.poll(obeyed).toBe(statSync(commands).size);
   expect(() => process.kill(pid, 0)).not.toThrow();
-  place.tell("exit 0");
+
+  const { button, go, press, read } = playerAt(await start({ data: place.data, env: place.env }));
+  await read(/^Colosseum is still running from before .* Close it first, then play\.$/);
+  expect(await button("Play").isDisabled()).toBe(true);
+  await go("Saves");
+  expect(await button("Back up saves").isDisabled()).toBe(true);
+  await go("Play");
+  await press("Stop game");
+  await read("Ready when you are.");
 });
 
 test("a Mac's launcher runs on without its window, and opens it again to come forward", async () => {

@@ -27,6 +27,7 @@ import { activityState } from "../main/tasks/task-slots.ts";
 import { onlineState } from "../online/online-state.ts";
 import { dollIconsReady } from "../packs/models/made-looks.ts";
 import { pbrState, usumState } from "../packs/models/source-state.ts";
+import { gameLeftRunning } from "../play/adoption.ts";
 import { directPlayFailure } from "../play/direct-play.ts";
 import { listKey } from "../pokedex/list/list-key.ts";
 import { settingsRun } from "../pokedex/list/settings-ways.ts";
@@ -140,6 +141,7 @@ export function state() {
     gameSource: gameSource && { override: gameSource.override, version: gameSource.resolved.version },
     game: versionsState(checkout.repoReady, checkout.binaryReady),
     active: activityState(),
+    gameFromBefore: gameLeftRunning(),
     logs: activityLog.snapshot(),
     logResetSequence: activityLog.resetSequence(),
     ...savesState(),

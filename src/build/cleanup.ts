@@ -7,13 +7,13 @@ import { activeGame, binaryOf, config } from "../main/preferences.ts";
 import { refused } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
-import { runsFromBefore } from "../port/running/game-from-before.ts";
 import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
 import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
 import { pruneBuildLeftovers } from "../port/versions/prune-versions.ts";
 import { playsWithoutTools } from "../port/versions/versions.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
+import { isRunning } from "../saves/presence.ts";
 import { cleanupWouldRemoveSaves } from "../saves/slots/move-saves.ts";
 import { allFields, type GameFields } from "../settings/game-fields.ts";
 import { binaryPath } from "../settings/game-paths.ts";
@@ -72,8 +72,7 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
     return { ok: true };
   }
   const { id, shortName } = activeGame();
-  if (runsFromBefore(id))
-    throw refused(`Close ${shortName} first: it runs from the build that this removes.`);
+  if (isRunning(id)) throw refused(`Close ${shortName} first: it runs from the build that this removes.`);
   if (cardFolders().some((card) => cleanupWouldRemoveSaves(root, card))) {
     throw new Error(
       "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",

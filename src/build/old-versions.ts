@@ -5,9 +5,9 @@ import { log } from "../main/logs/log.ts";
 import { config, portableRoot } from "../main/preferences.ts";
 import type { TaskError } from "../main/tasks/task-error.ts";
 import { binaryReady } from "../port/checkout.ts";
-import { runsFromBefore } from "../port/running/game-from-before.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "../port/versions/prune-versions.ts";
 import { toolRoot } from "../port/versions/versions.ts";
+import { isRunning } from "../saves/presence.ts";
 import { allFields, type GameFields } from "../settings/game-fields.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import { type GameId, ids } from "../settings/games.ts";
@@ -53,7 +53,7 @@ async function removeOldGameVersions(
 ): Promise<void> {
   if (!fields.installRoot || !binaryReady(fields.repo, id)) return;
   // It may be a version that is no longer kept, and still reads its files.
-  if (runsFromBefore(id)) return;
+  if (isRunning(id)) return;
   const kept = keptVersions(fields);
   const guarded = protect.filter((path) => !kept.includes(path));
   const options = { protect: guarded, shouldStop, onKept: logKeptRom };
@@ -87,8 +87,7 @@ export async function removeOldBuildTools(): Promise<void> {
   const used = built.map((root) => toolRoot(root, portableRoot()));
   const removed = await pruneToolsets(dataFolder(), used, {
     // A version that doesn't say what it was built with may need any of them.
-    leftoversOnly:
-      used.includes(null) || ids().some(runsFromBefore) || every.some(([, fields]) => isAway(fields)),
+    leftoversOnly: used.includes(null) || ids().some(isRunning) || every.some(([, fields]) => isAway(fields)),
     onError: (error, path) => log(`Could not remove old build tools ${path}: ${error.message}`),
   });
   if (!removed.length) return;

@@ -11,6 +11,7 @@ export const heroesChannels = {
   "hero-import-model": request<[], CharacterEntry | null>(),
   "hero-remove-model": request<[id: string], boolean>(),
   "hero-import-roles": request<[id: string, roles: unknown], CharacterEntry>(),
+  "hero-import-turn": request<[id: string], void>(),
   "hero-looks": request<[], HeroLooks>(),
   "save-hero-looks": request<[looks: Looks], Looks>(),
   "hero-preset-copy": request<[text: string], true>(),

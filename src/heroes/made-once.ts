@@ -8,6 +8,7 @@ import { dirname, join } from "node:path";
 import { renameRetrying } from "../main/files/busy-files.ts";
 import { attempt, namesIn, readRecord } from "../main/files/files.ts";
 import type { AnyRecord } from "../rules/values.ts";
+import { BUILDER } from "./builder.ts";
 
 const MARKER = "made.json";
 const UNFINISHED = ".tmp";
@@ -16,7 +17,7 @@ const ABANDONED_MS = 600_000;
 
 export type MadeOnce = {
   root: string;
-  /** All that the result is made from, the builder's versions first. */
+  /** All that the result is made from, but for the code that makes it. */
   inputs: Iterable<string | Uint8Array>;
   digits: 16 | 24;
   /** How many of the newest folders stay; with "only this one" the root must never serve two jobs at once. */
@@ -27,7 +28,7 @@ export type MadeOnce = {
 export type WriteFile = (path: string, bytes: Uint8Array | string) => void;
 
 function keyOf({ inputs, digits }: Pick<MadeOnce, "inputs" | "digits">): string {
-  const hash = createHash("sha256");
+  const hash = createHash("sha256").update(BUILDER);
   for (const input of inputs) hash.update(input);
   return hash.digest("hex").slice(0, digits);
 }

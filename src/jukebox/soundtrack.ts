@@ -8,7 +8,7 @@ import { activeGame, requireFeature } from "../main/preferences.ts";
 import { refused } from "../main/tasks/task-error.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import type { Run } from "../play/run.ts";
-import { runsFromBefore } from "../port/running/game-from-before.ts";
+import { isRunning } from "../saves/presence.ts";
 import { type GameId, supports } from "../settings/games.ts";
 import { jukeboxTracks } from "./lanes.ts";
 import { CANNOT_BE_REPLACED, directory, EXTENSIONS, install, list, remove } from "./soundtrack-folder.ts";
@@ -30,7 +30,7 @@ function chosenFolder(): string {
 
 export function soundtrackState(): SoundtrackState {
   const folder = chosenFolder();
-  const playing = slots.active?.kind === "play" || runsFromBefore(activeGame().id);
+  const playing = slots.active?.kind === "play" || isRunning(activeGame().id);
   return { folder, files: list(folder), playing };
 }
 

@@ -5,7 +5,7 @@ import { onDraw, onGameChange } from "./draw.ts";
 import { resetLog } from "./log-drawer.ts";
 import { setMessage } from "./message-bar.ts";
 import { currentPage, pages, showPage } from "./navigation.ts";
-import { gameHas } from "./record.ts";
+import { gameHas, underWay } from "./record.ts";
 import { services } from "./services.ts";
 import { renderActivity } from "./task-status.ts";
 
@@ -44,7 +44,7 @@ onGameChange(() => services.tekoJukebox.reset());
 onDraw("chosen-game", resetPages);
 onDraw("chosen-game", applyFeatureGate);
 onDraw("platform", (record) => setText(element("platform-name"), record.platform.name));
-onDraw("task", (record) => renderActivity(record.active));
+onDraw("task", (record) => renderActivity(underWay(record)));
 onDraw("versions", (record) =>
   setText(element("version-summary"), versionSummary(record.game, record.binaryReady)),
 );

@@ -11,6 +11,7 @@ import {
   wireScrolling,
 } from "./log-drawer.ts";
 import { setMessage, showError } from "./message-bar.ts";
+import { current } from "./record.ts";
 
 async function copyLog(): Promise<void> {
   const button = element<HTMLButtonElement>("console-copy");
@@ -38,7 +39,8 @@ export function wireLogButtons(): void {
   onClick("console-follow", toggleFollowing);
   onClick("console-copy", () => void copyLog());
   onClick("console-save", () => void teko.saveActivityLog().catch(showError));
-  for (const id of ["play-stop", "console-stop"]) onClick(id, () => runAction("stop"));
+  for (const id of ["play-stop", "console-stop"])
+    onClick(id, () => runAction(current()?.active ? "stop" : "stopGameFromBefore"));
   onClick("message-activity", showActivityLog);
   element("task-log").addEventListener("click", showActivityLog);
   onClick("message-close", () => setMessage(""));

@@ -2,7 +2,7 @@ import { type ActivityEntry, createActivityLog, formatEntry } from "../main/logs
 import type { TaskRecord } from "../main/state-record.ts";
 import { closeModal } from "./dialogs.ts";
 import { element, setAttribute, setText, setVisible } from "./dom.ts";
-import { current } from "./record.ts";
+import { underWay } from "./record.ts";
 
 const activityLog = createActivityLog();
 
@@ -22,7 +22,7 @@ export function renderConsoleState(task: TaskRecord | null): void {
   setVisible(element("message-activity"), failed);
 }
 
-const redrawState = (): void => renderConsoleState(current()?.active ?? null);
+const redrawState = (): void => renderConsoleState(underWay());
 
 /** The log tells of a failure: the badge says so and the drawer opens on the last lines. */
 function markFailed(): void {

@@ -26,3 +26,6 @@ export const chosenGame = (record: Partial<StateRecord> | null): ChosenGame =>
 /** Whether the chosen game has a feature: only an explicit "no" in its feature map takes one away. */
 export const gameHas = (record: Partial<StateRecord> | null, feature: Feature): boolean =>
   chosenGame(record).features?.[feature] !== false;
+
+/** What the page shows as running: the task, else the game that an earlier launcher left running. */
+export const underWay = (record = last) => record?.active ?? record?.gameFromBefore ?? null;

@@ -8,7 +8,7 @@ import { wireLogButtons } from "./log-buttons.ts";
 import { appendLog, resetLog } from "./log-drawer.ts";
 import { showError } from "./message-bar.ts";
 import { currentPage, pages, showPage, wireNavigation } from "./navigation.ts";
-import { current } from "./record.ts";
+import { current, underWay } from "./record.ts";
 import { wireReports } from "./report-dialog.ts";
 import { services } from "./services.ts";
 import { renderActivity } from "./task-status.ts";
@@ -21,7 +21,7 @@ function takeActivity(task: TaskRecord | null): void {
   const presenceChanged = (task !== null) !== (before !== null);
   const gameStarted = task?.kind === "play" && before?.kind !== "play";
   if (record) record.active = task;
-  renderActivity(task);
+  renderActivity(task ?? underWay());
   if (record) services.advanceUpdate();
   // Locks and unlocks everything at once, ahead of the new record.
   if (record && presenceChanged) refresh(record);
@@ -77,7 +77,7 @@ export async function start(): Promise<void> {
   window.addEventListener("pagehide", () => (document.activeElement as HTMLElement | null)?.blur(), true);
 
   setInterval(() => {
-    const task = current()?.active;
+    const task = underWay();
     if (task) renderActivity(task);
   }, 1000);
 

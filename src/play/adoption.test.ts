@@ -11,7 +11,6 @@ import { sendEventsTo } from "../main/events.ts";
 import { activityLog } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
 import { slots } from "../main/tasks/task-slots.ts";
-import { refuseBesideGameFromBefore, runsFromBefore } from "../port/running/game-from-before.ts";
 import { GameLink } from "../port/running/game-link.ts";
 import {
   forgetGameRunning,
@@ -21,12 +20,14 @@ import {
   heldGame,
   linkFile,
   noteGameRunning,
+  stopNotedGame,
 } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
+import { presenceOf, refuseBesideGameFromBefore } from "../saves/presence.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
-import { closeAdoptLink, openAdoptLink } from "./adoption.ts";
+import { closeAdoptLink, gameLeftRunning, openAdoptLink } from "./adoption.ts";
 import { gameSettingsFile } from "./game-settings.ts";
 import { closeStoryLink, wireStoryLive } from "./story-link.ts";
 
@@ -58,10 +59,10 @@ const noteFile = () => join(place.data, "game-running.json");
 const logged = () => activityLog.snapshot().map(({ text }) => text);
 
 /** A game that a launcher started before it closed. */
-async function leftRunning(game: GameId): Promise<ChildProcess> {
+async function leftRunning(game: GameId, own = {}): Promise<ChildProcess> {
   const program = binaryPath(place.checkouts[game], "linux", game);
-  const env = { ...process.env, ...place.env, TEKO_LINK_FILE: linkFile() };
-  const child = spawn(program, ["disc.iso"], { env, stdio: "ignore" });
+  const env = { ...process.env, ...place.env, TEKO_LINK_FILE: linkFile(), ...own };
+  const child = spawn(program, ["disc.iso"], { env, stdio: "ignore", detached: true });
   games.push(child);
   await once(child, "spawn");
   noteGameRunning(game, child.pid as number, program);
@@ -75,7 +76,7 @@ test("a game left running is held, linked again, kept through a lost connection,
   withAdditions({ syncTrades });
   const game = await leftRunning("xd");
   expect(heldGame()).toEqual({ game: "xd", pid: game.pid });
-  expect([runsFromBefore("xd"), runsFromBefore("colosseum")]).toEqual([true, false]);
+  expect([presenceOf("xd"), presenceOf("colosseum")]).toEqual(["held", "closed"]);
   const refusal =
     "XD is still running from before (it was open when the launcher closed). Close it first, then play.";
   expect(refuseBesideGameFromBefore).toThrow(refusal);
@@ -84,7 +85,7 @@ test("a game left running is held, linked again, kept through a lost connection,
   const adopted =
     "XD was already running (it was open when the launcher closed): it's linked to the launcher again, and trades go through the game (world.1";
   await eventually(() => expect(logged()).toContainEqual(expect.stringContaining(adopted)));
-  expect([running.storyGame, heldGame(), runsFromBefore("xd")]).toEqual(["xd", null, true]);
+  expect([running.storyGame, heldGame(), presenceOf("xd")]).toEqual(["xd", null, "unloaded"]);
   expect(events).toContainEqual(["pokemon-changed", "xd"]);
   expect(refuseBesideGameFromBefore).toThrow(refusal);
 
@@ -98,7 +99,7 @@ test("a game left running is held, linked again, kept through a lost connection,
   const link = running.adoptLink as GameLink;
   link.socket?.destroy();
   await once(link, "close");
-  expect([running.storyGame, runsFromBefore("xd")]).toEqual([null, true]);
+  expect([running.storyGame, presenceOf("xd")]).toEqual([null, "held"]);
   await eventually(() => expect(links()).toBe(2));
   expect([running.storyGame, existsSync(noteFile())]).toEqual(["xd", true]);
 
@@ -115,6 +116,19 @@ test("a game left running is held, linked again, kept through a lost connection,
   await eventually(() => expect(listBackups()).toHaveLength(1));
   expect(listBackups()[0]).toMatchObject({ reason: "after-play", source: join(place.cards.xd, "card-a") });
   await eventually(() => expect(syncTrades).toHaveBeenCalledOnce());
+});
+
+test("a game that never links is stopped, no program that has its process id since, and its card is backed up", async () => {
+  const game = await leftRunning("colosseum", { TEKO_LINK_FILE: "" });
+  await openAdoptLink();
+  await eventually(() => expect(presenceOf("colosseum")).toBe("held"));
+  expect(gameLeftRunning()).toMatchObject({ label: "Play Pokémon Colosseum", canStop: true });
+  expect(await stopNotedGame("win32", async () => '"node.exe","4242"\r\n')).toBe(false);
+  expect(await stopNotedGame()).toBe(true);
+  await once(game, "exit");
+  await eventually(() => expect(listBackups()).toMatchObject([{ reason: "after-play" }]));
+  expect(events).toContainEqual(["settings-changed", undefined]);
+  expect([gameLeftRunning(), presenceOf("colosseum")]).toEqual([null, "closed"]);
 });
 
 test("a game that the launcher doesn't know is let go, and the next one finds a fresh link", async () => {
@@ -139,10 +153,10 @@ test("settings changed in a game that outlived its launcher are the player's fro
 });
 
 test("nobody listens while a story starts, and one end of listening wins over its start", async () => {
-  running.storyStarting++;
+  running.onCard = "xd";
   await openAdoptLink();
   expect(running.adoptLink).toBe(null);
-  running.storyStarting--;
+  running.onCard = null;
   const opening = openAdoptLink();
   closeAdoptLink();
   await opening;

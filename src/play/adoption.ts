@@ -1,12 +1,14 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/logs/log.ts";
+import type { TaskRecord } from "../main/state-record.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import { GameLink, type Hello } from "../port/running/game-link.ts";
 import {
   forgetGameRunning,
   forgetHeldAnswer,
   gameProcessAlive,
+  heldGame,
   readNote,
   shortGameName,
   writeGameLink,
@@ -14,7 +16,8 @@ import {
 import { running } from "../port/running/running.ts";
 import { storySave } from "../saves/access/live-game.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
-import { type GameId, ids } from "../settings/games.ts";
+import { gameFromBefore } from "../saves/presence.ts";
+import { type GameId, get, ids } from "../settings/games.ts";
 import { followGameSettings, keepGameSettings } from "./game-settings.ts";
 import { capabilityList, closeStoryLink, storyEnded, unwireStoryLive, wireStoryLive } from "./story-link.ts";
 
@@ -33,7 +36,7 @@ let endSettings = (): void => {};
 const EXIT_WAIT_MS = 5000;
 
 const adoptable = (): boolean =>
-  !running.adoptLink && !running.storyGame && !storySave.live && running.storyStarting === 0;
+  !running.adoptLink && !running.storyGame && !storySave.live && !running.onCard;
 
 /** Listens for a game left running, when nothing plays. Never fails. */
 export async function openAdoptLink(): Promise<void> {
@@ -54,6 +57,17 @@ export async function openAdoptLink(): Promise<void> {
   running.adoptLink = link;
   writeGameLink(link);
   link.on("hello", (hello) => adopt(link, hello));
+  const held = heldGame();
+  if (held) void waitForEnd(link, held.game);
+}
+
+/** For the page, which shows it as it does a game of this launcher's own. */
+export function gameLeftRunning(): TaskRecord | null {
+  const left = gameFromBefore();
+  if (!left) return null;
+  const { game, message: detail } = left;
+  const canStop = readNote()?.game === game;
+  return { kind: "play", label: `Play ${get(game).name}`, detail, percent: null, startedAt: 0, canStop };
 }
 
 export function closeAdoptLink(): void {
@@ -88,7 +102,7 @@ function adopt(link: GameLink, hello: Hello): void {
   forgetHeldAnswer();
   wireStoryLive(link, game);
   link.once("close", () => {
-    if (running.adoptLink === link) void connectionEnded(link, game);
+    if (running.adoptLink === link) void waitForEnd(link, game);
   });
   log(
     `${shortGameName(game)} was already running (it was open when the launcher closed): it's linked to the launcher again, and trades go through the game (${capabilityList(hello)}).`,
@@ -97,15 +111,15 @@ function adopt(link: GameLink, hello: Hello): void {
 }
 
 /**
- * The connection can also break under a game that plays on. Until its process is gone the link goes on
- * listening for it, and its note keeps everyone off its save.
+ * A game that isn't linked may play on, be it that its connection broke or that it never had one. Until its process is
+ * gone the link goes on listening for it, and its note keeps everyone off its save.
  */
-async function connectionEnded(link: GameLink, game: GameId): Promise<void> {
+async function waitForEnd(link: GameLink, game: GameId): Promise<void> {
+  let told = !running.adopted;
   leave();
   unwireStoryLive(link);
   const note = readNote();
   const since = performance.now();
-  let told = false;
   while (note?.game === game && gameProcessAlive(note)) {
     const isLate = performance.now() - since >= EXIT_WAIT_MS;
     if (isLate && !told) {
@@ -122,6 +136,8 @@ async function connectionEnded(link: GameLink, game: GameId): Promise<void> {
   forgetGameRunning();
   log(`${shortGameName(game)} closed (the game that was running from before).`);
   storyEnded(game);
+  // No task ends with it, and so the page wouldn't ask for the state.
+  broadcast("settings-changed");
   void openAdoptLink();
   // The player may be building a game meanwhile, and no backup is made beside that.
   while (slots.active) await sleep(200, undefined, { ref: false });

@@ -11,6 +11,7 @@ export const playChannels = {
   "launch-game": request<[], LaunchResult>(),
   "update-and-play": request<[], LaunchResult>(),
   "play-previous": request<[], LaunchResult>(),
+  "stop-game-from-before": request<[], boolean>(),
   "game-logos": request<[], Record<GameId, string | null>>(),
 };
 

@@ -1,5 +1,6 @@
 import type { Answers } from "../main/bridge.ts";
-import { playLabel } from "../main/tasks/tasks.ts";
+import { exclusive, playLabel } from "../main/tasks/tasks.ts";
+import { stopNotedGame } from "../port/running/game-note.ts";
 import { gameLogos } from "./game-logos.ts";
 import { asStory, launchGame, playInstalled, playPrevious } from "./play.ts";
 import type { playChannels } from "./play-channels.ts";
@@ -10,5 +11,7 @@ export const playRequests = {
   "launch-game": () => asStory("update", "Prepare game", () => launchGame()),
   "update-and-play": () => asStory("update", "Prepare game", () => launchGame(true)),
   "play-previous": () => asStory("play", playLabel(), playPrevious),
+  // As a task: on Windows it ends whatever runs from the build tools too.
+  "stop-game-from-before": () => exclusive("other", "Stop the game", () => stopNotedGame()),
   "game-logos": () => gameLogos(),
 } satisfies Partial<Answers<typeof playChannels>>;

@@ -94,7 +94,7 @@ test("a story is played over its soft resets, with one backup before and one aft
   const [first, second] = given("TEKO_LINK");
   expect(first).not.toBe(second);
   expect(listBackups().map(({ reason }) => reason)).toEqual(["after-play", "before-play"]);
-  expect([running.storyGame, running.storyStarting, existsSync(noteFile())]).toEqual([null, 0, false]);
+  expect([running.storyGame, running.onCard, existsSync(noteFile())]).toEqual([null, null, false]);
   expect(events.filter((event) => event === "jukebox-stop")).toHaveLength(1);
   expect(events).toContainEqual(["pokemon-changed", "colosseum"]);
   await eventually(() => expect(running.adoptLink?.port).toBeGreaterThan(0));
@@ -220,7 +220,7 @@ test("what other subsystems add has its place, and the game's texture folders th
   });
   await expect(ask("play")).rejects.toThrow("Shadowtrade is changing your save.");
   expect(order).toEqual(["itemPictures", "hostPokemon", "expansion"]);
-  expect(running.storyStarting).toBe(0);
+  expect(running.onCard).toBeNull();
 
   withAdditions({ tradesIdle: () => {} });
   place.tell("exit 0");

@@ -15,12 +15,12 @@ import { slots } from "../main/tasks/task-slots.ts";
 import { exclusive, playLabel } from "../main/tasks/tasks.ts";
 import { gameRunCommand } from "../port/commands.ts";
 import { validateRom } from "../port/disc-check.ts";
-import { refuseBesideGameFromBefore } from "../port/running/game-from-before.ts";
 import type { GameLink } from "../port/running/game-link.ts";
 import { forgetGameRunning, noteGameRunning } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
 import { updateWaits } from "../port/source/source-tasks.ts";
 import { playOnCard } from "../saves/card-lock.ts";
+import { refuseBesideGameFromBefore } from "../saves/presence.ts";
 import type { GameId } from "../settings/games.ts";
 import { backUpAfterPlay, closeAdoptLink, openAdoptLink } from "./adoption.ts";
 import { gameEnvironment } from "./game-environment.ts";
@@ -42,7 +42,6 @@ export async function play(installation?: Installation | null, battle?: Battle):
   additions.stopMusic();
   if (battle) return playGame({ installation, battle });
   await additions.itemPictures();
-  running.storyStarting++;
   try {
     let result = await playGame({ installation });
     while (result.softReset) result = await playGame({ installation, restarted: true });
@@ -51,7 +50,6 @@ export async function play(installation?: Installation | null, battle?: Battle):
     // Also when the game couldn't start again after a soft reset.
     if (played) backUpAfterPlay(played);
     played = null;
-    running.storyStarting--;
     void openAdoptLink();
   }
 }

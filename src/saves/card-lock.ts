@@ -1,7 +1,8 @@
 import { Queue } from "../main/tasks/queue.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
-import { cardIsOpen, runsFromBefore } from "../port/running/game-from-before.ts";
+import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
+import { cardIsOpen, presenceOf, refuseOnOpenCard } from "./presence.ts";
 import { forgetSpoilers } from "./slots/slots.ts";
 
 /**
@@ -9,20 +10,14 @@ import { forgetSpoilers } from "./slots/slots.ts";
  * it and keeps it until the game has ended; nobody gets it while that game runs.
  */
 
-type Lock = { changes: Queue; playing: boolean };
-
-const free = (): Lock => ({ changes: new Queue(), playing: false });
-const locks: Record<GameId, Lock> = { colosseum: free(), xd: free() };
-
-/** Whether the card is its game's: it runs, or a play of it is being prepared. */
-export const gameHasCard = (game: GameId): boolean => locks[game].playing || runsFromBefore(game);
+const changes: Record<GameId, Queue> = { colosseum: new Queue(), xd: new Queue() };
 
 /** Changes a card once the changes asked before are done. `change` must not ask for the same card again. */
 export async function holdCard<T>(game: GameId, change: () => T | Promise<T>): Promise<T> {
-  if (gameHasCard(game)) throw cardIsOpen(game);
-  return locks[game].changes.run(() => {
+  if (presenceOf(game) !== "closed") throw cardIsOpen(game);
+  return changes[game].run(() => {
     // A game left running by an earlier launcher may have been found meanwhile.
-    if (runsFromBefore(game)) throw cardIsOpen(game);
+    refuseOnOpenCard(game);
     return change();
   });
 }
@@ -44,12 +39,11 @@ export async function replaceSave<T>(game: GameId, change: () => T): Promise<T> 
 
 /** Gives the card to its game for one run, after the changes already asked for. */
 export async function playOnCard<T>(game: GameId, run: () => Promise<T>): Promise<T> {
-  const lock = locks[game];
-  lock.playing = true;
+  running.onCard = game;
   try {
-    await lock.changes.busy;
+    await changes[game].busy;
     return await run();
   } finally {
-    lock.playing = false;
+    running.onCard = null;
   }
 }

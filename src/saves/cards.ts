@@ -2,10 +2,9 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
-import { busy, slots } from "../main/tasks/task-slots.ts";
-import { runsFromBefore } from "../port/running/game-from-before.ts";
+import { slots } from "../main/tasks/task-slots.ts";
 import { allFields } from "../settings/game-fields.ts";
-import type { GameId } from "../settings/games.ts";
+import { type GameId, ids } from "../settings/games.ts";
 import {
   AUTOMATIC_BACKUPS,
   type BackupReason,
@@ -14,6 +13,7 @@ import {
   backupSaves,
 } from "./backups/backups.ts";
 import { activeSlot, slotDirectory } from "./card-folders.ts";
+import { isRunning } from "./presence.ts";
 import { moveSharedXdSave, sharedXdCard } from "./slots/shared-xd-save.ts";
 import { listSlots } from "./slots/slots.ts";
 
@@ -38,15 +38,12 @@ export const slotInUse = (game: GameId): number =>
 
 export const cardDirectory = (game: GameId = chosen()): string => slotDirectory(game, slotInUse(game));
 
-/** Whether a game's card must be left alone: this launcher works, or the game was left running by another. */
-export const cardInUse = (game: GameId): boolean => busy() || runsFromBefore(game);
-
 /** A move that failed waits for the next backup: each try makes one, and every refresh of the page would try. */
 let moveFailed = false;
 
 /** Moves an XD save off the card both games once shared, while neither runs. */
 function moveXdSave(): void {
-  if (moveFailed || slots.active || runsFromBefore("xd") || runsFromBefore("colosseum")) return;
+  if (moveFailed || slots.active || ids().some(isRunning)) return;
   try {
     const moved = moveSharedXdSave();
     if (!moved) return;

@@ -3,6 +3,7 @@ import { openFolder } from "../main/desktop.ts";
 import { confirmed } from "../main/dialogs.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
+import { busy } from "../main/tasks/task-slots.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
 import type { SaveBackup } from "./backups/backup-list.ts";
@@ -10,15 +11,16 @@ import { backupRoot } from "./backups/backups.ts";
 import { type Restored, restoreBackup } from "./backups/restore.ts";
 import { slotDirectory } from "./card-folders.ts";
 import { leaveSave, replaceSave } from "./card-lock.ts";
-import { cardInUse, makeSaveBackup, playsSaveSlots, slotInUse } from "./cards.ts";
+import { makeSaveBackup, playsSaveSlots, slotInUse } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
+import { isRunning } from "./presence.ts";
 import type { SlotChange, savesChannels } from "./saves-channels.ts";
 import { savesState } from "./saves-state.ts";
 import { slotSummary } from "./slots/slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
 function refuseInUse(game: GameId, sentence: string): void {
-  if (cardInUse(game)) throw new Error(sentence);
+  if (busy() || isRunning(game)) throw new Error(sentence);
 }
 
 const SLOTS_IN_USE = "Close the game first: it chooses its saves itself while it runs.";

@@ -7,7 +7,8 @@ import type { Arrivals } from "./arrivals/arrivals.ts";
 import type { JournalPlace } from "./journal.ts";
 import type { Part } from "./part.ts";
 
-export type AccessFor = (game: GameId) => SaveAccess | null;
+/** Fails with the sentence for the player where that save can't be reached now. */
+export type AccessFor = (game: GameId) => SaveAccess;
 export type AskServer = (path: string, options: { body: unknown }) => Promise<RoomAnswer>;
 
 /** A Pokémon of a game's save that an unfinished trade may still take, give or announce. */

@@ -6,7 +6,7 @@ import { packAdditions } from "../packs/play-additions.ts";
 import { newRun } from "../play/run.ts";
 import { running } from "../port/running/running.ts";
 import { storySave } from "../saves/access/live-game.ts";
-import { onlineTradeAccess } from "./trade-access.ts";
+import { reachSave } from "./trade-access.ts";
 
 test("a running game is given nothing of a generation that was turned on since its start", async () => {
   const place = installedGames();
@@ -25,7 +25,7 @@ test("a running game is given nothing of a generation that was turned on since i
 
   const lucario = savedPokemon("colosseum", { species: 474 });
   const knowsFairyMove = savedPokemon("colosseum", { species: 150, moves: [577] });
-  const { tradeGive } = onlineTradeAccess("colosseum")!;
+  const { tradeGive } = reachSave("colosseum");
   for (const later of [lucario, knowsFairyMove])
     expect(await tradeGive(later)).toMatchObject({
       ok: false,

@@ -6,12 +6,11 @@ import { activeGame, binaryOf, config } from "../main/preferences.ts";
 import { storyRules } from "../packs/play-additions.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady } from "../port/checkout.ts";
-import { heldGame, heldMessage, shortGameName } from "../port/running/game-note.ts";
-import { running } from "../port/running/running.ts";
+import { shortGameName } from "../port/running/game-note.ts";
 import { type GenerationSettings, normalize } from "../rules/generations.ts";
 import { cardAccess } from "../saves/access/card-access.ts";
 import { liveAccess } from "../saves/access/live-access.ts";
-import { type LiveGame, storySave } from "../saves/access/live-game.ts";
+import type { LiveGame } from "../saves/access/live-game.ts";
 import { type CommandFailed, failed, type SaveAccess } from "../saves/access/save-access.ts";
 import { type BackupReason, backupRoot, backupSaves } from "../saves/backups/backups.ts";
 import { cardDirectory, currentSaveDirectory } from "../saves/cards.ts";
@@ -19,22 +18,15 @@ import { damageOf, readCard } from "../saves/model/card.ts";
 import type { SaveModel } from "../saves/model/save-model.ts";
 import { problems, type TradeReceiver } from "../saves/pokemon/problems.ts";
 import { read } from "../saves/pokemon/record.ts";
+import { heldMessage, liveGame, presenceOf } from "../saves/presence.ts";
 import { allFields } from "../settings/game-fields.ts";
 import type { GameId } from "../settings/games.ts";
 
-/**
- * How a game's save is reached for a trade at this moment. A story that runs never falls back to its card:
- * the game would save over the change.
- */
+/** How a game's save is reached at this moment, by whatever reads it, takes a Pokémon out or puts one in. */
 
 /** A log line of the builds that give each received Shadow Pokémon an entry of its own. */
 const SHADOWTRADE_MARK = "shadowtrade: entries past the save";
-export const OWN_ENTRIES = 2;
-
-const runs = (game: GameId): boolean => running.storyGame === game;
-
-/** Its save can't be reached: left running by an earlier launcher and not linked to this one, or a co-op guest's. */
-export const isHeld = (game: GameId): boolean => (runs(game) ? running.guest : heldGame()?.game === game);
+const OWN_ENTRIES = 2;
 
 export const saveDirectoryOf = (game: GameId): string =>
   game === activeGame().id ? currentSaveDirectory(game) : cardDirectory(game);
@@ -42,40 +34,34 @@ export const saveDirectoryOf = (game: GameId): string =>
 const cardSave = (game: GameId): SaveModel | null => attempt(() => readCard(saveDirectoryOf(game), game));
 
 /** The running story's save, else the card's. */
-export const saveNow = (game: GameId): SaveModel | null =>
-  (runs(game) && storySave.live?.current()?.model) || cardSave(game);
+export const saveNow = (game: GameId): SaveModel | null => liveGame(game)?.current()?.model ?? cardSave(game);
 
 const readiness = new Map<string, { time: number; ready: boolean }>();
 
 /** Whether the installed game can take a traded Shadow Pokémon. */
-export function shadowtradeReady(game: GameId): boolean {
-  const checkout = allFields(config)[game]?.repo;
-  if (!checkout || !binaryReady(checkout, game)) return false;
-  try {
+function shadowtradeReady(game: GameId): boolean {
+  const checkout = allFields(config)[game]?.repo ?? "";
+  const takesShadows = (): boolean => {
     const file = binaryOf(checkout, game);
     const time = statSync(file).mtimeMs;
     const known = readiness.get(file);
     const ready = known?.time === time ? known.ready : readFileSync(file).includes(SHADOWTRADE_MARK);
     readiness.set(file, { time, ready });
     return ready;
-  } catch {
-    return false;
-  }
+  };
+  return binaryReady(checkout, game) && attempt(takesShadows) === true;
 }
 
-function onCard(game: GameId): SaveAccess {
+function onCard(game: GameId, always?: BackupReason): SaveAccess {
   const saveDir = saveDirectoryOf(game);
   const backup = (reason: BackupReason): void => {
-    const made = backupSaves(saveDir, backupRoot(), reason);
+    const made = backupSaves(saveDir, backupRoot(), always ?? reason);
     if (!("empty" in made)) log(`Saved ${made.count} memory card file(s) to ${made.directory}`);
     // By then the change that this backup is for has been written.
     setImmediate(() => broadcast("pokemon-changed", game));
   };
   return cardAccess({ game, saveDir, backup });
 }
-
-/** The running story, while it is linked and has its save loaded. */
-const loadedStory = (): LiveGame | null => (storySave.live?.current()?.head.loaded ? storySave.live : null);
 
 /** A running game has no more than it was started with, whatever was turned on since. */
 function notBefore(game: GameId, data: Uint8Array): CommandFailed | null {
@@ -89,9 +75,7 @@ function notBefore(game: GameId, data: Uint8Array): CommandFailed | null {
 }
 
 /** Its own Pokémon goes back to a place, whatever it is. */
-function throughGame(game: GameId, capability: string): SaveAccess | null {
-  const live = loadedStory();
-  if (!live?.link.has(capability)) return null;
+function throughGame(game: GameId, live: LiveGame): SaveAccess {
   const onWaiting = () => broadcast("shadowtrade-waiting", game);
   const access = liveAccess({ game, live, cardTrainerId: cardSave(game)?.trainerId, onWaiting });
   return {
@@ -102,37 +86,73 @@ function throughGame(game: GameId, capability: string): SaveAccess | null {
   };
 }
 
-/** For Shadowtrade. */
-export function tradeAccess(game: GameId): SaveAccess | null {
-  if (isHeld(game)) return null;
-  if (!runs(game)) return shadowtradeReady(game) ? onCard(game) : null;
-  const entries = loadedStory()?.current()?.head.entries ?? 0;
-  return entries >= OWN_ENTRIES ? throughGame(game, "shadowtrade.2") : null;
+type Sentence = (name: string, game: GameId) => string;
+
+/** What a save is wanted for: what the player reads where it can't be had for that, and what else it takes. */
+export type Purpose = {
+  /** The game runs without a save loaded. */
+  unloaded: Sentence;
+  /** The game is too old for it. */
+  outdated: Sentence;
+  /** The card has no save. Without this sentence a card is given as it is. */
+  missing?: Sentence;
+  /** The game has to take a traded Shadow Pokémon. */
+  shadows?: true;
+  /** Why the card is backed up before a change, where that isn't for a trade. */
+  backup?: BackupReason;
+};
+
+/** An online trade, and arrivals. */
+export const TRADE: Purpose = {
+  unloaded: (name) => `${name} is running: continue your save in it, and its Pokémon show here.`,
+  outdated: (name) => `This version of ${name} can't trade while it runs: update it, or close it and trade.`,
+};
+
+/** A trade between the player's games. */
+export const LOCAL_TRADE: Purpose = {
+  ...TRADE,
+  missing: (name) =>
+    `There's no ${name} save yet: play ${name} and save once, and you can trade between your games.`,
+};
+
+export const SHADOWTRADE: Purpose = {
+  unloaded: () => "Continue your save in the game first.",
+  outdated: (_, game) =>
+    binaryReady(allFields(config)[game]?.repo, game)
+      ? "Update the game to use Shadowtrade: this version of it can't take a traded Shadow Pokémon."
+      : "Set up the game to use Shadowtrade.",
+  shadows: true,
+};
+
+/** Whether the game, running or closed, is new enough. */
+function isAble(game: GameId, live: LiveGame | null, shadows = false): boolean {
+  if (!live) return !shadows || shadowtradeReady(game);
+  if (!shadows) return live.link.has("trade.1");
+  return live.link.has("shadowtrade.2") && (live.current()?.head.entries ?? 0) >= OWN_ENTRIES;
 }
 
-/** For Online Trades, arrivals, imports and gifts. */
-export function onlineTradeAccess(game: GameId): SaveAccess | null {
-  if (isHeld(game)) return null;
-  return runs(game) ? throughGame(game, "trade.1") : onCard(game);
-}
-
-/** For a trade between the player's games, which needs a save on both sides. */
-export function localTradeAccess(game: GameId): SaveAccess | null {
-  const access = onlineTradeAccess(game);
-  return access?.mode === "card" && !attempt(access.read) ? null : access;
-}
-
-export function localTradeUnavailable(game: GameId): string {
+/** Why a game's save can't be had now, as the player reads it; null when it can. */
+export function whyNoSave(game: GameId, purpose: Purpose = TRADE): string | null {
   const name = shortGameName(game);
-  if (isHeld(game)) return heldMessage(game);
-  if (runs(game) && !loadedStory())
-    return `${name} is running: continue your save in it, and its Pokémon show here.`;
-  if (runs(game) && !loadedStory()?.link.has("trade.1")) {
-    return `This version of ${name} can't trade while it runs: update it, or close it and trade.`;
-  }
+  const presence = presenceOf(game);
+  if (presence === "guest" || presence === "held") return heldMessage(game);
+  if (presence === "unloaded") return purpose.unloaded(name, game);
+  if (!isAble(game, liveGame(game), purpose.shadows)) return purpose.outdated(name, game);
+  if (presence === "loaded" || !purpose.missing || cardSave(game)) return null;
   const damage = damageOf(saveDirectoryOf(game), game);
-  if (damage) return `Your ${name} save can't be read: ${damage}`;
-  return `There's no ${name} save yet: play ${name} and save once, and you can trade between your games.`;
+  return damage ? `Your ${name} save can't be read: ${damage}` : purpose.missing(name, game);
+}
+
+/**
+ * A game's save, to be read and changed: on its card, or while the game runs through the game alone, which would save
+ * over a change of the card. Fails with the sentence of `whyNoSave` where it can't be had. Ask anew for each piece of
+ * work, as the game may be started or closed at any time.
+ */
+export function reachSave(game: GameId, purpose: Purpose = TRADE): SaveAccess {
+  const why = whyNoSave(game, purpose);
+  if (why) throw new Error(why);
+  const live = liveGame(game);
+  return live ? throughGame(game, live) : onCard(game, purpose.backup);
 }
 
 function takesUnder(

@@ -28,8 +28,6 @@ export type DeskOptions = {
   saveNow(game: GameId): SaveModel | null;
   slotInUse(game: GameId): number;
   slotHasSave(game: GameId, slot: number): boolean;
-  onlineUnavailable(game: GameId): string | null;
-  localUnavailable(game: GameId): string;
   describe(arrival: Arrival): Promise<ArrivalCard>;
   onChange(what: TradeKind | "arrivals"): void;
   onSaveChanged(game: GameId): void;
@@ -72,7 +70,7 @@ export function openTradeDesk(options: DeskOptions) {
     const unsettled = () =>
       Object.values(kinds).filter(
         ({ steps, reach }) =>
-          steps.parts.some(isDue) && attempt(() => (replaced ? saveNow(game) : reach(game)?.read())),
+          steps.parts.some(isDue) && attempt(() => (replaced ? saveNow(game) : reach(game).read())),
       );
     await Promise.allSettled(unsettled().map(({ sync }) => sync()));
     // An operation keeps the card that it began with.
@@ -118,16 +116,12 @@ export function openTradeDesk(options: DeskOptions) {
     elsewhere,
   });
   const shadowtrade: Shadowtrade = new Shadowtrade({ ...around("shadowtrade"), ask });
-  const local: LocalTrades = new LocalTrades({
-    ...around("local-trades"),
-    unavailable: options.localUnavailable,
-  });
+  const local: LocalTrades = new LocalTrades(around("local-trades"));
   const online: OnlineTrades = new OnlineTrades({
     ...around("online-trades"),
     ask,
     name: (game) => saveNow(game)?.trainer || "Trainer",
     launcher: options.launcher,
-    unavailable: options.onlineUnavailable,
   });
   const kinds: Record<TradeKind, Kind> = {
     shadowtrade: { steps: shadowtrade, sync: () => shadowtrade.sync(), reach: access.shadowtrade },

@@ -3,7 +3,7 @@ import { activeGame } from "../main/preferences.ts";
 import { recordOf, textOf } from "../rules/values.ts";
 import type { Picked } from "../saves/model/save-model.ts";
 import { placeFrom } from "../saves/pokemon/identity.ts";
-import { tradeAccess } from "./trade-access.ts";
+import { reachSave, SHADOWTRADE } from "./trade-access.ts";
 import { syncLocalTrades, syncTrades } from "./trade-timer.ts";
 import { desk, trades } from "./trades.ts";
 import type { tradesChannels } from "./trades-channels.ts";
@@ -46,8 +46,7 @@ async function act(actions: Actions, action: unknown, value: unknown): Promise<v
 
 export const tradeRequests = {
   "shadowtrade-offer": (_sender, place) => {
-    const access = tradeAccess(activeGame().id);
-    if (!access) throw new Error("Continue your save in the game first.");
+    const access = reachSave(activeGame().id, SHADOWTRADE);
     const picked = pickedFrom(place);
     // Read as a place, anything else would send the party's first Pokémon away.
     if (!picked || !Number.isInteger(recordOf(place).slot)) throw new Error("There is no Pokémon there.");

@@ -55,6 +55,8 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
   protected abstract readonly name: string;
   protected abstract readonly sentence: (refusal: CommandFailed) => string;
   protected readonly asksToTake: "take" | "tradeTake" = "tradeTake";
+  /** Whether a trade says of a save that can't be reached why it can't be. */
+  protected readonly saysWhy: boolean = false;
   /** How its journal says that a save's Pokémon has left, that the other is to come, and that it has. */
   protected abstract readonly taken: object;
   protected abstract readonly coming: object;
@@ -77,11 +79,6 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     return this.entries.flatMap((entry): Part[] => ("sides" in entry ? entry.sides : [entry]));
   }
 
-  /** Why a save that can't be reached can't be, where the player is told. */
-  protected unavailable(_game: GameId): string | null {
-    return null;
-  }
-
   /** What is sent, as it is in its save now. */
   protected copyNow(ctx: SaveContext, identity: PokemonIdentity, place: PokemonPlace): Partial<Sent> | null {
     const found = findPokemon(ctx, identity, place);
@@ -90,11 +87,14 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
 
   /** The save that a trade began with. While another is played or it can't be reached, the trade waits. */
   protected async reach(entry: E, part: Part): Promise<SaveAccess | null> {
-    const elsewhere = this.options.elsewhere(part);
-    const access = elsewhere ? null : this.options.accessFor(part.game);
-    const why = elsewhere ?? this.unavailable(part.game);
-    if (!access && why) await this.wait(entry, why);
-    return access;
+    let why = this.options.elsewhere(part);
+    try {
+      if (!why) return this.options.accessFor(part.game);
+    } catch (error) {
+      if (this.saysWhy) why = asError(error).message;
+    }
+    if (why) await this.wait(entry, why);
+    return null;
   }
 
   /**

@@ -4,19 +4,14 @@ import { installedGames } from "../../world/port/installed-game.ts";
 import { firstCard, runningStory } from "../../world/saves/running.ts";
 import { eventually } from "../../world/test-time.ts";
 import { boxed, withRoomServer } from "../../world/trading/trade-tests.ts";
+import { attempt } from "../main/files/files.ts";
 import { running } from "../port/running/running.ts";
 import { CANCEL_WAIT_MS, COMMAND_TIMEOUT_MS } from "../saves/access/live-access.ts";
 import { storySave } from "../saves/access/live-game.ts";
 import { binaryPath } from "../settings/game-paths.ts";
-import {
-  localTradeAccess,
-  localTradeUnavailable,
-  onlineTradeAccess,
-  tradeAccess,
-  tradeReceiver,
-} from "./trade-access.ts";
+import { LOCAL_TRADE, reachSave, SHADOWTRADE, TRADE, tradeReceiver } from "./trade-access.ts";
 import { startShadowtrade } from "./trade-timer.ts";
-import { trades } from "./trades.ts";
+import { desk, trades } from "./trades.ts";
 
 const server = withRoomServer();
 let place: ReturnType<typeof installedGames>;
@@ -45,14 +40,14 @@ async function playing(env = {}) {
 }
 
 const ways = (game: "colosseum" | "xd") =>
-  [tradeAccess, onlineTradeAccess, localTradeAccess].map((reach) => reach(game)?.mode);
+  [SHADOWTRADE, TRADE, LOCAL_TRADE].map((purpose) => attempt(() => reachSave(game, purpose))?.mode);
 
 test("a closed game is reached on its card, Shadowtrade only by a build that takes it", () => {
   expect([ways("colosseum"), ways("xd")]).toEqual([
     ["card", "card", "card"],
     ["card", "card", undefined],
   ]);
-  expect(localTradeUnavailable("xd")).toContain("There's no XD save yet");
+  expect(() => reachSave("xd", LOCAL_TRADE)).toThrow("There's no XD save yet");
   writeFileSync(binaryPath(place.checkouts.xd, "linux", "xd"), "an older build");
   expect(ways("xd")).toEqual([undefined, "card", undefined]);
   expect(tradeReceiver("xd")).toMatchObject({
@@ -72,20 +67,18 @@ test("a running game is reached through itself or not at all", async () => {
   };
   await after("entries 1", [undefined, "live", "live"]);
   await after("title", [undefined, undefined, undefined]);
-  expect(localTradeUnavailable("colosseum")).toContain("continue your save in it");
+  await expect(desk().online.open("colosseum", null)).rejects.toThrow("continue your save in it");
   await after("continue", [undefined, "live", "live"]);
   // Another trainer's game hasn't the Pokémon either, which doesn't mean that it left.
   place.tell("new-game");
   const nobody = { species: 1, rnd: 1, trainer: 1 };
-  await eventually(() =>
-    expect(() => onlineTradeAccess("colosseum")?.has(nobody)).toThrow("isn't saved yet"),
-  );
+  await eventually(() => expect(() => reachSave("colosseum").has(nobody)).toThrow("isn't saved yet"));
   await after("unlink", [undefined, undefined, undefined]);
 });
 
 test("the picture from before a command that was never answered settles nothing", async () => {
   const { live } = await playing();
-  const access = onlineTradeAccess("colosseum")!;
+  const access = reachSave("colosseum");
   const pokemon = access.read()!.model.party[1]!;
   vi.spyOn(live.link, "send").mockImplementation(() => {});
   vi.useFakeTimers();
@@ -113,7 +106,7 @@ test("the pool is asked at the start and every two minutes, and on every tick wh
     return counts;
   }
   expect(await askedOverTicks()).toEqual([0, 0, 0, 0, 0]);
-  const access = tradeAccess("colosseum")!;
+  const access = reachSave("colosseum", SHADOWTRADE);
   await trades().offer(access, boxed(access));
   expect(await askedOverTicks()).toEqual([1, 1, 1, 1, 2]);
   await playing();

@@ -2,8 +2,8 @@ import { attempt } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import { asError, refused } from "../main/tasks/task-error.ts";
 import type { Run } from "../play/run.ts";
-import { running } from "../port/running/running.ts";
-import { type LiveChange, type LiveGame, storySave } from "../saves/access/live-game.ts";
+import type { LiveChange, LiveGame } from "../saves/access/live-game.ts";
+import { isRunning } from "../saves/presence.ts";
 import type { GameId } from "../settings/games.ts";
 import type { TradeKind } from "./trade-desk.ts";
 import { deliverArrivals, desk, trades } from "./trades.ts";
@@ -19,7 +19,7 @@ let localSync: Promise<void> | null = null;
 
 const logAs = (feature: string) => (error: unknown) => log(`${feature}: ${asError(error).message}`);
 
-/** Never stacks a sync behind an operation that runs: it waits for that one instead. */
+/** Shadowtrade's alone. Never stacks a sync behind an operation that runs: it waits for that one instead. */
 export async function syncTrades(): Promise<void> {
   await (trades().busy ?? trades().sync().catch(logAs("Shadowtrade")));
 }
@@ -41,15 +41,13 @@ const SYNC: Record<TradeKind, () => Promise<void>> = {
   "local-trades": syncLocalTrades,
 };
 
-const gamesOf = (kind: TradeKind): GameId[] => desk().kinds[kind].steps.parts.map(({ game }) => game);
-
-/** Whether a kind has an unfinished trade, of that game when one is named. */
-const waits = (kind: TradeKind, game?: GameId): boolean =>
-  Boolean(attempt(() => gamesOf(kind))?.some((one) => !game || one === game));
+/** The games of a kind's unfinished trades; null where its journal can't be read. */
+const gamesOf = (kind: TradeKind): GameId[] | null =>
+  attempt(() => desk().kinds[kind].steps.parts.map(({ game }) => game));
 
 /** A journal that can't be read is synced too, so that the log says why. */
 function syncIfDue(kind: TradeKind): void {
-  if (attempt(() => gamesOf(kind))?.length !== 0) void SYNC[kind]();
+  if (gamesOf(kind)?.length !== 0) void SYNC[kind]();
 }
 
 /** At the start, and when a game has closed and its card can be changed again. */
@@ -60,8 +58,7 @@ export function syncWaitingTrades(): void {
 }
 
 export function tick(slow: boolean): void {
-  const { storyGame } = running;
-  if (slow || (storyGame && storySave.live && waits("shadowtrade", storyGame))) syncIfDue("shadowtrade");
+  if (slow || gamesOf("shadowtrade")?.some(isRunning)) syncIfDue("shadowtrade");
   if (slow) syncIfDue("online-trades");
   syncIfDue("local-trades");
   deliverArrivals();
@@ -69,6 +66,7 @@ export function tick(slow: boolean): void {
   desk().writer.write().catch(logAs("Trades"));
 }
 
+/** Starts the timer of all trades. */
 export function startShadowtrade(): void {
   clearInterval(timer);
   // Counted, since by the clock a tick that comes a moment early would put the round off by a whole tick.
@@ -98,8 +96,8 @@ export function watchSave(game: GameId): (live: LiveGame, change: LiveChange) =>
     };
     if (needsTheSave(game)) sync("shadowtrade", whole);
     if (!head.safe) return;
-    if (waits("online-trades", game)) sync("online-trades");
-    if (waits("local-trades", game)) sync("local-trades");
+    if (gamesOf("online-trades")?.includes(game)) sync("online-trades");
+    if (gamesOf("local-trades")?.includes(game)) sync("local-trades");
     deliverArrivals();
   };
 }

@@ -6,23 +6,19 @@ import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { askRoomServer } from "../main/room-server/request.ts";
 import { asError } from "../main/tasks/task-error.ts";
-import { heldMessage } from "../port/running/game-note.ts";
-import { running } from "../port/running/running.ts";
-import { storySave } from "../saves/access/live-game.ts";
 import { slotInUse } from "../saves/cards.ts";
 import { newestCopy } from "../saves/model/card.ts";
 import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
+import { liveGame } from "../saves/presence.ts";
 import { listSlots } from "../saves/slots/slots.ts";
-import type { GameId } from "../settings/games.ts";
+import { type GameId, ids } from "../settings/games.ts";
 import type { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
 import {
-  isHeld,
-  localTradeAccess,
-  localTradeUnavailable,
-  onlineTradeAccess,
+  LOCAL_TRADE,
+  reachSave,
+  SHADOWTRADE,
   saveDirectoryOf,
   saveNow,
-  tradeAccess,
   tradeReceiver,
 } from "./trade-access.ts";
 import { openTradeDesk, type TradeDesk, type TradeKind } from "./trade-desk.ts";
@@ -67,16 +63,14 @@ export function desk(): TradeDesk {
     log,
     ask: askRoomServer,
     access: {
-      shadowtrade: tradeAccess,
-      "online-trades": onlineTradeAccess,
-      "local-trades": localTradeAccess,
+      shadowtrade: (game) => reachSave(game, SHADOWTRADE),
+      "online-trades": (game) => reachSave(game),
+      "local-trades": (game) => reachSave(game, LOCAL_TRADE),
     },
     receiverFor: tradeReceiver,
     saveNow,
     slotInUse,
     slotHasSave: (game, slot) => listSlots(game).some((one) => one.slot === slot && one.save),
-    onlineUnavailable: (game) => (isHeld(game) ? heldMessage(game) : null),
-    localUnavailable: localTradeUnavailable,
     describe: async (arrival) => (await import("./arrivals/arrival-card.ts")).describeArrival(arrival),
     // A view that can't be made is no reason to fail the step that changed it.
     onChange: (what) => void attempt(AFTER_CHANGE[what]),
@@ -85,6 +79,7 @@ export function desk(): TradeDesk {
   return opened;
 }
 
+/** Shadowtrade alone, not the other kinds of trade. */
 export const trades = (): Shadowtrade => desk().shadowtrade;
 
 /** Whether a Pokémon must not be edited now. */
@@ -109,15 +104,15 @@ export function tellArrivals(game: GameId, before: PokemonIdentity, after: Pokem
 
 /** Has the running game show the arrivals that wait for it, when it is at a moment for that. */
 export function deliverArrivals(): void {
-  const game = running.storyGame;
-  if (!game || performance.now() < arrivalRetryAt || !storySave.live?.current()?.head.safe) return;
+  const game = ids().find((id) => liveGame(id)?.current()?.head.safe);
+  if (!game || performance.now() < arrivalRetryAt) return;
   const { arrivals } = desk();
   const waitAMinute = (): void => {
     arrivalRetryAt = performance.now() + ARRIVAL_RETRY_MS;
   };
   const deliver = async (): Promise<void> => {
     const due = arrivals.pending(game);
-    const access = due.length && !arrivals.busy ? onlineTradeAccess(game) : null;
+    const access = due.length && !arrivals.busy ? attempt(() => reachSave(game)) : null;
     if (!access) return;
     await arrivals.deliver(game, access);
     const left = arrivals.pending(game);

@@ -9,7 +9,7 @@ import { readPreferences, useConfig } from "../../src/main/preferences.ts";
 import { cardFileName } from "../../src/saves/files/card-files.ts";
 import { findPokemon } from "../../src/saves/model/places.ts";
 import { ids } from "../../src/settings/games.ts";
-import { onlineTradeAccess, saveDirectoryOf } from "../../src/trades/trade-access.ts";
+import { reachSave, saveDirectoryOf } from "../../src/trades/trade-access.ts";
 import { tick } from "../../src/trades/trade-timer.ts";
 import { desk } from "../../src/trades/trades.ts";
 import { putSave } from "../../world/saves/cards.ts";
@@ -40,7 +40,7 @@ async function tradeAgainstItsWrites(): Promise<number> {
     trading.push(await took(() => local.trade()));
 
     const changes = ids().map((game) => {
-      const access = onlineTradeAccess(game)!;
+      const access = reachSave(game);
       const { model, ctx } = access.read()!;
       const pokemon = model.boxes[PLACE.box]!.pokemon[PLACE.slot]!;
       return { access, pokemon, bytes: findPokemon(ctx, pokemon)!.bytes };

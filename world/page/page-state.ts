@@ -91,6 +91,7 @@ export function stateRecord({
       ...game,
     },
     active: null,
+    gameFromBefore: null,
     logs: [],
     logResetSequence: -1,
     saveDirectory: "/home/rei/.local/share/colosseum/saves",

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { attempt } from "../../src/main/files/files.ts";
 import { askRoomServer } from "../../src/main/room-server/request.ts";
 import { cardAccess } from "../../src/saves/access/card-access.ts";
 import { liveAccess } from "../../src/saves/access/live-access.ts";
@@ -79,17 +80,18 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       if (!alive) throw new Error("The launcher is gone.");
     };
 
-    function accessFor(game: GameId): SaveAccess | null {
-      const access = alive ? reach(game) : null;
-      for (const name of access ? CHANGES : []) {
-        const change: ((...given: never[]) => Promise<unknown>) | undefined = access?.[name];
+    function accessFor(game: GameId): SaveAccess {
+      const access = alive && reach(game);
+      if (!access) throw new Error(`No ${game} save now.`);
+      for (const name of CHANGES) {
+        const change: ((...given: never[]) => Promise<unknown>) | undefined = access[name];
         const guarded = async (...given: never[]) => {
           mustLive();
-          if (access?.mode === "card" && playing?.game === game) throw new Error("The game has its card.");
+          if (access.mode === "card" && playing?.game === game) throw new Error("The game has its card.");
           player.onCommand?.(name, game);
           return change?.(...given).finally(wrote);
         };
-        if (change) Object.assign(access!, { [name]: guarded });
+        if (change) Object.assign(access, { [name]: guarded });
       }
       return access;
     }
@@ -107,8 +109,6 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       saveNow: (game) => reach(game)?.read()?.model ?? null,
       slotInUse: (game) => slots[game],
       slotHasSave: (game, slot) => existsSync(card(game, slot)),
-      onlineUnavailable: () => null,
-      localUnavailable: (game) => `No ${game} save now.`,
       describe: async () => ({ lines: [], art: [] }),
       onChange: wrote,
       onSaveChanged() {},
@@ -148,7 +148,7 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
     get story(): Story {
       return playing!.story!;
     },
-    access: (game: GameId) => run.accessFor(game),
+    access: (game: GameId) => attempt(() => run.accessFor(game)),
     /** On the card, in the party and the boxes. */
     pokemon: (game: GameId, slot?: number) => everyPokemon(readCard(card(game, slot), game)!),
 
@@ -185,7 +185,7 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       await Promise.allSettled([shadowtrade.sync(), online.sync(), local.sync()]);
     },
     showArrivals: async (): Promise<void> =>
-      playing ? run.desk.arrivals.deliver(playing.game, run.accessFor(playing.game)) : undefined,
+      playing ? run.desk.arrivals.deliver(playing.game, player.access(playing.game)) : undefined,
     async remove(): Promise<void> {
       run.cut();
       await player.quit();

@@ -62,6 +62,8 @@ test("imported characters join both games, but can't take a hero's place", () =>
 test("roles go by the animations' names until the player picks", () => {
   const clips = ["Idle_01", "Idle 01", "Walk", "RUN_fast"].map((name) => ({ name, frames: 40 }));
   expect(rolesOf({ clips: [{ name: "walk", frames: 1 }, ...clips] })).toEqual({ idle: 2, walk: 3, run: 4 });
+  for (const name of ["TRex_Idle", "Idle_Neutral"])
+    expect(rolesOf({ clips: [{ name, frames: 40 }] }).idle, name).toBe(0);
   expect(rolesOf({ clips, roles: { walk: 7, run: 0, idle: "1" } })).toEqual({
     idle: null,
     walk: null,

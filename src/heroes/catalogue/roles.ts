@@ -19,7 +19,8 @@ export const ROLES: readonly Role[] = [
     id: "idle",
     label: "Standing",
     slot: { colosseum: 1, xd: 3 },
-    names: /\b(idle|stand|standing|breath|breathe|breathing)\b/i,
+    // Whole words. An underscore parts one from another, but not from its number.
+    names: /(?<![a-z\d])(idle|stand|standing|breath|breathe|breathing)(?!_?\d|[a-z])/i,
     paced: false,
   },
   { id: "walk", label: "Walking", slot: { colosseum: 2, xd: 5 }, names: /walk/i, paced: true },

@@ -1,5 +1,4 @@
 /** The heroes of one disc, with their motions. It keeps what it has read and worked out. */
-import { readFileSync } from "node:fs";
 import { withDisc } from "../../formats/disc/disc.ts";
 import { parseClip } from "../../formats/models/hsd-model.ts";
 import type { BakedClip } from "../../formats/models/model-data.ts";
@@ -15,9 +14,8 @@ import type { Clip } from "../dat/clip-writer.ts";
 import { CHANNELS } from "../dat/layout.ts";
 import { bareDat } from "../dat/pkx.ts";
 import { battleFile } from "../disc-models.ts";
-import { currentModel } from "../import/current-model.ts";
+import { currentModel, sourceOf } from "../import/current-model.ts";
 import { clipFrames, prepare } from "../import/own-moves.ts";
-import { characterStore } from "../import/store.ts";
 import { type BattleSources, battleModel } from "../import/story/game-files.ts";
 import { withLimbsSet, withTargets } from "../pose/as-drawn.ts";
 import { bodyOf } from "../pose/body.ts";
@@ -77,8 +75,8 @@ export function createReader(rom: string, game: GameId, userData: string) {
       const [snagXd, throwXd] = [battleFile(disc, MICHAEL_SNAG), battleFile(disc, MICHAEL_BATTLE)];
       return { wes, michael: { snagXd, throwXd } };
     });
-    const glb = readFileSync(characterStore(userData).paths(id).glb);
-    const made = battleModel({ pkx: characterFile(id).pkx, glb, roles: null }, sources);
+    const character = { pkx: characterFile(id).pkx, ...sourceOf(userData, id), roles: null };
+    const made = battleModel(character, sources);
     return modelFile(game === "xd" ? colosseumPkx(made) : made);
   });
 

@@ -75,4 +75,10 @@ export const characterRequests = {
     log(`Customize: ${entry.label} stands, walks and runs with ${JSON.stringify(entry.roles)}`);
     return entry;
   },
+  "hero-import-turn": async (_, id) => {
+    requireCustomize();
+    await importer.ask("turnRound", dataFolder(), textOf(id));
+    // It may hold the model as it was.
+    heroStopWorker();
+  },
 } satisfies Partial<Answers<typeof heroesChannels>>;

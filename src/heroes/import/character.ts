@@ -4,8 +4,8 @@ import type { Roles } from "../catalogue/hero-record.ts";
 export type AlphaMode = "OPAQUE" | "MASK" | "BLEND";
 
 export type CharacterInfo = {
-  /** The converter's. */
-  version: number;
+  /** Of the code that converted it. */
+  version: string;
   triangles: number;
   meshes: number;
   vertices: number;
@@ -26,8 +26,14 @@ export type CharacterInfo = {
   bytes: number;
 };
 
-/** `roles` is there once the player has chosen them. */
-export type CharacterEntry = CharacterInfo & { id: string; label: string; created: string; roles?: Roles };
+/** What the player has chosen of a character. */
+type Choices = {
+  roles?: Roles;
+  /** It would face the wrong way otherwise. */
+  turned?: boolean;
+};
+
+export type CharacterEntry = CharacterInfo & Choices & { id: string; label: string; created: string };
 
 /** A character's model begins with its root and the joint that owns its meshes; its own skeleton follows. */
 export const OWNER_JOINT = 1;

@@ -1,14 +1,34 @@
 import { readFileSync } from "node:fs";
-import { CONVERTER_VERSION } from "../versions.ts";
+import { BUILDER } from "../builder.ts";
 import { convert } from "./convert/convert.ts";
 import { characterStore } from "./store.ts";
 
-/** A character's model. One that an older launcher converted is made again, which takes a worker's time. */
-export function currentModel(data: string, id: string): Uint8Array {
-  const store = characterStore(data);
-  const kept = store.list().find((entry) => entry.id === id);
-  if (!kept || kept.version >= CONVERTER_VERSION) return store.readModel(id);
-  const conversion = convert(readFileSync(store.paths(id).glb));
-  store.renew(id, conversion);
+const entryOf = (data: string, id: string) =>
+  characterStore(data)
+    .list()
+    .find((entry) => entry.id === id);
+
+/** What a character's models are made from. */
+export const sourceOf = (data: string, id: string): { glb: Uint8Array; turned: boolean } => ({
+  glb: readFileSync(characterStore(data).paths(id).glb),
+  turned: entryOf(data, id)?.turned ?? false,
+});
+
+function convertAgain(data: string, id: string, turned: boolean): Uint8Array {
+  const conversion = convert(sourceOf(data, id).glb, { turned });
+  characterStore(data).renew(id, conversion, turned);
   return conversion.pkx;
+}
+
+/** A character's model. One that another launcher converted is made again, which takes a worker's time. */
+export function currentModel(data: string, id: string): Uint8Array {
+  const kept = entryOf(data, id);
+  return !kept || kept.version === BUILDER
+    ? characterStore(data).readModel(id)
+    : convertAgain(data, id, kept.turned ?? false);
+}
+
+/** Has a character face the other way from now on. */
+export function turnRound(data: string, id: string): void {
+  convertAgain(data, id, !sourceOf(data, id).turned);
 }

@@ -3,6 +3,7 @@ import { basename } from "node:path";
 import { answerWith } from "../../main/workers/answer.ts";
 import type { CharacterEntry } from "./character.ts";
 import { checkStands, convert } from "./convert/convert.ts";
+import { turnRound } from "./current-model.ts";
 import { characterStore, labelOf } from "./store.ts";
 import { storyFolder } from "./story/story-folder.ts";
 
@@ -13,7 +14,7 @@ function importCharacter(file: string, data: string): Promise<CharacterEntry> {
   return characterStore(data).save({ label: labelOf(basename(file)), glb, ...conversion });
 }
 
-const operations = { importCharacter, storyFolder };
+const operations = { importCharacter, storyFolder, turnRound };
 export type ImportOperations = typeof operations;
 
 answerWith(operations);

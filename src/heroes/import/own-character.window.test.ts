@@ -48,6 +48,8 @@ test.each([
     await expect
       .poll(() => JSON.parse(readFileSync(join(store, name, "info.json"), "utf8")).roles)
       .toEqual({ idle: 3, walk: 1, run: 2 });
+    await press("Turn round");
+    await told("Juniper faces the other way now.");
     const saved = join(world.downloads, "Saved.pkx");
     await choose("Save model…", saved, "Save");
     await told("Saved.pkx");

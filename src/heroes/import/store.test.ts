@@ -13,9 +13,9 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { smallGlb } from "../../../world/heroes/own/small-glb.ts";
-import { CONVERTER_VERSION } from "../versions.ts";
+import { BUILDER } from "../builder.ts";
 import { convert } from "./convert/convert.ts";
-import { currentModel } from "./current-model.ts";
+import { currentModel, turnRound } from "./current-model.ts";
 import { characterStore, labelOf } from "./store.ts";
 
 function newStore() {
@@ -30,6 +30,7 @@ function newStore() {
 
 test.each([
   ["Pokémon Trainer.GLB", "Pokémon Trainer", "poke-mon-trainer"],
+  ["meebit.vrm", "meebit", "meebit"],
   ["サトシ.glb", "サトシ", "model"],
   [".glb", "Imported model", "imported-model"],
 ])("%s is kept, listed and removed", async (file, label, slug) => {
@@ -85,7 +86,20 @@ test("only animations that the character has are kept as its roles", async () =>
   expect(store.setRoles(id, "junk").roles).toEqual({ idle: null, walk: null, run: null });
 });
 
-test("a character that an older launcher converted is converted again, and keeps what the player chose", async () => {
+test("a character stays turned round when it is converted again, and can be turned back", async () => {
+  const { data, store, save } = newStore();
+  const { id } = await save("a");
+  store.setRoles(id, { run: 1 });
+  turnRound(data, id);
+  const info = join(dirname(store.paths(id).model), "info.json");
+  writeFileSync(info, JSON.stringify({ ...store.list()[0], version: 1 }));
+  currentModel(data, id);
+  expect(store.list()[0]).toMatchObject({ turned: true, version: BUILDER });
+  turnRound(data, id);
+  expect(store.list()[0]).not.toHaveProperty("turned");
+});
+
+test("a character that another launcher converted is converted again, and keeps what the player chose", async () => {
   const { data, store, save } = newStore();
   const { id, created } = await save("a");
   store.setRoles(id, { run: 1 });
@@ -94,7 +108,7 @@ test("a character that an older launcher converted is converted again, and keeps
   writeFileSync(info, JSON.stringify(old));
   writeFileSync(store.paths(id).model, "old");
   expect(Buffer.compare(currentModel(data, id), convert(smallGlb()).pkx)).toBe(0);
-  expect(store.list()).toMatchObject([{ id, label: "a", created, version: CONVERTER_VERSION }]);
+  expect(store.list()).toMatchObject([{ id, label: "a", created, version: BUILDER }]);
   expect(store.list()[0]!.warnings).not.toContain("It is upside down.");
   expect(store.readModel(id)).toEqual(currentModel(data, id));
 });

@@ -22,7 +22,7 @@ const LONGEST_LABEL = 60;
 const NO_LABEL = "Imported model";
 
 export const labelOf = (fileName: string): string =>
-  Array.from(fileName.replace(/\.glb$/i, ""))
+  Array.from(fileName.replace(/\.(glb|vrm)$/i, ""))
     .slice(0, LONGEST_LABEL)
     .join("") || NO_LABEL;
 
@@ -39,7 +39,7 @@ const figure = (value: unknown): number => numberOf(value) || 0;
 
 /** The file lies where the player can change it, so no field is taken on trust. */
 const entryOf = (id: string, kept: AnyRecord): CharacterEntry => ({
-  version: figure(kept.version),
+  version: textOf(kept.version),
   triangles: figure(kept.triangles),
   meshes: figure(kept.meshes),
   vertices: figure(kept.vertices),
@@ -61,6 +61,7 @@ const entryOf = (id: string, kept: AnyRecord): CharacterEntry => ({
   label: textOf(kept.label) || NO_LABEL,
   created: textOf(kept.created),
   ...(isRecord(kept.roles) && { roles: rolesOf(kept) }),
+  ...(kept.turned === true && { turned: true }),
   id,
 });
 
@@ -132,14 +133,14 @@ export function characterStore(data: string) {
     },
 
     /** Puts another conversion of the same .glb in place of the one kept. */
-    renew(id: string, { pkx, info }: Pick<NewCharacter, "pkx" | "info">): void {
+    renew(id: string, { pkx, info }: Pick<NewCharacter, "pkx" | "info">, turned = false): void {
       const file = within(id, INFO);
       const kept = readRecord(file);
       // One that was removed meanwhile must not come back.
       if (!kept) return;
       writeWhole(within(id, MODEL), pkx);
       const { label, created, roles } = kept;
-      writeWhole(file, asText({ ...info, label, created, roles }));
+      writeWhole(file, asText({ ...info, label, created, roles, turned }));
     },
 
     /** Whether there was such a character. */

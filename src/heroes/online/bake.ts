@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { parseModel } from "../../formats/models/hsd-model.ts";
 import { indexFolders, textureNames } from "../../port/textures/texture-names.ts";
 import type { GameId } from "../../settings/games.ts";
+import { BUILDER } from "../builder.ts";
 import { discHeroIn } from "../catalogue/catalogue.ts";
 import type { DiscHero } from "../catalogue/hero-record.ts";
 import {
@@ -17,7 +18,6 @@ import {
 import { bareDat, withColosseumModel, withXdModel } from "../dat/pkx.ts";
 import { readable, readStoredModel } from "../disc-models.ts";
 import { madeOnce } from "../made-once.ts";
-import { LOOK_VERSION } from "../versions.ts";
 import type { Look, MadeLook } from "./look.ts";
 import { encodeRgba8, type NewImage, withImages } from "./new-images.ts";
 
@@ -40,7 +40,6 @@ type ReadHero = Awaited<ReturnType<typeof readHero>>;
 async function makeLook({ root, game }: Wardrobe, look: Look, read: ReadHero): Promise<MadeLook> {
   const { hero, stored, dat, textures, found } = read;
   const key = {
-    VERSION: LOOK_VERSION,
     hero: hero.id,
     colors: sortedPairs(look.colors),
     images: stampsOf(found),
@@ -61,7 +60,7 @@ async function makeLook({ root, game }: Wardrobe, look: Look, read: ReadHero): P
       hd++;
     }
     write(MODEL, (game === "xd" ? withXdModel : withColosseumModel)(stored, withImages(dat, images)));
-    return { version: LOOK_VERSION, look, hd };
+    return { version: BUILDER, look, hd };
   });
   return { file: join(folder, MODEL), hd: existsSync(join(folder, HD)) ? join(folder, HD) : null };
 }

@@ -158,6 +158,7 @@ test("a character is imported, given its own walk, and removed even when it can'
     "hero-import-roles": (_, roles) => {
       store = [{ ...MINE, roles }];
     },
+    "hero-import-turn": () => {},
     "hero-remove-model": () => {
       store = [];
     },
@@ -186,6 +187,9 @@ test("a character is imported, given its own walk, and removed even when it can'
     { idle: null, walk: 1, run: null },
   ]);
   expect(await motion.locator(":checked").textContent()).toBe("Walking: Animation 2");
+  await press("Turn round");
+  await page.getByText(`${MINE.label} faces the other way now.`).waitFor();
+  expect(requests.findLast(({ channel }) => channel === "hero-import-turn")?.args).toEqual([MINE.id]);
   await press(`Play the story as ${MINE.label}`);
   await page.getByText("in Wes's place, whoever it was made with.").waitFor();
   expect(await barriers(page, "#page-customize")).toEqual([]);

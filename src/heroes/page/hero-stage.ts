@@ -104,7 +104,7 @@ export async function showMotion(): Promise<void> {
     onStage.note = "";
     if (onStage.read?.id !== hero.id) onStage.read = null;
     view.fadeOut();
-    tell({ kind: "waiting", text: `Reading ${hero.label} from your disc…` });
+    tell({ kind: "waiting", text: `Reading ${hero.label}${hero.imported ? "" : " from your disc"}…` });
   }
   await underWay;
   if (number !== request) return;

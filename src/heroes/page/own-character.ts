@@ -57,6 +57,16 @@ function askToRemove(character: ImportedHero): void {
   });
 }
 
+async function turnRound({ id, label }: ImportedHero): Promise<string> {
+  releaseStage();
+  try {
+    await teko.heroImportTurn(id);
+  } finally {
+    void showMotion();
+  }
+  return `${label} faces the other way now.`;
+}
+
 /** The roles last sent, until their answer is in: a second change must not undo the first. */
 let sent: { id: string; roles: Roles } | null = null;
 const rolesNow = ({ id, roles }: ImportedHero): Roles => (sent?.id === id ? sent.roles : roles);
@@ -115,6 +125,16 @@ export function characterSections(character: ImportedHero, held: HeroLooks) {
       <p class="hero-note" ?hidden=${!character.joints}>
         Play the story as it, and it takes Wes's place in Pokémon Colosseum and Michael's in Pokémon XD, in the field and in battles, with the moves shown here. Online battles don't show it yet.
       </p>
+      <button
+        type="button"
+        class="small"
+        title="For a character who faces away, or walks backwards"
+        ?hidden=${!character.joints}
+        ?disabled=${importNote.busy()}
+        @click=${() => importNote.report(() => turnRound(character))}
+      >
+        Turn round
+      </button>
     </section>
     ${rolesSection(character, held)}`;
 }

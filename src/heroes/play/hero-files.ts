@@ -15,7 +15,6 @@ import {
   CAMERA_SCALE,
   COLOSSEUM_SCALE,
 } from "../snag/snag-model.ts";
-import { FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION } from "../versions.ts";
 
 export type HeroJob = { rom: string; game: GameId; root: string };
 
@@ -35,7 +34,7 @@ function xdRecipe(disc: Disc): Recipe {
   const { field, more, snagXd, throwXd } = michaelFiles(disc);
   let sources: ReturnType<typeof fieldSources> | undefined;
   return {
-    inputs: [`${FIELD_VERSION}:${SNAG_VERSION}`, field, ...more, snagXd, throwXd],
+    inputs: [field, ...more, snagXd, throwXd],
     field(battle) {
       sources ??= fieldSources(field, more);
       return withClipsOf(sources, colosseumPkx(battle));
@@ -47,7 +46,7 @@ function xdRecipe(disc: Disc): Recipe {
 function colosseumRecipe(disc: Disc): Recipe {
   const wes = battleFile(disc, WES_BATTLE);
   return {
-    inputs: [`colosseum:${FIELD_VERSION}:${SNAG_VERSION}`, wes],
+    inputs: [wes],
     snag: (battle, hero) => buildColosseumSnagModel(battle, wes, { cameraScale: COLOSSEUM_SCALE[hero] }),
   };
 }
@@ -90,11 +89,7 @@ export function rides({ rom, game, root }: HeroJob): Promise<string> {
       }),
     vehicles: vehiclesOn(game, archivesOf(disc)),
   }));
-  const inputs = [
-    `${game}:${VEHICLES_VERSION}:${FIELD_VERSION}`,
-    ...vehicles.map(({ file }) => file),
-    ...heroes.flatMap(({ id, pkx }) => [id, pkx]),
-  ];
+  const inputs = [game, ...vehicles.map(({ file }) => file), ...heroes.flatMap(({ id, pkx }) => [id, pkx])];
   return madeOnce({ root, inputs, ...ONE_DISC }, (write) => {
     const failed: Record<string, RideFailures> = {};
     for (const { id, pkx } of heroes) {

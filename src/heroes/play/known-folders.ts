@@ -7,15 +7,15 @@ import { basename, join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, namesIn, readRecord } from "../../main/files/files.ts";
 import { playFolder } from "../../play/run.ts";
+import { BUILDER } from "../builder.ts";
 import { isMade } from "../made-once.ts";
-import { FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION } from "../versions.ts";
 
 /** `besides` is all else that the folder is made from; `name` is the note's, where the root's own says too little. */
 type Place = { rom: string; root: string; besides?: string; name?: string };
 
 function stampOf(rom: string): string {
   const { ino, size, mtimeMs, ctimeMs } = statSync(rom);
-  return [FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION, rom, ino, size, mtimeMs, ctimeMs].join(":");
+  return [BUILDER, rom, ino, size, mtimeMs, ctimeMs].join(":");
 }
 
 export async function knownFolder(

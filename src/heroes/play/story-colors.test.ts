@@ -68,7 +68,7 @@ test.each([
 ] as const)("%s paints its own heroes", async (game, heroes) => {
   const colors = { michael: { jacket: "#102030" }, rui: { boots: "#102030" }, bike: { body: "#102030" } };
   const { pack } = await play(game, await fullDisc(game), colors);
-  expect(markerOf(pack!)).toMatchObject({ version: 5, game, heroes });
+  expect(markerOf(pack!)).toMatchObject({ game, heroes });
   expect(markerOf(pack!).textures).toBeGreaterThanOrEqual(heroes.length);
 });
 

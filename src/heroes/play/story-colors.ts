@@ -8,7 +8,6 @@ import { jobWorker } from "../../main/workers/workers.ts";
 import type { Run } from "../../play/run.ts";
 import { textureFoldersOf } from "../colours/texture-folders.ts";
 import { readLooks } from "../looks/looks-file.ts";
-import { STORY_COLORS_VERSION } from "../versions.ts";
 import type { StoryOperations } from "./hero-story.worker.ts";
 import { knownFolder } from "./known-folders.ts";
 import { paintedHeroes } from "./story-models.ts";
@@ -32,7 +31,7 @@ export async function storyColors({ game, disc, root, settings, texturesFirst }:
       folders: textureFoldersOf(game.id, root, settings.textures),
     };
     const make = () => painter.ask("storyPack", order);
-    const besides = JSON.stringify([STORY_COLORS_VERSION, looks.colors]);
+    const besides = JSON.stringify(looks.colors);
     // Only reading the models tells which HD images count, so with any there is no short way.
     texturesFirst.unshift(await (order.folders.length ? make() : knownFolder({ ...order, besides }, make)));
     log("The story shows the heroes in their Customize colours.");

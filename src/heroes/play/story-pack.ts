@@ -4,6 +4,7 @@ import { parseModel } from "../../formats/models/hsd-model.ts";
 import type { ModelTexture } from "../../formats/models/model-data.ts";
 import { indexFolders, textureNames } from "../../port/textures/texture-names.ts";
 import type { GameId } from "../../settings/games.ts";
+import { BUILDER } from "../builder.ts";
 import type { DiscHero, HeroColors } from "../catalogue/hero-record.ts";
 import {
   asPng,
@@ -16,7 +17,6 @@ import {
 import { archivesOf, type ReadArchive, readable, storedModel } from "../disc-models.ts";
 import type { Looks } from "../looks/looks-record.ts";
 import { madeOnce } from "../made-once.ts";
-import { STORY_COLORS_VERSION } from "../versions.ts";
 import { paintedHeroes, STORY_MODELS, type StoryModel } from "./story-models.ts";
 
 const KEPT = 4;
@@ -80,7 +80,7 @@ export async function makeStoryPack({ rom, game, colors, root, folders }: PackOr
   });
   const index = indexFolders(folders);
   const choices = heroes.map(({ hero, chosen }) => [hero.id, sortedPairs(chosen)]);
-  const inputs: (string | Uint8Array)[] = [JSON.stringify([STORY_COLORS_VERSION, game, choices])];
+  const inputs: (string | Uint8Array)[] = [JSON.stringify([game, choices])];
   for (const model of heroes.flatMap(({ models }) => models)) {
     const stamps = index.size ? stampsOf(await replacementsOf(index, storyTextures(model))) : [];
     inputs.push(model.pkx, JSON.stringify([model.textureIndices, stamps]));
@@ -93,6 +93,6 @@ export async function makeStoryPack({ rom, game, colors, root, folders }: PackOr
         textures++;
       }
     }
-    return { version: STORY_COLORS_VERSION, game, heroes: heroes.map(({ hero }) => hero.id), textures };
+    return { version: BUILDER, game, heroes: heroes.map(({ hero }) => hero.id), textures };
   });
 }

@@ -43,6 +43,8 @@ const ONE_PLACE = 1e-3;
 /** Ankles are below this share of the leg, and a foot reaches at least so far forward for the height of its ankle. */
 const ANKLES = 0.4;
 const FOOT_REACH = 0.8;
+/** A joint in the pelvis is nearer to the thigh than this share of its length. */
+const PELVIS = 0.5;
 /** Joints this near to the middle, in shares of the height, are of a spine. */
 const MIDDLE = 0.004;
 /**
@@ -51,14 +53,18 @@ const MIDDLE = 0.004;
  */
 const COLLARBONE = 0.5;
 const LONGER = 1.25;
-/** A hand is at most so many times as long as its forearm. */
+/** A hand is at most so many times as long as its forearm, unless it has at least so many fingers. */
 const LONG_HAND = 1.2;
+const FINGERS = 3;
+/** In shares of a bone, and of the upper arm. */
+const SAME_LENGTH = 0.02;
+const SHORT_FOREARM = 0.5;
 
 /** In shares of the height, from the joint of the back that carries it. */
 const BEHIND_BACK = 0.03;
 
 /** The first with the most; -1 of none. */
-function most(joints: readonly number[], measure: (joint: number) => number): number {
+export function most(joints: readonly number[], measure: (joint: number) => number): number {
   let [best, value] = [-1, -Infinity];
   for (const joint of joints) {
     const own = measure(joint);
@@ -96,22 +102,30 @@ function limbOf({ world }: Rest, [upper, lower, end]: Triple, front: 1 | -1): Li
   return { upper, lower, end, side };
 }
 
-/** Thighs and shins may be any number of bones. */
-function legOf(rest: Rest, chain: readonly number[]): { limb: Limb; toes: number } {
+/** Thighs and shins may be any number of bones. `skinned` ends at the lowest that moves the mesh. */
+function legOf(rest: Rest, skinned: readonly number[]): { limb: Limb; toes: number } {
   const { place, ground, middle, model, vertices } = rest;
   const over = (joint: number) => place[joint]![1] - ground;
-  const places = placesOf(rest, chain);
-  // The leg only begins where it goes down: a joint in the pelvis leads to the side.
+  const last = skinned.at(-1)!;
+  // A shin may have the foot's mesh, and the foot's bones none.
+  const isFoot = over(last) < over(skinned[0]!) * ANKLES;
+  const lowest = isFoot ? last : most(subtree(model, last), (joint) => -over(joint));
+  const places = placesOf(rest, [...skinned, ...pathDown(rest, last, lowest)]);
+  const bone = (i: number) => distance(place[places[i]!]!, place[places[i + 1] ?? places[i]!]!);
+  // The leg only begins where it goes down: a joint in the pelvis leads to the side. So does the thigh of who crouches.
   const down = places.findIndex((joint, i) => {
     const next = place[places[i + 1] ?? joint]!;
-    return Math.abs(next[0] - place[joint]![0]) <= Math.abs(next[1] - place[joint]![1]);
+    const isDown = Math.abs(next[0] - place[joint]![0]) <= Math.abs(next[1] - place[joint]![1]);
+    return isDown || bone(i) > bone(i + 1) * PELVIS;
   });
   const leg = places.slice(down);
   const ahead = (joint: number): number => {
-    const foot = new Set(subtree(model, joint).filter((below) => middle[below]));
+    const foot = subtree(model, joint);
+    const skin = new Set(foot.filter((below) => middle[below]));
+    const bones = skin.size ? [] : foot.map((below) => place[below]![2]);
     const front = vertices.reduce(
-      (far, one) => (foot.has(one.joint) ? Math.max(far, one.place[2]) : far),
-      -Infinity,
+      (far, one) => (skin.has(one.joint) ? Math.max(far, one.place[2]) : far),
+      Math.max(...bones),
     );
     return front - place[joint]![2];
   };
@@ -124,6 +138,21 @@ function legOf(rest: Rest, chain: readonly number[]): { limb: Limb; toes: number
     toes: ankle < 0 ? -1 : (leg[leg.indexOf(ankle) + 1] ?? -1),
   };
 }
+
+/**
+ * Whether upper arm and forearm are two equal bones each, as in rigs that twist them. The forearm may be short then. The
+ * third and fourth bone may also be a hand and a finger, but these aren't so long.
+ */
+function inHalves([, first = 0, second = 0, third = 0, fourth = 0]: readonly number[]): boolean {
+  const isMiddle = (from: number, middle: number, to: number) =>
+    Math.abs(from + to - 2 * middle) < (to - from) * SAME_LENGTH;
+  return (
+    isMiddle(0, first, second) && isMiddle(second, third, fourth) && fourth - second > second * SHORT_FOREARM
+  );
+}
+
+const hasFingers = ({ parent, middle }: Rest, hand: number): boolean =>
+  parent.filter((above, joint) => above === hand && middle[joint]).length >= FINGERS;
 
 /** `chain` may begin with a collarbone and end in fingers or in what the hand holds. */
 function armOf(rest: Rest, chain: readonly number[], hips: number, { upper: thigh }: Limb) {
@@ -145,12 +174,12 @@ function armOf(rest: Rest, chain: readonly number[], hips: number, { upper: thig
 
   const arm = hasCollarbone ? places.slice(1) : places;
   const lengths = lengthsOf(rest, arm);
-  let wrist = -1;
-  let [elbow, best] = [1, Infinity];
+  let [elbow, wrist, best] = inHalves(lengths) ? [2, 4, 0] : [1, -1, Infinity];
   for (let end = 2; end < arm.length; end++) {
     const { bend, uneven } = bendOf(lengths.slice(0, end + 1));
     const [forearm, hand] = [lengths[end]! - lengths[bend]!, lengths.at(-1)! - lengths[end]!];
-    if (uneven < best && hand < forearm * LONG_HAND) [wrist, elbow, best] = [end, bend, uneven];
+    const isWrist = hand < forearm * LONG_HAND || hasFingers(rest, arm[end]!);
+    if (uneven < best && isWrist) [wrist, elbow, best] = [end, bend, uneven];
   }
   return {
     limb: limbOf(rest, [arm[0] ?? -1, arm[elbow] ?? -1, arm[wrist] ?? -1], -1),
@@ -158,22 +187,22 @@ function armOf(rest: Rest, chain: readonly number[], hips: number, { upper: thig
   };
 }
 
-/** The middle of a person. Not that of their width, which a weapon in one hand would move. */
-export function medianOf(across: Iterable<number>): number {
-  const sorted = Float64Array.from(across).sort();
+export function medianOf(values: Iterable<number>): number {
+  const sorted = Float64Array.from(values).sort();
   const half = sorted.length / 2;
   return ((sorted[Math.floor(half)] ?? 0) + (sorted[Math.ceil(half) - 1] ?? 0)) / 2;
 }
 
 /**
- * The joint with the lowest skin on each side; `across` is where each vertex is from side to side. What carries both
- * sides is no foot: a shadow or a stand may hang from the root.
+ * How far to the side the middle of a person is. Every joint counts once: a weapon in one hand may be as wide as its
+ * bearer, and have more vertices.
  */
-export function feetOf(
-  { parent, middle }: Pick<Rest, "parent" | "middle">,
-  across: Iterable<number>,
-): Sides<number> {
-  const centre = medianOf(across);
+export const centreLine = (middle: Rest["middle"]): number =>
+  medianOf(middle.flatMap((place) => place?.[0] ?? []));
+
+/** The joint with the lowest skin on each side. What carries both is no foot: a shadow may hang from the root. */
+export function feetOf({ parent, middle }: Pick<Rest, "parent" | "middle">): Sides<number> {
+  const centre = centreLine(middle);
   const skinned = [...middle.keys()].filter((joint) => middle[joint]);
   const beside = bothSides((side) =>
     skinned.filter((joint) => (middle[joint]![0] - centre) * (side ? 1 : -1) > 0),
@@ -219,8 +248,7 @@ function carrierOf(rest: Rest, one: number, other: number): number {
 export function bodyOf(model: SkinnedModel): Body {
   const rest = restOf(model);
   const { place, middle, vertices, height } = rest;
-  const across = vertices.map((vertex) => vertex.place[0]);
-  const feet = feetOf(rest, across);
+  const feet = feetOf(rest);
   if (feet.includes(-1)) throw new Error(NO_FEET);
   const pelvis = carrierOf(rest, ...feet);
   const legChains = bothSides((side) => pathDown(rest, pelvis, feet[side]));
@@ -237,7 +265,7 @@ export function bodyOf(model: SkinnedModel): Body {
   const trunk = [hips, ...spine];
   const beside = (joint: number) => most(spine, (one) => -distance(place[one]!, place[joint]!));
 
-  const centre = medianOf(across);
+  const centre = centreLine(middle);
   const carried = new Set(subtree(model, hips));
   const arms = bothSides((side) => {
     const hanging = free.filter(

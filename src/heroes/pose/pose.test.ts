@@ -66,6 +66,20 @@ test("a model needs a leg on each side, but neither knees nor a head", () => {
   });
 });
 
+test("the thigh of who crouches like a frog leads to the side, and is one", () => {
+  const leg = onBothSides("hips*", [
+    ["thigh", 1.2, 3, 0],
+    ["knee", 4, 4, 1],
+    ["ankle", 3, 0.8, -3],
+    ["toes", 3.5, 0.3, 0],
+  ]);
+  const frog = stickFigure([["hips*", "", 0, 3, 0], ...leg]);
+  expect(bodyOf(frog).legs).toMatchObject([
+    { upper: 1, lower: 2, end: 3 },
+    { upper: 5, lower: 6, end: 7 },
+  ]);
+});
+
 test("a clip carried to oneself is the same clip, but for what is damaged in it", () => {
   const pkx = heroBattle("leaf", "colosseum");
   const leaf = bodyOf(parseModel(pkx));

@@ -6,7 +6,7 @@ import { busy, pushActivity, slots, stopActive } from "../../main/tasks/task-slo
 import { exclusive, playLabel } from "../../main/tasks/tasks.ts";
 import { play } from "../../play/play.ts";
 import type { Installation } from "../../play/run.ts";
-import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
+import { refuseBesideGameFromBefore } from "../../saves/presence.ts";
 import { broadcastOnline } from "../online-state.ts";
 import type { ReplaySession } from "../replays/replay-session.ts";
 import { type BattleRecord, current, inBattle } from "./battle-record.ts";

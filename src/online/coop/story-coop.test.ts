@@ -17,13 +17,7 @@ import { GameLink } from "../../port/running/game-link.ts";
 import type { GameId } from "../../settings/games.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
 import { pokemonRules } from "../../settings/together.ts";
-import {
-  localTradeAccess,
-  localTradeUnavailable,
-  onlineTradeAccess,
-  saveNow,
-  tradeAccess,
-} from "../../trades/trade-access.ts";
+import { LOCAL_TRADE, reachSave, SHADOWTRADE, saveNow, TRADE } from "../../trades/trade-access.ts";
 import { CoopRelay } from "./relay.ts";
 import { coopAdditions, playTogether, stopTogether, togetherSnapshot } from "./story-coop.ts";
 
@@ -101,11 +95,11 @@ test.each(GAMES)(
     expect(await playTogether(request)).toEqual({ ok: true });
     place.tell("wait 10", "say in the field");
     await eventually(() => expect(logged()).toContain("in the field"));
-    for (const access of [tradeAccess, onlineTradeAccess, localTradeAccess]) expect(access(game)).toBeNull();
+    for (const purpose of [SHADOWTRADE, TRADE, LOCAL_TRADE])
+      expect(() => reachSave(game, purpose)).toThrow(
+        "is playing a friend's story. Your Pokémon wait until it closes.",
+      );
     expect(saveNow(game)?.source).toBe("card");
-    expect(localTradeUnavailable(game)).toMatch(
-      "is playing a friend's story. Your Pokémon wait until it closes.",
-    );
     expect(togetherSnapshot().liveGame).toBeNull();
     place.tell("exit 0");
     await playing;

@@ -15,12 +15,11 @@ import { withFairyType } from "../../packs/playable-settings.ts";
 import { asStory, playInstalled } from "../../play/play.ts";
 import { playFolder, type Run, storyEditsFile } from "../../play/run.ts";
 import { validateRom } from "../../port/disc-check.ts";
-import { refuseBesideGameFromBefore } from "../../port/running/game-from-before.ts";
 import type { GameLink } from "../../port/running/game-link.ts";
-import { running } from "../../port/running/running.ts";
 import { installed } from "../../port/versions/versions.ts";
 import { formatRoomCode } from "../../rules/room-code.ts";
 import { recordOf } from "../../rules/values.ts";
+import { presenceOf, refuseBesideGameFromBefore } from "../../saves/presence.ts";
 import { allFields } from "../../settings/game-fields.ts";
 import type { GameId } from "../../settings/games.ts";
 import {
@@ -79,7 +78,8 @@ const startedWith = (game: GameId) => readRecord(startedFile(game)) as Started |
 export const playingTogether = (): CoopPlay | null => playing;
 
 /** A guest's game plays the host's story, also once the room has gone. */
-const liveHostGame = (): GameId | null => (story?.link.has(HOSTS_LIVE) && !running.guest ? story.game : null);
+const liveHostGame = (): GameId | null =>
+  story?.link.has(HOSTS_LIVE) && presenceOf(story.game) !== "guest" ? story.game : null;
 
 export const togetherSnapshot = (): TogetherSnapshot => ({
   ...config.together,

@@ -2,7 +2,7 @@ import { closeModal, openDialog, openMenu } from "../dialogs.ts";
 import { element } from "../dom.ts";
 import { consoleOpen, setConsoleOpen, showActivityLog } from "../log-drawer.ts";
 import { currentPage, pages, showPage, stepPage } from "../navigation.ts";
-import { current } from "../record.ts";
+import { underWay } from "../record.ts";
 import { services } from "../services.ts";
 import { pressKey } from "./gamepad-fields.ts";
 import { start } from "./gamepad-nav.ts";
@@ -51,7 +51,7 @@ export function startController(): void {
     regions: ".switch, .field",
     defaultFocus: pageFocus,
     // The game reads the same controller, and the Controls tab waits for a button of it.
-    paused: () => current()?.active?.kind === "play" || services.capturing(),
+    paused: () => underWay()?.kind === "play" || services.capturing(),
     actions: {
       back: gamepadBack,
       menu,

@@ -2,7 +2,7 @@ import type { StateRecord } from "../../main/state-record.ts";
 import { runAction } from "../../page/actions.ts";
 import { button, element, onClick, setAttribute, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { messageText, setMessage } from "../../page/message-bar.ts";
-import { current } from "../../page/record.ts";
+import { current, underWay } from "../../page/record.ts";
 import { playValues } from "./play-values.ts";
 import { otherWays, playMenu } from "./play-words.ts";
 import { runWizardAction } from "./setup-actions.ts";
@@ -46,7 +46,7 @@ export function renderPlayMenu(record: StateRecord): void {
   setVisible(element("play-menu-note"), ways.followsUpdates);
 
   const others = otherWays(ways);
-  const busy = record.active !== null;
+  const busy = underWay(record) !== null;
   const offered = record.romReady && playValues.wizardStep === 0 && others.length > 0;
   setVisible(more, offered);
   setDisabled(more, busy || playValues.setupPending !== null);

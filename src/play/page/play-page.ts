@@ -6,7 +6,7 @@ import { button, element, onClick, setDisabled, setText, setVisible } from "../.
 import { onDraw, sync } from "../../page/draw.ts";
 import { showError } from "../../page/message-bar.ts";
 import { onPage } from "../../page/navigation.ts";
-import { current } from "../../page/record.ts";
+import { current, underWay } from "../../page/record.ts";
 import type { Services } from "../../page/services.ts";
 import { openGameSource } from "../../page/settings/settings.ts";
 import { renderGames, switchGame, syncLogos, wireGames } from "./game-choice.ts";
@@ -51,7 +51,9 @@ function renderPlayButton(record: StateRecord, step: Step): void {
   setVisible(sign, symbol !== "");
   sign?.classList.toggle("icon-way-update", symbol === "↻");
   setText(play.querySelector(".label"), words);
-  lockPlay(record.active !== null || pending);
+  // Setting up goes on beside a game that an earlier launcher left running.
+  const running = step === 0 && !record.romError ? underWay(record) : record.active;
+  lockPlay(running !== null || pending);
 }
 
 /** Draws the step that is due, or the page ready to play. */

@@ -9,9 +9,10 @@ type Headline = { title: string; line: string };
 
 export function readyHeadline(record: StateRecord): Headline {
   const title = chosenGame(record).name;
-  const { active, binaryReady, game, romError } = record;
+  const { active, binaryReady, game, gameFromBefore, romError } = record;
   if (active?.kind === "play") return { title, line: taskName(active) };
   if (romError) return { title, line: romError };
+  if (gameFromBefore) return { title, line: gameFromBefore.detail };
   if (binaryReady && needsTextureDownload(record))
     return { title, line: "Set up HD visuals to finish setup." };
   if (!binaryReady) {

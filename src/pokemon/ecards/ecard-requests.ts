@@ -8,9 +8,9 @@ import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { changeConfig, config } from "../../main/preferences.ts";
 import { ecardNextFile } from "../../play/game-environment.ts";
-import { running } from "../../port/running/running.ts";
 import { cardDirectory } from "../../saves/cards.ts";
 import { newestCopy } from "../../saves/model/card.ts";
+import { isRunning } from "../../saves/presence.ts";
 import type { pokemonChannels } from "../pokemon-channels.ts";
 import { type EcardListing, importCards, isDumpName, list } from "./card-folder.ts";
 
@@ -34,7 +34,7 @@ function ecardState(): EcardState {
     folder,
     cards: folder ? list(folder, plain()) : [],
     next: basename(readText(ecardNextFile())?.trim() ?? ""),
-    running: running.storyGame === "colosseum",
+    running: isRunning("colosseum"),
   };
 }
 

@@ -8,27 +8,16 @@ import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import { givingWay } from "../../main/tasks/give-way.ts";
-import { heldMessage, shortGameName } from "../../port/running/game-note.ts";
-import { running } from "../../port/running/running.ts";
+import { shortGameName } from "../../port/running/game-note.ts";
 import { listOf } from "../../rules/values.ts";
-import { cardAccess } from "../../saves/access/card-access.ts";
-import { storySave } from "../../saves/access/live-game.ts";
 import { type CommandResult, done, type SaveAccess } from "../../saves/access/save-access.ts";
-import { backupRoot, backupSaves } from "../../saves/backups/backups.ts";
-import { damageOf } from "../../saves/model/card.ts";
 import { everyPokemon } from "../../saves/model/save-model.ts";
 import { identityOf, keyOf, type PokemonPlace, placeFrom } from "../../saves/pokemon/identity.ts";
 import type { TradeReceiver } from "../../saves/pokemon/problems.ts";
 import { write } from "../../saves/pokemon/record.ts";
 import type { GameId } from "../../settings/games.ts";
 import { summary } from "../../trades/summary.ts";
-import {
-  isHeld,
-  onlineTradeAccess,
-  saveDirectoryOf,
-  saveNow,
-  tradeReceiver,
-} from "../../trades/trade-access.ts";
+import { type Purpose, reachSave, saveNow, tradeReceiver } from "../../trades/trade-access.ts";
 import { isInTrade } from "../../trades/trades.ts";
 import { type ImportEntry, speciesData } from "./entry.ts";
 import { type ImportFile, mapStored, readFile } from "./import-file.ts";
@@ -155,36 +144,13 @@ export function importClose(): Promise<ImportWindowView> {
   return importView();
 }
 
-/** Refuses a game that runs and can't be reached. */
-export function requireReachable(game: GameId): void {
-  if (isHeld(game)) throw new Error(heldMessage(game));
-  if (running.storyGame === game && !storySave.live?.current()?.head.loaded) {
-    throw new Error(`${shortGameName(game)} is running: continue your save in it first, or close it.`);
-  }
-}
-
-function importAccess(game: GameId): SaveAccess {
-  requireReachable(game);
-  const name = shortGameName(game);
-  if (running.storyGame === game) {
-    const live = onlineTradeAccess(game);
-    if (live) return live;
-    throw new Error(
-      `This version of ${name} can't take a Pokémon while it runs: update it, or close it and import.`,
-    );
-  }
-  const saveDir = saveDirectoryOf(game);
-  function backup(): void {
-    const made = backupSaves(saveDir, backupRoot(), "before-import");
-    if (!("empty" in made)) log(`Saved ${made.count} memory card file(s) to ${made.directory}`);
-  }
-  const card = cardAccess({ game, saveDir, backup });
-  if (!attempt(card.read)) {
-    const missing = `There's no ${name} save yet: play and save once, then import.`;
-    throw new Error(damageOf(saveDir, game) ?? missing);
-  }
-  return card;
-}
+export const IMPORT: Purpose = {
+  unloaded: (name) => `${name} is running: continue your save in it first, or close it.`,
+  outdated: (name) =>
+    `This version of ${name} can't take a Pokémon while it runs: update it, or close it and import.`,
+  missing: (name) => `There's no ${name} save yet: play and save once, then import.`,
+  backup: "before-import",
+};
 
 export const whereIn = ({ area, box = 0 }: Partial<PokemonPlace>): string =>
   area === "box" ? `box ${box + 1}` : "party";
@@ -238,7 +204,7 @@ export async function importPokemon(places: unknown): Promise<Imported> {
   requireUsable(read.kind);
   const judged = await judgedAt(open, listOf(places).slice(0, MOST_PLACES).map(placeFrom));
   const give = await giving(
-    importAccess(game),
+    reachSave(game, IMPORT),
     judged.flatMap(({ bytes }) => (bytes ? [bytes] : [])),
   );
   const giveWay = givingWay();

@@ -108,9 +108,9 @@ test("replaces a socket's save whole, after a backup, and never under a game", a
 
   presses(CANCEL);
   expect(await ask("receive-jirachi", "2")).toEqual({ message: "" });
-  presses(WITHOUT, () => Object.assign(running, { storyGame: "xd" }));
+  presses(WITHOUT, () => Object.assign(running, { adopted: true, storyGame: "xd" }));
   await expect(ask("receive-jirachi", "2")).rejects.toThrow("XD is still running from before");
-  running.storyGame = null;
+  Object.assign(running, { adopted: false, storyGame: null });
   expect(same(readFileSync(real), before)).toBe(true);
 
   presses(CHOOSE);

@@ -8,17 +8,17 @@ import { writeNew, writeWhole } from "../../main/files/atomic-file.ts";
 import { attempt, realPath } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, changeConfig, config } from "../../main/preferences.ts";
-import { heldGame, shortGameName } from "../../port/running/game-note.ts";
-import { running } from "../../port/running/running.ts";
-import { damageOf, readCard } from "../../saves/model/card.ts";
+import type { SaveAccess } from "../../saves/access/save-access.ts";
+import { readCard } from "../../saves/model/card.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
+import { gameFromBefore } from "../../saves/presence.ts";
 import { socketOf } from "../../settings/gba.ts";
-import { onlineTradeAccess, saveDirectoryOf, tradeReceiver } from "../../trades/trade-access.ts";
+import { type Purpose, reachSave, saveDirectoryOf, tradeReceiver } from "../../trades/trade-access.ts";
 import { checked, readGamePak } from "../gba/dumps.ts";
 import { gbaBackupFolder } from "../gba/gba-link.ts";
 import { readGen3Bytes } from "../handheld/gen3-save.ts";
 import { fromGba } from "../import/from-gba.ts";
-import { requireReachable, whereIn } from "../import/importing.ts";
+import { IMPORT, whereIn } from "../import/importing.ts";
 import { judge } from "../import/judge.ts";
 import { readBonusDisc } from "./bonus-disc.ts";
 import { builtIn, type JirachiGift } from "./gift.ts";
@@ -74,12 +74,8 @@ const berryOf = ({ item }: Jirachi, { items }: JirachiGift): string =>
 /** A socket's save as it is now, once it can take Jirachi and no game can have it open. */
 function saveOn(socket: unknown): { file: string; bytes: Uint8Array; pakCode: string } {
   refuseWhileBusy();
-  const fromBefore = heldGame()?.game ?? running.storyGame;
-  if (fromBefore) {
-    throw new Error(
-      `${shortGameName(fromBefore)} is still running from before (it was open when the launcher closed). Close it, then receive Jirachi.`,
-    );
-  }
+  const left = gameFromBefore("Close it, then receive Jirachi.");
+  if (left) throw new Error(left.message);
   const name = socketOf(socket);
   const files = name && config.gba.sockets[name];
   if (!files) throw new Error("Choose your save first.");
@@ -113,36 +109,34 @@ export async function receiveOnSocket(sender: Sender, socket: unknown): Promise<
   return `JIRACHI joined your party, holding ${berryOf(given, gift)}. Your save was backed up first.`;
 }
 
-/** The id of the Colosseum save's trainer, once that save can be given Jirachi. */
-function waitingTrainer(): number {
+const GIFT = {
+  ...IMPORT,
+  outdated: (name) =>
+    `This version of ${name} can't take a Pokémon while it runs: update it, or close it and try again.`,
+  missing: () => "There's no Colosseum save yet: play and save once, then receive Jirachi.",
+} satisfies Purpose;
+
+/** The Colosseum save and the id of its trainer, once it can be given Jirachi. */
+function waitingSave(): { access: SaveAccess; trainerId: number } {
   if (activeGame().id !== "colosseum") {
     throw new Error("Choose Pokémon Colosseum first: WISHMAKER Jirachi goes into its save.");
   }
-  requireReachable("colosseum");
-  const folder = saveDirectoryOf("colosseum");
-  const save = attempt(() => readCard(folder, "colosseum"));
-  if (!save) {
-    const missing = "There's no Colosseum save yet: play and save once, then receive Jirachi.";
-    throw new Error(damageOf(folder, "colosseum") ?? missing);
-  }
+  const access = reachSave("colosseum", GIFT);
+  // Also of a running game: a new one that was never saved has to be saved first.
+  const save = attempt(() => readCard(saveDirectoryOf("colosseum"), "colosseum"));
+  if (!save) throw new Error(GIFT.missing());
   if (config.jirachiTrainers.includes(save.trainerId)) throw new Error(GIVEN_BEFORE);
-  return save.trainerId;
+  return { access, trainerId: save.trainerId };
 }
 
 export async function receiveInColosseum(sender: Sender): Promise<string> {
-  waitingTrainer();
+  waitingSave();
   const gift = await bonusGift(sender);
   if (!gift) return "";
-  const trainerId = waitingTrainer();
+  const { access, trainerId } = waitingSave();
   const jirachi = make(gift, colosseumSeed(trainerId));
   const { bytes, problems } = judge(fromGba(jirachi.data), tradeReceiver("colosseum"));
   if (!bytes) throw new Error(problems[0] ?? "Colosseum couldn't take Jirachi.");
-  const access = onlineTradeAccess("colosseum");
-  if (!access) {
-    throw new Error(
-      "This version of Colosseum can't take a Pokémon while it runs: update it, or close it and try again.",
-    );
-  }
   if (access.has(identityOf("colosseum", bytes))) throw new Error(GIVEN_BEFORE);
   const given = await access.tradeGive(bytes);
   if (!given.ok) {

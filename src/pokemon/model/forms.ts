@@ -4,21 +4,19 @@ import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
-import { running } from "../../port/running/running.ts";
 import { changeForm as changeBytes, changerOf, type FormChange } from "../../rules/forms.ts";
 import { editCard } from "../../saves/model/card.ts";
 import { findPokemon } from "../../saves/model/places.ts";
 import type { ModelPokemon } from "../../saves/model/save-model.ts";
 import { identityOf, type PokemonIdentity, type PokemonPlace } from "../../saves/pokemon/identity.ts";
+import { isRunning } from "../../saves/presence.ts";
 import type { GameId } from "../../settings/games.ts";
-import { isHeld, saveDirectoryOf } from "../../trades/trade-access.ts";
+import { saveDirectoryOf } from "../../trades/trade-access.ts";
 import { isInTrade, tellArrivals } from "../../trades/trades.ts";
 import type { FormChoices } from "./page-view.ts";
 
 /** Only with this generation's Pokémon on is a form with stats of its own a Pokémon of its own. */
 const FORMS_GENERATION = 6;
-
-export const gameRuns = (game: GameId): boolean => running.storyGame === game || isHeld(game);
 
 export function formChoices(game: GameId, { egg, species }: ModelPokemon): FormChoices | null {
   if (egg || !config.settings.generationPokemon.includes(FORMS_GENERATION)) return null;
@@ -42,7 +40,7 @@ export async function changeForm(
 ): Promise<FormChange> {
   const game = activeGame().id;
   const name = shortGameName(game);
-  if (gameRuns(game)) {
+  if (isRunning(game)) {
     throw new Error(`Close ${name} first: its form changes in your save while the game is closed.`);
   }
   const changed = await editCard(saveDirectoryOf(game), game, (ctx) => {

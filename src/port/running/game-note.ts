@@ -6,6 +6,7 @@ import { writeWhole } from "../../main/files/atomic-file.ts";
 import { readRecord } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
+import { endProcessTree } from "../../main/programs/end-tree.ts";
 import { system32 } from "../../main/programs/system32.ts";
 import { slots } from "../../main/tasks/task-slots.ts";
 import { textOf } from "../../rules/values.ts";
@@ -36,11 +37,6 @@ export const linkFile = (): string => join(dataFolder(), "game-link");
 const noteFile = (): string => join(dataFolder(), "game-running.json");
 
 export const shortGameName = (game: unknown): string => get(game).shortName;
-
-export const heldMessage = (game: GameId): string =>
-  running.storyGame === game
-    ? `${shortGameName(game)} is playing a friend's story. Your Pokémon wait until it closes.`
-    : `${shortGameName(game)} is still running from before (it was open when the launcher closed). Your Pokémon wait until it links to the launcher or closes.`;
 
 /** Under a name of this process: two launchers may write while one of them closes. */
 function writeOwnerOnly(file: string, line: string): void {
@@ -125,6 +121,13 @@ function taskList(pid: number, platform: string): Promise<string> {
   });
 }
 
+/** Whether the task list's answer names the program. */
+const isImage = (text: string, exe: string): boolean => {
+  const [first = ""] = text.split(/\r?\n/).filter(Boolean);
+  const [image = ""] = first.split('","');
+  return basename(image.replace(/^"/, "")).toLowerCase() === exe.toLowerCase();
+};
+
 /** Whether a process is the game, on Windows and a Mac: yes until the system's task list has answered. */
 const gameProcessNames = new Map<string, { isGame: boolean; askedAt: number }>();
 /** An ended process's id is soon another's. */
@@ -139,9 +142,7 @@ function isNamed({ pid, exe, game }: GameNote, platform: string, list: typeof ta
   gameProcessNames.set(key, name);
   list(pid, platform).then(
     (text) => {
-      const [first = ""] = text.split(/\r?\n/).filter(Boolean);
-      const [image = ""] = first.split('","');
-      name.isGame = basename(image.replace(/^"/, "")).toLowerCase() === exe.toLowerCase();
+      name.isGame = isImage(text, exe);
       if (name.isGame) return;
       forgetHeldAnswer();
       broadcast("pokemon-changed", game);
@@ -185,4 +186,13 @@ export function heldGame(): { game: GameId; pid: number } | null {
   const now = performance.now();
   if (!answer || now - answer.at >= ANSWER_KEPT_MS) answer = { held: findHeldGame(), at: now };
   return answer.held && { game: answer.held.game, pid: answer.held.pid };
+}
+
+/** Ends the game that the note names. Its process id may be another's by now: here the system's word is waited for. */
+export async function stopNotedGame(platform: string = process.platform, list = taskList): Promise<boolean> {
+  const note = readNote();
+  if (!note || isStale(note)) return false;
+  if (platform !== "linux" && !isImage(await list(note.pid, platform), note.exe)) return false;
+  await endProcessTree(note.pid);
+  return true;
 }

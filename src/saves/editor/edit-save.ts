@@ -3,7 +3,6 @@ import { log } from "../../main/logs/log.ts";
 import { recordOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
-import { gameHasCard } from "../card-lock.ts";
 import { EDITED_FLAG } from "../layouts.ts";
 import { editCard, newestCopy } from "../model/card.ts";
 import type { SaveContext } from "../model/context.ts";
@@ -19,6 +18,7 @@ import {
   placeFrom,
 } from "../pokemon/identity.ts";
 import { read } from "../pokemon/record.ts";
+import { presenceOf } from "../presence.ts";
 import { editPokemon, valuesOf } from "./edit-pokemon.ts";
 import { checkedChanges, type EditTables, type EditValues, SHADOW_KEEPS } from "./edit-values.ts";
 
@@ -46,7 +46,7 @@ type Edited = PokemonPlace & {
 export type EditSaved = { ok: true; result: Edited; backup: string | null };
 
 function refuseWhileRunning(game: GameId): void {
-  if (gameHasCard(game)) throw new Error("Close the game to save changes to your save file.");
+  if (presenceOf(game) !== "closed") throw new Error("Close the game to save changes to your save file.");
 }
 
 const fingerprint = (game: GameId, bytes: Uint8Array): string =>

@@ -4,7 +4,7 @@ import { button, element, onClick, setAttribute, setDisabled, setText } from "..
 import { sync } from "../../page/draw.ts";
 import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
-import { chosenGame, current } from "../../page/record.ts";
+import { chosenGame, underWay } from "../../page/record.ts";
 import { exportName } from "../files/card-files.ts";
 import { clearWords } from "./notes.ts";
 import { exportedWords, importedWords } from "./save-words.ts";
@@ -12,7 +12,7 @@ import { exportedWords, importedWords } from "./save-words.ts";
 /** Bringing a save from Dolphin, and carrying one back. */
 
 const drop = element("dolphin-save-drop");
-const busy = () => Boolean(current()?.active);
+const busy = () => underWay() !== null;
 
 async function show(result: string, work: () => Promise<string>): Promise<void> {
   clearWords();
@@ -37,7 +37,7 @@ export function renderDolphin(record: StateRecord): void {
     element("dolphin-save-help"),
     `Drop your North American ${name} .gci save here, or the folder it is in, or choose it. Dolphin names it ${exportName(id)}. Your current saves are backed up before importing.`,
   );
-  const working = record.active !== null;
+  const working = underWay(record) !== null;
   setAttribute(drop, "aria-disabled", working ? "true" : null);
   for (const id of ["import-dolphin-save", "export-gci-save"]) setDisabled(button(id), working);
 }

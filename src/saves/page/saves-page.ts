@@ -10,7 +10,7 @@ import { onDraw, onGameChange, sync } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { currentPage, onPage } from "../../page/navigation.ts";
 import { sprite } from "../../page/parts/sprite-tile.ts";
-import { chosenGame, current } from "../../page/record.ts";
+import { chosenGame, current, underWay } from "../../page/record.ts";
 import { setChoices } from "../../page/settings/settings-controls.ts";
 import type { Choice } from "../../page/settings/settings-lists.ts";
 import type { Member } from "../files/team.ts";
@@ -102,8 +102,8 @@ function backupChoices({ backups, saveSlots, saveSlotsSupported }: StateRecord):
 let backupsKey = "";
 
 function renderBackups(record: StateRecord): void {
-  const { backups, saveSlots, active } = record;
-  const busy = active !== null;
+  const { backups, saveSlots } = record;
+  const busy = underWay(record) !== null;
   const key = [...saveSlots.map(({ slot }) => slot), ...backups.map(({ id }) => id)].join("\n");
   if (key !== backupsKey) setChoices(list, backupChoices(record));
   backupsKey = key;
@@ -115,7 +115,7 @@ function renderBackups(record: StateRecord): void {
 
 function renderSaves(record: StateRecord): void {
   setVisible(element("save-slots-group"), record.saveSlotsSupported);
-  renderSaveSlots(record.saveSlots, record.active !== null);
+  renderSaveSlots(record.saveSlots, underWay(record) !== null);
   const path = `Saved games: ${record.saveDirectory}\nBackups: ${record.backupDirectory}`;
   setText(element("save-path"), path);
   setAttribute(element("save-path"), "title", path);

@@ -4,12 +4,12 @@ import { join, resolve } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { readWhenFree, renameRetrying } from "../../main/files/busy-files.ts";
 import { inside } from "../../main/files/files.ts";
-import { refuseOnOpenCard } from "../../port/running/game-from-before.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { type BackupResult, backupRoot, backupSaves } from "../backups/backups.ts";
 import { restoreBackup } from "../backups/restore.ts";
 import { type Computer, gameCardsDirectory, slotFile } from "../card-folders.ts";
 import { holdCard } from "../card-lock.ts";
+import { refuseOnOpenCard } from "../presence.ts";
 import { slotOfName } from "./slots.ts";
 
 /** Memory cards that lie in a folder of builds, as a player's own data folder may. */

@@ -178,7 +178,7 @@ test.each(["colosseum", "xd"] as const)(
       ...noEdits(),
       id: "a",
       name: "Mine",
-      trainers: { [key]: team.with(0, away) },
+      trainers: { [key]: [away, ...team.slice(1)] },
       moved: 1,
     };
     const { page, editor, tile } = await openEditor(NO_RUN, game, [version]);

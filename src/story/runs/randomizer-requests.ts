@@ -13,9 +13,8 @@ import { chosenDisc } from "../../pokedex/chosen-disc.ts";
 import { pokedexList } from "../../pokedex/list/pokedex-list.ts";
 import { settingsRun } from "../../pokedex/list/settings-ways.ts";
 import { isPort } from "../../port/checkout.ts";
-import { storyGame } from "../../port/running/running.ts";
-import { gameHasCard } from "../../saves/card-lock.ts";
 import { currentSaveDirectory } from "../../saves/cards.ts";
+import { isRunning } from "../../saves/presence.ts";
 import { forgetSpoilers } from "../../saves/slots/slots.ts";
 import { saveRun, spoilerFile } from "../../saves/stamps/run-stamp.ts";
 import { newSeed } from "../../settings/randomizer.ts";
@@ -51,7 +50,7 @@ async function showSpoilers(): Promise<void> {
 async function applyToSave(): Promise<RandomizerApplied> {
   requireFeature("randomizer", "The randomizer");
   const { id: game, shortName } = activeGame();
-  if (busy() || gameHasCard(game) || storyGame() === game) {
+  if (busy() || isRunning(game)) {
     throw new Error(`Close ${shortName} before changing your save's randomizer settings.`);
   }
   const planned = settingsRun();

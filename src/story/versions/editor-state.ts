@@ -1,8 +1,7 @@
 /** The versions as the Story editor's page gets them and hands them back. */
-
 import { attempt } from "../../main/files/files.ts";
-import { storyGame } from "../../port/running/running.ts";
 import { recordOf } from "../../rules/values.ts";
+import { isRunning } from "../../saves/presence.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { type Summary, summarize, type Version } from "../edit-rules.ts";
 import { teamChanges } from "../edits/compile.ts";
@@ -34,7 +33,7 @@ function summarized(data: StoryView, { active, versions }: GameEntry<Version>): 
     game: data.game,
     active,
     unreadFile: unreadFile(),
-    gameRuns: storyGame() === data.game,
+    gameRuns: isRunning(data.game),
     versions: versions.map((version) => ({
       ...version,
       summary: summarize(data, version),

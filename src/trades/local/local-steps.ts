@@ -1,6 +1,6 @@
+import { attempt } from "../../main/files/files.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
 import { type CommandDone, failed } from "../../saves/access/save-access.ts";
-import type { GameId } from "../../settings/games.ts";
 import { localTradeError } from "../command-errors.ts";
 import { fromBase64 } from "../journal.ts";
 import { homecoming } from "../pokemon.ts";
@@ -10,11 +10,6 @@ import { TradeSteps } from "../trade-steps.ts";
 import { type LocalHistoryItem, type LocalTradeEntry, openJournal, otherGame, type Side } from "./entry.ts";
 import { asItIsNow, judge, twinProblem } from "./judge.ts";
 
-export type LocalOptions = Surroundings & {
-  /** Why a game's save can't be reached. */
-  unavailable(game: GameId): string;
-};
-
 /** A take that is sure not to have happened, and why. */
 type Refusal = { refusal: string };
 
@@ -23,17 +18,14 @@ const nicknameOf = ({ game, data }: Side): string => summary(game, fromBase64(da
 const facing = ({ sides }: LocalTradeEntry, side: Side): Side => sides.find((one) => one !== side)!;
 
 /** Both Pokémon leave their saves before either is given. */
-export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, LocalOptions> {
+export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Surroundings> {
   protected readonly name = "Trades between your games";
   protected readonly sentence = localTradeError;
   protected readonly taken = { taken: true };
   protected readonly coming = { given: false };
   protected readonly given = { given: true };
   protected readonly journal = openJournal(this.options);
-
-  protected override unavailable(game: GameId): string {
-    return this.options.unavailable(game);
-  }
+  protected override readonly saysWhy = true;
 
   /** Begins a trade, and takes it as far as it can go now. Gives the reason when nothing was traded. */
   async start(entry: LocalTradeEntry): Promise<string | null> {
@@ -102,7 +94,7 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Lo
       .map((side) => {
         const other = facing(entry, side);
         const judged = judge(receiverFor(side.game), fromBase64(other.data), fromBase64(side.data));
-        return { side, ...judged, live: Number(accessFor(side.game)?.mode === "live") };
+        return { side, ...judged, live: Number(attempt(() => accessFor(side.game))?.mode === "live") };
       })
       // A card can't be busy, so it goes first.
       .sort((a, b) => a.live - b.live);

@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import { attempt } from "../../main/files/files.ts";
 import { Queue } from "../../main/tasks/queue.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
@@ -11,10 +10,10 @@ import { type GameId, ids, isGameId } from "../../settings/games.ts";
 import { localTradeError } from "../command-errors.ts";
 import { toBase64 } from "../journal.ts";
 import { identityOnly } from "../pokemon.ts";
-import { STILL_TRADING, UNDER_WAY } from "../surroundings.ts";
+import { NO_SAVE, STILL_TRADING, type Surroundings, UNDER_WAY } from "../surroundings.ts";
 import { type LocalTradeEntry, otherGame, type Side } from "./entry.ts";
 import { asItIsNow, twinProblem } from "./judge.ts";
-import { type LocalOptions, LocalSteps } from "./local-steps.ts";
+import { LocalSteps } from "./local-steps.ts";
 import type { LocalTradesView } from "./local-view.ts";
 import { localView, type TradeWindow } from "./make-local-view.ts";
 
@@ -23,11 +22,11 @@ const freshWindow = (isOpen: boolean): TradeWindow => ({ isOpen, picks: {}, last
 /** A Pokémon of the player's Colosseum save for one of their XD save, with no server. */
 export class LocalTrades {
   readonly steps: LocalSteps;
-  private readonly options: LocalOptions;
+  private readonly options: Surroundings;
   private readonly queue = new Queue();
   private window = freshWindow(false);
 
-  constructor(options: LocalOptions) {
+  constructor(options: Surroundings) {
     this.options = options;
     this.steps = new LocalSteps(options);
   }
@@ -119,8 +118,8 @@ export class LocalTrades {
   }
 
   private saveOf(game: GameId) {
-    const save = attempt(() => this.options.accessFor(game)?.read());
-    if (!save) throw new Error(this.options.unavailable(game));
+    const save = this.options.accessFor(game).read();
+    if (!save) throw new Error(NO_SAVE);
     return save;
   }
 

@@ -1,14 +1,15 @@
 import { speciesFromColosseum, speciesToColosseum } from "../../generations/numbering.ts";
 import { attempt } from "../../main/files/files.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
 import { tradeProblem } from "../../saves/model/trade-rules.ts";
 import { abilitySlotOf } from "../../saves/pokemon/ability.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { fromBase64 } from "../journal.ts";
 import { summary } from "../summary.ts";
+import type { Surroundings } from "../surroundings.ts";
 import { type LocalHistoryItem, type LocalTradeEntry, otherGame, type PastSide, type Side } from "./entry.ts";
 import { judge } from "./judge.ts";
-import type { LocalOptions } from "./local-steps.ts";
 import type {
   LocalPickView,
   LocalSaveView,
@@ -25,7 +26,7 @@ export type TradeWindow = {
   last: string | null;
 };
 
-type Sources = LocalOptions & {
+type Sources = Surroundings & {
   window: TradeWindow;
   entries: readonly LocalTradeEntry[];
   history: readonly LocalHistoryItem[];
@@ -55,13 +56,19 @@ function modelView(model: SaveModel, viewer: GameId): PickerSave {
   };
 }
 
-function saveView(game: GameId, viewer: GameId, { accessFor, unavailable, window }: Sources): LocalSaveView {
-  const model = attempt(() => accessFor(game)?.read())?.model;
+function saveView(game: GameId, viewer: GameId, { accessFor, window }: Sources): LocalSaveView {
+  let model: SaveModel | undefined;
+  let notice: string | null = null;
+  try {
+    model = accessFor(game).read()?.model;
+  } catch (error) {
+    notice = asError(error).message;
+  }
   return {
     ready: Boolean(model),
     source: model?.source ?? null,
     trainer: model?.trainer || null,
-    notice: model ? null : unavailable(game),
+    notice,
     model: model && window.isOpen ? modelView(model, viewer) : null,
   };
 }

@@ -31,8 +31,6 @@ type Options = Surroundings & {
   /** The trainer's, for the other player. */
   name(game: GameId): string;
   launcher: string;
-  /** Why a save can't be reached, when there is more to say than that there is none. */
-  unavailable(game: GameId): string | null;
 };
 
 const FULL = { code: "full", text: "The other player's party and boxes are full." };
@@ -77,9 +75,9 @@ export class OnlineTrades {
 
   /** Makes a room, or joins the one of a code. */
   async open(game: GameId, code: string | null): Promise<void> {
-    const { accessFor, unavailable, name, launcher, onChange } = this.options;
+    const { accessFor, name, launcher, onChange } = this.options;
     if (this.room) this.leave();
-    if (!attempt(() => accessFor(game)?.read())) throw new Error(unavailable(game) ?? NO_SAVE);
+    if (!accessFor(game).read()) throw new Error(NO_SAVE);
     const session = new TradeSession({ name: name(game), game, launcher });
     const room: Room = {
       session,
@@ -180,7 +178,7 @@ export class OnlineTrades {
   }
 
   private pokemonToOffer(game: GameId, picked: Picked): Offered {
-    const save = this.options.accessFor(game)?.read();
+    const save = this.options.accessFor(game).read();
     if (!save) throw new Error(NO_SAVE);
     const pokemon = pickedIn(save.model, picked);
     const problem = tradeProblem(save.model, pokemon);
@@ -240,7 +238,7 @@ export class OnlineTrades {
     if (!converted) return { problems: [{ code: "invalid", text: DAMAGED }], made: null, evolvesInto: 0 };
     const { bytes: made, problems } = converted;
     if (!made) return { problems, made, evolvesInto: 0 };
-    const save = attempt(() => this.options.accessFor(game)?.read());
+    const save = attempt(() => this.options.accessFor(game).read());
     const evolvesInto = tradeEvolution(game, made, mine && fromBase64(mine.data));
     if (save && holds(save.ctx, identityOf(game, made))) return { problems: [TWIN], made, evolvesInto };
     return { problems: save && !mine && isFull(save.model) ? [FULL] : [], made, evolvesInto };
@@ -265,7 +263,7 @@ export class OnlineTrades {
     const { game, session, server } = room;
     const { code, key, role } = session;
     const mine = offered(room);
-    const access = this.options.accessFor(game);
+    const access = attempt(() => this.options.accessFor(game));
     const save = attempt(() => access?.read());
     const found = mine && save && findPokemon(save.ctx, mine.identity, mine.place);
     if (!mine || !access || !save || !found || toBase64(found.bytes) !== mine.data || !code || !key) {

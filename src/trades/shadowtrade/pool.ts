@@ -110,7 +110,7 @@ export class Pool {
       Object.fromEntries(pools.map((pool) => [pool, of(gameOfPool(pool))]));
     const { trades } = await this.post("status", {
       accepts: byPool((game) => {
-        const save = attempt(() => this.options.accessFor(game)?.read());
+        const save = attempt(() => this.options.accessFor(game).read());
         return save ? shadowAccepts(save.model, save.ctx) : undefined;
       }),
       later: byPool((game) => this.takes(game).later),

@@ -12,6 +12,7 @@ export type StickOptions = {
   looseFeet?: boolean;
   bigHead?: boolean;
   armsDown?: boolean;
+  arms?: keyof typeof ARMS;
   fingers?: boolean;
   collarbones?: boolean;
   /** The arms hang from a second spine, which moves no mesh. */
@@ -28,7 +29,22 @@ export type StickOptions = {
   turned?: boolean;
   /** Where the feet stand in the file. */
   at?: Place;
+  /** How it stands in its file, where not as it was bound. Joints that move no mesh then have no true bind. */
+  saved?: "tumbling" | "reaching";
+  /** The mesh's own node is turned, which means nothing where there is a skin. */
+  strayMesh?: boolean;
+  /** Holds a crossbow in one hand, which has more vertices than all else together. */
+  armed?: boolean;
+  /** Stands with bent knees, and its foot bones move no mesh. */
+  crouching?: boolean;
 };
+
+/** How far from the shoulder elbow, wrist, knuckles, the fingers' last joints and their tips are. */
+const ARMS = {
+  usual: [0.27, 0.53, 0.62, 0.66, 0.72],
+  "short forearms": [0.28, 0.44, 0.47, 0.49, 0.55],
+  "big hands": [0.25, 0.46, 0.6, 0.74, 0.86],
+} as const;
 
 type Bone = { name: string; parent: string; from: Vector3; to: Vector3; width: number };
 
@@ -42,12 +58,15 @@ function bonesOf({
   blocks,
   bigHead,
   armsDown,
+  arms = "usual",
   fingers,
   collarbones = true,
   controls,
   split,
   wings,
   shadow,
+  armed,
+  crouching,
 }: StickOptions): Bone[] {
   const bones: Bone[] = [
     {
@@ -82,11 +101,13 @@ function bonesOf({
   if (controls)
     chain("hips", ["control-waist", [0, 1.1, 0], 0], ["control-chest", [0, 1.25, 0], 0], ["", [0, 1.4, 0]]);
   for (const [side, x] of SIDES) {
+    const knee = crouching ? 0.12 : 0.01;
+    const sole = crouching ? 0 : 0.06;
     const leg: [string, Place, number?][] = [
       [`thigh${side}`, [x * 0.09, 0.92, 0], 0.1],
-      [`shin${side}`, [x * 0.09, 0.5, 0.01]],
-      [`foot${side}`, [x * 0.09, 0.09, -0.02], 0.06],
-      [`toes${side}`, [x * 0.09, 0.03, 0.11], 0.06],
+      [`shin${side}`, [x * 0.09, 0.5, knee]],
+      [`foot${side}`, [x * 0.09, 0.09, -0.02], sole],
+      [`toes${side}`, [x * 0.09, 0.03, 0.11], sole],
       ["", [x * 0.09, 0.03, 0.2]],
     ];
     chain("hips", ...(blocks ? [leg[0]!, leg.at(-1)!] : leg));
@@ -99,24 +120,26 @@ function bonesOf({
       );
     const out = (by: number): Place =>
       armsDown ? [x * (0.17 + by * 0.1), 1.42 - by, 0] : [x * (0.17 + by), 1.42, 0];
+    const [elbow, wrist, knuckles, last, tip] = ARMS[arms];
+    const finger = (name: string): [string, Place, number?][] => [
+      [`${name}${side}`, out(knuckles), 0.03],
+      [`${name}tip${side}`, out(last), 0.03],
+      ["", out(tip)],
+    ];
     const arm: [string, Place, number?][] = [
       [`arm${side}`, out(0)],
-      [`forearm${side}`, out(0.27)],
-      [`hand${side}`, out(0.53), 0.05],
-      ...(fingers
-        ? ([
-            [`finger${side}`, out(0.62), 0.03],
-            [`fingertip${side}`, out(0.66), 0.03],
-          ] satisfies [string, Place, number][])
-        : []),
-      ["", out(0.72)],
+      [`forearm${side}`, out(elbow)],
+      [`hand${side}`, out(wrist), 0.05],
+      ...(fingers ? finger("finger") : [["", out(tip)] as [string, Place]]),
     ];
     chain(
       controls ? "control-chest" : "chest",
       ...(collarbones ? [[`collar${side}`, [x * 0.03, 1.4, 0]] as [string, Place]] : []),
       ...(blocks ? [arm[0]!, arm.at(-1)!] : arm),
     );
+    if (fingers) for (const name of ["thumb", "ring"]) chain(`hand${side}`, ...finger(name));
   }
+  if (armed) chain("handR", ["crossbow", [-0.75, 1.42, 0], 0.3], ["", [-0.75, 1.42, 0.5]]);
   return bones;
 }
 
@@ -136,7 +159,13 @@ function marching(name: string, frame: number): number {
   return /^foot/.test(name) ? -0.5 * Math.max(0, swing) : 0;
 }
 
-function posed(bones: readonly Bone[], frame: number | null): Map<string, Matrix4> {
+/** As `marching`. In a somersault all of it is upside down, with the knees drawn up. */
+const SAVED: Record<NonNullable<StickOptions["saved"]>, Readonly<Record<string, number>>> = {
+  tumbling: { hips: 2.8, thighR: -1.2, thighL: -1.2, shinR: 1.5, shinL: 1.5 },
+  reaching: { armR: -1.4, armL: -1.4 },
+};
+
+function posed(bones: readonly Bone[], turnOf: (name: string) => number = () => 0): Map<string, Matrix4> {
   const rest = new Map(bones.map((bone) => [bone.name, restOf(bone)]));
   const world = new Map<string, Matrix4>();
   for (const { name, parent } of bones) {
@@ -144,7 +173,7 @@ function posed(bones: readonly Bone[], frame: number | null): Map<string, Matrix
     const above = world.get(parent);
     if (above) carried.premultiply(rest.get(parent)!.clone().invert()).premultiply(above);
     const place = new Vector3().setFromMatrixPosition(carried);
-    const turn = new Matrix4().makeRotationFromEuler(new Euler(frame === null ? 0 : marching(name, frame)));
+    const turn = new Matrix4().makeRotationFromEuler(new Euler(turnOf(name)));
     world.set(name, carried.setPosition(0, 0, 0).premultiply(turn).setPosition(place));
   }
   return world;
@@ -189,7 +218,8 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
       rotation: new Quaternion().setFromRotationMatrix(local).toArray(),
     };
   };
-  const rest = posed(bones, null);
+  const rest = posed(bones);
+  const saved = options.saved ? posed(bones, (name) => SAVED[options.saved!][name] ?? 0) : rest;
   const armature = document
     .createNode("Armature")
     .setTranslation([...(options.at ?? [0, 0, 0])])
@@ -197,7 +227,7 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
   const skin = document.createSkin();
   const nodes = new Map<string, Node>();
   for (const bone of bones) {
-    const { translation, rotation } = localOf(bone, rest);
+    const { translation, rotation } = localOf(bone, saved);
     nodes.set(bone.name, document.createNode(bone.name).setTranslation(translation).setRotation(rotation));
     skin.addJoint(nodes.get(bone.name)!);
   }
@@ -205,14 +235,20 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
   skin.setInverseBindMatrices(
     floats(
       "MAT4",
-      bones.flatMap((bone) => rest.get(bone.name)!.clone().invert().toArray()),
+      bones.flatMap((bone) =>
+        options.saved && !bone.width
+          ? new Matrix4().toArray()
+          : rest.get(bone.name)!.clone().invert().toArray(),
+      ),
     ),
   );
 
   const hips = bones.findIndex(({ name }) => name === "hips");
   const moverOf = (joint: number): number =>
     options.stiff && !/^(thigh|shin|foot|toe)/.test(bones[joint]!.name) ? hips : joint;
-  const boxed = [...bones.entries()].filter(([, { width }]) => width);
+  const boxed = [...bones.entries()]
+    .filter(([, { width }]) => width)
+    .flatMap((bone) => Array<typeof bone>(bone[1].name === "crossbow" ? 30 : 1).fill(bone));
   const corners = boxed.flatMap(([joint, { from, to, width }]) =>
     CORNERS.map(([x, along, z]) => {
       const side = to.clone().sub(from).normalize();
@@ -251,12 +287,17 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
         corners.flatMap(() => [1, 0, 0, 0]),
       ),
     );
-  armature.addChild(
-    document.createNode("Stick").setMesh(document.createMesh().addPrimitive(primitive)).setSkin(skin),
-  );
+  const stick = document
+    .createNode("Stick")
+    .setMesh(document.createMesh().addPrimitive(primitive))
+    .setSkin(skin);
+  if (options.strayMesh) stick.setRotation([Math.SQRT1_2, 0, 0, Math.SQRT1_2]);
+  armature.addChild(stick);
   document.getRoot().setDefaultScene(document.createScene().addChild(armature));
   const march = document.createAnimation("March");
-  const poses = Array.from({ length: FRAMES + 1 }, (_, frame) => posed(bones, frame));
+  const poses = Array.from({ length: FRAMES + 1 }, (_, frame) =>
+    posed(bones, (name) => marching(name, frame)),
+  );
   const times = floats(
     "SCALAR",
     [...poses.keys()].map((frame) => frame / 30),

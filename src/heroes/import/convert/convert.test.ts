@@ -5,9 +5,12 @@ import { expect, test } from "vitest";
 import { standsDamage } from "../../../../world/damage.ts";
 import { characterGlb } from "../../../../world/heroes/own/character.ts";
 import { glbFile, type Small, smallGlb, TRIANGLE } from "../../../../world/heroes/own/small-glb.ts";
+import { stickPersonGlb } from "../../../../world/heroes/own/stick-person.ts";
+import { watch } from "../../../../world/heroes/watching.ts";
 import { parseClip, parseModel } from "../../../formats/models/hsd-model.ts";
 import { png } from "../../../formats/textures/png.ts";
 import { createRig } from "../../../turntable/model-rig.ts";
+import { FIRST_JOINT } from "../character.ts";
 import { sampler } from "../gltf/channels.ts";
 import { checkStands, convert } from "./convert.ts";
 import { quantize } from "./envelopes.ts";
@@ -114,7 +117,15 @@ test.each<[Small | Uint8Array, string]>([
   [smallGlb().subarray(0, 19), "That isn't a .glb file (a binary glTF model)."],
   [Uint8Array.from(smallGlb()).with(4, 1), "That .glb isn't glTF 2.0."],
   [glbFile(null), "That .glb has no model in it."],
-  [{ json: { extensionsRequired: ["A", "KHR_materials_unlit", "B"] } }, "That model needs A, B, which"],
+  [
+    { json: { extensionsRequired: ["A", "KHR_materials_unlit", "B"] } },
+    "That model needs A, B, which this can't read. Export it again without compression.",
+  ],
+  [{ json: { extensionsRequired: ["EXT_texture_webp"] } }, "Export it again with PNG or JPEG pictures."],
+  [
+    { json: { extensionsRequired: ["KHR_texture_basisu", "A"] } },
+    "Export it again without compression and with PNG or JPEG pictures.",
+  ],
   [{ json: { buffers: [{ uri: "a.bin" }] } }, "keeps its data in other files"],
   [{ json: { meshes: [] } }, "That model has no meshes."],
   [{ primitive: { mode: 1 } }, "That model has no triangles to draw."],
@@ -165,6 +176,34 @@ test.each([
 test("a model of VRM 0, whose people face away, is turned", () => {
   const { position } = parseModel(converted({ json: { extensions: { VRM: {} } } }).pkx).shapes[0]!;
   expect([Math.min(...position), Math.max(...position)]).toEqual([-10, 17]);
+});
+
+test.each([
+  ["tumbling", 0],
+  ["reaching", 5],
+] as const)("a person saved %s stands upright", async (saved, reach) => {
+  const { pkx, info } = convert(await stickPersonGlb({ saved, armsDown: true }));
+  const person = watch(pkx).at(-1);
+  const place = (name: string) => person.place(FIRST_JOINT + info.jointNames.indexOf(name));
+  expect(place("handL")[2]).toBeCloseTo(reach, 0);
+  expect(place("head")[1]).toBeCloseTo(15.3, 1);
+});
+
+test("a skinned mesh stands by its joints, however its own node is turned", async () => {
+  const [plain, stray] = await Promise.all([{}, { strayMesh: true }].map(stickPersonGlb));
+  expect(Buffer.compare(convert(stray!).pkx, convert(plain!).pkx)).toBe(0);
+});
+
+test.each([{}, { turned: true }])("a person found to face %j can be turned round", async (options) => {
+  const glb = await stickPersonGlb(options);
+  const toes = (turned: boolean) => {
+    const { pkx, info } = convert(glb, { turned });
+    return watch(pkx)
+      .at(-1)
+      .place(FIRST_JOINT + info.jointNames.indexOf("toesL"));
+  };
+  expect(toes(false)).toEqual([0.9, 0.3, 1.1].map((part) => expect.closeTo(part)));
+  expect(toes(true)).toEqual([-0.9, 0.3, -1.1].map((part) => expect.closeTo(part)));
 });
 
 test("strips, fans and mirrored meshes face the way their normals do", () => {
@@ -242,6 +281,32 @@ test.each([png, jpeg])(
     expect(Math.max(...Array.from(rgba, (value, i) => Math.abs(value - wanted[i]!)))).toBeLessThan(15);
   },
 );
+
+test("colours painted on a plain mesh show, and are told of where there is a texture", () => {
+  const colours = [1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0.2307, 1, 0, 0.2307, 1, 0, 0.2307, 1];
+  const small: Small = {
+    data: [
+      ["VEC3", [0, 0, 0, 1, 0, 0, 0, 1.7, 0, 0, 0, 0, 1, 0, 0, 0, 1.7, 0]],
+      ["VEC3", colours],
+    ],
+    primitive: { attributes: { POSITION: 0, COLOR_0: 1 } },
+  };
+  const { shapes, textures } = parseModel(converted(small).pkx);
+  const { width, height, rgba } = textures[0]!;
+  const { index } = shapes[0]!;
+  const uv = shapes[0]!.uv[0]!;
+  const shown = Array.from(index, (vertex) => {
+    const [x, y] = [Math.floor(uv[vertex * 2]! * width), Math.floor(uv[vertex * 2 + 1]! * height)];
+    return [...rgba.subarray((y * width + x) * 4, (y * width + x) * 4 + 3)];
+  });
+  const near = (colour: number[]) => colour.map((part) => expect.closeTo(part, -1));
+  expect(shown).toEqual([...Array(3).fill(near([255, 0, 0])), ...Array(3).fill(near([0, 132, 255]))]);
+
+  const image = png(8, 8, new Uint8Array(256).fill(255));
+  expect(converted({ ...small, image }).info.warnings).toContain(
+    "Colours painted on a textured mesh were left out.",
+  );
+});
 
 test.each([
   ["MASK", [0, 0, 255, 255], true],

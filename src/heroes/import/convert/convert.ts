@@ -1,19 +1,21 @@
 /** Makes a model of the game's from a rigged .glb, keeping its skeleton, weights, materials and animations. */
 import { parseModel } from "../../../formats/models/hsd-model.ts";
 import { listOf, recordOf } from "../../../rules/values.ts";
+import { BUILDER } from "../../builder.ts";
 import { asPkx } from "../../dat/pkx.ts";
 import { bodyOf } from "../../pose/body.ts";
-import { CONVERTER_VERSION } from "../../versions.ts";
 import type { CharacterInfo } from "../character.ts";
 import { damaged, readGlb } from "../gltf/glb.ts";
 import { sceneNodes } from "../gltf/scene.ts";
 import { readAnimations } from "./animations.ts";
+import { standAsBound } from "./bind-pose.ts";
 import type { Weights } from "./envelopes.ts";
-import { readMaterials } from "./materials.ts";
-import { type Mesh, type Model, readMesh, type Skinning } from "./mesh.ts";
+import { isPlain, readMaterials } from "./materials.ts";
+import { extentOf, type Mesh, type Model, readMesh, type Skinning } from "./mesh.ts";
+import { painted } from "./painted.ts";
 import { writeCharacter } from "./scene-writer.ts";
 import { jointPlaces, readJoints } from "./skeleton.ts";
-import { mendedStance, type Stance } from "./stance.ts";
+import { mendedStance, type Stance, stoodUpright } from "./stance.ts";
 
 const UNITS_PER_METRE = 10;
 /** About Wes's. */
@@ -26,12 +28,7 @@ export type Conversion = { pkx: Uint8Array; info: CharacterInfo };
 
 /** Brings the mesh to the game's units. */
 function scaleToGame({ positions }: Mesh, warn: Model["warn"]): { scale: number; height: number } {
-  let [low, high] = [Infinity, -Infinity];
-  for (let at = 1; at < positions.length; at += 3) {
-    low = Math.min(low, positions[at]!);
-    high = Math.max(high, positions[at]!);
-  }
-  const height = high === low ? 1 : high - low;
+  const height = extentOf(positions).height || 1;
   const inMetres = height >= METRES.least && height <= METRES.most;
   if (!inMetres) {
     warn(
@@ -49,11 +46,13 @@ function scaleToGame({ positions }: Mesh, warn: Model["warn"]): { scale: number;
 type Options = Partial<Skinning> & {
   /** With its animations. */
   animated?: boolean;
+  /** To face the other way than it is found to. */
+  turned?: boolean;
 };
 
 export function convert(
   glb: Uint8Array,
-  { weights = FINE_WEIGHTS, still = new Set(), animated = true }: Options = {},
+  { weights = FINE_WEIGHTS, still = new Set(), animated = true, turned = false }: Options = {},
 ): Conversion {
   const warnings = new Set<string>();
   const warn = (warning: string) => void warnings.add(warning);
@@ -61,33 +60,44 @@ export function convert(
   if (!listOf(file.json.meshes).length) throw new Error("That model has no meshes.");
   function read(stance: Stance) {
     const scene = sceneNodes(file.json, stance);
+    const before = stance.bound ? standAsBound(file, scene) : null;
     const model: Model = { file, scene, skeleton: readJoints(file.json, scene, stance.hung), warn };
-    return { model, mesh: readMesh(model, { weights, still }) };
+    return { model, mesh: readMesh(model, { weights, still }), before };
   }
-  // VRM 0 has everybody face away.
   const stance: Stance = {
+    bound: true,
+    // VRM 0 has everybody face away.
     turned: "VRM" in recordOf(file.json.extensions),
     moved: [0, 0, 0],
     hung: new Map(),
   };
-  const asFound = read(stance);
-  const mended = mendedStance(asFound.model.skeleton, asFound.mesh, stance);
+  let asFound = read(stance);
+  if (asFound.before?.size && stoodUpright(asFound.model.skeleton, asFound.mesh, asFound.before)) {
+    stance.bound = false;
+    asFound = read(stance);
+  }
+  const mended = mendedStance(asFound.model.skeleton, asFound.mesh, stance, turned);
   const { model, mesh } = mended ? read(mended) : asFound;
   const { joints } = model.skeleton;
 
   const { scale, height } = scaleToGame(mesh, warn);
   const rest = jointPlaces(joints, ({ world }) => world, scale);
-  const materials = readMaterials(model, [...mesh.triangles.keys()]);
+  const coloured = painted(
+    mesh,
+    (material) => isPlain(model, material),
+    () => warn("Colours painted on a textured mesh were left out."),
+  );
+  const materials = readMaterials(model, [...mesh.triangles.keys()], coloured.materials);
   const animations = animated && joints.length ? readAnimations(model, scale) : [];
   if (!joints.length)
     warn(
       "The model has no skeleton, so it can't move. Rig it (Mixamo does this for free), then import it again.",
     );
 
-  const { dat, meshes } = writeCharacter({ joints, rest, mesh, materials, animations });
+  const { dat, meshes } = writeCharacter({ joints, rest, mesh: coloured.mesh, materials, animations });
   const pkx = asPkx(dat);
   const info: CharacterInfo = {
-    version: CONVERTER_VERSION,
+    version: BUILDER,
     triangles: [...mesh.triangles.values()].reduce((sum, corners) => sum + corners.length / 3, 0),
     meshes,
     vertices: mesh.envelopeOf.length,

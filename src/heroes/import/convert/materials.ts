@@ -8,6 +8,7 @@ import type { AlphaMode } from "../character.ts";
 import { entry, type Glb, imageBytes, numbers, tooMany } from "../gltf/glb.ts";
 import { decodeImage } from "./images.ts";
 import type { Model } from "./mesh.ts";
+import { everyColour } from "./painted.ts";
 import { encodeCmpr, encodeRgb5a3, fitted } from "./texels.ts";
 
 const MAX_MATERIALS = 256;
@@ -76,8 +77,15 @@ function encoded({ surface, factor, cutoff }: Described, picture: Picture): Game
   return { ...surface, data, width, height, format: opaque ? GX.CMPR : GX.RGB5A3 };
 }
 
-/** In the order of `used`. */
-export function readMaterials(model: Model, used: readonly number[]): GameMaterial[] {
+export const isPlain = ({ file: { json } }: Model, index: number): boolean =>
+  recordOf(recordOf(listOf(json.materials)[index]).pbrMetallicRoughness).baseColorTexture === undefined;
+
+/** In the order of `used`; the `painted` ones show every colour. */
+export function readMaterials(
+  model: Model,
+  used: readonly number[],
+  painted: ReadonlySet<number>,
+): GameMaterial[] {
   if (used.length > MAX_MATERIALS) tooMany(used.length, "materials", MAX_MATERIALS, "Bake them into fewer");
   const all = used.map((index) => described(model, index));
   const made: GameMaterial[] = [];
@@ -85,7 +93,8 @@ export function readMaterials(model: Model, used: readonly number[]): GameMateri
   for (const image of new Set(all.map((material) => material.image))) {
     const picture = pictureOf(model.file, image, model.warn);
     for (const [i, material] of all.entries())
-      if (material.image === image) made[i] = encoded(material, picture);
+      if (material.image === image)
+        made[i] = encoded(material, painted.has(used[i]!) ? everyColour() : picture);
   }
   return made;
 }

@@ -11,12 +11,11 @@ import {
 } from "../../../turntable/matrices.ts";
 import { addScaled, cross, dot, scaled, tripleAt, unit, type Vector } from "../../../turntable/vectors.ts";
 import { ORIGIN } from "../../pose/turns.ts";
-import { accessor } from "../gltf/accessors.ts";
 import { damaged, entry, type Glb, tooMany } from "../gltf/glb.ts";
 import { isPointsOrLines, type Primitive, readPrimitive, sizeOf } from "../gltf/primitives.ts";
 import type { Scene, SceneNode } from "../gltf/scene.ts";
 import { addPart, type Envelope, Envelopes, type Part, type Weights } from "./envelopes.ts";
-import { type Skeleton, skinNodes } from "./skeleton.ts";
+import { readSkin, type Skeleton } from "./skeleton.ts";
 
 const MAX_TRIANGLES = 150_000;
 /** Far more than its triangles can use: primitives may share one long list of vertices, and each gets all of it. */
@@ -28,6 +27,8 @@ export type Mesh = {
   positions: Float64Array;
   normals: Float32Array;
   uvs: Float32Array;
+  /** What is painted on the vertices, in shares of light; null where nothing is. */
+  colours: Float32Array | null;
   /** Each vertex's place in `envelopes`. */
   envelopeOf: Uint32Array;
   envelopes: readonly Envelope[];
@@ -36,6 +37,16 @@ export type Mesh = {
   /** Three vertices a triangle, by material index, in the order of each material's first triangle. */
   triangles: Map<number, number[]>;
 };
+
+/** Where the lowest vertex is, and how far up from there the highest. */
+export function extentOf(positions: Float64Array): { ground: number; height: number } {
+  let [ground, top] = [Infinity, -Infinity];
+  for (let at = 1; at < positions.length; at += 3) {
+    ground = Math.min(ground, positions[at]!);
+    top = Math.max(top, positions[at]!);
+  }
+  return { ground, height: top - ground };
+}
 
 export type Model = { file: Glb; scene: Scene; skeleton: Skeleton; warn(warning: string): void };
 
@@ -114,22 +125,17 @@ function blend({ influences }: Primitive, vertex: number, bones: readonly Bone[]
 function bonesOfNodes({ file, scene, skeleton }: Model): (node: SceneNode) => Bone[] {
   const jointOf = (node: SceneNode) => skeleton.jointOf.get(node) ?? -1;
 
-  function readSkin(skin: AnyRecord): Bone[] {
-    const nodes = skinNodes(skin, scene);
-    const binds =
-      skin.inverseBindMatrices === undefined ? null : accessor(file, skin.inverseBindMatrices, "MAT4");
-    if (binds && binds.length < nodes.length * 16) damaged("its data ends early");
-    return nodes.map((node, i) => ({
-      matrix: binds ? multiply(node.world, binds.subarray(i * 16)) : node.world,
+  const bonesOf = (skin: unknown): Bone[] =>
+    readSkin(file, skin, scene).map(({ node, bind }) => ({
+      matrix: bind ? multiply(node.world, bind) : node.world,
       joint: jointOf(node),
     }));
-  }
 
   const skins = new Map<unknown, Bone[]>();
   return (node) => {
     const { skin } = node.record;
     if (skin === undefined) return [{ matrix: node.world, joint: jointOf(node) }];
-    if (!skins.has(skin)) skins.set(skin, readSkin(entry(file.json.skins, skin, "a skin")));
+    if (!skins.has(skin)) skins.set(skin, bonesOf(skin));
     return skins.get(skin)!;
   };
 }
@@ -154,6 +160,7 @@ export function readMesh(model: Model, { weights, still }: Skinning): Mesh {
     positions: new Float64Array(vertices * 3),
     normals: new Float32Array(vertices * 3),
     uvs: new Float32Array(vertices * 2),
+    colours: null,
     envelopeOf: new Uint32Array(vertices),
     envelopes: envelopes.list,
     triangles: new Map(),
@@ -180,6 +187,12 @@ export function readMesh(model: Model, { weights, still }: Skinning): Mesh {
       mesh.normals.set(movedNormal(matrix, tripleAt(piece.normals, vertex * 3)), at * 3);
     }
     if (piece.uvs) mesh.uvs.set(piece.uvs.subarray(0, count * 2), first * 2);
+    if (piece.colours) {
+      const size = piece.colours.length / count;
+      mesh.colours ??= new Float32Array(vertices * 3).fill(1);
+      for (let at = 0; at < count * 3; at++)
+        mesh.colours[first * 3 + at] = piece.colours[Math.floor(at / 3) * size + (at % 3)]!;
+    }
 
     // A mirrored copy, such as the second of two boots, would be drawn inside out.
     if (!skinned && determinant(node.world) < 0) piece.corners.reverse();

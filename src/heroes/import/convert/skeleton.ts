@@ -13,7 +13,8 @@ import {
 import { addScaled, cross, dot, length, scaled, unit } from "../../../turntable/vectors.ts";
 import { under } from "../../pose/poser.ts";
 import { eulerOf } from "../../pose/turns.ts";
-import { damaged, tooMany } from "../gltf/glb.ts";
+import { accessor } from "../gltf/accessors.ts";
+import { damaged, entry, type Glb, tooMany } from "../gltf/glb.ts";
 import type { Scene, SceneNode } from "../gltf/scene.ts";
 
 const MAX_JOINTS = 2000;
@@ -30,8 +31,18 @@ export type Skeleton = {
   jointOf: ReadonlyMap<SceneNode | undefined, number>;
 };
 
-export const skinNodes = (skin: unknown, scene: Scene): SceneNode[] =>
+const skinNodes = (skin: unknown, scene: Scene): SceneNode[] =>
   listOf(recordOf(skin).joints).map((index) => scene.get(index) ?? damaged("a joint isn't in its scene"));
+
+/** A skin's joints, each with the matrix that brings the mesh into its frame. */
+export function readSkin(file: Glb, index: unknown, scene: Scene): { node: SceneNode; bind?: ReadMatrix }[] {
+  const skin = entry(file.json.skins, index, "a skin");
+  const nodes = skinNodes(skin, scene);
+  const binds =
+    skin.inverseBindMatrices === undefined ? null : accessor(file, skin.inverseBindMatrices, "MAT4");
+  if (binds && binds.length < nodes.length * 16) damaged("its data ends early");
+  return nodes.map((node, i) => ({ node, bind: binds?.subarray(i * 16, i * 16 + 16) }));
+}
 
 /** What hangs elsewhere than in the file: a node's index, and that of the one that carries it. */
 export type Hung = ReadonlyMap<number, number>;

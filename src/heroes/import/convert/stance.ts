@@ -1,49 +1,78 @@
 /** How a character stands in its file, where that isn't as the game's people do. */
 import type { Triple } from "../../../formats/models/model-data.ts";
-import { placeOf } from "../../../turntable/matrices.ts";
+import { placeOf, type ReadMatrix } from "../../../turntable/matrices.ts";
 import { addScaled, scaled } from "../../../turntable/vectors.ts";
-import { feetOf, medianOf } from "../../pose/body.ts";
+import { centreLine, feetOf, medianOf, most } from "../../pose/body.ts";
 import { ancestry, distance } from "../../pose/rest.ts";
-import type { Standing } from "../gltf/scene.ts";
-import type { Mesh } from "./mesh.ts";
+import { rotationOf, turnApart } from "../../pose/turns.ts";
+import type { SceneNode, Standing } from "../gltf/scene.ts";
+import { extentOf, type Mesh } from "./mesh.ts";
 import type { Hung, Skeleton } from "./skeleton.ts";
 
 export type Stance = Standing & {
+  /** As the mesh was bound, not as the file's nodes stand. */
+  bound: boolean;
   /** Feet that hang from no leg, and the joints whose bones end at them. */
   hung: Hung;
 };
 
+/** In radians, and in shares of the height: from legs, back and head that are bound upright no joint is further off. */
+const UPRIGHT = { turned: 0.45, moved: 0.05 };
 /** In shares of the height: where ankles are, how near its leg a foot is, and how far back toes tell of a turn. */
 const ANKLE = 0.1;
 const AT_LEG = 0.1;
 const BEHIND = 0.02;
+/** What is further to the side may be held in a hand, and far before it. */
+const TRUNK = 0.25;
 /** A character that stands further off its place is moved there. To the sides a sword or a tail counts too. */
 const ASIDE: Triple = [0.1, 0.01, 0.1];
 
-/** What must be mended, or null for a character that stands well. */
+/**
+ * Whether a person who was put as bound stood upright before too, when their joints were as `before` says. Then the
+ * file's pose is kept, for it may be better made: with the arms down and closed hands.
+ */
+export function stoodUpright(
+  { joints }: Skeleton,
+  { middle, positions }: Mesh,
+  before: ReadonlyMap<SceneNode, ReadMatrix>,
+): boolean {
+  const parent = joints.map((joint) => joint.parent);
+  const head = most([...joints.keys()], (joint) => middle[joint]?.[1] ?? -Infinity);
+  const { height } = extentOf(positions);
+  return [...feetOf({ parent, middle }), head]
+    .flatMap((joint) => ancestry({ parent }, joint))
+    .every((joint) => {
+      const { node } = joints[joint]!;
+      const was = before.get(node) ?? node.world;
+      return (
+        turnApart(rotationOf(was), rotationOf(node.world)) < UPRIGHT.turned &&
+        distance(placeOf(was), placeOf(node.world)) < UPRIGHT.moved * height
+      );
+    });
+}
+
+/**
+ * What must be mended, or null for a character that stands well. `isWrong` when the player says that they are found to
+ * face the wrong way.
+ */
 export function mendedStance(
   { joints }: Skeleton,
   { middle, positions }: Mesh,
-  { turned }: Stance,
+  { turned, bound }: Stance,
+  isWrong = false,
 ): Stance | null {
-  const vertices = Array.from({ length: positions.length / 3 }, (_, i) => i * 3);
-  const along = (axis: number) => vertices.map((at) => positions[at + axis]!);
   const parent = joints.map((joint) => joint.parent);
-  const feet = feetOf({ parent, middle }, along(0));
+  const feet = feetOf({ parent, middle });
   if (feet.includes(-1)) return null;
-  let [ground, top] = [Infinity, -Infinity];
-  for (const at of vertices) {
-    ground = Math.min(ground, positions[at + 1]!);
-    top = Math.max(top, positions[at + 1]!);
-  }
-  const height = top - ground;
+  const { ground, height } = extentOf(positions);
   const place = joints.map(({ node }) => placeOf(node.world));
+  const isAnkle = (joint: number) => place[joint]![1] - ground <= height * ANKLE;
   const above = feet.map((foot) => ancestry({ parent }, foot));
 
   const hung = new Map<number, number>();
   for (const [side, own] of above.entries()) {
     const ankle = own.findLast((joint) => !above[1 - side]!.includes(joint));
-    if (ankle === undefined || place[ankle]![1] - ground > height * ANKLE) continue;
+    if (ankle === undefined || !isAnkle(ankle)) continue;
     /** From where a joint's bone ends, which is as far beyond the middle of its skin as that is from the joint. */
     const away = (joint: number) =>
       distance(place[ankle]!, addScaled(scaled(middle[joint]!, 2), place[joint]!, -1));
@@ -55,16 +84,20 @@ export function mendedStance(
     if (leg !== undefined) hung.set(joints[ankle]!.node.index, joints[leg]!.node.index);
   }
 
-  /** How far before its joint the foot lies, by the joint or the skin that is furthest off. */
+  /** How far before its joint the foot lies, by the joint or the skin that is furthest off. Nobody's knee tells. */
   const ahead = (foot: number): number =>
-    [...joints.keys()]
+    [...(isAnkle(foot) ? joints.keys() : [])]
       .filter((joint) => ancestry({ parent }, joint).includes(foot))
       .flatMap((joint) => [place[joint]!, middle[joint] ?? place[joint]!])
       .map(([, , z]) => z - place[foot]![2])
       .reduce((far, z) => (Math.abs(z) > Math.abs(far) ? z : far), 0);
-  const away = !turned && ahead(feet[0]) + ahead(feet[1]) < -height * BEHIND;
-  const stands: Triple = [medianOf(along(0)), ground, medianOf(along(2))];
+  const away = (!turned && ahead(feet[0]) + ahead(feet[1]) < -height * BEHIND) !== isWrong;
+  const centre = centreLine(middle);
+  const trunk = Array.from({ length: positions.length / 3 }, (_, i) => i * 3).filter(
+    (at) => Math.abs(positions[at]! - centre) < height * TRUNK,
+  );
+  const stands: Triple = [centre, ground, medianOf(trunk.map((at) => positions[at + 2]!))];
   const [x, y, z] = stands.map((off, axis) => (Math.abs(off) > height * ASIDE[axis]! ? -off : 0)) as Triple;
   const moved: Triple = away ? [-x, y, -z] : [x, y, z];
-  return hung.size || away || moved.some(Boolean) ? { hung, turned: turned || away, moved } : null;
+  return hung.size || away || moved.some(Boolean) ? { hung, turned: turned !== away, moved, bound } : null;
 }

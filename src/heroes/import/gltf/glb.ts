@@ -10,6 +10,8 @@ const JSON_CHUNK = 0x4e4f534a;
 const BIN_CHUNK = 0x004e4942;
 /** A model is whole without these: they only change how it is lit, and where its textures lie. */
 const HARMLESS = ["KHR_materials_unlit", "KHR_texture_transform"];
+/** Kinds of pictures. */
+const PICTURES = ["EXT_texture_webp", "EXT_texture_avif", "KHR_texture_basisu"];
 /** Many entries may name the same bytes, so the file's size alone doesn't bound what is read from it. */
 const SPARE_VALUES = 2 ** 26;
 
@@ -63,8 +65,12 @@ export function readGlb(bytes: Uint8Array): Glb {
     .map(textOf)
     .filter((name) => !HARMLESS.includes(name));
   if (needed.length) {
+    const advice = [
+      needed.some((name) => !PICTURES.includes(name)) && "without compression",
+      needed.some((name) => PICTURES.includes(name)) && "with PNG or JPEG pictures",
+    ];
     throw new Error(
-      `That model needs ${needed.join(", ")}, which this can't read. Export it again without compression.`,
+      `That model needs ${needed.join(", ")}, which this can't read. Export it again ${advice.filter(Boolean).join(" and ")}.`,
     );
   }
   const buffers = listOf(json.buffers);

@@ -2,7 +2,7 @@
 import { type AnyRecord, recordOf } from "../../../rules/values.ts";
 import { cross, sub, tripleAt } from "../../../turntable/vectors.ts";
 import { accessor, countOf, type Kind } from "./accessors.ts";
-import { damaged, type Glb } from "./glb.ts";
+import { damaged, entry, type Glb } from "./glb.ts";
 
 const TRIANGLES = 4;
 const STRIP = 5;
@@ -13,6 +13,8 @@ export type Primitive = {
   /** Of any length. */
   normals: Float64Array;
   uvs: Float64Array | null;
+  /** As shares of light, three or four a vertex. */
+  colours: Float64Array | null;
   /** Each gives a vertex four joints of the skin, and their weights. */
   influences: { joints: Float64Array; weights: Float64Array }[];
   /** Three vertices a triangle. */
@@ -68,6 +70,7 @@ export function readPrimitive(file: Glb, primitive: AnyRecord): Primitive {
     countOf(file, attributes[name]) < countOf(file, attributes.POSITION)
       ? damaged("its data ends early")
       : accessor(file, attributes[name], kind);
+  const isOpaque = () => entry(file.json.accessors, attributes.COLOR_0, "an accessor").type === "VEC3";
   const positions = read("POSITION", "VEC3");
   const corners = cornersOf(file, primitive);
   const influences: Primitive["influences"] = [];
@@ -77,6 +80,7 @@ export function readPrimitive(file: Glb, primitive: AnyRecord): Primitive {
     positions,
     normals: has("NORMAL") ? read("NORMAL", "VEC3") : faceNormals(positions, corners),
     uvs: has("TEXCOORD_0") ? read("TEXCOORD_0", "VEC2") : null,
+    colours: has("COLOR_0") ? read("COLOR_0", isOpaque() ? "VEC3" : "VEC4") : null,
     influences,
     corners,
     material: typeof primitive.material === "number" ? primitive.material : -1,

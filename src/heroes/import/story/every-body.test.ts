@@ -31,7 +31,7 @@ function expectMovesAs(
   joint: Joints,
   clips: readonly number[],
 ) {
-  expect(Math.abs(hers.at(clips[0]!).middle()[0]), "beside her place").toBeLessThan(0.5);
+  expect(Math.abs(hers.at(clips[0]!).place(joint("hips"))[0]), "beside her place").toBeLessThan(0.5);
   for (const clip of clips) {
     const { [clip]: frames = 0 } = his.model.animations;
     for (const frame of [0, 5, frames >> 1]) {
@@ -83,6 +83,10 @@ test.each<[string, StickOptions, RigOptions?]>([
   ["with wings, on a shadow", { wings: true, shadow: true }],
   ["whose file has its middle at the hips", { at: [2, -0.95, 0] }],
   ["who faces away", { turned: true }],
+  ["with short forearms, in halves", { arms: "short forearms", halves: true }],
+  ["with big hands", { arms: "big hands", fingers: true }],
+  ["whose file was saved in the middle of a somersault", { saved: "tumbling", controls: true }],
+  ["who holds a big crossbow", { armed: true }],
   [
     "with all of that at once, as a hero without collarbones moves",
     {
@@ -150,5 +154,18 @@ test("a person of blocks walks on straight legs, and swings straight arms", asyn
     expect(Math.abs(blocks.at(5, frame).lowest())).toBeLessThan(0.6);
     // Arms that stuck out would lift it.
     expect(Math.abs(blocks.middle()[1] - blocks.at(-1).middle()[1])).toBeLessThan(0.3);
+  }
+});
+
+test("a person with bent knees, whose foot bones move no mesh, walks forward", async () => {
+  const glb = await stickPersonGlb({ crouching: true });
+  const { pkx, info } = checkStands(convert(glb));
+  const { field } = xdFiles({ pkx, glb, roles: null }, michael, heroBattle("wes", "xd"));
+  const joint: Joints = (name) => FIRST_JOINT + info.jointNames.indexOf(stickJoint(name));
+  const [hers, his] = [watch(asPkx(field)), watch(asPkx(michael.field))];
+  for (const frame of [0, 8, 16, 24]) {
+    const at = { clip: 5, frame };
+    expect(strayBones({ body: hers, ...at, joint }, { body: his, ...at, joint: jointOf })).toEqual([]);
+    expect(Math.abs(hers.at(5, frame).lowest())).toBeLessThan(0.5);
   }
 });

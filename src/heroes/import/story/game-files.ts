@@ -39,7 +39,7 @@ const FACE_CLIPS = 4;
 const FACE_CLIP = { size: 19, flag: 0, list: 2, clip: 18 };
 
 /** As it was imported, with the file it was made from. */
-export type Character = { pkx: Uint8Array; glb: Uint8Array; roles: Roles | null };
+export type Character = { pkx: Uint8Array; glb: Uint8Array; turned?: boolean; roles: Roles | null };
 
 type OwnClips = ReadonlyMap<number, Clip>;
 
@@ -48,16 +48,17 @@ type OwnClips = ReadonlyMap<number, Clip>;
  * character is converted again with coarse weights, and with the joints that no clip will turn folded into those above.
  * These are held still in its own clips too.
  */
-function reduced({ pkx, glb }: Character, source: Source, own: OwnClips = new Map()): Uint8Array {
+function reduced({ pkx, glb, turned }: Character, source: Source, own: OwnClips = new Map()): Uint8Array {
   const body = bodyOf(parseModel(pkx));
   const { map } = pairBodies(source.body(), body);
-  const turned = unfolded(body, map, movedJoints(body.model, own.values()));
+  const freed = unfolded(body, map, movedJoints(body.model, own.values()));
   const folded = [...map.keys()].filter(
-    (joint) => joint >= FIRST_JOINT && map[joint]! < 0 && !turned.has(joint),
+    (joint) => joint >= FIRST_JOINT && map[joint]! < 0 && !freed.has(joint),
   );
   const remade = convert(glb, {
     weights: GAME_WEIGHTS,
     animated: false,
+    turned,
     still: new Set(folded.map((joint) => joint - FIRST_JOINT)),
   });
   if (own.size && FIRST_JOINT + remade.info.joints !== map.length)

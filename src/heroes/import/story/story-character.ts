@@ -7,12 +7,10 @@ import { dataFolder } from "../../../main/folders.ts";
 import { log } from "../../../main/logs/log.ts";
 import { asError } from "../../../main/tasks/task-error.ts";
 import { playFolder } from "../../../play/run.ts";
-import { heldGame } from "../../../port/running/game-note.ts";
-import { running } from "../../../port/running/running.ts";
-import type { GameId } from "../../../settings/games.ts";
+import { presenceOf } from "../../../saves/presence.ts";
+import { type GameId, ids } from "../../../settings/games.ts";
 import type { ImportedHero } from "../../catalogue/hero-record.ts";
 import { knownFolder } from "../../play/known-folders.ts";
-import { CONVERTER_VERSION, IMPORTED_VERSION } from "../../versions.ts";
 import { characters, importer } from "../importer.ts";
 
 /** A file, since a game can outlive the launcher that started it. */
@@ -25,11 +23,12 @@ export function notePlayedCharacter(id: string | null): void {
 
 /** The game reads the character's files for as long as it runs. */
 export const isBeingPlayed = (id: string): boolean =>
-  readText(playedNote()) === id && Boolean(running.storyStarting || running.storyGame || heldGame());
+  readText(playedNote()) === id && ids().some((game) => presenceOf(game) !== "closed");
 
 function filesOf(id: string) {
   const paths = characters().paths(id);
-  const { size, mtimeMs } = statSync(paths.glb);
+  // Made anew when the character is turned round.
+  const { size, mtimeMs } = statSync(paths.model);
   return { ...paths, stamp: `${size}:${mtimeMs}` };
 }
 
@@ -47,7 +46,7 @@ export async function makeImportedHero(
     return null;
   }
   const job = { rom, game, roles, root: join(files.game, game), data: dataFolder(), id };
-  const besides = JSON.stringify([IMPORTED_VERSION, CONVERTER_VERSION, id, roles, files.stamp]);
+  const besides = JSON.stringify([id, roles, files.stamp]);
   try {
     return await knownFolder({ ...job, besides, name: `character-${game}` }, () =>
       importer.ask("storyFolder", job),

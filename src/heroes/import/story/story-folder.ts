@@ -1,8 +1,8 @@
 /** Makes, once for a character, a disc and a choice of roles, the folder that a story takes its hero from. */
-import { readFileSync } from "node:fs";
 import { type Disc, withDisc } from "../../../formats/disc/disc.ts";
 import { entries } from "../../../formats/disc/fsys.ts";
 import { colosseumPkx } from "../../../formats/models/xd-model.ts";
+import { BUILDER } from "../../builder.ts";
 import type { Roles } from "../../catalogue/hero-record.ts";
 import {
   MICHAEL_BATTLE,
@@ -17,15 +17,7 @@ import { archivesOf, type ReadArchive, storedModel } from "../../disc-models.ts"
 import { madeOnce } from "../../made-once.ts";
 import type { HeroJob } from "../../play/hero-files.ts";
 import { buildVehicles, vehiclesOn } from "../../rides/rides.ts";
-import {
-  CONVERTER_VERSION,
-  FIELD_VERSION,
-  IMPORTED_VERSION,
-  SNAG_VERSION,
-  VEHICLES_VERSION,
-} from "../../versions.ts";
-import { currentModel } from "../current-model.ts";
-import { characterStore } from "../store.ts";
+import { currentModel, sourceOf } from "../current-model.ts";
 import { type Character, colosseumFiles, type GameFiles, xdFiles } from "./game-files.ts";
 
 /** `data` is the folder of the store that has the character. */
@@ -68,11 +60,9 @@ export function storyFolder({ rom, game, root, roles, data, id }: CharacterJob):
       recipe: game === "xd" ? xdRecipe(read) : colosseumRecipe(read),
     };
   });
-  const glb = readFileSync(characterStore(data).paths(id).glb);
-  const character = { pkx: currentModel(data, id), glb, roles };
-  const versions = [IMPORTED_VERSION, CONVERTER_VERSION, FIELD_VERSION, SNAG_VERSION, VEHICLES_VERSION];
+  const character = { pkx: currentModel(data, id), ...sourceOf(data, id), roles };
   const inputs = [
-    ["imported-hero", game, ...versions, JSON.stringify(roles)].join(":"),
+    [game, character.turned, JSON.stringify(roles)].join(":"),
     character.glb,
     ...recipe.sources,
     ...vehicles.map(({ file }) => file),
@@ -85,6 +75,6 @@ export function storyFolder({ rom, game, root, roles, data, id }: CharacterJob):
     // The battle model's is the mesh that the game can hold.
     const rides = buildVehicles(vehicles, game === "xd" ? colosseumPkx(battle) : battle);
     for (const { path, data } of rides.files) write(`vehicles/${path}`, data);
-    return { version: IMPORTED_VERSION, key, rideFailures: rides.failed };
+    return { version: BUILDER, key, rideFailures: rides.failed };
   });
 }

@@ -88,7 +88,7 @@ export function numberShadows({ data, version, added, played, playable }: Number
   waiting = place(waiting, (n) => !numbers[n] && !others.some((list) => list[n]));
   waiting = place(waiting, (n) => !numbers[n]);
   let moved = waiting.length;
-  // One that this play leaves out comes back.
+  // One that only this play leaves out will be back.
   const isWanted = (given: Given): boolean => {
     const member = memberAt(version.trainers[given.trainer]?.[given.k]);
     return member?.addShadow === true && isSame(given, { ...given, member });

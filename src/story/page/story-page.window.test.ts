@@ -9,7 +9,7 @@ import { noEdits } from "../edit-rules.ts";
 import type { RunView } from "../runs/run-view.ts";
 
 const stories = { colosseum: (await worldStory("colosseum"))(), xd: (await worldStory("xd"))() };
-const windows = await pageWindows();
+const windows = await pageWindows({ scale: 1 });
 afterAll(() => windows.close());
 
 const NO_RUN: RunView = { randomized: false, difficulty: false, run: null, state: "disc" };

@@ -11,7 +11,8 @@ import { newRun, playFolder } from "../../play/run.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import { parseRunTeams, RUN_DECKS, runTeams } from "../runs/run-teams.ts";
 import { storyTeamsFile } from "../runs/run-view.ts";
-import { saveVersions } from "../versions/editor-state.ts";
+import { saveVersions, shownVersions } from "../versions/editor-state.ts";
+import { playedLists } from "./played-shadows.ts";
 import { giveStoryEdits } from "./story-play.ts";
 
 vi.mock("../../main/logs/log.ts");
@@ -63,6 +64,25 @@ async function playthrough(game: "colosseum" | "xd") {
   }
   return { play, data: place.data };
 }
+
+test("a version that an older launcher played keeps its numbers from when the page first shows it", async () => {
+  const { data } = await playthrough("xd");
+  const story = (await worldStory("xd"))();
+  const [first, second] = story.trainers.map(({ key }) => key);
+  const teams = (...marked: (string | undefined)[]) =>
+    Object.fromEntries(
+      marked.map((key) => [key, [{ species: 25, addShadow: true }, ...Array(5).fill(null)]]),
+    );
+  const save = (trainers: object) =>
+    saveVersions({ game: "xd", active: null, versions: [{ id: "a", trainers }] }, story)!;
+  writeFileSync(
+    join(data, "story-edits.json"),
+    JSON.stringify({ xd: { versions: [{ id: "a", trainers: teams(first, second) }] } }),
+  );
+  const { versions } = shownVersions(story);
+  expect(save(teams(second)).versions[0]?.moved).toBe(0);
+  expect(playedLists(story)?.[versions[0]!.id]?.map((given) => given?.trainer)).toEqual([first, second]);
+});
 
 test.each(["colosseum", "xd"] as const)(
   "%s: each added Shadow Pokémon keeps its number through a playthrough's versions",

@@ -1,13 +1,14 @@
 /** The numbers with which each version's added Shadow Pokémon were played, as the player's saves know them. */
 import { join } from "node:path";
+import { readText } from "../../main/files/files.ts";
 import { storedRecord } from "../../main/files/stored-record.ts";
 import { dataFolder } from "../../main/folders.ts";
+import { storyEditsFile } from "../../play/run.ts";
 import { type AnyRecord, isRecord, listOf, numberOf, recordOf, textOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { colosseumRowMember, xdRowMember } from "../disc/rows.ts";
-import type { Version } from "../edit-rules.ts";
 import type { StoryView } from "../story-data.ts";
-import { normalizeAdded } from "../versions/normalize.ts";
+import { normalizeAdded, normalizeVersion } from "../versions/normalize.ts";
 import { teamChanges } from "./compile.ts";
 import type { Given, Numbers, Played } from "./shadow-numbers.ts";
 
@@ -26,7 +27,7 @@ function givenOf({ trainer, k, member }: AnyRecord, data: StoryView): Given | nu
   return valid && { trainer: textOf(trainer), k: numberOf(k), member: valid };
 }
 
-/** Null until a story is played with numbers that are kept. */
+/** Null until they are first kept. */
 export function playedLists(data: StoryView): Lists | null {
   const saved = store.read()?.[data.game];
   if (!isRecord(saved)) return null;
@@ -68,12 +69,26 @@ function givenIn(file: string, data: StoryView): Numbers {
  * The numbers of versions that an older launcher played, which counted anew each time. `last` is the file that its
  * last play was given: the version may have been edited since.
  */
-export function countedAnew(data: StoryView, versions: readonly Version[], last: string): Lists {
+function countedAnew(data: StoryView, versions: readonly object[], last: string): Lists {
   const lastName = last.split("\n")[1];
   return Object.fromEntries(
-    versions.map((version) => {
+    versions.map((stored) => {
+      const version = normalizeVersion(stored, data);
       const own = lastName === `# ${version.name}` ? givenIn(last, data) : [];
       return [version.id, teamChanges({ data, version }, { own, others: [] }).given];
     }),
   );
+}
+
+/** Those of all the game's versions, which are first kept before a version is edited or played. */
+export function keptLists(
+  data: StoryView,
+  versions: readonly object[],
+  last = readText(storyEditsFile(data.game)) ?? "",
+): Lists {
+  const kept = playedLists(data);
+  if (kept) return kept;
+  const lists = countedAnew(data, versions, last);
+  keepPlayed(data.game, lists);
+  return lists;
 }

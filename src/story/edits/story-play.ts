@@ -15,7 +15,7 @@ import { storyDiscData } from "../story-disc.ts";
 import { currentEntry } from "../versions/editor-state.ts";
 import { normalizeVersion } from "../versions/normalize.ts";
 import { compileEdits, type Skipped } from "./compile.ts";
-import { countedAnew, keepPlayed, playedAs, playedLists } from "./played-shadows.ts";
+import { keepPlayed, keptLists, playedAs } from "./played-shadows.ts";
 
 const LEFT_OUT = [
   ["pokemon", "Pokémon (their places keep the disc's)"],
@@ -63,13 +63,7 @@ async function writeEdits({ disc, root, game, settings }: Run, coop: boolean): P
   }
   const data = await storyDiscData(disc, root, settings);
   const version = normalizeVersion(stored, data);
-  const lists =
-    playedLists(data) ??
-    countedAnew(
-      data,
-      versions.map((one) => normalizeVersion(one, data)),
-      last,
-    );
+  const lists = keptLists(data, versions, last);
   const { text, changes, skipped, given, moved } = compileEdits(data, version, playedAs(lists, version.id));
   keepPlayed(game.id, { ...lists, [version.id]: given });
   writeWhole(file, text);

@@ -5,7 +5,7 @@ import { isRunning } from "../../saves/presence.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { type Summary, summarize, type Version } from "../edit-rules.ts";
 import { teamChanges } from "../edits/compile.ts";
-import { playedAs, playedLists } from "../edits/played-shadows.ts";
+import { keptLists, playedAs, playedLists } from "../edits/played-shadows.ts";
 import type { RunView } from "../runs/run-view.ts";
 import type { StoryView } from "../story-data.ts";
 import { normalizeVersion, type StoredVersion, storedVersion } from "./normalize.ts";
@@ -60,6 +60,7 @@ export function writeEntry(game: GameId, entry: GameEntry<StoredVersion>): void 
 export function shownVersions(data: StoryView): GameVersions {
   const entry = normalizeEntry(currentEntry(data.game), (version) => normalizeVersion(version, data));
   held.set(data.game, entry);
+  attempt(() => keptLists(data, entry.versions));
   return summarized(data, entry);
 }
 

@@ -76,7 +76,7 @@ export const unreachedControls = (page: Page, within: string, first?: Direction)
           way.pop();
           continue;
         }
-        last.from.focus();
+        if (document.activeElement !== last.from) last.from.focus();
         press(direction);
         const to = document.activeElement as HTMLElement;
         if (

@@ -59,10 +59,11 @@ const isRange = (element: unknown): element is HTMLInputElement =>
 const isNumber = (element: unknown): element is HTMLInputElement =>
   element instanceof HTMLInputElement && element.type === "number";
 
+// Most of the document belongs to pages that aren't shown, so that is asked first.
 const usable = (element: Element): boolean =>
+  element.checkVisibility({ visibilityProperty: true }) &&
   !element.matches(":disabled") &&
-  !element.closest("[inert]") &&
-  element.checkVisibility({ visibilityProperty: true });
+  !element.closest("[inert]");
 
 const scrolls = (element: Element): boolean => /^(auto|scroll)$/.test(getComputedStyle(element).overflowY);
 const scrollable = (element: Element): boolean =>

@@ -22,7 +22,7 @@ async function opened(game: GameId, settings = {}) {
   const world = await livedInWorld(folder, { game, settings });
   onTestFinished(world.close);
   allowLateAnswers(world);
-  const { page, main, close } = await openLauncher(world);
+  const { page, main, close } = await openLauncher({ ...world, scale: 1 });
   onTestFinished(close);
   // Drawn without a graphics card, what moves takes the time of everything else.
   await page.emulateMedia({ reducedMotion: "reduce" });

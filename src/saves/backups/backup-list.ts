@@ -1,9 +1,9 @@
 import { appendFileSync, readdirSync, statSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { join } from "node:path";
 import { attempt, readRecord, readText } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { followed, root } from "../../main/portable.ts";
 import { type AnyRecord, listOf, recordOf, textOf } from "../../rules/values.ts";
+import { type Computer, cardHere } from "../card-folders.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { slotOfName } from "../slots/slots.ts";
 import { backupRoot, backupsMade } from "./backups.ts";
@@ -12,6 +12,8 @@ export type SaveBackup = {
   id: string;
   reason: string;
   createdAt: string;
+  /** Empty in backups of earlier launchers. */
+  trainer: string;
   count: number;
   /** The card that it was made of. */
   source: string;
@@ -103,7 +105,7 @@ const manifestIn = (folder: string, id: string) => readRecord(join(folder, id, "
 
 function backupOf(id: string, manifest: AnyRecord | null): SaveBackup | null {
   if (manifest?.version !== 1 || !Array.isArray(manifest.files)) return null;
-  const { reason, createdAt, source, files } = manifest;
+  const { reason, createdAt, source, trainer, files } = manifest;
   const card = cardOf(
     textOf(source),
     files.map((file) => recordOf(file).name),
@@ -112,17 +114,22 @@ function backupOf(id: string, manifest: AnyRecord | null): SaveBackup | null {
     id,
     reason: textOf(reason),
     createdAt: textOf(createdAt),
+    trainer: textOf(trainer),
     count: files.length,
     source: card,
-    slot: slotOfName(basename(card)),
+    slot: slotOfName(card.split(SEPARATOR).at(-1) ?? ""),
   };
 }
+
+/** Of the computer that made the backup. */
+const SEPARATOR = /[\\/]/;
 
 /** An XD save that still lay on Colosseum's card when it was backed up goes back to XD's own. */
 function cardOf(source: string, names: readonly unknown[]): string {
   const isXd = names.includes(cardFileName("xd")) && !names.includes(cardFileName("colosseum"));
-  const cards = dirname(source);
-  return isXd && basename(cards) !== "xd" ? join(cards, "xd", basename(source)) : source;
+  return isXd && source.split(SEPARATOR).at(-2) !== "xd"
+    ? source.replace(/([\\/])([^\\/]+)$/, "$1xd$1$2")
+    : source;
 }
 
 /** The same backups by the card folder they were made from, for as long as the list stays. */
@@ -142,14 +149,14 @@ function bySource(backups: SaveBackup[]): Map<string, SaveBackup[]> {
   return grouped;
 }
 
-/** Those that `choose` gives of each card's, newest first, also those made before the portable folder moved. */
+/** Those that `choose` gives of each card's, newest first, wherever the card lay when they were made. */
 export function backupsOf(
   choose: (card: string, backups: SaveBackup[]) => SaveBackup[],
   folder: string = backupRoot(),
-  portable: string | null = root(),
+  computer?: Computer,
 ): SaveBackup[] {
   const found = [...bySource(listBackups(folder))]
-    .map(([source, backups]) => choose(followed(source, portable), backups))
+    .map(([source, backups]) => choose(cardHere(source, computer), backups))
     .filter(({ length }) => length);
   if (found.length < 2) return found[0] ?? [];
   return found.flat().sort((a, b) => (a.id < b.id ? 1 : -1));

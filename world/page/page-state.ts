@@ -128,6 +128,7 @@ export function stateRecord({
     pokedexKey: "",
     gba: { bios: null, sockets: {}, ready: false, backupFolder: `${home}/backups/GBA saves` },
     online: ONLINE,
+    inTradeRoom: false,
     ...rest,
   };
 }

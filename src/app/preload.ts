@@ -1,6 +1,9 @@
 import { contextBridge, ipcRenderer, webFrame, webUtils } from "electron";
 import { makeTeko } from "./teko.ts";
 
+// For this window alone: the main process could only set it for the page's address, which all windows share.
+ipcRenderer.on("zoom", (_event, factor: number) => webFrame.setZoomFactor(factor));
+
 contextBridge.exposeInMainWorld(
   "teko",
   makeTeko({

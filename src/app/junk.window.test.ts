@@ -201,7 +201,9 @@ describe.each([
     const prompts = join(world.data, "prompts");
     rmSync(prompts, { recursive: true, force: true });
     launcher = await openLauncher({ ...world, env });
-    launcher.page.context().on("console", (message) => {
+    const pages = launcher.page.context();
+    pages.on("weberror", (thrown) => pageErrors.push(String(thrown.error())));
+    pages.on("console", (message) => {
       if (message.type() === "error") pageErrors.push(message.text());
     });
     // Every dialog closes unanswered.

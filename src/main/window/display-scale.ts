@@ -78,7 +78,7 @@ export function followDisplayScale(
     resize();
   };
 
-  // A zoom holds for a loaded page only, and each load brings back one remembered from an earlier run.
+  // Each load begins with the zoom that the window was opened with.
   window.webContents.on("did-finish-load", () => window.webContents.send("zoom", zoom));
   window.webContents.on("before-input-event", (event, input) => {
     // AltGr arrives as Ctrl with Alt, and types characters.

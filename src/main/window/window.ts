@@ -58,6 +58,7 @@ function pageWindow(size: WindowSize, options: { title: string; frame: boolean }
     backgroundColor: "#1a1420",
     webPreferences: {
       preload: join(__dirname, "preload.cjs"),
+      additionalArguments: [`--zoom=${zoom}`],
       sandbox: true,
       contextIsolation: true,
       nodeIntegration: false,

@@ -14,6 +14,6 @@ test("each window has a zoom of its own, though both show the same address", asy
     for (const { webContents } of BrowserWindow.getAllWindows())
       webContents.send("zoom", webContents.getURL().includes("?window=") ? 0.75 : 0.5);
   });
-  const zooms = () => Promise.all([page, jukebox].map((one) => one.evaluate("devicePixelRatio")));
+  const zooms = () => Promise.all([page, jukebox].map((one) => one.evaluate("teko.zoomFactor()")));
   await expect.poll(zooms).toEqual([0.5, 0.75]);
 });

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openLauncher } from "../../../world/port/open-launcher.ts";
-import { appUpdate } from "./app-update.ts";
+import { appUpdate, setAppUpdate } from "./app-update.ts";
 import { automaticMode } from "./automatic-mode.ts";
 import type { SelfUpdater } from "./self-updater.ts";
 
@@ -35,15 +35,19 @@ function follow() {
   const home = mkdtempSync(join(tmpdir(), "updates-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
   openLauncher(home, "colosseum", { settings: { autoUpdate: false } });
+  setAppUpdate({ ...appUpdate(), state: "idle", version: null });
   const library = new Library();
   const made = { updater: library, downloads: { cancel() {} } } as unknown as SelfUpdater;
   return { library, mode: automaticMode(() => made, new Promise(() => {})) };
 }
 
-test("a check that fails leaves a downloaded update ready to install", async () => {
+test("a downloaded update stays ready to install, whatever a new check finds", async () => {
   const { library, mode } = follow();
   await mode.check();
   await mode.download();
+  const ready = appUpdate();
+  await mode.check();
+  expect(appUpdate()).toEqual(ready);
   library.failure = new Error("net::ERR_INTERNET_DISCONNECTED");
   await mode.check();
   const message = "Launcher update check failed: net::ERR_INTERNET_DISCONNECTED";

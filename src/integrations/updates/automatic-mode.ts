@@ -147,6 +147,10 @@ export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Pr
       following ??= followChannel();
       asked = following;
       await asked.updater.checkForUpdates();
+      const { state, version } = appUpdate();
+      // Found again, it is still downloaded.
+      if (before.state === "ready" && state === "available" && version === before.version)
+        setAppUpdate(before);
     } catch (error) {
       if (asked === following) tellFailedCheck(asError(error), before);
     }

@@ -129,6 +129,7 @@ export function stateRecord({
     pokedexKey: "",
     gba: { bios: null, sockets: {}, ready: false, backupFolder: `${home}/backups/GBA saves` },
     online: ONLINE,
+    inTradeRoom: false,
     ...rest,
   };
 }

@@ -5,7 +5,7 @@ import { openDialog, showDialog } from "../../page/dialogs.ts";
 import { element, onClick, setAttribute, setText, setVisible } from "../../page/dom.ts";
 import { refresh } from "../../page/draw.ts";
 import { showError } from "../../page/message-bar.ts";
-import { current } from "../../page/record.ts";
+import { current, lacksTeamDisc } from "../../page/record.ts";
 import { services } from "../../page/services.ts";
 import { openSettings } from "../../page/settings/settings.ts";
 import { taskName } from "../../page/task-status.ts";
@@ -101,7 +101,9 @@ async function applyGuide(): Promise<void> {
 }
 
 const pendingSources = (record: StateRecord): SourceId[] =>
-  (["pbr", "usum"] as const).filter((id) => pendingModelOffers[id] && isUsable(modelFile(record, id)));
+  (["pbr", "usum"] as const).filter(
+    (id) => !lacksTeamDisc(record) && pendingModelOffers[id] && isUsable(modelFile(record, id)),
+  );
 
 async function finishGuide(apply: boolean, then: Then): Promise<void> {
   // The page is drawn again on the way, which must not make the offers before the game may start.

@@ -52,7 +52,7 @@ function renderPlayButton(record: StateRecord, step: Step): void {
   sign?.classList.toggle("icon-way-update", symbol === "↻");
   setText(play.querySelector(".label"), words);
   // Setting up goes on beside a game that an earlier launcher left running.
-  const running = step === 0 && !record.romError ? underWay(record) : record.active;
+  const running = step === 0 && !record.repoError && !record.romError ? underWay(record) : record.active;
   lockPlay(running !== null || pending);
 }
 
@@ -90,6 +90,7 @@ function renderSourceChip({ gameSource }: StateRecord): void {
 function pressPlay(): void {
   const step = playValues.wizardStep;
   if (step) void pressStep(step);
+  else if (current()?.repoError) void runWizardAction("chooseRepo");
   else if (current()?.romError) void runWizardAction("chooseRom");
   else if (guideDue(current())) openSetupGuide("play");
   else playOrAsk();

@@ -13,7 +13,8 @@ const toolsReady = ({ tools }: StateRecord): boolean =>
   tools.ready || (tools.checked === false && tools.privateInstalled === true);
 
 export function requiredStep(record: StateRecord): Step {
-  const { repoReady, romReady, romError, binaryReady, config } = record;
+  const { repoReady, repoError, romReady, romError, binaryReady, config } = record;
+  if (repoError) return 0;
   // A finished game stays one while the drive that holds its disc is away.
   if (repoReady && (romReady || romError) && (config.completedSetup || binaryReady)) return 0;
   if (!repoReady || !toolsReady(record)) return 1;

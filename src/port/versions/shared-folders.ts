@@ -38,7 +38,7 @@ export async function carryUserFiles(
       link(real, to);
     } catch (error) {
       if (!NO_LINKS.has((error as NodeJS.ErrnoException).code ?? "") || isThere(to)) throw error;
-      await renameRetrying(real, to);
+      await moveOrCopy(real, to);
       moved.push({ from: real, to });
     }
   }
@@ -61,11 +61,25 @@ async function copyOwnFiles(previous: string, next: string): Promise<void> {
   for (const name of ["bindings.txt", ...mods]) {
     const [from, to] = [join(previous, name), join(next, name)];
     if (!leadsSomewhere(from) || isThere(to)) continue;
-    // Under its name only once it is whole: a copy that was cut off would pass for the next version's own.
-    const copy = `${to}.copying`;
-    await removeFolder(copy);
-    await cp(from, copy, { recursive: true, dereference: true });
-    await renameRetrying(copy, to);
+    await copyWhole(from, to);
+  }
+}
+
+/** Under its name only once it is whole: a copy that was cut off would pass for the next version's own. */
+async function copyWhole(from: string, to: string): Promise<void> {
+  const copy = `${to}.copying`;
+  await removeFolder(copy);
+  await cp(from, copy, { recursive: true, dereference: true });
+  await renameRetrying(copy, to);
+}
+
+/** Between two drives nothing can be moved: the copy left behind goes with its version. */
+export async function moveOrCopy(from: string, to: string): Promise<void> {
+  try {
+    await renameRetrying(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    await copyWhole(from, to);
   }
 }
 

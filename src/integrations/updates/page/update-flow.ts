@@ -40,8 +40,7 @@ export const stopWith = (error: unknown): void => failUpdate(errorText(error));
 /** The game that isn't chosen, when it is updated too. */
 const secondGame = () => (updatesBoth() ? (current()?.otherGame ?? null) : null);
 
-export const isUpdateLeft = (): boolean =>
-  hasUpdate(currentPlan()) || (secondGame()?.needsUpdate ?? false);
+export const isUpdateLeft = (): boolean => hasUpdate(currentPlan()) || (secondGame()?.needsUpdate ?? false);
 
 export async function startUpdate(): Promise<void> {
   const { launcher, game, laterGame } = currentPlan();

@@ -4,8 +4,9 @@ import { isThere } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, changeConfig, config, portableRoot } from "../main/preferences.ts";
-import { outOfSpace } from "../main/programs/failure-lines.ts";
+import { offline, outOfSpace } from "../main/programs/failure-lines.ts";
 import { asError } from "../main/tasks/task-error.ts";
+import { watchStop } from "../main/tasks/task-slots.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
 import { nonAsciiPathProblem } from "../port/path-problems.ts";
@@ -127,8 +128,22 @@ async function prepareFolder(root: string, played: Played): Promise<void> {
     log(problem.message);
     throw Object.assign(new Error(problem.message), { activityLogged: true });
   }
-  if (!hdVisualsReady(root, played.settings)) await installTextures(root);
+  if (!hdVisualsReady(root, played.settings)) await installTexturesIfPossible(root);
   placeDiscProgram(root, played.disc);
+}
+
+/** The game plays without them, and Play offers them again. */
+async function installTexturesIfPossible(root: string): Promise<void> {
+  const wasStopped = watchStop();
+  try {
+    await installTextures(root);
+  } catch (thrown) {
+    const error = asError(thrown);
+    if (wasStopped() || !offline(error)) throw error;
+    log(
+      "The HD textures can't be downloaded now. The game is built without them, and Play offers them again.",
+    );
+  }
 }
 
 /** Windows' executable takes its icon from the disc's program; a game may need that program itself. */

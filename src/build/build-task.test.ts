@@ -199,3 +199,16 @@ test("set up anew in another folder, the game has its HD textures at once, and t
   expect(readdirSync(join(config.repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
   expect(existsSync(left)).toBe(false);
 });
+
+test("without the server of the HD textures the game is built all the same", async () => {
+  const path = "/teko-upscale-4x-0.zip";
+  rmSync(join(config.repo, "mods/textures"), { recursive: true });
+  server.serve(path, { status: 503 });
+  const before = config.repo;
+  await ask("build");
+  expect(config.repo).not.toBe(before);
+  expect(play()).toBe("colosseum 4, decompilation 1");
+  expect(lines()).toContain(
+    "The HD textures can't be downloaded now. The game is built without them, and Play offers them again.",
+  );
+});

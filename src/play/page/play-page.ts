@@ -2,10 +2,11 @@ import "./play.css";
 import "./setup.css";
 import "./stage.css";
 import type { StateRecord } from "../../main/state-record.ts";
+import { teko } from "../../page/bridge.ts";
 import { button, element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw, sync } from "../../page/draw.ts";
-import { showError } from "../../page/message-bar.ts";
-import { onPage } from "../../page/navigation.ts";
+import { messageText, setMessage, showError } from "../../page/message-bar.ts";
+import { currentPage, onPage } from "../../page/navigation.ts";
 import { current, underWay } from "../../page/record.ts";
 import type { Services } from "../../page/services.ts";
 import { openGameSource } from "../../page/settings/settings.ts";
@@ -97,15 +98,23 @@ function pressPlay(): void {
 }
 
 onDraw("chosen-game", renderGames);
-onDraw("game-logos", ({ config }) => void syncLogos(config));
+onDraw("game-logos", (record) => void syncLogos(record));
 onDraw("setup", showWizardStep);
 onDraw("setup", ({ tools }) => renderMacTools(tools));
+/** What the headline tells already, above the button that helps, isn't told again under Play. */
+function dropRepeated({ repoError, romError }: StateRecord): void {
+  const told = playValues.wizardStep === 0 && currentPage() === "play" && (repoError || romError);
+  if (told && messageText() === told) setMessage("");
+}
+
 onDraw("play", renderSourceChip);
+onDraw("play", dropRepeated);
 onDraw("play", () => layoutPlayStage());
 onDraw("setup-guide", renderGuide);
 onDraw("pending-models", offerPendingModels);
 
 onClick("play-button", pressPlay);
+teko.onBackupFailed((message) => setMessage(message, true));
 onClick("custom-source", openGameSource);
 wireGames();
 wireSetupPanel();

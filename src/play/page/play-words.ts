@@ -11,7 +11,10 @@ export function readyHeadline(record: StateRecord): Headline {
   const title = chosenGame(record).name;
   const { active, binaryReady, game, gameFromBefore, repoError, romError } = record;
   if (active?.kind === "play") return { title, line: taskName(active) };
-  if (repoError || romError) return { title, line: repoError || romError };
+  // The button that chooses the disc stands right below.
+  if (repoError || romError) {
+    return { title, line: repoError || romError.replace(/,? under Settings → [^.]+/, "") };
+  }
   if (gameFromBefore) return { title, line: gameFromBefore.detail };
   if (binaryReady && needsTextureDownload(record))
     return { title, line: "Set up HD visuals to finish setup." };

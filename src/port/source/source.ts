@@ -87,7 +87,7 @@ type Renderer = NonNullable<GameRelease["renderer"]>;
 const PORT_SCRIPT = "tools/ci/linux-build.sh";
 
 /** The commit a ref stands for in what `git ls-remote` printed, and the branch when it is one. */
-export function pickRef(output: string, ref: string): { commit: string; branch: string | null } | null {
+function pickRef(output: string, ref: string): { commit: string; branch: string | null } | null {
   const commits = new Map<string, string>();
   for (const line of output.split("\n")) {
     const [commit, name] = line.trim().split(/\s+/);

@@ -4,7 +4,9 @@ import { join } from "node:path";
 import { writeNew } from "../../main/files/atomic-file.ts";
 import { readWhenFree } from "../../main/files/busy-files.ts";
 import { attempt, isSyncMetadata } from "../../main/files/files.ts";
+import { isFull, writeTrouble } from "../../main/files/write-trouble.ts";
 import { root } from "../../main/portable.ts";
+import type { TaskError } from "../../main/tasks/task-error.ts";
 import { type Computer, HERE, homeFolder } from "../card-folders.ts";
 import { PACKS_LIST } from "../files/card-files.ts";
 
@@ -100,7 +102,8 @@ export function backupSaves(
   } catch (error) {
     // What can't be removed is no backup without its manifest.
     attempt(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }));
-    throw error;
+    // The folder that is named is one that the player knows.
+    throw isFull(error as TaskError) ? writeTrouble(error, directory) : error;
   }
   return { id, directory, count: names.length };
 }

@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { Teko } from "../src/page/bridge.ts";
 import { type AppImageWorld, asAppImage } from "../world/desktop/app-image.ts";
 import { livedInWorld } from "../world/index.ts";
-import { UNSEEN, windowOf } from "../world/launcher.ts";
+import { forTests, UNSEEN, windowOf } from "../world/launcher.ts";
 import { electronProgram } from "./electron.ts";
 import { configuration } from "./package-configuration.ts";
 import { ROOT } from "./setup.mjs";
@@ -116,7 +116,7 @@ test("the package holds all that is built, and the notices of what is bundled", 
 /** Starts the packaged program as a player would, far from the project. */
 function start(...args: string[]) {
   const env = { ...process.env, ...world.env, NODE_PATH: "" };
-  const all = [...UNSEEN, `--user-data-dir=${world.data}`, ...args];
+  const all = [...UNSEEN, ...forTests(), `--user-data-dir=${world.data}`, ...args];
   const launcher = spawn(program, all, { cwd: folder, env });
   let output = "";
   for (const stream of [launcher.stdout, launcher.stderr]) stream.on("data", (text) => (output += text));

@@ -29,6 +29,8 @@ async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): 
     const answer = await (slot === undefined ? teko.saveSlot(action) : teko.saveSlot(action, slot));
     if (action === "new" && "slot" in answer)
       setText(element("save-slot-note"), `The next New Game starts save ${answer.slot}.`);
+    if ("backup" in answer)
+      setMessage(`Save ${slot} is deleted.${answer.backup ? " Restore a backup brings it back." : ""}`);
   } catch (error) {
     showError(error);
   }

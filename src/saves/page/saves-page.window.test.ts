@@ -112,6 +112,12 @@ describe("save slots", () => {
     await expect.poll(() => rows().first().innerText()).toContain("Seth");
   });
 
+  it("say that a save was deleted, and how it comes back", async () => {
+    answers["save-slot"] = () => ({ backup: "/backups/b3" });
+    await open.page.getByRole("button", { name: "Delete save 4" }).click();
+    await expect.poll(() => text("message-text")).toBe("Save 4 is deleted. Restore a backup brings it back.");
+  });
+
   it("say why a save wasn't deleted", async () => {
     answers["save-slot"] = () => {
       throw new Error("Close the game first: it chooses its saves itself while it runs.");

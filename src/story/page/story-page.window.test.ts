@@ -8,7 +8,7 @@ import type { GameId } from "../../settings/games.ts";
 import type { RunView } from "../runs/run-view.ts";
 
 const stories = { colosseum: (await worldStory("colosseum"))(), xd: (await worldStory("xd"))() };
-const windows = await pageWindows();
+const windows = await pageWindows({ scale: 1 });
 afterAll(() => windows.close());
 
 const NO_RUN: RunView = { randomized: false, difficulty: false, run: null, state: "disc" };

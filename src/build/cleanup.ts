@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { isThere, namesIn, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
@@ -68,7 +68,8 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
   const root = requireRepo();
   if (dryRun) {
     let bytes = 0;
-    for (const build of [buildFolder(root), ...(await buildLeftovers(root))])
+    const left = existsSync(binaryOf(root)) ? config.leftInstalls.map(({ repo }) => repo) : [];
+    for (const build of [buildFolder(root), ...(await buildLeftovers(root)), ...left])
       bytes += await removableBytes(build);
     const size = (bytes / 1e9).toFixed(1);
     log(`Free up space would remove the game's build (${size} GB). The next Play builds it again.`);

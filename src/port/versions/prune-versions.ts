@@ -73,7 +73,7 @@ export async function pruneSnapshots(
   const removed: string[] = [];
   for (const candidate of candidates) {
     if (options.shouldStop?.()) break;
-    const prepare = () => saveSharedFolders(candidate, keep, adopted);
+    const prepare = () => saveSharedFolders(candidate, keep, adopted, options.shouldStop);
     if (await remove(candidate, spared, options, prepare)) removed.push(candidate);
   }
   return removed;
@@ -112,6 +112,7 @@ async function saveSharedFolders(
   candidate: string,
   keep: readonly string[],
   adopted: Map<string, string>,
+  shouldStop?: () => boolean,
 ): Promise<void> {
   for (const name of SHARED_FOLDERS) {
     for (const version of keep) {
@@ -126,7 +127,7 @@ async function saveSharedFolders(
         linkFolder(elsewhere, path);
       } else if (leadsSomewhere(target)) {
         // First into the version, then in the link's place: at no moment is the folder only in what goes.
-        await moveOrCopy(real, waitingName(path));
+        await moveOrCopy(real, waitingName(path), shouldStop);
         adopted.set(target, path);
         unlinkSync(path);
         await renameRetrying(waitingName(path), path);

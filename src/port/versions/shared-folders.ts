@@ -66,20 +66,24 @@ async function copyOwnFiles(previous: string, next: string): Promise<void> {
 }
 
 /** Under its name only once it is whole: a copy that was cut off would pass for the next version's own. */
-async function copyWhole(from: string, to: string): Promise<void> {
+async function copyWhole(from: string, to: string, shouldStop = () => false): Promise<void> {
   const copy = `${to}.copying`;
   await removeFolder(copy);
-  await cp(from, copy, { recursive: true, dereference: true });
+  const filter = () => {
+    if (shouldStop()) throw new Error("The launcher has something else to do, and goes on with it later.");
+    return true;
+  };
+  await cp(from, copy, { recursive: true, dereference: true, filter });
   await renameRetrying(copy, to);
 }
 
 /** Between two drives nothing can be moved: the copy left behind goes with its version. */
-export async function moveOrCopy(from: string, to: string): Promise<void> {
+export async function moveOrCopy(from: string, to: string, shouldStop?: () => boolean): Promise<void> {
   try {
     await renameRetrying(from, to);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
-    await copyWhole(from, to);
+    await copyWhole(from, to, shouldStop);
   }
 }
 

@@ -13,6 +13,7 @@ import { changeConfig, config, gameFieldOptions, readPreferences, useConfig } fr
 import { slots } from "../main/tasks/task-slots.ts";
 import { teamDisc } from "../port/team-disc.ts";
 import { switchGame } from "../settings/game-fields.ts";
+import { get } from "../settings/games.ts";
 import { chooseLocation, chooseRepo, chooseRom, chooseTeamDisc } from "./choose-files.ts";
 import { requireRepo } from "./tools/prepare-tools.ts";
 
@@ -87,20 +88,24 @@ test("a chosen setup folder starts a game's versions anew", async () => {
 });
 
 test("a game that the player has moved is found with its versions, in whichever of its folders they choose", async () => {
-  const old = join(folder, "stick/Colosseum Game");
-  const version = (place: string, name: string) => join(folder, place, "Colosseum Game.releases", name);
-  for (const choose of [chooseRepo, chooseLocation]) {
+  for (const [game, choose] of [
+    ["colosseum", chooseRepo],
+    ["xd", chooseLocation],
+  ] as const) {
+    const old = join(folder, `stick/${game}`);
+    const version = (place: string, name: string) => join(folder, place, `${game}.releases`, name);
+    changeConfig(switchGame(config, game, gameFieldOptions));
     const previousInstall = { repo: version("stick", "before") };
     changeConfig({ repo: version("stick", "now"), installRoot: old, previousInstall, completedSetup: true });
     expect(() => requireRepo()).toThrow(
-      `Pokémon Colosseum isn't at ${config.repo} any more. Connect its drive, or choose where it is now.`,
+      `${get(game).name} isn't at ${config.repo} any more. Connect its drive, or choose where it is now.`,
     );
-    for (const name of ["now", "before"]) makeCheckout(version("new", name), { built: true });
+    for (const name of ["now", "before"]) makeCheckout(version("new", name), { game, built: true });
     answer(choose === chooseRepo ? join(folder, "new") : version("new", "now"));
     await choose(sender);
     expect(config).toMatchObject({
       repo: version("new", "now"),
-      installRoot: join(folder, "new/Colosseum Game"),
+      installRoot: join(folder, "new", game),
       previousInstall: { repo: version("new", "before") },
       completedSetup: true,
     });

@@ -141,7 +141,10 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
   }
   const left = isDownloaded(config.repo) ? [{ repo: config.repo, installRoot: config.installRoot }] : [];
   if (question || left.length) {
-    const { message, detail } = question ?? { message: `Play ${gameName()} from this folder?`, detail: repo };
+    const { message, detail } = question ?? {
+      message: `Play ${gameName()} from this folder?`,
+      detail: `The game is in ${repo}.`,
+    };
     const removal = left.length
       ? ` Once it plays there, the launcher removes the game in ${config.repo}, and brings your HD textures, mods and buttons along.`
       : "";

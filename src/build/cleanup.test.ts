@@ -134,6 +134,11 @@ test("a game left for another folder goes once that one plays, and what is the p
   expect(existsSync(join(left, "build"))).toBe(true);
 
   makeCheckout(repo, { built: true });
+  // While not all of it can come along, nothing goes.
+  writeFiles(repo, { mods: "in the way" });
+  await removeOldVersions();
+  expect([join(left, "build"), join(left, "mods/own/mod.txt")].every((path) => existsSync(path))).toBe(true);
+  rmSync(join(repo, "mods"));
   await removeOldVersions();
   expect([left, `${game}.releases`, join(game, "build")].some((path) => existsSync(path))).toBe(false);
   expect([disc, others].every((path) => existsSync(path))).toBe(true);

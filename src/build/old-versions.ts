@@ -12,7 +12,7 @@ import {
   pruneBuildLeftovers,
   pruneSnapshots,
 } from "../port/versions/prune-versions.ts";
-import { bringOwnFiles, carryUserFiles } from "../port/versions/shared-folders.ts";
+import { carryUserFiles, copyOwnFiles } from "../port/versions/shared-folders.ts";
 import { toolRoot } from "../port/versions/versions.ts";
 import { isRunning } from "../saves/presence.ts";
 import { allFields, type GameFields, type LeftInstall } from "../settings/game-fields.ts";
@@ -89,7 +89,7 @@ async function removeLeftInstall(
   if (options.shouldStop?.() || !isThere(dirname(base))) return;
   try {
     await carryUserFiles(left.repo, kept[0]!);
-    await bringOwnFiles(left.repo, kept[0]!);
+    await copyOwnFiles(left.repo, kept[0]!);
     const onError = logFailure("old game version");
     const removed = await pruneSnapshots(base, kept, { ...options, onError });
     if (removed.length) log(`Removed the game you left in ${left.repo} to free up disk space.`);

@@ -54,7 +54,8 @@ export const bringOwnFiles = (previous: string, next: string): Promise<void> =>
     log(`Not all of your own files in ${previous} could be copied to the new version: ${error.message}`),
   );
 
-async function copyOwnFiles(previous: string, next: string): Promise<void> {
+/** The same, for a version that goes right afterwards: it fails when not all could be copied. */
+export async function copyOwnFiles(previous: string, next: string): Promise<void> {
   const mods = namesIn(join(previous, "mods"))
     .filter((name) => !SHARED_FOLDERS.some((shared) => name.startsWith(shared)))
     .map((name) => join("mods", name));

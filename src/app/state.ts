@@ -46,6 +46,7 @@ import { savesState } from "../saves/saves-state.ts";
 import { type GameId, summary } from "../settings/games.ts";
 import { platformInfo } from "../settings/platform.ts";
 import { randomizerState } from "../story/runs/randomizer-state.ts";
+import { inTradeRoom } from "../trades/trades.ts";
 
 /** The disc check's sentence; empty for a disc that passes, and while none is chosen. */
 function discProblem(disc: string, game: GameId): string {
@@ -158,6 +159,7 @@ export function state() {
     usage: usageCount(),
     gba: gbaStatus(),
     online: onlineState(),
+    inTradeRoom: inTradeRoom(),
     appUpdate: appUpdate(),
     otherGame: otherGameState(),
   };

@@ -54,6 +54,7 @@ export function stateRecord({
       gba: { bios: "", sockets: {} },
       bonusDisc: "",
       jirachiTrainers: [],
+      jirachiSaveCounts: {},
       launcherWindow: "normal",
       together: { code: "", listed: false },
       ...config,
@@ -129,6 +130,7 @@ export function stateRecord({
     pokedexKey: "",
     gba: { bios: null, sockets: {}, ready: false, backupFolder: `${home}/backups/GBA saves` },
     online: ONLINE,
+    inTradeRoom: false,
     ...rest,
   };
 }

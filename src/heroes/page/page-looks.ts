@@ -10,7 +10,7 @@ import { type Looks, normalizeColors } from "../looks/looks-record.ts";
 const SAVE_DELAY = 300;
 
 export let looks: HeroLooks | null = null;
-/** Why the newest change isn't saved. */
+/** Why the newest change isn't saved, or the earlier ones aren't there. */
 export let saveFailure = "";
 
 /** Draws the page. */
@@ -34,8 +34,10 @@ export const saving = saver({
 /** Follows the chosen game, its save and the imported characters; the player's choices stay the page's. */
 export async function refreshLooks(): Promise<HeroLooks> {
   const answer = await teko.heroLooks();
-  const { game, heroes, saveHero, imported } = answer;
+  const { game, heroes, saveHero, imported, unreadFile } = answer;
   setImported(imported);
+  if (!looks && unreadFile)
+    saveFailure = `Your heroes' colours couldn't be read. They are kept in ${unreadFile}.`;
   looks = { ...(looks ?? answer), game, heroes, saveHero, imported };
   return looks;
 }

@@ -166,29 +166,29 @@ test("a login stays in the stored address and is shown nowhere", async () => {
   expect(logged().join("\n")).not.toContain("secret");
 });
 
-test.skipIf(process.platform !== "linux")(
-  "a password reaches the host, and no program's arguments",
-  async () => {
-    const seen: unknown[] = [];
-    const server = createServer(({ headers, url }, answer) => {
-      const running = readdirSync("/proc").map((pid) => readText(`/proc/${pid}/cmdline`) ?? "");
-      seen.push(
-        headers.authorization,
-        running.some((words) => words.includes("info-to-hide")),
-      );
-      answer.end(url?.includes("info/refs") ? `${pin.decomp}\trefs/heads/main\n` : "ref: refs/heads/main\n");
-    }).listen(0, "127.0.0.1");
-    await once(server, "listening");
-    const { port } = server.address() as AddressInfo;
-    const repository = `http://ann:info-to-hide%21@127.0.0.1:${port}/decomp`;
-    const override = { port: null, decomp: { repository, ref: "main" } };
-    const found = await resolve(override, { capture, env: process.env, release: pin });
-    server.close();
-    expect(found.decomp).toBe(pin.decomp);
-    const header = `Basic ${Buffer.from("ann:info-to-hide!").toString("base64")}`;
-    expect(seen.slice(0, 2)).toEqual([header, false]);
-  },
-);
+test.skipIf(process.platform !== "linux").each([
+  ["ann:info-to-hide%21", "ann:info-to-hide!"],
+  ["info-to-hide", "info-to-hide:"],
+])("the login %s reaches the host, and no program's arguments", async (login, sent) => {
+  const seen: unknown[] = [];
+  const server = createServer(({ headers, url }, answer) => {
+    const running = readdirSync("/proc").map((pid) => readText(`/proc/${pid}/cmdline`) ?? "");
+    seen.push(
+      headers.authorization,
+      running.some((words) => words.includes("info-to-hide")),
+    );
+    answer.end(url?.includes("info/refs") ? `${pin.decomp}\trefs/heads/main\n` : "ref: refs/heads/main\n");
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  const repository = `http://${login}@127.0.0.1:${port}/decomp`;
+  const override = { port: null, decomp: { repository, ref: "main" } };
+  const found = await resolve(override, { capture, env: process.env, release: pin });
+  server.close();
+  expect(found.decomp).toBe(pin.decomp);
+  const header = `Basic ${Buffer.from(sent).toString("base64")}`;
+  expect(seen.slice(0, 2)).toEqual([header, false]);
+});
 
 test("a repository that wants a login fails at once: no dialog of the desktop's asks for one", async () => {
   const server = createServer((_, answer) =>

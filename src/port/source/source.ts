@@ -33,10 +33,10 @@ export type Capture = (
 export const GIT_PERMANENT =
   /not our ref|couldn't find remote ref|repository not found|authentication failed|could not read username|terminated by/i;
 
-/** The header that tells a web address's name and password; null when it holds no password. */
+/** The header that tells a web address's login, which can be a token alone; null when it holds none. */
 function loginHeader(repository: string): string | null {
   const { protocol, username, password } = attempt(() => new URL(repository)) ?? {};
-  if (!password || !protocol?.startsWith("http")) return null;
+  if (!(username || password) || !protocol?.startsWith("http")) return null;
   const login = `${username}:${password}`;
   const plain = attempt(() => decodeURIComponent(login)) ?? login;
   return `Authorization: Basic ${Buffer.from(plain).toString("base64")}`;
@@ -69,7 +69,7 @@ export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string,
 
 /**
  * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
- * a program of its own, so a password goes beside it. Git knows neither the system's proxy nor its certificates; a
+ * a program of its own, so a login goes beside it. Git knows neither the system's proxy nor its certificates; a
  * player's own setting for either wins.
  */
 export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {

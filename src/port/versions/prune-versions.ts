@@ -4,7 +4,7 @@ import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import { inside, isFolder, isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
-import { linkFolder, moveOrCopy, SHARED_FOLDERS } from "./shared-folders.ts";
+import { linkFolder, moveOrCopy, SHARED_FOLDERS, waitingName } from "./shared-folders.ts";
 
 export type PruneOptions = {
   /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */
@@ -78,9 +78,6 @@ export async function pruneSnapshots(
   }
   return removed;
 }
-
-/** The name a shared folder waits under while it moves into a kept version. */
-const waitingName = (path: string) => `${path}.moving`;
 
 /** Ends what a launcher stopped halfway through, so that every kept version has the shared folders again. */
 async function finishAdoptions(keep: readonly string[]): Promise<void> {

@@ -8,6 +8,9 @@ import { log } from "../../main/logs/log.ts";
 /** The player's own folders under `mods`, which every version of a game shares through links. */
 export const SHARED_FOLDERS = ["textures"] as const;
 
+/** The name a shared folder waits under while it moves into a kept version. */
+export const waitingName = (path: string): string => `${path}.moving`;
+
 export type Moved = { from: string; to: string };
 type Link = (target: string, path: string) => void;
 
@@ -54,10 +57,15 @@ export const bringOwnFiles = (previous: string, next: string): Promise<void> =>
     log(`Not all of your own files in ${previous} could be copied to the new version: ${error.message}`),
   );
 
+/** The name of a copy until it is whole. */
+const copyingName = (path: string): string => `${path}.copying`;
+
 /** The same, for a version that goes right afterwards: it fails when not all could be copied. */
 export async function copyOwnFiles(previous: string, next: string): Promise<void> {
+  const places = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
+  const shared: readonly string[] = places.flatMap((name) => [name, copyingName(name)]);
   const mods = namesIn(join(previous, "mods"))
-    .filter((name) => !SHARED_FOLDERS.some((shared) => name.startsWith(shared)))
+    .filter((name) => !shared.includes(name))
     .map((name) => join("mods", name));
   for (const name of ["bindings.txt", ...mods]) {
     const [from, to] = [join(previous, name), join(next, name)];
@@ -68,7 +76,7 @@ export async function copyOwnFiles(previous: string, next: string): Promise<void
 
 /** Under its name only once it is whole: a copy that was cut off would pass for the next version's own. */
 async function copyWhole(from: string, to: string, shouldStop = () => false): Promise<void> {
-  const copy = `${to}.copying`;
+  const copy = copyingName(to);
   await removeFolder(copy);
   const filter = () => {
     if (shouldStop()) throw new Error("The launcher has something else to do, and goes on with it later.");

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { shownPathProblem } from "../build/build-folder.ts";
 import { hdVisualsReady } from "../build/hd-visuals.ts";
-import { buildToolsFolder, toolsStatus } from "../build/tools/prepare-tools.ts";
+import { buildToolsFolder, repoProblem, toolsStatus } from "../build/tools/prepare-tools.ts";
 import { appUpdate } from "../integrations/updates/app-update.ts";
 import { otherGameState } from "../integrations/updates/other-game.ts";
 import { usageCount } from "../integrations/usage/usage.ts";
@@ -87,6 +87,7 @@ function checkoutState(repoReady: boolean) {
   const pack = texturePack(game);
   return {
     repoReady,
+    repoError: repoReady ? "" : repoProblem(),
     binaryReady: repoReady && existsSync(binaryOf(repo)),
     hdVisualsReady: repoReady && hdVisualsReady(repo, settings),
     texturesInstalled: repoReady && supports("hdTextures") && texturePackInstalled(repo, game),

@@ -66,6 +66,7 @@ export function stateRecord({
       release: { repository: "https://code.invalid/port", branch: "main", decompRepository: "" },
     },
     repoReady: true,
+    repoError: "",
     portable: false,
     pathProblem: null,
     toolsFolder: `${home}/build-tools`,

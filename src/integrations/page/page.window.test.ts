@@ -172,6 +172,52 @@ describe("an update", () => {
     expect(await barriers(page)).toEqual([]);
   });
 
+  test("of both games goes on with the other after it failed there, and hidden leaves nothing behind", async () => {
+    const record = outdated();
+    const names = { colosseum: "Pokémon Colosseum", xd: "Pokémon XD" };
+    const colosseum = record.currentGame;
+    const versions = { colosseum: record.game, xd: { ...record.game } };
+    const choose = (id: "colosseum" | "xd") => {
+      const other = id === "xd" ? "colosseum" : "xd";
+      record.currentGame = { ...colosseum, id, name: names[id] };
+      record.game = versions[id];
+      record.otherGame = { id: other, name: names[other], needsUpdate: versions[other].needsUpdate };
+      return record;
+    };
+    choose("colosseum");
+    let fails = true;
+    let finish = () => {};
+    const later = new Promise<void>((done) => {
+      finish = done;
+    });
+    const update = async () => {
+      if (record.currentGame.id === "xd") {
+        if (fails) throw new Error("The drive is full.");
+        await later;
+      }
+      record.game.needsUpdate = false;
+    };
+    const page = await open({
+      record,
+      answers: { "update-port": update, "select-game": (id) => choose(id as "xd") },
+    });
+    await press("Details");
+    await page.getByLabel("Also update Pokémon XD").check();
+    await press("Update now");
+    await page.locator("#update-modal").getByText("The drive is full.").waitFor();
+    fails = false;
+    await press("Try again");
+    await read("Updating Pokémon XD");
+    await press("Hide");
+    finish();
+    await read("Updated Pokémon XD too. Play whenever you're ready.");
+    await page.locator("#update-chip").waitFor({ state: "hidden" });
+    record.appUpdate = status("available");
+    await shown.push("app-update", record.appUpdate);
+    await press("Update ready");
+    await read("Update the launcher");
+  });
+
   test("that is pressed twice while its tick is saved runs once", async () => {
     const record = outdated();
     let save = () => {};

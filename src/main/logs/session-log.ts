@@ -1,5 +1,6 @@
-import { appendFileSync, closeSync, copyFileSync, mkdirSync, openSync, truncateSync } from "node:fs";
+import { appendFileSync, closeSync, copyFileSync, mkdirSync, openSync, rmSync, truncateSync } from "node:fs";
 import { join } from "node:path";
+import { attempt, namesIn } from "../files/files.ts";
 import { readBounded, sizeOf } from "../reports/long-text.ts";
 import { refused } from "../tasks/task-error.ts";
 import { type ActivityEntry, type ActivityStream, formatEntries, formatEntry } from "./activity-log.ts";
@@ -9,6 +10,15 @@ export type SessionLog = ReturnType<typeof createSessionLog>;
 /** The window is held some 35 ms for each MB that goes to the clipboard. */
 const COPY_LIMIT = 2 * 1024 * 1024;
 const COPIED_HEAD = 64 * 1024;
+
+/** How many sessions' logs are kept, the running one's among them. */
+const KEPT_LOGS = 5;
+
+/** Their names begin with their times. */
+function removeOldLogs(folder: string): void {
+  const logs = namesIn(folder).filter((name) => /^activity-[\dTZ-]+\.log$/.test(name));
+  for (const name of logs.sort().slice(0, -KEPT_LOGS)) attempt(() => rmSync(join(folder, name)));
+}
 
 /** The whole session on disk, so that a long build never pushes out what was said before it. */
 export function createSessionLog(directory: string, onError: (error: Error) => void) {
@@ -22,13 +32,15 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
     if (handle !== null) return handle;
     const folder = join(directory, "logs");
     const time = new Date().toISOString().replace(/[:.]/g, "-");
+    const isNew = !path;
     path ||= join(folder, `activity-${time}-${process.pid}.log`);
     mkdirSync(folder, { recursive: true });
     handle = openSync(path, "a", 0o600);
+    if (isNew) removeOldLogs(folder);
     return handle;
   }
 
-  function attempt(work: () => void): void {
+  function guard(work: () => void): void {
     try {
       work();
     } catch (error) {
@@ -38,7 +50,7 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
   }
 
   function append(text: string): void {
-    if (text && !failed) attempt(() => appendFileSync(opened(), text));
+    if (text && !failed) guard(() => appendFileSync(opened(), text));
   }
 
   function file(done = "read"): string {
@@ -50,7 +62,7 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
   return {
     reset(): void {
       failed = false;
-      attempt(() => {
+      guard(() => {
         // Opened anew, since its folder may have been removed meanwhile.
         if (handle !== null) closeSync(handle);
         handle = null;

@@ -17,7 +17,7 @@ import { config, readPreferences, useConfig } from "../../main/preferences.ts";
 import { capture, launch } from "../../main/programs/child-runner.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { normalizeOverride, type SourceInput, savedGameSource } from "../../settings/game-source.ts";
-import { pickRef, resolve } from "./source.ts";
+import { resolve } from "./source.ts";
 import { checkout } from "./source-download.ts";
 import { chooseGameSource, currentSource, refreshGameSource } from "./source-tasks.ts";
 
@@ -61,13 +61,20 @@ test("what is entered is checked, and a blank repository is the release's own", 
   for (const [input, message] of bad) expect(() => normalizeOverride(input, pin)).toThrow(message);
 });
 
-test("a ref is a branch first, then the commit a tag marks", () => {
-  const [a, b, c] = ["a", "b", "c"].map((digit) => digit.repeat(40));
-  const tag = `${a}\trefs/tags/v1\n${b}\trefs/tags/v1^{}\n`;
-  expect(pickRef(tag, "v1")).toEqual({ commit: b, branch: null });
-  expect(pickRef(`${tag}${c}\trefs/heads/v1`, "v1")).toEqual({ commit: c, branch: "v1" });
-  expect(pickRef(tag, "refs/tags/v1")).toEqual({ commit: a, branch: null });
-  expect(pickRef("warning: v1", "v1")).toBeNull();
+test("a ref is a branch first, then the commit a tag marks, whatever repository the player's home is", async () => {
+  const home = makeRepository(mkdtempSync(join(folder, "home-")), {});
+  home.git("remote", "add", "origin", home.address);
+  vi.stubEnv("TMPDIR", home.folder);
+  const { address: repository, commit, git } = makeRepository(join(folder, "tagged"), {});
+  const marked = git("rev-parse", "HEAD");
+  git("tag", "-a", "v1", "-m", "The first");
+  git("tag", "plain");
+  const newest = commit({});
+  const found = async (ref: string) => (await resolved({ decomp: { repository, ref } })).decomp;
+  for (const ref of ["v1", "refs/tags/v1", "plain"]) expect(await found(ref)).toBe(marked);
+  git("branch", "v1");
+  for (const ref of ["v1", "main"]) expect(await found(ref)).toBe(newest);
+  vi.unstubAllEnvs();
 });
 
 test("a chosen port brings the decompilation it names; a chosen decompilation keeps the port", async () => {

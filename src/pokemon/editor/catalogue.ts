@@ -30,7 +30,7 @@ import type { GameId } from "../../settings/games.ts";
 import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
 import { fairyData } from "../../teams/battle-data/fairy-data.ts";
 import { listDiscPokemon, listPackPokemon } from "../../teams/battle-data/generation-dex.ts";
-import { abilitiesUnder, abilityBook, builtFor } from "../../teams/battle-data/later-offer.ts";
+import { abilitiesUnder, abilityBook, builtFor, laterNames } from "../../teams/battle-data/later-offer.ts";
 import { atLevel } from "../../teams/battle-data/learning.ts";
 import {
   type BattleData,
@@ -65,6 +65,8 @@ export type Catalogue = {
   items: HeldItem[];
   /** Only to name what a Pokémon carries already. */
   otherItems: Named[];
+  /** What other settings would bring: a Pokémon keeps it when they are turned off. */
+  turnedOff: { moves: Named[]; items: Named[] };
 };
 
 const FEMALE_VARIANT = 0x80;
@@ -101,6 +103,22 @@ function xdOwn({ tables, generationPokemon: there }: LoadedPacks, sources?: Mode
   return generationPokemon(tables, { ...built, species }, { sources, listing: true }).pokemon;
 }
 
+type Offered = Omit<Catalogue, "turnedOff">;
+
+function withTurnedOff(offered: Offered): Catalogue {
+  const all = laterNames();
+  const missing = (named: readonly Named[], there: readonly Named[]) => {
+    const ids = new Set(there.map(({ id }) => id));
+    return named.filter(({ id }) => !ids.has(id));
+  };
+  const { moves, items, otherItems } = offered;
+  const turnedOff = {
+    moves: missing(all.moves, moves),
+    items: missing(all.items, [...items, ...otherItems]),
+  };
+  return { ...offered, turnedOff };
+}
+
 const otherItemsOf = ({ balls, otherItems }: BattleData): Named[] =>
   [...balls, ...otherItems].map(({ id, name }) => ({ id, name }));
 
@@ -108,7 +126,7 @@ const otherItemsOf = ({ balls, otherItems }: BattleData): Named[] =>
 async function ownCatalogue(rom: string): Promise<Catalogue> {
   const battle = await loadBattleData(rom);
   const listed = await listDiscPokemon(rom);
-  return {
+  return withTurnedOff({
     generation: COLOSSEUM_RULES,
     battleRules: COLOSSEUM_RULES,
     species: listed.flatMap((one) => {
@@ -119,7 +137,7 @@ async function ownCatalogue(rom: string): Promise<Catalogue> {
     moves: battle.moves,
     items: battle.items,
     otherItems: otherItemsOf(battle),
-  };
+  });
 }
 
 /** `rows` are those of the packs' Pokémon in it. */
@@ -173,14 +191,14 @@ export async function editorCatalogue(game: GameId): Promise<{ catalog: Catalogu
   }
 
   const { gen7Moves, gen6Moves, laterMoves, hiddenAbilities } = receiver;
-  const catalog = {
+  const catalog = withTurnedOff({
     generation: gen7Moves ? 7 : gen6Moves || hiddenAbilities ? 6 : laterMoves ? 4 : COLOSSEUM_RULES,
     battleRules: rules,
     species: [...disc, ...later].flatMap(withFacts),
     moves: movesUnder(battle, built, fairy?.moves ?? []),
     items: (battle.generations[rules] ?? battle).items,
     otherItems: otherItemsOf(battle),
-  };
+  });
   return { catalog, rows: loaded.rows };
 }
 

@@ -9,6 +9,7 @@ import type { Names } from "../../rules/rooms/members.ts";
 import { GENDER, HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import { allFields } from "../../settings/game-fields.ts";
 import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
+import { generationDex } from "../../teams/battle-data/generation-dex.ts";
 import {
   type BattleData,
   laterOffers,
@@ -43,6 +44,9 @@ export async function readPartyFacts(): Promise<void> {
     const disc = partyDisc();
     read.data = await loadBattleData(disc);
     read.species = await discList(disc);
+    const latest = laterOffers(read.data).at(-1);
+    // A form as the page calls it, which checks the same party.
+    if (latest) read.species = [...read.species, ...(await generationDex(disc, latest.generation))];
   } catch (error) {
     if (!read.data)
       log(`Team builder: couldn't read genders and abilities from the disc (${asError(error).message}).`);

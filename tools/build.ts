@@ -115,7 +115,7 @@ function withPreloads(document: string, { outputs }: Metafile): string {
 }
 
 /** The page alone: its document, scripts, styles and pictures. */
-export async function buildPage(outdir: string, source = join(ROOT, "src")): Promise<BuildResult[]> {
+async function buildPage(outdir: string, source = join(ROOT, "src")): Promise<BuildResult[]> {
   mkdirSync(outdir, { recursive: true });
   const entry = join(source, "app/page/main.ts");
   const bundles = await Promise.all([

@@ -25,7 +25,8 @@ export const configuration = (repository: string): Configuration => ({
   files: [...IN_ARCHIVE, "!**/*.map"],
   extraResources: BESIDE_ARCHIVE.map((name) => ({ from: `dist/${name}`, to: name })),
   asar: true,
-  extraMetadata: { signedForMac },
+  // By the second, a Linux desktop finds the window's icon.
+  extraMetadata: { signedForMac, desktopName: "teko-launcher.desktop" },
   // The bundles hold every library, so there are no packages to collect or rebuild.
   beforeBuild: () => false,
   // Gives the package its app-update.yml, without which it has no updates, and writes the feed's files.
@@ -49,12 +50,12 @@ export const configuration = (repository: string): Configuration => ({
     // A folder for each start: a second one would remove the files that the first runs from.
     unpackDirName: true,
   },
+  // Its start program needs no library. The usual one, of 2019, needs libfuse.so.2, which no system brings any more.
+  toolsets: { appimage: "1.0.3" },
   linux: {
     target: "AppImage",
     category: "Game",
     artifactName: "Quarn-Launcher-${version}-${arch}.${ext}",
-    // Left out, the desktop entry says --no-sandbox.
-    executableArgs: [],
   },
   mac: {
     ...(!signedForMac && { identity: "-" }),
@@ -63,6 +64,7 @@ export const configuration = (repository: string): Configuration => ({
       { target: "zip", arch: ["x64", "arm64"] },
     ],
     category: "public.app-category.games",
+    minimumSystemVersion: "13.0",
     artifactName: "Quarn-Launcher-${version}-${arch}.${ext}",
   },
 });

@@ -1,15 +1,15 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { extractFile, listPackage } from "@electron/asar";
 import { Arch, build, Platform } from "electron-builder";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { Teko } from "../src/page/bridge.ts";
 import { type AppImageWorld, asAppImage } from "../world/desktop/app-image.ts";
 import { livedInWorld } from "../world/index.ts";
-import { UNSEEN, windowOf } from "../world/launcher.ts";
+import { forTests, UNSEEN, windowOf } from "../world/launcher.ts";
 import { electronProgram } from "./electron.ts";
 import { configuration } from "./package-configuration.ts";
 import { ROOT } from "./setup.mjs";
@@ -19,9 +19,10 @@ import { ROOT } from "./setup.mjs";
 declare const teko: Teko;
 
 const folder = mkdtempSync(join(tmpdir(), "A package's "));
-const place = join(folder, "release", "linux-unpacked");
-const resources = join(place, "resources");
-const program = join(place, "teko-launcher");
+// The packager takes no quotes in its tools' path.
+const tools = mkdtempSync(join(tmpdir(), "package-tools-"));
+let program: string;
+let resources: string;
 let world: AppImageWorld;
 
 const filesIn = (place: string): string[] => readdirSync(place, { recursive: true, encoding: "utf8" });
@@ -34,13 +35,31 @@ function drivable(): string {
   return app;
 }
 
-async function pack(): Promise<void> {
+/**
+ * In place of the packager's tools for an AppImage, which it would download: they lie as in the set whose start program
+ * needs no library, and lay out the same folder, beside the AppImage instead of packed into it.
+ */
+function layAppImageTools(): void {
+  const programs = {
+    mksquashfs: `#!/bin/sh\nmv "$1" "$2.mounted" && truncate -s "$4" "$2"\n`,
+    "desktop-file-validate": "",
+    "runtimes/runtime-x64": `#!/bin/sh\nAPPDIR="$0.mounted" exec "$0.mounted/AppRun" "$@"\n`,
+  };
+  mkdirSync(join(tools, "lib/x64"), { recursive: true });
+  mkdirSync(join(tools, "runtimes"));
+  for (const [name, text] of Object.entries(programs))
+    writeFileSync(join(tools, name), text, { mode: 0o755 });
+}
+
+async function pack(): Promise<string> {
   const config = configuration("world/launcher");
   const electron = dirname(await electronProgram());
   const files = [...(config.files as string[]), "driven.cjs"];
-  await build({
+  layAppImageTools();
+  vi.stubEnv("APPIMAGE_TOOLS_PATH", tools);
+  const [appImage] = await build({
     projectDir: ROOT,
-    targets: Platform.LINUX.createTarget("dir", Arch.x64),
+    targets: Platform.LINUX.createTarget("AppImage", Arch.x64),
     config: {
       ...config,
       electronDist: electron,
@@ -50,10 +69,12 @@ async function pack(): Promise<void> {
     },
     publish: "never",
   });
+  return appImage!;
 }
 
 beforeAll(async () => {
-  await pack();
+  program = await pack();
+  resources = join(`${program}.mounted`, "resources");
   const home = join(folder, "world");
   world = await asAppImage(
     await livedInWorld(home, { settings: { autoUpdate: true, generation4Pokemon: true } }),
@@ -63,7 +84,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await world.close();
-  rmSync(folder, { recursive: true, force: true });
+  for (const made of [folder, tools]) rmSync(made, { recursive: true, force: true });
 });
 
 test("the package holds all that is built, and the notices of what is bundled", () => {
@@ -95,7 +116,7 @@ test("the package holds all that is built, and the notices of what is bundled", 
 /** Starts the packaged program as a player would, far from the project. */
 function start(...args: string[]) {
   const env = { ...process.env, ...world.env, NODE_PATH: "" };
-  const all = [...UNSEEN, `--user-data-dir=${world.data}`, ...args];
+  const all = [...UNSEEN, ...forTests(), `--user-data-dir=${world.data}`, ...args];
   const launcher = spawn(program, all, { cwd: folder, env });
   let output = "";
   for (const stream of [launcher.stdout, launcher.stderr]) stream.on("data", (text) => (output += text));
@@ -106,6 +127,13 @@ function start(...args: string[]) {
   });
   return { launcher, output: () => output, ended };
 }
+
+test("a Linux desktop starts it as it is, and knows its window", () => {
+  const entry = readFileSync(join(`${program}.mounted`, "teko-launcher.desktop"), "utf8");
+  expect(entry.split("\n")).toEqual(
+    expect.arrayContaining(["Exec=AppRun %U", "Icon=teko-launcher", "StartupWMClass=teko-launcher"]),
+  );
+});
 
 test("far from the project, the launcher finds its data, pages, workers and updater", async () => {
   world.services.codeHost.publish("0.2.0", "#!/bin/sh\n");

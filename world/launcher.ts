@@ -9,7 +9,7 @@ import { electronProgram } from "../tools/electron.ts";
 
 /** Opens the built launcher without a display and hands out its very window, for tests, pictures and timing. */
 
-const DIST = join(import.meta.dirname, "../dist");
+export const DIST = join(import.meta.dirname, "../dist");
 
 /** Electron's switches for a window that needs no display. */
 export const UNSEEN = [
@@ -23,6 +23,15 @@ export const UNSEEN = [
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
 ];
 
+/**
+ * What makes a window cheap for the processor, which does a graphics card's work in tests too: a quarter of the pixels,
+ * and one process less. Tests that tell faint words from clear ones, or one pixel from two, need all pixels.
+ */
+export const forTests = (scale = 0.5): string[] =>
+  process.env.VITEST
+    ? [`--force-device-scale-factor=${scale}`, "--enable-features=NetworkServiceInProcess2"]
+    : [];
+
 export type Opening = {
   /** The data folder; without one a fresh folder, removed again at the end. */
   data?: string;
@@ -31,6 +40,8 @@ export type Opening = {
   env?: Record<string, string | undefined>;
   args?: readonly string[];
   size?: { width: number; height: number };
+  /** How many pixels its pictures have in tests; see `forTests`. */
+  scale?: number;
   /** The built launcher to run: `dist`, or a copy with other shipped files. */
   app?: string;
   /** A packaged launcher's program, which needs no Electron around it. */
@@ -210,6 +221,7 @@ export async function openLauncher(opening: Opening = {}): Promise<Launcher> {
     executablePath: opening.program ?? (await electronProgram()),
     args: [
       ...UNSEEN,
+      ...forTests(opening.scale),
       ...(opening.program ? [] : [opening.app ?? DIST]),
       ...(data ? [`--user-data-dir=${data}`] : []),
       ...(opening.args ?? []),

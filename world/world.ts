@@ -1,13 +1,12 @@
 import { appendFileSync, cpSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { GameId } from "../src/settings/games.ts";
+import { DIST } from "./launcher.ts";
 import type { WorldPort } from "./port/port.ts";
 import { makeReleases } from "./port/releases.ts";
 import { makeTools } from "./port/tools.ts";
 import { startServer } from "./servers/server.ts";
 import { type Service, startServices } from "./services.ts";
-
-const DIST = join(import.meta.dirname, "..", "dist");
 
 /** Where things lie in a world's folder. */
 export function placesIn(folder: string) {

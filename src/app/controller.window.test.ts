@@ -59,12 +59,24 @@ async function open(
 }
 
 test.concurrent.for([
-  { width: 900, height: 600, game: "colosseum" },
-  { width: 1920, height: 1080, game: "xd" },
+  {
+    game: "colosseum",
+    sizes: [
+      { width: 1080, height: 760 },
+      { width: 900, height: 600 },
+    ],
+  },
+  {
+    game: "xd",
+    sizes: [
+      { width: 1280, height: 800 },
+      { width: 1920, height: 1080 },
+    ],
+  },
 ] as const)(
-  "a controller alone reaches every control at $width × $height",
-  async ({ game, ...size }, { onTestFinished }) => {
-    const page = await open(game, size, onTestFinished);
+  "a controller alone reaches every control in $game, whatever the window's size",
+  async ({ game, sizes }, { onTestFinished }) => {
+    const page = await open(game, sizes[0], onTestFinished);
     const pad = await plugInController(page);
     const shown = () => page.locator("html").getAttribute("data-page");
     const unreached: string[] = [];
@@ -73,15 +85,20 @@ test.concurrent.for([
       await page.locator(control).first().focus();
       await pad("confirm");
     }
-    async function lookAround(where: string, within = "body"): Promise<void> {
-      await allAnswered(page);
-      unreached.push(...(await unreachedControls(page, within)).map((one) => `${where}: ${one}`));
+    const [usual, extreme] = sizes;
+    async function lookAround(where: string, within = "body", at: (typeof sizes)[number][] = [extreme]) {
+      for (const size of at) {
+        await page.setViewportSize(size);
+        await allAnswered(page);
+        const missed = await unreachedControls(page, within);
+        unreached.push(...missed.map((one) => `${where} at ${size.width} × ${size.height}: ${one}`));
+      }
     }
 
     for (const [name, ...more] of ROUND) {
       await pressA(BUTTONS[name] ?? `#nav-${name}`);
       expect(await shown()).toBe(name);
-      if (!more.length) await lookAround(name);
+      await lookAround(name, "body", more.length ? [usual] : [usual, extreme]);
       for (const control of more) {
         await pressA(control);
         await lookAround(`${name}, ${control}`);

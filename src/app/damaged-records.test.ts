@@ -27,6 +27,7 @@ import { imports } from "../port/versions/windows-imports.ts";
 import { backupSaves } from "../saves/backups/backups.ts";
 import { restoreBackup } from "../saves/backups/restore.ts";
 import { readGci } from "../saves/dolphin/dolphin.ts";
+import { playedLists } from "../story/edits/played-shadows.ts";
 import { parseRunTeams } from "../story/runs/run-teams.ts";
 import { parseSpoilerShadows, spoilerText } from "../story/runs/spoilers.ts";
 import { shownVersions } from "../story/versions/editor-state.ts";
@@ -98,6 +99,11 @@ const KINDS: (Trial & { name: string; sentences?: RegExp })[] = [
     name: "the story's versions",
     bytes: json({ xd: { active: "a", versions: [smallVersion] } }),
     read: asFile("story-edits.json", () => shownVersions(story)),
+  },
+  {
+    name: "the numbers of added Shadow Pokémon",
+    bytes: json({ xd: { a: [null, { trainer: "1:1", k: 2, member: { species: 25, shadowMoves: [356] } }] } }),
+    read: asFile("story-shadows.json", () => playedLists(story)),
   },
   {
     name: "a shared story version",

@@ -143,6 +143,28 @@ describe("another game is chosen", () => {
     expect(JSON.stringify(edits()[game])).not.toContain('"level"');
   });
 
+  test("trainers keep their faces, also those that are asked for before the page has heard of it", async () => {
+    const search = () => page.locator("#story-search").fill("a");
+    const portraits = page.locator("#story-list .se-portrait");
+    async function faces(): Promise<Record<string, string>> {
+      await search();
+      await expect.poll(() => portraits.count()).toBeGreaterThan(20);
+      await expect
+        .poll(() => portraits.locator("img").count(), { timeout: 60_000 })
+        .toBe(await portraits.count());
+      const all = await portraits.evaluateAll((frames: HTMLElement[]) =>
+        frames.map((frame) => [frame.dataset.portrait, frame.querySelector("img")?.src]),
+      );
+      return Object.fromEntries(all);
+    }
+    await open("#nav-story");
+    await answerLate(page, "select-game", askToSwitch, search);
+    const there = await faces();
+    await switchGame();
+    const here = await faces();
+    expect(Object.keys(here).filter((model) => here[model] === there[model])).toEqual([]);
+  });
+
   test("a star that is pressed before the page has heard of it stays with its songs", async () => {
     const [mine, playlists] = [game, stored("jukebox-playlists.json")];
     const before = playlists();

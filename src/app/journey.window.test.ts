@@ -311,7 +311,7 @@ function findEverySaveWhole(before: Saves): void {
 function findEveryBackupWhole(before: Saves): void {
   const backups = join(world.home, "Teko Launcher Backups");
   for (const game of ids()) {
-    const restored = backupsOf((card, all) => (card === world.cards[game] ? all : []), backups, null).map(
+    const restored = backupsOf((card, all) => (card === world.cards[game] ? all : []), backups).map(
       ({ id }) => {
         const card = join(dirname(world.home), "restored", id);
         restoreBackup(id, card, backups);

@@ -101,7 +101,7 @@ const CALLS: Record<WithArguments, Calls> = {
   "story-editor-save": within((junk) => (Array.isArray(junk) ? [] : [{ game: "colosseum", versions: junk }])),
   "story-editor-export": (junk) => [...plain(junk), [junk, "colosseum"]],
   "story-editor-import": (junk) => [...plain(junk), [junk, "colosseum"], [[junk], "colosseum"]],
-  "story-trainer-model": plain,
+  "story-trainer-model": (junk) => [...plain(junk), [junk, "colosseum"]],
   "add-to-steam": within((junk) => [{ play: junk }]),
   "steam-offered": plain,
 };

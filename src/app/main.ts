@@ -14,7 +14,7 @@ import { attempt } from "../main/files/files.ts";
 import { shippedFile, useFolders } from "../main/folders.ts";
 import { flushPartialOutput, log } from "../main/logs/log.ts";
 import { isOnlyLauncher } from "../main/only-launcher.ts";
-import { copyScripts, root } from "../main/portable.ts";
+import { copyScripts, removeOldUnpacked, root } from "../main/portable.ts";
 import { exitDescription } from "../main/programs/exit-explanations.ts";
 import { startOptions } from "../main/start-options.ts";
 import { endTasksForQuit } from "../main/tasks/task-slots.ts";
@@ -80,6 +80,7 @@ async function start(): Promise<void> {
   startShadowtrade();
   void openAdoptLink();
   void removeOldVersionsInBackground();
+  if (app.isPackaged && portable) void removeOldUnpacked(process.execPath);
 }
 
 /** Running on without a window, it would only keep every later start from opening one. */

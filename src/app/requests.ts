@@ -7,7 +7,11 @@ import { characterRequests } from "../heroes/import/character-requests.ts";
 import { integrationRequests } from "../integrations/integration-requests.ts";
 import { jukeboxRequests } from "../jukebox/jukebox-requests.ts";
 import type { Sender } from "../main/bridge.ts";
+import { broadcast } from "../main/events.ts";
+import { wakeDrives } from "../main/files/sleeping-drives.ts";
 import { writeTrouble } from "../main/files/write-trouble.ts";
+import { log } from "../main/logs/log.ts";
+import { config } from "../main/preferences.ts";
 import { PAGE_ORIGIN } from "../main/window/page-origin.ts";
 import { mayAsk } from "../main/window/window.ts";
 import { windowRequests } from "../main/window/window-requests.ts";
@@ -24,6 +28,7 @@ import { jirachiRequests } from "../pokemon/jirachi/jirachi-requests.ts";
 import { pokemonPageRequests } from "../pokemon/model/page-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
+import { allFields } from "../settings/game-fields.ts";
 import { randomizerRequests } from "../story/runs/randomizer-requests.ts";
 import { storyRequests } from "../story/story-requests.ts";
 import { teamsRequests } from "../teams/teams-requests.ts";
@@ -36,7 +41,9 @@ import { state } from "./state.ts";
 /** Every answer the launcher has for its page. */
 export const handlers: Handlers = {
   state: async () => {
-    await checkTools(false);
+    await wakeDrives(discFiles(), () => broadcast("settings-changed"));
+    // A look at a Mac's tools takes seconds, and tells the page when it has found something new.
+    checkTools(false).catch(({ message }: Error) => log(message));
     return state();
   },
   ...toolRequests({ state }),
@@ -66,6 +73,13 @@ export const handlers: Handlers = {
   ...storyRequests,
   ...randomizerRequests({ state }),
 };
+
+/** The player's own discs, which may lie on any drive. */
+const discFiles = (): string[] => [
+  ...Object.values(allFields(config)).map(({ rom }) => rom),
+  config.pbrDisc,
+  config.usumRom,
+];
 
 type Answer = (sender: Sender, ...args: unknown[]) => unknown;
 

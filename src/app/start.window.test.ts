@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { electronProgram } from "../../tools/electron.ts";
 import { makeWorld } from "../../world/index.ts";
-import { type Launcher, type Opening, openLauncher, UNSEEN } from "../../world/launcher.ts";
+import { forTests, type Launcher, type Opening, openLauncher, UNSEEN } from "../../world/launcher.ts";
 import { playerAt } from "../../world/page/player.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { LAUNCHER_VERSION } from "../../world/servers/code-host.ts";
@@ -47,7 +47,13 @@ const ended = (child: Launcher["process"]) => expect.poll(() => child.exitCode ?
 async function startAgain(data: string, env?: Record<string, string>): Promise<void> {
   await ask("minimizeWindow");
   expect(await ask("windowState")).toMatchObject({ minimized: true });
-  const args = [...UNSEEN, join(import.meta.dirname, "../../dist"), `--user-data-dir=${data}`, "--game=xd"];
+  const args = [
+    ...UNSEEN,
+    ...forTests(),
+    join(import.meta.dirname, "../../dist"),
+    `--user-data-dir=${data}`,
+    "--game=xd",
+  ];
   const options = { timeout: 30_000, env: { ...process.env, ...env } };
   expect(spawnSync(await electronProgram(), args, options).status).toBe(0);
   await expect.poll(() => ask("windowState")).toMatchObject({ minimized: false });

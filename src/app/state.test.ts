@@ -1,10 +1,14 @@
-import { rmSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { closeSync, copyFileSync, mkdirSync, openSync, rmSync, writeFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { askerOf } from "../../world/asking.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
+import { sendEventsTo } from "../main/events.ts";
 import { config } from "../main/preferences.ts";
 import { launch } from "../main/programs/child-runner.ts";
 import { slots, stopActive } from "../main/tasks/task-slots.ts";
+import { handlers } from "./requests.ts";
 import { state } from "./state.ts";
 
 let place: ReturnType<typeof installedGames>;
@@ -58,6 +62,42 @@ test("a disc is ready, wrong with its reason, or not chosen", () => {
   writeFileSync(config.rom, "no disc");
   const { romReady, romError } = state();
   expect([romReady, romError]).toEqual([false, expect.stringMatching(/\S.*\.$/)]);
+});
+
+test("a Mac's page doesn't wait for the look at its tools, and is told what that has found", async () => {
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+  const found = new Promise((tell) => {
+    sendEventsTo((event) => event === "settings-changed" && tell(event));
+  });
+  const ask = askerOf({ state: handlers.state });
+  expect((await ask("state")).tools).toMatchObject({ checked: false, ready: false });
+  await found;
+  expect((await ask("state")).tools).toMatchObject({ checked: true, appleReady: false });
+  platform.mockRestore();
+});
+
+test("a disc on a drive that sleeps holds nobody up, and is there once the drive is awake", async () => {
+  const found = new Promise((tell) => {
+    sendEventsTo((event) => event === "settings-changed" && tell(event));
+  });
+  const disc = config.rom;
+  // Whoever opens a pipe waits until something comes out of it.
+  const drive = join(place.home, "drive");
+  mkdirSync(drive);
+  config.rom = join(drive, "disc.iso");
+  execFileSync("mkfifo", [config.rom]);
+  const ask = askerOf({ state: handlers.state });
+  const waiting = { romReady: false, romError: expect.stringMatching(/^Waiting for the drive/) };
+  expect(await ask("state")).toMatchObject(waiting);
+  expect(await ask("state")).toMatchObject(waiting);
+
+  const pipe = openSync(config.rom, "w");
+  writeSync(pipe, "awake");
+  rmSync(config.rom);
+  copyFileSync(disc, config.rom);
+  closeSync(pipe);
+  await found;
+  expect(await ask("state")).toMatchObject({ romReady: true, romError: "" });
 });
 
 test("XD's teams are built from Colosseum's disc", () => {

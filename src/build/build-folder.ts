@@ -45,7 +45,8 @@ export function forgetBlockedPath(): void {
 
 /** Stops a build that is doomed by its folder, before anything is downloaded for it. */
 export function requireBuildablePath(root?: string, platform?: NodeJS.Platform): void {
-  blockedPath = pathProblem(root, platform);
+  const problem = pathProblem(root, platform);
+  blockedPath = problem && { ...problem, rebuildOnly: !pathProblem(undefined, platform) };
   if (!blockedPath) return;
   log(blockedPath.message);
   throw Object.assign(new Error(blockedPath.message), { activityLogged: true });

@@ -101,6 +101,11 @@ test("without the internet the player is told to look at it, and no log is asked
     message:
       "Check your internet connection: the launcher couldn't reach github.com (Could not resolve host: github.com).",
   });
+  const untrusted = "SSL certificate problem: unable to get local issuer certificate";
+  expect(told(`fatal: unable to access 'https://github.com/quarn/port/': ${untrusted}`)).toMatchObject({
+    noReport: true,
+    message: expect.stringMatching(`between the launcher and github.com, .*\\(${untrusted}\\).* antivirus`),
+  });
   const textures = "Check your internet connection: the HD textures couldn't be downloaded (timed out).";
   expect(told(`error: ${textures}`)).toMatchObject({ noReport: true, message: textures });
 });

@@ -8,6 +8,7 @@ import {
   dllInitFailed,
   FORK_FAILED,
   forkFailed,
+  GIT_DISTRUSTS,
   GIT_OFFLINE,
   outOfSpace,
   SCRIPT_OFFLINE,
@@ -61,8 +62,15 @@ export function outOfSpaceError(error: TaskError, options: Folders): TaskError |
 
 function offlineError(error: TaskError): TaskError | null {
   const said = (pattern: RegExp) => pattern.exec(saidLine(error, pattern) ?? "");
+  const hostOf = (address = "") => attempt(() => new URL(address).host) ?? address;
   const git = said(GIT_OFFLINE)?.groups;
-  if (git) return unreachable(attempt(() => new URL(git.address!).host) ?? git.address!, git.why!);
+  if (git) return unreachable(hostOf(git.address), git.why!);
+  const distrusted = said(GIT_DISTRUSTS)?.groups;
+  if (distrusted) {
+    return refused(
+      `Something stands between the launcher and ${hostOf(distrusted.address)}, and its certificate isn't trusted (${distrusted.why}). Usually it is an antivirus or a company's network that looks into secure connections: turn that off in your antivirus, or use another network, then try again. A wrong date on this computer does it too.`,
+    );
+  }
   const script = said(SCRIPT_OFFLINE);
   return script && refused(`${script[0]}.`);
 }

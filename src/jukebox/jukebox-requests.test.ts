@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { extname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { askerOf } from "../../world/asking.ts";
 import { dialog, shell } from "../../world/electron.ts";
@@ -153,9 +153,17 @@ describe("the playlists' file", () => {
 
 describe("the player's own music", () => {
   const music = (game = "colosseum") => join(folder, "mods", "music", game);
-  const put = (path: string) => {
+  /** The beginning of each kind of music, the MP3 behind a tag. */
+  const frame = `\xff\xfb\x90\0${"\0".repeat(413)}`;
+  const STARTS: Record<string, string> = {
+    ".ogg": `OggS${"\0".repeat(24)}\x01vorbis`,
+    ".mp3": `ID3\x03\0\0\0\0\x01\x02${"\xff".repeat(130)}${frame.repeat(3)}`,
+    ".flac": "fLaC",
+    ".wav": "RIFF....WAVE",
+  };
+  const put = (path: string, text = `${STARTS[extname(path).toLowerCase()]}${path}`) => {
     mkdirSync(join(path, ".."), { recursive: true });
-    writeFileSync(path, path);
+    writeFileSync(path, text, "latin1");
     return path;
   };
   const choosing = (path: string, meanwhile = () => {}) =>
@@ -176,7 +184,7 @@ describe("the player's own music", () => {
     });
     choosing(source!);
     expect((await ask("soundtrack-replace", "1")).files).toEqual({ title: "title.ogg" });
-    expect(readFileSync(join(music(), "title.ogg"), "utf8")).toBe(source);
+    expect(readFileSync(join(music(), "title.ogg"), "utf8")).toContain(source);
     expect((await ask("soundtrack-restore", "1")).files).toEqual({});
     expect(
       activityLog
@@ -211,6 +219,22 @@ describe("the player's own music", () => {
     expect(existsSync(music())).toBe(false);
   });
 
+  test("is refused when it isn't the music that it is called", async () => {
+    const pair = Object.entries(STARTS).map(
+      ([extension, start], i, all) => [extension, start, all.at(i - 1)![1]] as const,
+    );
+    for (const [extension, start, another] of pair) {
+      for (const text of ["two words", another]) {
+        choosing(put(join(folder, `song${extension}`), text));
+        await expect(ask("soundtrack-replace", "1")).rejects.toThrow(
+          `song${extension} can't be played: it holds no `,
+        );
+      }
+      choosing(put(join(folder, `song${extension}`), start));
+      expect((await ask("soundtrack-replace", "1")).files).toEqual({ title: `title${extension}` });
+    }
+  });
+
   test("keeps its copy when the old file has gone and the new one can't take its place", async () => {
     const source = put(join(music(), "title.ogg"));
     const leaveAnObstacle = async (path: string) => {
@@ -218,7 +242,7 @@ describe("the player's own music", () => {
       put(join(path, "in the way"));
     };
     await expect(install(music(), "title", source, leaveAnObstacle)).rejects.toThrow("Your file is kept as");
-    expect(readFileSync(`${source}.tmp`, "utf8")).toBe(source);
+    expect(readFileSync(`${source}.tmp`, "utf8")).toContain(source);
   });
 });
 

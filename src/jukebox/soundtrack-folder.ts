@@ -1,13 +1,20 @@
 /** The folder of the player's own music: the game plays a file in place of the song that it is named for. */
 import { type Dirent, existsSync, readdirSync } from "node:fs";
-import { copyFile, mkdir, rm, stat } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { copyFile, mkdir, open, rm, stat } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import { holdsMusic, tagLength } from "../formats/sound/music-files.ts";
 import { renameOver } from "../main/files/busy-files.ts";
 import { sleep } from "../main/retry.ts";
 import { asError, refused } from "../main/tasks/task-error.ts";
 import { normalizeId } from "../settings/games.ts";
 
-export const EXTENSIONS = [".ogg", ".mp3", ".flac", ".wav"];
+const KINDS: Readonly<Record<string, string>> = {
+  ".ogg": "Ogg Vorbis",
+  ".mp3": "MP3",
+  ".flac": "FLAC",
+  ".wav": "WAV",
+};
+export const EXTENSIONS = Object.keys(KINDS);
 export const CANNOT_BE_REPLACED = "That song cannot be replaced.";
 
 type RemoveOld = (path: string) => Promise<void>;
@@ -71,6 +78,20 @@ async function renameTwice(from: string, to: string): Promise<void> {
   }
 }
 
+/** Also a video or a saved web page may be called .mp3. */
+async function isMusic(file: string, extension: string): Promise<boolean> {
+  const handle = await open(file);
+  try {
+    const readAt = async (at: number, length: number): Promise<Uint8Array> => {
+      const { buffer, bytesRead } = await handle.read(new Uint8Array(length), 0, length, at);
+      return buffer.subarray(0, bytesRead);
+    };
+    return holdsMusic(extension, await readAt(tagLength(await readAt(0, 10)), 2 ** 16));
+  } finally {
+    await handle.close();
+  }
+}
+
 /** Puts a copy of `source` in the folder to play for a song, and gives its name there. */
 export async function install(
   folder: string,
@@ -83,6 +104,8 @@ export async function install(
   if (!EXTENSIONS.includes(extension))
     throw refused("The game plays Ogg Vorbis (.ogg), MP3, FLAC and WAV files.");
   if (!(await stat(source)).isFile()) throw refused("That is not a file.");
+  if (!(await isMusic(source, extension)))
+    throw refused(`${basename(source)} can't be played: it holds no ${KINDS[extension]} music.`);
   await mkdir(folder, { recursive: true });
   const name = stem + extension;
   // A copy that an earlier failure left may be the only one there is.

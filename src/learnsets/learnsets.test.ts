@@ -34,9 +34,15 @@ test("a species can know what its earlier forms learn", () => {
 
 test("what only a generation between the tables taught stays known, also after an item has changed the form", () => {
   const sixth = learnsetsOf(6);
-  const [workUp, blueFlare, mudSlap, glaciate] = [529, 554, 189, 552];
+  const [workUp, blueFlare, mudSlap, glaciate, sludgeWave] = [529, 554, 189, 552, 485];
   expect([1, 494 + 26].map((species) => sixth.learns(species, workUp))).toEqual([false, true]);
   expect(sixth.learns(494 + 26, blueFlare)).toBe(true);
+  const gastly = 92;
+  expect([4, 6, 7].map((generation) => learnsetsOf(generation).learns(gastly, sludgeWave))).toEqual([
+    false,
+    true,
+    true,
+  ]);
   const [rotom, heatRotom, blackKyurem] = [479 + 26, 753, 764];
   expect([rotom, heatRotom].map((species) => sixth.learns(species, mudSlap))).toEqual([true, true]);
   expect(sixth.learns(blackKyurem, glaciate)).toBe(false);

@@ -1,9 +1,17 @@
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { PORTABLE_FOLDER } from "./folders.ts";
-import { copyScripts, findDisc, relocated, resolvedPaths, root, storedPaths } from "./portable.ts";
+import {
+  copyScripts,
+  findDisc,
+  relocated,
+  removeOldUnpacked,
+  resolvedPaths,
+  root,
+  storedPaths,
+} from "./portable.ts";
 
 let home: string;
 let base: string;
@@ -67,6 +75,19 @@ test("a disc in the folder wins over one beside it, and refused ones are passed 
   expect(findDisc(base, accepting("b.ISO"))).toBe(join(base, "b.ISO"));
   expect(findDisc(base, accepting("beside.gcm"))).toBe(join(home, "beside.gcm"));
   expect(findDisc(base, accepting("notes.txt"))).toBeNull();
+});
+
+test("what earlier starts have left unpacked goes, and nothing else of the temporary folder", async () => {
+  const unpacked = (folder: string, program = "Quarn Launcher.exe") => {
+    mkdirSync(join(home, folder, "app"), { recursive: true });
+    writeFileSync(join(home, folder, "app", program), "");
+    return join(home, folder, "app", program);
+  };
+  unpacked("nsa1B2C.tmp");
+  unpacked("nsb0000.tmp", "Other.exe");
+  unpacked("Quarn");
+  await removeOldUnpacked(unpacked("nsq9F21.tmp"));
+  expect(readdirSync(home).sort()).toEqual(["Quarn", PORTABLE_FOLDER, "nsb0000.tmp", "nsq9F21.tmp"]);
 });
 
 test("scripts survive the loss of the folder they came from", () => {

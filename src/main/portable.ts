@@ -1,8 +1,9 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { rename } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, resolve, win32 } from "node:path";
 import { isRecord } from "../rules/values.ts";
 import { renameOver } from "./files/busy-files.ts";
-import { inside, namesIn } from "./files/files.ts";
+import { inside, namesIn, removeFolder } from "./files/files.ts";
 import { PORTABLE_FOLDER } from "./folders.ts";
 
 /** The Windows portable launcher's folder, which the player can carry to another drive or computer with its program. */
@@ -106,6 +107,25 @@ export function copyScripts(from: string, base: string): string | null {
   const target = join(base, "launcher-scripts");
   copyFolder(from, target);
   return existsSync(target) ? target : null;
+}
+
+/**
+ * The portable program unpacks itself for each start, and removes that when it ends. Windows, shutting down, ends it
+ * before it can: then all of it stays in the temporary folder.
+ */
+export async function removeOldUnpacked(program: string): Promise<void> {
+  const own = dirname(dirname(program));
+  const temporary = dirname(own);
+  for (const name of namesIn(temporary).filter((one) => /^ns\w+\.tmp$/i.test(one))) {
+    const folder = join(temporary, name);
+    const holdsLauncher = existsSync(join(folder, relative(own, program)));
+    if (folder === own || !holdsLauncher) continue;
+    const free = `${folder}.old`;
+    // Windows renames no folder from which a program runs.
+    await rename(folder, free)
+      .then(() => removeFolder(free))
+      .catch(() => {});
+  }
 }
 
 function copyFolder(from: string, target: string): void {

@@ -202,7 +202,7 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await bob.press("Copy to a new party");
   await bob.press("Done", "#team-builder");
   await bob.shows(".party-card", /MICHAEL's team – – 2 more to battle with this party/);
-  await bob.press("Edit", '.party-card:has-text("2 more")');
+  await bob.press(/^Edit/, '.party-card:has-text("2 more")');
   await bob.press("Delete party", "#team-builder");
   await bob.press("Delete", "dialog");
   await bob.sees({ setup: { parties: [{ name: "Six" }] } });

@@ -9,6 +9,7 @@ import { writeForPlayer } from "../main/files/write-for-player.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, config, requireFeature } from "../main/preferences.ts";
 import { validateRom } from "../port/disc-check.ts";
+import { LATER_GENERATIONS } from "../rules/generations.ts";
 import { numberOf } from "../rules/values.ts";
 import { filesIn, isMade, modelsFolder } from "./models/made-looks.ts";
 import { modelSources } from "./models/sources.ts";
@@ -81,6 +82,25 @@ function madeOriginals(national: number): Originals {
   );
 }
 
+type Described = ReturnType<typeof describeRow>;
+
+/**
+ * A later Pokémon with what other rules than today's would give it, so that its copy gains that too once they are
+ * turned on. The game passes over what its rules lack.
+ */
+async function withLaterRules(rom: string, national: number, today: Described): Promise<Partial<Described>> {
+  const machines = new Set(today.tmMoves);
+  let latest = today;
+  for (const battleRules of LATER_GENERATIONS) {
+    const target = await targetUnder(rom, { battleRules, generationPokemon: LATER_GENERATIONS });
+    latest = describeRow(today.base, buildRow({ base: national }, target), target);
+    for (const move of latest.tmMoves) machines.add(move);
+  }
+  // Types that the Fairy type changes are left unsaid, and so stay the original's.
+  const types = String(latest.types) === String(today.types) ? today.types : undefined;
+  return { ...today, types, abilities: latest.abilities, tmMoves: [...machines] };
+}
+
 /** The game's own or a later one: XD's disc has two of the later ones, which Colosseum's tables lack. */
 async function chosenPokemon(rom: string, given: unknown) {
   const national = typeof given === "boolean" ? 0 : numberOf(given);
@@ -89,9 +109,10 @@ async function chosenPokemon(rom: string, given: unknown) {
   if (!origin) throw new Error("Choose one of the game's Pokémon to make a pack of.");
   const own = "own" in origin;
   const name = own ? origin.own.name : target.later().species(national)!.name;
+  const today = describeRow(name, buildRow({ base: national }, target), target);
   return {
     name,
-    json: describeRow(name, buildRow({ base: national }, target), target),
+    json: own ? today : await withLaterRules(rom, national, today),
     originals: own ? discOriginals(rom, national) : madeOriginals(national),
     source: own ? "your disc" : "your Battle Revolution disc or 3DS ROM",
   };

@@ -349,6 +349,23 @@ describe("packs", () => {
       await expect(makePokemonPack(junk)).rejects.toThrow("Choose one of the game's");
   });
 
+  test("the copy of a later Pokémon gains what the original does when other rules are turned on", async () => {
+    open({ generation4Pokemon: true });
+    for (const number of [448, 468]) {
+      const { folder } = await makePokemonPack(number);
+      const json = JSON.parse(readFileSync(join(pokemonPacksDirectory(), folder, "pokemon.json"), "utf8"));
+      for (const battleRules of [3, 4, 6, 7]) {
+        const target = targetFor({ battleRules, generationPokemon: [4] });
+        const [copy, original] = [json, { base: number }].map((one) =>
+          describeRow("", buildRow(one, target), target),
+        );
+        expect(copy!.types).toEqual(original!.types);
+        for (const field of ["abilities", "tmMoves"] as const)
+          expect(copy![field]).toEqual(expect.arrayContaining(original![field]));
+      }
+    }
+  });
+
   test("Make a pack takes a later generation's Pokémon with its converted files, and says where it can't write", async () => {
     open({ generation4Pokemon: true });
     writeFiles(place.data, under("battle-revolution/models/448", creature));

@@ -35,6 +35,12 @@ function needsBuild(method: ActionMethod): boolean {
   return !record.binaryReady || !record.hdVisualsReady || updates;
 }
 
+/** Whether the folder would doom what an action builds. */
+function folderStops(method: ActionMethod): boolean {
+  const problem = current()?.pathProblem;
+  return Boolean(problem && (method === "build" || !problem.rebuildOnly)) && needsBuild(method);
+}
+
 const isStateRecord = (answer: unknown): answer is StateRecord =>
   typeof answer === "object" && answer !== null && "config" in answer;
 
@@ -54,7 +60,7 @@ let stops = 0;
 /** Runs one request that changes what the launcher has or does, and draws what came of it. */
 export async function action(method: ActionMethod): Promise<void> {
   setMessage("");
-  if (current()?.pathProblem && needsBuild(method) && services.showPathProblem()) return;
+  if (folderStops(method) && services.showPathProblem()) return;
   if (TASKS.has(method)) setConsoleFollowing(true);
   const game = current()?.currentGame.id;
   const stopsBefore = method === "stop" ? ++stops : stops;

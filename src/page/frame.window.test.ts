@@ -337,7 +337,7 @@ describe("sending logs", () => {
   it("survives the failure it belongs to, keeps what the player writes, and goes when a new log starts", async () => {
     const page = await show({
       answers: {
-        "report-offer-manual": () => ({ ...offer, id: "r0", kind: "manual" }),
+        "report-offer-manual": () => ({ ...offer, id: `m${open.requests.length}`, kind: "manual" }),
         "window-toggle-full-screen": refuse("No."),
         "dismiss-report": () => true,
       },
@@ -346,6 +346,9 @@ describe("sending logs", () => {
     await page.click("[data-tab=launcher]");
     await page.click("#send-logs");
     await page.fill("#report-note", "The music stops.");
+    await page.keyboard.press("Escape");
+    await page.click("#send-logs");
+    expect(await page.inputValue("#report-note")).toBe("The music stops.");
     await open.push("report-offer", { ...offer, kind: "step", logSize: 500 });
     expect(await text("report-sent")).toContain("(1 KB), ");
     expect(await page.inputValue("#report-note")).toBe("The music stops.");
@@ -356,7 +359,7 @@ describe("sending logs", () => {
     await open.push("report-offer", null);
     expect(await visible("report-dialog")).toBe(false);
     await expect
-      .poll(() => open.requests.find(({ channel }) => channel === "dismiss-report")?.args)
+      .poll(() => open.requests.findLast(({ channel }) => channel === "dismiss-report")?.args)
       .toEqual([{ id: "r1", never: true }]);
   });
 });

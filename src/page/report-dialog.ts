@@ -33,6 +33,8 @@ const FITS = 9 * MIB;
 let reportOffer: ReportOffer | null = null;
 let reportSent = false;
 let reportAsked = false;
+/** What the player was writing of their own accord, which B or Escape must not lose. */
+let draft = "";
 const reportOffersShown = new Set<string>();
 
 const dialog = () => element<HTMLDialogElement>("report-dialog");
@@ -72,7 +74,7 @@ function showReportOffer(offer: ReportOffer | null): void {
   if (inJukeboxWindow() || reportOffersShown.has(offer.id)) return;
   reportOffersShown.add(offer.id);
   // Another failure must not take what the player is writing about the one before.
-  if (!dialog().open || reportSent) note().value = "";
+  if (!dialog().open || reportSent) note().value = offer.kind === "manual" ? draft : "";
   reportOffer = offer;
   reportSent = false;
   reportAsked = false;
@@ -150,6 +152,7 @@ function closeReport(): void {
 async function dismissed(): Promise<void> {
   const offer = reportOffer;
   reportOffer = null;
+  if (offer?.kind === "manual") draft = reportSent ? "" : note().value;
   if (!offer || reportSent) return;
   const never = element<HTMLInputElement>("report-never").checked && offer.kind !== "manual";
   await teko.dismissReport({ id: offer.id, never });

@@ -6,6 +6,7 @@ import { refresh, sync } from "./draw.ts";
 import { startController } from "./gamepad/controller.ts";
 import { wireLogButtons } from "./log-buttons.ts";
 import { appendLog, resetLog } from "./log-drawer.ts";
+import { keepFocus } from "./lost-focus.ts";
 import { showError } from "./message-bar.ts";
 import { currentPage, pages, showPage, wireNavigation } from "./navigation.ts";
 import { current, underWay } from "./record.ts";
@@ -65,6 +66,7 @@ export async function start(): Promise<void> {
   wireLogButtons();
   wireReports();
   wireKeys();
+  keepFocus();
   teko.onLog(appendLog);
   teko.onLogReset(resetLog);
   teko.onActivity(takeActivity);

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { pngUrl } from "../formats/textures/png.ts";
+import { isAsleep } from "../main/files/sleeping-drives.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { config } from "../main/preferences.ts";
@@ -59,7 +60,7 @@ export async function gameLogos(): Promise<Record<GameId, string | null>> {
   const fields = allFields(config);
   for (const game of ids()) {
     const { rom = "", repo = "" } = fields[game] ?? {};
-    if (!rom || !existsSync(rom)) continue;
+    if (!rom || isAsleep(rom) || !existsSync(rom)) continue;
     try {
       logos[game] = await logoOf(game, rom, repo);
     } catch (error) {

@@ -3,6 +3,7 @@ import { join, resolve } from "node:path";
 import { type DiscDescription, describe, withDisc } from "../formats/disc/disc.ts";
 import { writeWhole } from "../main/files/atomic-file.ts";
 import { attempt } from "../main/files/files.ts";
+import { isAsleep } from "../main/files/sleeping-drives.ts";
 import { refused, type TaskError } from "../main/tasks/task-error.ts";
 import { type Game, type GameId, get, identifyDisc } from "../settings/games.ts";
 
@@ -85,6 +86,10 @@ export function validateRom(file: unknown, gameId?: unknown): string {
   if (typeof file !== "string" || !file)
     throw refusal(`Choose your ${game.name} disc file first, under Settings → Manage game → Your disc file.`);
   const path = resolve(file);
+  if (isAsleep(path))
+    throw refusal(
+      `Waiting for the drive with your ${game.name} disc file, ${path}. If it stays away, check that the drive is on and connected.`,
+    );
   requireFile(path, game);
 
   const ownDisc = `Choose a copy of your own North American ${game.name} disc (${game.discId}) as an ISO or GCM file.`;

@@ -15,6 +15,8 @@ export type PathProblem = {
   deepest?: number;
   characters?: string[];
   name?: string;
+  /** An update's folder, whose path is shorter, is free of it. */
+  rebuildOnly?: boolean;
 };
 
 type Place = {
@@ -97,6 +99,19 @@ export function nonAsciiPathProblem(root: string | null | undefined, place: Plac
   );
   const message = `${found.name}'s path has ${listed} in it, and this version of the game can't be built there on Windows: its last step would fail with "cannot find". ${fix}`;
   return { kind: "non-ascii", ...found, message };
+}
+
+/** What outside ASCII a path holds. Windows' compilers read paths in the system's code page, which lacks most of it. */
+export const foreignLetters = (path: string): string[] => [...new Set(path.match(/[^\0-\x7f]/gu))];
+
+/** For build tools that can't link from where they lie, which only another data folder mends. */
+export function toolsFolderMessage(tools: string, portable: boolean): string {
+  const letters = foreignLetters(tools).join(" or ");
+  const plain = "a folder whose path has only plain letters (A to Z), digits and spaces, such as C:\\Games";
+  const fix = portable
+    ? movePortable(plain)
+    : `Use the portable launcher instead: put it into ${plain}, and open it from there.`;
+  return `Windows' compiler can't build a game from ${tools}, because it can't read ${letters} in that path. ${fix}`;
 }
 
 function linksByFullPath(root: string): boolean {

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { readText } from "../main/files/files.ts";
@@ -14,15 +15,30 @@ export function homeFolder({ env, platform }: Computer): string {
   return (platform === "win32" ? env.USERPROFILE : env.HOME) || homedir();
 }
 
+const DATA = "teko-port";
+
 /** Where the games keep their memory cards. The game works this folder out itself, so the two must agree. */
 export function portDataDirectory(computer: Computer = HERE): string {
   const { env, platform } = computer;
   const portable = root(env, platform);
-  if (portable) return resolve(portable, "saves", "teko-port");
+  if (portable) return resolve(portable, "saves", DATA);
   if (platform === "win32") {
-    return resolve(env.APPDATA || join(homeFolder(computer), "AppData", "Roaming"), "teko-port");
+    return resolve(env.APPDATA || join(homeFolder(computer), "AppData", "Roaming"), DATA);
   }
-  return resolve(env.XDG_DATA_HOME || join(homeFolder(computer), ".local", "share"), "teko-port");
+  return resolve(env.XDG_DATA_HOME || join(homeFolder(computer), ".local", "share"), DATA);
+}
+
+/**
+ * The card that a backup belongs to, by the folder that it was made of. Backups go along to another computer, where
+ * accounts have other names, and the portable folder to another drive: there the path's end tells which card it was.
+ */
+export function cardHere(source: string, computer: Computer = HERE): string {
+  const parts = source.split(/[\\/]/);
+  const at = parts.lastIndexOf(DATA);
+  const recorded = source.slice(0, parts.slice(0, at + 1).join("/").length);
+  // Another player's on this computer, or the one that is meant. The portable folder may have been copied.
+  if (at < 0 || (existsSync(recorded) && !root(computer.env, computer.platform))) return source;
+  return join(portDataDirectory(computer), ...parts.slice(at + 1));
 }
 
 /** What keeps a portable game's cards, caches and crash reports in the portable folder. */

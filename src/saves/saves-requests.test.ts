@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { standAlone, withHooks } from "../../world/alone.ts";
@@ -174,16 +182,46 @@ test("the last save's backups can be restored after it was deleted, whichever sl
   expect(savesState().saveSlots).toMatchObject([{ slot: 2, active: true, trainer: "LONG" }]);
 });
 
-test("each of several saves comes back that had one slot in turn", async () => {
+test("each of several saves comes back that had one slot in turn, and the player reads which", async () => {
   place.save(slot(1));
-  answering(1);
+  const question = answering(1);
   for (const trainer of ["LONG", "SHORT"]) {
-    expect(await ask("save-slot", "new")).toEqual({ slot: 2 });
+    // The game's own New Game takes the first slot that is free.
     place.save(slot(2), "colosseum", { trainer });
     await ask("save-slot", "delete", 2);
   }
-  await ask("restore-saves", savesState().backups[1]?.id);
+  place.save(slot(2), "colosseum", { trainer: "NEW" });
+  await ask("save-slot", "use", 2);
+  const { backups } = savesState();
+  expect(backups.map(({ trainer }) => trainer)).toEqual(["SHORT", "LONG"]);
+  await ask("restore-saves", backups[1]?.id);
+  expect(question.mock.lastCall?.at(-1)).toMatchObject({
+    message: "Restore this backup?",
+    detail: expect.stringMatching(
+      /^Trainer: LONG\nBacked up: .+ \(Backup\)\nReplaces: save 2 \(NEW\), saved .+\n\nWe'll back up/,
+    ),
+  });
   expect(savesState().saveSlots).toMatchObject([{ slot: 1 }, { slot: 2, active: true, trainer: "LONG" }]);
+});
+
+test("a new save leaves a deleted one's slot free, until there is no other", async () => {
+  for (const number of [1, 2]) place.save(slot(number));
+  answering(1);
+  await ask("save-slot", "delete", 2);
+  expect(await ask("save-slot", "new")).toEqual({ slot: 3 });
+  for (let number = 3; number <= 99; number++) mkdirSync(slot(number));
+  await ask("save-slot", "use", 1);
+  expect(await ask("save-slot", "new")).toEqual({ slot: 2 });
+});
+
+test("a restored save says when it was saved, not when it was restored", async () => {
+  const file = join(place.save(slot(1)), "pokemon_colosseum.dat");
+  const time = new Date("2025-03-01T20:00:00Z");
+  utimesSync(file, time, time);
+  answering(1);
+  await ask("save-slot", "delete", 1);
+  await ask("restore-saves", savesState().backups[0]?.id);
+  expect(savesState().saveSlots).toMatchObject([{ savedAt: time.getTime() }]);
 });
 
 test("a trade that the present save waits for keeps no deleted one away, and a failure leaves the present one in use", async () => {
@@ -359,7 +397,7 @@ test("the player reads what an import brings before it replaces anything", async
     file: "out.gci",
     trainer: "DOLPHIN",
     damaged: 2,
-    extraBoxPokemon: 0,
+    ...{ extraBoxPokemon: 0, receivedPokemon: 0, laterPokemon: 0, packPokemon: 0 },
     retailBoxes: 3,
     randomized: false,
   });

@@ -7,7 +7,8 @@ import { busy } from "../main/tasks/task-slots.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
 import type { SaveBackup } from "./backups/backup-list.ts";
-import { backupRoot } from "./backups/backups.ts";
+import { backupReason, localTime } from "./backups/backup-words.ts";
+import { backupFolder, backupRoot, trainerIn } from "./backups/backups.ts";
 import { type Restored, restoreBackup } from "./backups/restore.ts";
 import { slotDirectory } from "./card-folders.ts";
 import { leaveSave, replaceSave } from "./card-lock.ts";
@@ -39,7 +40,8 @@ async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Pro
     throw new Error("Update the game from the Play page to keep more than one save.");
   switch (action) {
     case "new": {
-      const slot = await leaveSave(game, () => newSlot(game));
+      const withBackups = savesState().backups.map((backup) => backup.slot);
+      const slot = await leaveSave(game, () => newSlot(game, undefined, withBackups));
       log(
         `The next New Game in ${name} starts a new save (save ${slot}). Your other saves stay as they are.`,
       );
@@ -68,7 +70,7 @@ async function deleteOnceConfirmed(
   const sure = await confirmed(sender, {
     button: "Delete save",
     message: `Delete save ${entry.slot}${trainer ? ` (${trainer})` : ""}?`,
-    detail: "It is backed up first: Restore a backup brings it back, after choosing this save again.",
+    detail: "It is backed up first: Restore a backup brings it back.",
   });
   if (!sure) return { cancelled: true };
   // The game may have been started while the question was open.
@@ -92,6 +94,23 @@ async function restoreInPlace(game: GameId, { id, slot }: SaveBackup): Promise<R
   }
 }
 
+/** Whose save comes back and from when, and which one it takes the place of. */
+function restoreWords(game: GameId, { id, createdAt, reason, trainer, slot }: SaveBackup): string {
+  const whose = trainer || trainerIn(backupFolder(id));
+  const present = listSlots(game).find((entry) => entry.slot === slot);
+  const replaced = present?.save && slotSummary(present, game)?.trainer;
+  const lines = [
+    ...(whose ? [`Trainer: ${whose}`] : []),
+    `Backed up: ${localTime(createdAt)} (${backupReason(reason)})`,
+  ];
+  if (present?.save) {
+    const save = playsSaveSlots(game) ? `save ${slot}` : "your save";
+    const of = replaced ? ` (${replaced})` : "";
+    lines.push(`Replaces: ${save}${of}, saved ${localTime(present.save.savedAt)}`);
+  }
+  return lines.join("\n");
+}
+
 async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restored | Cancelled> {
   const { id: game } = activeGame();
   refuseInUse(game, CARD_IN_USE);
@@ -100,7 +119,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restor
   const sure = await confirmed(sender, {
     button: "Restore memory card",
     message: "Restore this backup?",
-    detail: "We'll back up your current saves first, then replace matching files.",
+    detail: `${restoreWords(game, backup)}\n\nWe'll back up your current saves first, then replace matching files.`,
   });
   if (!sure) return { cancelled: true };
   refuseInUse(game, CARD_IN_USE);

@@ -102,6 +102,10 @@ export const takesAddedShadow = ({ group, deck }: Trainer, { game }: StoryView):
 export const addedShadowLimit = ({ game, later }: StoryView): number =>
   Math.min(ADDED_SHADOWS[game], later.shadows.pool);
 
+/** For Shadow Pokémon that take a number by which the player's save may know another. */
+export const movedText = (count: number): string =>
+  `The game can't tell ${count} of this version's added Shadow Pokémon from others that you played with: if you snagged those, these count as snagged.`;
+
 /** What XD's added Shadow Pokémon knows until it is given others. */
 export const firstShadowMoves = ({ moves }: StoryView): number[] => [
   moves.find(({ shadow }) => shadow)?.id ?? 0,

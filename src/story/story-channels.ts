@@ -14,7 +14,7 @@ export const storyChannels = {
     [paths: string[] | null, game: GameId],
     (EditorState & { imported: string[] }) | Cancelled
   >(),
-  "story-trainer-model": request<[model: number], PosedModel | null>(),
+  "story-trainer-model": request<[model: number, game: string], PosedModel | null>(),
   "randomizer-new-seed": request<[], string>(),
   "randomizer-spoilers": request<[], void>(),
   "randomizer-apply-to-save": request<[], StateRecord & { randomizerApplied: RandomizerApplied }>(),

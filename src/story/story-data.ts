@@ -92,6 +92,9 @@ export type DiscStory = {
   trainerModels: ({ file: string } | null)[];
 };
 
+/** Where the game lists the Shadow Pokémon. */
+export const shadowList = (game: GameId): string => (game === "xd" ? "Shadow Monitor" : "Snag List");
+
 export const rowKey = (deck: number, row: number): string => `${deck}:${row}`;
 
 /** `available`: the installed game gets it with the player's settings as they are. */

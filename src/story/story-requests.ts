@@ -105,8 +105,10 @@ export const storyRequests = {
   },
   "story-editor-export": exportEdits,
   "story-editor-import": importEdits,
-  "story-trainer-model": async (_sender, model) => {
+  "story-trainer-model": async (_sender, model, game = config.game) => {
     requireEditor();
+    // The page may not have heard yet that the other game was chosen, whose trainers have the same numbers.
+    if (game !== config.game) return null;
     const rom = chosenDisc();
     const archive = typeof model === "number" ? discStory(rom).trainerModels[model] : null;
     return archive ? trainerModel(rom, config.game, archive.file) : null;

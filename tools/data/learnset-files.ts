@@ -13,8 +13,15 @@ import { FIRST_NEW_MOVE, OWN_LAST } from "../../src/generations/numbering.ts";
 export type LearnsetGeneration = 3 | 4 | 6 | 7;
 export const LEARNSET_GENERATIONS = [3, 4, 6, 7] as const;
 
-/** The second letter of a source such as "4M"; Virtual Console and Dream World moves are left out. */
-const LISTS: Table<(typeof MOVE_LISTS)[number]> = { M: "tm", T: "tutor", R: "tutor", E: "egg", S: "event" };
+/** The second letter of a source such as "4M" ("D" is the Dream World); Virtual Console moves are left out. */
+const LISTS: Table<(typeof MOVE_LISTS)[number]> = {
+  M: "tm",
+  T: "tutor",
+  R: "tutor",
+  E: "egg",
+  S: "event",
+  D: "event",
+};
 
 /** Nothing of the two generations before could be brought along. */
 const FIRST_ERA = 3;

@@ -1,9 +1,9 @@
 import {
   chmodSync,
-  constants,
   copyFileSync,
   cpSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -14,7 +14,7 @@ import {
 import { delimiter, dirname, join } from "node:path";
 import { readText } from "../../src/main/files/files.ts";
 import { electronProgram } from "../../tools/electron.ts";
-import { UNSEEN } from "../launcher.ts";
+import { forTests, UNSEEN } from "../launcher.ts";
 import type { World } from "../world.ts";
 import { playersSteam } from "./steam.ts";
 
@@ -67,7 +67,12 @@ function programFor(electron: string, app: string): string {
     if (name !== "resources" && name !== "electron")
       symlinkSync(join(dirname(electron), name), join(place, name));
   const program = join(place, "quarn-launcher");
-  copyFileSync(electron, program, constants.COPYFILE_FICLONE);
+  try {
+    linkSync(electron, program);
+  } catch {
+    // On another drive it can't be the same file.
+    copyFileSync(electron, program);
+  }
   // The application and what lies beside its archive are one folder here.
   symlinkSync(app, join(place, "resources"));
   return program;
@@ -93,7 +98,7 @@ export async function asAppImage(world: World, { unseen = false } = {}) {
 
   /** Like a real one's start script, it opens nothing when it is run to finish an install. */
   function scriptFor(app: string): string {
-    const switches = unseen ? [...UNSEEN, "--driven", "--remote-debugging-port=0"] : [];
+    const switches = unseen ? [...UNSEEN, ...forTests(), "--driven", "--remote-debugging-port=0"] : [];
     const command = [programFor(electron, app), `--user-data-dir=${world.data}`, ...switches];
     return `#!/bin/sh
 test -n "$APPIMAGE_EXIT_AFTER_INSTALL" && exit 0

@@ -8,7 +8,7 @@ const [folder = ""] = process.argv.slice(2);
 const home = join(folder, "world");
 const world = await livedInWorld(home, { game: "colosseum", firstPlay: true });
 try {
-  const { page, close } = await openLauncher(world);
+  const { page, close } = await openLauncher({ ...world, scale: 1 });
   const drawn = (game: string) =>
     page.waitForFunction(
       `teko.state().then(({ config, dollIconsDue }) => config.game === "${game}" && !dollIconsDue)`,

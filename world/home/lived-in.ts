@@ -9,13 +9,13 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
-import { fileURLToPath } from "node:url";
 import { isRecord } from "../../src/rules/values.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { madeOnce, runApart } from "../cache/cache.ts";
 import { fingerprint, modulesEnding, ROOT, WORLD } from "../cache/sources.ts";
 import { browse } from "../desktop/stray.ts";
 import { fullDisc } from "../discs/full-disc.ts";
+import { DIST } from "../launcher.ts";
 import { openPort } from "../port/port.ts";
 import { openWorld, type Places, placesIn, type World } from "../world.ts";
 import { type Preferences, unpack } from "./furnishing.ts";
@@ -59,7 +59,8 @@ export function prepareWorlds(): ReturnType<typeof makeAll> {
 
 async function makeHeroFiles(game: GameId): Promise<string> {
   const [maker, disc] = [new URL("./hero-files.ts", import.meta.url), await fullDisc(game)];
-  const print = fingerprint([fileURLToPath(maker)], [basename(dirname(disc))]);
+  // The launcher takes only what its own build has made.
+  const print = fingerprint([join(DIST, "workers/hero-files.cjs")], [basename(dirname(disc))]);
   return madeOnce(`hero-files-${game}`, print, (folder) => runApart(maker, game, disc, folder));
 }
 

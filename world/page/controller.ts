@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { BUTTONS, DIRECTIONS, type Input } from "../../src/page/gamepad/gamepad-input.ts";
+import { BUTTONS, DIRECTIONS, type Direction, type Input } from "../../src/page/gamepad/gamepad-input.ts";
 
 /** Plugs a controller into a page, one that its runtime reports as a standard one, and gives what presses it. */
 export async function plugInController(page: Page): Promise<(...inputs: Input[]) => Promise<void>> {
@@ -32,11 +32,12 @@ export async function plugInController(page: Page): Promise<(...inputs: Input[])
 
 /**
  * The controls within a part of the page that a plugged-in controller's directions don't lead to from the one that
- * has the focus.
+ * has the focus, and those from which a press sideways leads to the buttons that take the window away. With `first`
+ * that direction is pressed on each of them, which takes half as long again.
  */
-export const unreachedControls = (page: Page, within: string): Promise<string[]> =>
+export const unreachedControls = (page: Page, within: string, first?: Direction): Promise<string[]> =>
   page.evaluate(
-    async ([selector, directions, sideways]) => {
+    async ([selector, directions, sideways, tried]) => {
       // The controller is looked at once a frame; here a frame takes no time.
       const realFrames = window.requestAnimationFrame;
       let frames: FrameRequestCallback[] = [];
@@ -63,6 +64,7 @@ export const unreachedControls = (page: Page, within: string): Promise<string[]>
       );
       const start = document.activeElement as HTMLElement;
       left.delete(start);
+      const misleading: Element[] = [];
       // On from each new control at once, and the same way first: most are then found with a single press.
       // Sideways a slider would move, and what it sets with it.
       const waysFrom = (from: HTMLElement) =>
@@ -74,17 +76,33 @@ export const unreachedControls = (page: Page, within: string): Promise<string[]>
           way.pop();
           continue;
         }
-        last.from.focus();
+        if (document.activeElement !== last.from) last.from.focus();
         press(direction);
         const to = document.activeElement as HTMLElement;
+        if (
+          to.closest(".window-buttons") &&
+          !last.from.closest("#top-bar") &&
+          sideways.some((own) => own === direction)
+        )
+          misleading.push(last.from);
         if (!left.delete(to)) continue;
-        const untried = waysFrom(to).sort((a, b) => Number(a === direction) - Number(b === direction));
+        const rank = (own: number) => (own === tried ? 2 : Number(own === direction));
+        const untried = waysFrom(to).sort((a, b) => rank(a) - rank(b));
         way.push({ from: to, untried });
       }
       start.focus();
       window.requestAnimationFrame = realFrames;
       for (const frame of frames) realFrames(frame);
-      return [...left].map(({ outerHTML }) => outerHTML.slice(0, 120));
+      const words = ({ outerHTML }: Element) => outerHTML.slice(0, 120);
+      return [
+        ...[...left].map(words),
+        ...misleading.map((one) => `leads to the window's buttons: ${words(one)}`),
+      ];
     },
-    [within, DIRECTIONS.map((name) => BUTTONS[name]), [BUTTONS.left, BUTTONS.right]] as const,
+    [
+      within,
+      DIRECTIONS.map((name) => BUTTONS[name]),
+      [BUTTONS.left, BUTTONS.right],
+      first && BUTTONS[first],
+    ] as const,
   );

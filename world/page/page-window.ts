@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { cp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
@@ -7,9 +8,8 @@ import type { Channel } from "../../src/app/channels.ts";
 import type { Events } from "../../src/main/events.ts";
 import type { StateRecord } from "../../src/main/state-record.ts";
 import { PAGE } from "../../src/main/window/page-origin.ts";
-import { buildPage } from "../../tools/build.ts";
 import { electronProgram } from "../../tools/electron.ts";
-import { endProcess, UNSEEN } from "../launcher.ts";
+import { DIST, endProcess, forTests, type Opening, UNSEEN } from "../launcher.ts";
 import { stateRecord } from "./page-state.ts";
 
 const from = (name: string): string => join(import.meta.dirname, name);
@@ -37,14 +37,14 @@ type Options = {
   reducedMotion?: boolean;
 };
 
-/** The launcher's real page in Electron, without its main process: the test answers its requests. */
-export async function pageWindows() {
+/** The built launcher's page in Electron, without its main process: the test answers its requests. */
+export async function pageWindows({ scale }: Pick<Opening, "scale"> = {}) {
   const folder = mkdtempSync(join(tmpdir(), "launcher-page-"));
   const own = { bundle: true, write: false } as const;
   const [host, bridge] = await Promise.all([
     build({ ...own, entryPoints: [from("page-host.ts")], platform: "node", external: ["electron"] }),
     build({ ...own, entryPoints: [from("page-teko.ts")], format: "iife" }),
-    buildPage(join(folder, "page")),
+    cp(join(DIST, "page"), join(folder, "page"), { recursive: true }),
   ]);
   writeFileSync(join(folder, "main.cjs"), host.outputFiles[0]!.text);
   writeFileSync(
@@ -53,7 +53,7 @@ export async function pageWindows() {
   );
   const electron = await _electron.launch({
     executablePath: await electronProgram(),
-    args: [...UNSEEN, folder, `--user-data-dir=${join(folder, "data")}`],
+    args: [...UNSEEN, ...forTests(scale), folder, `--user-data-dir=${join(folder, "data")}`],
   });
   const script = bridge.outputFiles[0]!.text;
   const idle: Awaited<ReturnType<typeof makeWindow>>[] = [];

@@ -38,7 +38,7 @@ export function held() {
   return { answer, request: () => waiting };
 }
 
-export function playPage() {
+export function playPage(drawing: Parameters<typeof pageWindows>[0] = {}) {
   let windows: Windows;
   let open: PageWindow | null = null;
   const shown = () => {
@@ -52,7 +52,7 @@ export function playPage() {
     open = null;
   };
   beforeAll(async () => {
-    windows = await pageWindows();
+    windows = await pageWindows(drawing);
   });
   afterEach(close);
   afterAll(() => windows.close());

@@ -6,7 +6,8 @@ import { type PageWindow, pageWindows } from "./page-window.ts";
 export async function turntableWindows() {
   const entryPoints = [join(import.meta.dirname, "turntable-kit.ts")];
   const [windows, kit] = await Promise.all([
-    pageWindows(),
+    // What it draws is compared pixel by pixel.
+    pageWindows({ scale: 1 }),
     build({ entryPoints, bundle: true, format: "iife", write: false }),
   ]);
   return {

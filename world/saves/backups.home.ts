@@ -4,6 +4,7 @@ import type { Furnish } from "../home/furnishing.ts";
 import { sha256 } from "../port/downloads.ts";
 import { putSave } from "./cards.ts";
 import { playedSave } from "./played.ts";
+import { TRAINERS } from "./pokemon.ts";
 
 const MADE = [
   { game: "colosseum", reason: "manual", createdAt: "2025-11-08T16:12:40.000Z" },
@@ -19,7 +20,14 @@ export const furnish: Furnish = ({ home, cards }) => {
     const backup = join(home, "Teko Launcher Backups", id);
     const copy = putSave(join(backup, "files"), game, playedSave(game));
     const files = readdirSync(copy).map((name) => ({ name, hash: sha256(readFileSync(join(copy, name))) }));
-    const manifest = { version: 1, reason, createdAt, source: cards[game], files };
+    const manifest = {
+      version: 1,
+      reason,
+      createdAt,
+      source: cards[game],
+      trainer: TRAINERS[game].name,
+      files,
+    };
     writeFileSync(join(backup, "manifest.json"), JSON.stringify(manifest, null, 2));
   }
   return undefined;

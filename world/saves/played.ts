@@ -126,3 +126,13 @@ export function playedSave(game: GameId): SaveContent {
   const counts = game === "xd" ? [76, 77] : [112, 113, 111];
   return { ...own, boxes, counts, extraBoxes: true, boxNames: { 0: "SNAGGED", 1: "FRIENDS" } };
 }
+
+/** What an earlier play listed for the packs' Pokémon in `fullyPlayedSave`. */
+export const PACK_ROWS = { "zeta/foo": 252, "zeta/far": 1100 };
+
+/** The same with all that a save may rely on: two packs' Pokémon and two of later generations are among the friends. */
+export function fullyPlayedSave(game: GameId): SaveContent {
+  const played = playedSave(game);
+  const friends = [...special(), ...[252, 1100, 500, 800].map((species) => ({ species, level: 30 }))];
+  return { ...played, boxes: { ...played.boxes, 1: friends } };
+}

@@ -204,9 +204,12 @@ export const onDisc: OnDisc = (game) => {
   const [address, rows, size] = game === "xd" ? [0x8040ce88, 68, 8] : [0x80370840, 76, 12];
   const modelTable = block(rows * size);
   const people: Record<string, Uint8Array> = {};
+  const firstLook = game === "xd" ? 199 : 99;
   for (let model = 1; model <= MODELS; model++) {
     modelTable.u32(model * size, FIRST_MODEL.number + model - 1);
-    people[`person_${model}`] = battleModel(anyLook(99 + model), game, { slots: { 0: MOTIONS.stance } });
+    people[`person_${model}`] = battleModel(anyLook(firstLook + model), game, {
+      slots: { 0: MOTIONS.stance },
+    });
   }
   const { files, listed } = modelArchives(FIRST_MODEL, people);
   const texts = (first: number, all: string[]) => all.map((text, i) => [first + i, capitals(text)] as const);

@@ -71,6 +71,15 @@ test("Windows: one search path, no other Python's settings, and certificates tha
   });
 });
 
+test("Windows: the compiler's own files lie where it can read their path", () => {
+  write("msys64/usr/bin/git.exe");
+  const readable = { TEMP: "C:\\Users\\Ann\\Temp", TMP: "D:\\Temp" };
+  expect(environmentAtRoot(root, readable, "win32")).toMatchObject(readable);
+  const foreign = { TEMP: "C:\\Users\\Łukasz\\Temp", Tmp: "C:\\Users\\Łukasz\\Temp" };
+  const own = `${join(root, "msys64")}\\tmp`;
+  expect(environmentAtRoot(root, foreign, "win32")).toMatchObject({ TEMP: own, Tmp: own });
+});
+
 test("macOS: the tools lead the search path once they are there", () => {
   const bare = environmentAtRoot(root, { PATH: "/mine" }, "darwin");
   expect(Object.keys(bare)).toEqual(["PATH"]);

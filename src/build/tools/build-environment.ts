@@ -1,6 +1,7 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { prependWindowsPath } from "../../main/programs/windows-path.ts";
+import { foreignLetters } from "../../port/path-problems.ts";
 import { lastInspection, environment as macEnvironment } from "./mac-tools.ts";
 import { privateReady, rootFor, topFolder } from "./tool-files.ts";
 
@@ -80,8 +81,18 @@ function linuxEnvironment(prefix: string, base: Environment): Environment {
   };
 }
 
+/** The compiler keeps its own files there between its steps, and reads only what the system's code page has. */
+function withReadableTemporary(environment: Environment, msys: string): Environment {
+  const own = `${msys}\\tmp`;
+  const unreadable = Object.entries(environment).filter(
+    ([name, folder]) => /^te?mp$/i.test(name) && foreignLetters(folder ?? "").length,
+  );
+  if (foreignLetters(own).length) return environment;
+  return { ...environment, ...Object.fromEntries(unreadable.map(([name]) => [name, own])) };
+}
+
 function windowsEnvironment(msys: string, base: Environment): Environment {
-  const clean = withCertificates(withoutHostPython(base), msys, "mingw64");
+  const clean = withReadableTemporary(withCertificates(withoutHostPython(base), msys, "mingw64"), msys);
   return {
     ...prependWindowsPath(clean, [`${msys}\\mingw64\\bin`, `${msys}\\usr\\bin`]),
     MSYS2_ROOT: msys,

@@ -6,7 +6,8 @@ import { type Probe, probe } from "./mac-probe.ts";
 import { type Inspection, report } from "./mac-report.ts";
 import { environment, type InspectOptions, inspect, oldAppleLinker } from "./mac-tools.ts";
 
-const SDK = "/CLT/SDKs/MacOSX.sdk";
+const CLT = "/CLT";
+const SDK = `${CLT}/SDKs/MacOSX.sdk`;
 const OLD_LINKER = "@(#)PROGRAM:ld  PROJECT:ld64-857.1";
 const APPLE = ["git", "make", "patch", "curl", "hdiutil", "python3", "clang", "clang++"].map(
   (name) => `/usr/bin/${name}`,
@@ -27,6 +28,7 @@ type Mac = {
 async function look({ programs, says = {}, options }: Mac) {
   const ran: string[] = [];
   const answers: Record<string, Partial<Probe>> = {
+    "/usr/bin/xcode-select -p": { stdout: CLT },
     "/usr/bin/xcrun --sdk macosx --show-sdk-path": { stdout: SDK },
     "/tools/cmake --version": { stdout: "cmake version 4.0.1\n\nmore" },
     ...says,
@@ -59,12 +61,15 @@ test("a Mac with everything is ready, without Homebrew", async () => {
   expect(report(found, true)).toMatchObject({ ready: true, mode: "system", message: "Mac tools are ready." });
 });
 
-test("without Apple's tools none of their stubs run, and the player is told what to install", async () => {
-  const { found, ran } = await look({
-    programs: APPLE,
-    says: { "/usr/bin/xcrun --sdk macosx --show-sdk-path": failed("xcrun exited with code 1") },
-  });
-  expect(ran).toEqual(["/usr/bin/xcrun --sdk macosx --show-sdk-path"]);
+test.each([
+  [
+    "were never installed",
+    { says: { "/usr/bin/xcode-select -p": failed("xcode-select exited with code 2") } },
+  ],
+  ["are gone from their folder", { options: { list: () => Promise.reject(new Error("ENOENT")) } }],
+])("where Apple's tools %s, no stub of theirs offers to install them, and the page does", async (_, mac) => {
+  const { found, ran } = await look({ programs: APPLE, ...mac });
+  expect(ran).toEqual(["/usr/bin/xcode-select -p"]);
   expect(found.sdkPath).toBe("");
   expect(report(found, true)).toMatchObject({
     ready: false,

@@ -1,6 +1,8 @@
 import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { broadcast } from "../../main/events.ts";
 import { shippedRecord } from "../../main/releases.ts";
 import { findProgram, isExecutable, PROBE_MS, type Probe, probe, type RunProbe } from "./mac-probe.ts";
 import type { Inspection, Requirement } from "./mac-report.ts";
@@ -85,6 +87,7 @@ const NOT_RUN: Probe = { ok: false, stdout: "", stderr: "" };
 
 export async function inspect(base: Environment, options: InspectOptions = {}): Promise<Inspection> {
   const { timeout = PROBE_MS, cpu = process.arch, run = probe, executable = isExecutable } = options;
+  const { list = readdir } = options;
   const rosetta = options.rosetta ?? shippedRecord("game-release.json")?.rosetta === true;
   const env = environment(base, executable);
   const find = (name: string) => findProgram(name, env.PATH, executable);
@@ -94,8 +97,12 @@ export async function inspect(base: Environment, options: InspectOptions = {}): 
     return program ? runAt(program, "--version") : { ...NOT_RUN, problem: `${name} not found` };
   };
 
+  // Without Apple's tools xcrun opens a dialog that offers to install them, whatever it is run for. This only fails.
+  const apple = await runAt("/usr/bin/xcode-select", "-p");
+  const appleFound = apple.ok && (await list(apple.stdout).catch(() => null)) !== null;
+
   const [sdk, silicon, cmake, objcopy, nm, lld] = await Promise.all([
-    runAt("/usr/bin/xcrun", "--sdk", "macosx", "--show-sdk-path"),
+    appleFound ? runAt("/usr/bin/xcrun", "--sdk", "macosx", "--show-sdk-path") : NOT_RUN,
     rosetta ? runAt("/usr/sbin/sysctl", "-n", "hw.optional.arm64") : NOT_RUN,
     version("cmake"),
     version("llvm-objcopy"),
@@ -179,12 +186,17 @@ let running: Promise<void> | null = null;
 
 export const lastInspection = (): Inspection | null => held?.inspection ?? null;
 
-/** Inspects again when asked to or when the last one is old; a caller that comes meanwhile waits for that one. */
+/**
+ * Inspects again when asked to or when the last one is old; a caller that comes meanwhile waits for that one.
+ * The page doesn't wait: it asks anew once something has changed.
+ */
 export async function renewInspection(look: () => Promise<Inspection>, refresh: boolean): Promise<void> {
   if (!running && (refresh || !held || performance.now() - held.at > FRESH_MS)) {
     running = look()
       .then((inspection) => {
+        const changed = !isDeepStrictEqual(inspection, held?.inspection);
         held = { inspection, at: performance.now() };
+        if (changed) broadcast("settings-changed");
       })
       .finally(() => {
         running = null;

@@ -112,7 +112,7 @@ test("Windows: a build that its folder dooms stops before the download, and the 
   const deep = `/${"deep/".repeat(40)}`;
   useConfig({ ...readPreferences({}), repo: `${deep}game` });
   expect(() => requireBuildablePath(`${deep}game`, "win32")).toThrow("more than the");
-  expect(shownPathProblem()?.folder).toBe(deep.slice(0, -1));
+  expect(shownPathProblem()).toMatchObject({ folder: deep.slice(0, -1), rebuildOnly: true });
   forgetBlockedPath();
   expect(shownPathProblem()).toBeNull();
   expect(() => requireBuildablePath("/a&b/game", "win32")).toThrow("&");

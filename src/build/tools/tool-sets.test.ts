@@ -209,6 +209,26 @@ test("Windows: a repair tells which programs had changed, and files taken at onc
   expect(status(data, "win32", { TEKO_MSYS2_ROOT: "" }).mode).toBe("private");
 });
 
+test("Windows: tools that can't link from their folder send the player to one they can read", async () => {
+  // Like the real one, which starts from any folder and then reads its own path in the system's code page.
+  const compiler = {
+    name: "msys64/mingw64/bin/g++.exe",
+    body: `#!/bin/sh\ncase "$1$0" in --version*) ;; *Ł*) exit 1 ;; esac\n`,
+    mode: 0o755,
+  };
+  const files = toolFiles("win32", [compiler]);
+  const windows = makeTools(server, { platform: "win32", files });
+  release(windows.data);
+  data = join(folder, "Zoë");
+  expect(await setUp({ platform: "win32" })).toMatchObject({ ready: true });
+  data = join(folder, "Łukasz");
+  await expect(setUp({ platform: "win32" })).rejects.toMatchObject({
+    noReport: true,
+    message: expect.stringMatching(/can't read Ł in that path\. Use the portable launcher/),
+  });
+  expect(left()).toEqual([]);
+});
+
 test("macOS: Apple's tools come first, and a look at the Mac is shared while it is fresh", async () => {
   const apple = { id: "apple", label: "Apple Command Line Tools", ready: false } as const;
   const cmake = {

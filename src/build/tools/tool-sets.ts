@@ -1,13 +1,16 @@
 import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import { removeFolder } from "../../main/files/files.ts";
+import { portableRoot } from "../../main/preferences.ts";
 import type { Launch } from "../../main/programs/child-runner.ts";
 import { system32 } from "../../main/programs/system32.ts";
+import { refused } from "../../main/tasks/task-error.ts";
+import { foreignLetters, toolsFolderMessage } from "../../port/path-problems.ts";
 import { assetFor, type ToolAsset, toolsetFor } from "../../port/versions/tool-catalog.ts";
 import { checkArchive, type Keep } from "./archive.ts";
 import { environment } from "./build-environment.ts";
@@ -50,11 +53,16 @@ export type PrepareOptions = {
 };
 
 const COMMAND_MS = 15_000;
-/** A Mac checks each program on its first start. */
+/** A Mac, or an antivirus, checks each program on its first start. */
 const FIRST_START_MS = 60_000;
 
-const commandWorks = (program: string, args: string[], env: NodeJS.ProcessEnv): boolean =>
-  spawnSync(program, args, { env, timeout: COMMAND_MS, stdio: "ignore", windowsHide: true }).status === 0;
+const commandWorks = (
+  program: string,
+  args: string[],
+  env: NodeJS.ProcessEnv,
+  { cwd, timeout = COMMAND_MS }: { cwd?: string; timeout?: number } = {},
+): boolean =>
+  spawnSync(program, args, { env, cwd, timeout, stdio: "ignore", windowsHide: true }).status === 0;
 
 function requireSupported(platform: string, arch: string): void {
   if (!["linux", "win32", "darwin"].includes(platform))
@@ -140,6 +148,18 @@ const COMPILERS: Readonly<Record<string, string>> = {
 const patientCheck = (data: string, { platform, inspectMac }: PrepareOptions): Promise<ToolsStatus> =>
   check(data, { platform, refresh: true, timeout: FIRST_START_MS, inspectMac });
 
+/** Windows' compiler says its version from any folder, and then finds nothing of its own where it can't read the path. */
+function requireLinking(root: string, compiler: string, env: NodeJS.ProcessEnv): void {
+  if (!foreignLetters(root).length) return;
+  const folder = join(root, "msys64", "tmp");
+  writeFileSync(join(folder, "empty.cpp"), "int main() {}\n");
+  const links = commandWorks(compiler, ["empty.cpp", "-o", "empty.exe"], env, {
+    cwd: folder,
+    timeout: FIRST_START_MS,
+  });
+  if (!links) throw refused(toolsFolderMessage(root, portableRoot() !== null));
+}
+
 /** Proves that the tools in place are whole, this release's own, and run here. */
 async function requireWorking(data: string, root: string, options: PrepareOptions): Promise<void> {
   const { platform = process.platform, progress = () => {} } = options;
@@ -151,8 +171,10 @@ async function requireWorking(data: string, root: string, options: PrepareOption
   }
   if (!privateReady(data, platform)) throw new Error("Downloaded build tools do not match this release.");
   const compiler = join(root, COMPILERS[platform] ?? "");
-  if (!commandWorks(compiler, ["--version"], environment(data, process.env, platform)))
+  const env = environment(data, process.env, platform);
+  if (!commandWorks(compiler, ["--version"], env))
     throw new Error("The downloaded compiler could not start on this computer.");
+  if (platform === "win32") requireLinking(root, compiler, env);
   if (platform !== "darwin") return;
 
   const first = await patientCheck(data, options);

@@ -148,5 +148,8 @@ onDraw("locations", ({ config }) => {
 
 if (inJukeboxWindow()) {
   teko.jukeboxWindowTake().then(carryOn, ignore);
-  setInterval(() => void teko.jukeboxWindowReport(snapshot()).catch(ignore), EVERY_MS.report);
+  const report = () => void teko.jukeboxWindowReport(snapshot()).catch(ignore);
+  setInterval(report, EVERY_MS.report);
+  // What was paused since the last one must not play on in the launcher.
+  addEventListener("pagehide", report);
 }

@@ -141,6 +141,15 @@ describe("in a window of its own", () => {
     expect(await page.locator("#jukebox-star").getAttribute("aria-pressed")).toBe("true");
   });
 
+  test("music that is paused just before the window closes stays paused", async () => {
+    const { page } = jukebox;
+    const own = await playThere(page);
+    await closeBy(own, () =>
+      own.evaluate('document.getElementById("jukebox-play").click(), teko.jukeboxWindowClose()'),
+    );
+    await reads(page, "status", /^Paused$/);
+  });
+
   test("a game's start stops the music, and none comes back", async () => {
     const { page, world } = jukebox;
     const own = await playThere(page);

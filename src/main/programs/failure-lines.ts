@@ -22,6 +22,8 @@ export const DLL_INIT_FAILED =
 /** How git says that it reached nobody. */
 export const GIT_OFFLINE =
   /unable to access '(?<address>[^']+)': (?<why>(?:Could not resolve|Failed to connect to|Operation too slow).+)/;
+/** How it says that it didn't take the one it reached for the host. */
+export const GIT_DISTRUSTS = /unable to access '(?<address>[^']+)': (?<why>(?:SSL|server) certificate .+)/;
 /** The launcher's own scripts say it to the player. */
 export const SCRIPT_OFFLINE = /Check your internet connection.+/;
 
@@ -55,4 +57,5 @@ export const forkFailed = (error: Failure, platform: string = process.platform):
 export const dllInitFailed = (error: Failure, platform: string = process.platform): boolean =>
   platform === "win32" && says(error, DLL_INIT_FAILED);
 
-export const offline = (error: Failure): boolean => says(error, GIT_OFFLINE) || says(error, SCRIPT_OFFLINE);
+export const offline = (error: Failure): boolean =>
+  [GIT_OFFLINE, GIT_DISTRUSTS, SCRIPT_OFFLINE].some((pattern) => says(error, pattern));

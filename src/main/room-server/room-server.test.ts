@@ -2,10 +2,10 @@ import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
 import { createServer as createHttpsServer } from "node:https";
 import type { AddressInfo } from "node:net";
-import tls from "node:tls";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
 import { session } from "../../../world/electron.ts";
+import { OWN_CERTIFICATE, systemCertificates } from "../../../world/servers/certificates.ts";
 import { NO_ANSWER, UNREACHABLE } from "./address.ts";
 import { askRoomServer } from "./request.ts";
 import { openRoomSocket } from "./socket.ts";
@@ -51,25 +51,6 @@ test("a message that comes with the opening waits for its listener", async () =>
   socket.terminate();
 });
 
-/** For rooms.invalid alone. */
-const OWN_CERTIFICATE = `
------BEGIN PRIVATE KEY-----
-MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgZyaRrddnZcyPTg9/
-5Wq222JYctrmRcHd1QW+GHtUbgGhRANCAATiSyfeEpHYJEq+e3LcZ3I9woCw6SpN
-VRe3UfnE23crl7/9/uuBztb0h+LrhQ8whnjoK/WacDOjLpPRerk9U418
------END PRIVATE KEY-----
------BEGIN CERTIFICATE-----
-MIIBWzCCAQKgAwIBAgIBATAKBggqhkjOPQQDAjAYMRYwFAYDVQQDDA1yb29tcy5p
-bnZhbGlkMCAXDTIwMDEwMTAwMDAwMFoYDzIxMjAwMTAxMDAwMDAwWjAYMRYwFAYD
-VQQDDA1yb29tcy5pbnZhbGlkMFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAE4ksn
-3hKR2CRKvnty3GdyPcKAsOkqTVUXt1H5xNt3K5e//f7rgc7W9Ifi64UPMIZ46Cv1
-mnAzoy6T0Xq5PVONfKM7MDkwGAYDVR0RBBEwD4INcm9vbXMuaW52YWxpZDAdBgNV
-HQ4EFgQUK0LtWndxs7wcgoWNBOTyWa5LVekwCgYIKoZIzj0EAwIDRwAwRAIgXMTK
-mf1d+HlNgU6gyD46Mcnhdt1hnOw2DmbrdnZYOesCIEOFIgkH04XmRkNY0fksYm9t
-Ww1kHYE5gtU0wYkER139
------END CERTIFICATE-----
-`;
-
 test("a room is reached through a proxy that looks into HTTPS, as the system trusts it", async () => {
   const proxy = await serve();
   const inside = createHttpsServer({ key: OWN_CERTIFICATE, cert: OWN_CERTIFICATE });
@@ -82,11 +63,8 @@ test("a room is reached through a proxy that looks into HTTPS, as the system tru
   const resolveProxy = vi.spyOn(session.defaultSession, "resolveProxy");
   onTestFinished(() => resolveProxy.mockRestore());
   resolveProxy.mockResolvedValue(`PROXY 127.0.0.1:${(proxy.address() as AddressInfo).port}; DIRECT`);
-  const system: string[] = [];
-  const list = (kind: string) => (kind === "system" ? system : [...tls.rootCertificates]);
-  const own = Reflect.get(tls, "getCACertificates");
-  Object.assign(tls, { getCACertificates: list });
-  onTestFinished(() => void Object.assign(tls, { getCACertificates: own }));
+  const { system, restore } = systemCertificates();
+  onTestFinished(restore);
 
   vi.stubEnv("TEKO_TELEMETRY_URL", "https://rooms.invalid");
   await expect(openRoomSocket("/room")).rejects.toThrow(UNREACHABLE);

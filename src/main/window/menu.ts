@@ -1,6 +1,25 @@
-import { Menu } from "electron";
+import { Menu, type MenuItemConstructorOptions } from "electron";
 
-const MAC_MENU = ["appMenu", "fileMenu", "editMenu", "windowMenu"] as const;
+/** Electron's own entries would name the program as its data folder is named. */
+const MAC_MENU: MenuItemConstructorOptions[] = [
+  {
+    role: "appMenu",
+    submenu: [
+      { role: "about", label: "About Quarn Launcher" },
+      { type: "separator" },
+      { role: "services" },
+      { type: "separator" },
+      { role: "hide", label: "Hide Quarn Launcher" },
+      { role: "hideOthers" },
+      { role: "unhide" },
+      { type: "separator" },
+      { role: "quit", label: "Quit Quarn Launcher" },
+    ],
+  },
+  { role: "fileMenu" },
+  { role: "editMenu" },
+  { role: "windowMenu" },
+];
 
 /**
  * Electron's own menu closes the window on Ctrl+W, in the middle of a build too, and opens the developer tools.
@@ -9,5 +28,5 @@ const MAC_MENU = ["appMenu", "fileMenu", "editMenu", "windowMenu"] as const;
  */
 export function replaceDefaultMenu(): void {
   const onMac = process.platform === "darwin";
-  Menu.setApplicationMenu(onMac ? Menu.buildFromTemplate(MAC_MENU.map((role) => ({ role }))) : null);
+  Menu.setApplicationMenu(onMac ? Menu.buildFromTemplate(MAC_MENU) : null);
 }

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { makeWorld, type World } from "../../../world/index.ts";
 import { type Launcher, openLauncher } from "../../../world/launcher.ts";
 import { startServer, type WorldServer } from "../../../world/servers/server.ts";
+import { EVENTS, REQUESTS } from "../../app/channels.ts";
 
 /** What the launcher's page can't do, whatever runs in it. */
 
@@ -58,7 +59,9 @@ test("the page reaches the launcher over its bridge alone, and can't change that
     });
     return { names: names.filter((name) => name in window), methods, changed: changed.length };
   });
-  expect(found).toEqual({ names: [], methods: 162 + 19 + 2, changed: 0 });
+  // Beside requests and events, it tells a dropped file's path and the page's zoom.
+  const methods = Object.keys(REQUESTS).length + Object.keys(EVENTS).length + 2;
+  expect(found).toEqual({ names: [], methods, changed: 0 });
 });
 
 test("text that came as markup runs nothing", async () => {

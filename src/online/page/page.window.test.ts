@@ -142,7 +142,7 @@ test("a team preview takes the place of the team builder, which has kept its par
     "battle-data": () => Promise.reject(new Error("No disc.")),
     "online-save": (setup) => ({ ...now, setup: normalize(setup) }),
   });
-  await button("Edit").first().click();
+  await button("Edit Kanto").click();
   await page.getByLabel("Party name").fill("Orre");
   now = picking(Date.now() + 90_000);
   await push("online", now);
@@ -157,7 +157,7 @@ test("a party's name can be typed while the disc is still being read", async () 
     fail = reject;
   });
   const { page, button } = await open({ "battle-data": () => reading });
-  await button("Edit").first().click();
+  await button("Edit Kanto").click();
   await page.getByLabel("Party name").fill("Or");
   fail(new Error("No disc."));
   await page.getByText("Reading the Pokédex").waitFor({ state: "hidden" });
@@ -212,7 +212,7 @@ test("the chosen party stays it while one of its six is taken out and another pu
     pokedex: () => ({ species }),
     "battle-data": () => JSON.stringify({ ...none, fairy: null, gameTakesSets: true }),
   });
-  await button("Edit").first().click();
+  await button("Edit Kanto").click();
   await page.getByRole("button", { name: "Remove", exact: true }).click();
   await saved().toMatchObject({ parties: [{ members: SIX.slice(1) }, {}, {}] });
   await page.getByRole("button", { name: "Add Pokémon" }).click();
@@ -225,7 +225,7 @@ test("the chosen party stays it while one of its six is taken out and another pu
 
 test("Tab goes on from a party that was deleted", async () => {
   const { page, button, saved } = await open({ "battle-data": () => Promise.reject(new Error("No disc.")) });
-  await button("Edit").first().click();
+  await button("Edit Kanto").click();
   await page.getByRole("button", { name: "Delete party" }).click();
   await page.getByRole("button", { name: "Delete", exact: true }).click();
   await saved().toMatchObject({ parties: [{ id: "twins" }, { id: "kalos" }] });

@@ -1,14 +1,16 @@
 /**
  * A save knows a pack's Pokémon only by its species row, so a row once given is never given to another, also while
- * its pack is away. Each memory card has its list beside it, which goes with it into backups.
+ * its pack is away. Each memory card has its list beside it, which goes with it into backups,
+ * and the cards' folder has one that outlives them all.
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { attempt, namesIn } from "../../main/files/files.ts";
 import { storedRecord } from "../../main/files/stored-record.ts";
 import { isRecord, recordOf, wholeWithin } from "../../rules/values.ts";
+import { PACKS_LIST } from "../../saves/belongings.ts";
 import { gameCardsDirectory, saveDirectory } from "../../saves/card-folders.ts";
-import { PACKS_LIST } from "../../saves/files/card-files.ts";
+import { slotOfName } from "../../saves/slots/slots.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { FIRST_ID, FIRST_PAST_GAP, LAST_ID } from "../pack-pokemon.ts";
 
@@ -43,11 +45,11 @@ function rowsOn(card: string): Rows {
   return new Map(Object.entries(rows).map(([key, row]) => [keyOf(key), Number(row)]));
 }
 
-function cardsOf(game: GameId): string[] {
+/** The folders that have a list: the cards', and each card's own. */
+function listedIn(game: GameId): string[] {
   const folder = gameCardsDirectory(game);
-  return namesIn(folder)
-    .filter((name) => /^card-a(-\d+)?$/.test(name))
-    .map((name) => join(folder, name));
+  const cards = namesIn(folder).filter((name) => slotOfName(name));
+  return [folder, ...cards.map((name) => join(folder, name))];
 }
 
 /** Adds those of `others` whose key and row are both free. */
@@ -61,7 +63,7 @@ function joined(rows: Rows, others: Rows): Rows {
  * cards are kept in step wherever they don't contradict each other.
  */
 export function rowsFor(game: GameId, keys: readonly string[]): Rows {
-  const others = [game, ...ids()].flatMap(cardsOf).flatMap((card) => attempt(() => rowsOn(card)) ?? []);
+  const others = [game, ...ids()].flatMap(listedIn).flatMap((card) => attempt(() => rowsOn(card)) ?? []);
   const rows = others.reduce(joined, rowsOn(saveDirectory(game)));
   const taken = new Set([rows, ...others].flatMap((one) => [...one.values()]));
   let next = FIRST_ID;
@@ -76,7 +78,7 @@ export function rowsFor(game: GameId, keys: readonly string[]): Rows {
 /** Before any of them may come into a save. Only for whoever holds the card. */
 export function keepRows(game: GameId, rows: Rows): void {
   const active = saveDirectory(game);
-  for (const card of new Set([active, ...cardsOf(game)])) {
+  for (const card of new Set([active, ...listedIn(game)])) {
     const had = card === active ? rowsOn(card) : attempt(() => rowsOn(card));
     const all = had && joined(had, rows);
     if (all && all.size > had.size) listOf(card).write({ version: VERSION, rows: Object.fromEntries(all) });

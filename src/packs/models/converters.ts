@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { toolEnv } from "../../build/tools/prepare-tools.ts";
 import { imageStamp } from "../../formats/disc/image-file.ts";
 import { attempt, leadsSomewhere } from "../../main/files/files.ts";
+import { isAsleep } from "../../main/files/sleeping-drives.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
 import { asError, type TaskError } from "../../main/tasks/task-error.ts";
 import {
@@ -78,7 +79,8 @@ const passed: Partial<Record<SourceId, string>> = {};
 /** The file that the player chose. */
 export function sourceFile(id: SourceId): { file: string; found: boolean; problem: string; usable: boolean } {
   const file = config[CONVERTERS[id].preference];
-  if (!file || !leadsSomewhere(file)) return { file, found: false, problem: "", usable: false };
+  if (!file || isAsleep(file) || !leadsSomewhere(file))
+    return { file, found: false, problem: "", usable: false };
   const stamp = imageStamp(file);
   const problem = passed[id] === stamp ? "" : judge(id, file).problem;
   if (!problem) passed[id] = stamp;

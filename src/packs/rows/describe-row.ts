@@ -42,11 +42,7 @@ function evolutionsOf(row: Uint8Array, { species }: PackTables): object[] | unde
 }
 
 /** `base` is its whole name, by which it is found again. */
-export function describeRow(
-  base: string,
-  { name, row, more }: BuiltRow,
-  { tables, later }: Target,
-): Record<string, unknown> {
+export function describeRow(base: string, { name, row, more }: BuiltRow, { tables, later }: Target) {
   const sixAt = (at: number) =>
     Object.fromEntries(STAT_KEYS.map((key, index) => [key, u16(row, at + index * 2)]));
   // A later move by its whole name: the game's short one means nothing once the settings don't bring the move.

@@ -1,6 +1,8 @@
+import { inJukeboxWindow, teko } from "../bridge.ts";
 import { leaveDialog, leaveDialogs, openDialog, openMenu } from "../dialogs.ts";
 import { element } from "../dom.ts";
 import { consoleOpen, setConsoleOpen, showActivityLog } from "../log-drawer.ts";
+import { showError } from "../message-bar.ts";
 import { currentPage, pages, showPage, stepPage } from "../navigation.ts";
 import { underWay } from "../record.ts";
 import { services } from "../services.ts";
@@ -19,7 +21,8 @@ function gamepadBack(): void {
     setConsoleOpen(false);
   } else if (currentPage() !== "play") {
     // What a page has open, it closes on Escape.
-    pressKey(document.activeElement ?? document.body, "Escape");
+    const unused = pressKey(document.activeElement ?? document.body, "Escape");
+    if (unused && inJukeboxWindow()) teko.jukeboxWindowClose().catch(showError);
   } else {
     const back = [...document.querySelectorAll<HTMLButtonElement>("[data-setup-back]")];
     back.find((button) => !button.disabled && button.checkVisibility())?.click();

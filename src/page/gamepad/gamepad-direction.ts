@@ -74,3 +74,14 @@ export function nextInDirection(
   });
   return nearest;
 }
+
+/** The index of the rectangle closest to a place, or −1 without any. */
+export function nearestTo(place: Rectangle, others: readonly Rectangle[]): number {
+  const gap = (other: Rectangle) =>
+    Math.hypot(
+      Math.max(0, other.left - place.right, place.left - other.right),
+      Math.max(0, other.top - place.bottom, place.top - other.bottom),
+    );
+  const gaps = others.map(gap);
+  return gaps.indexOf(Math.min(...gaps));
+}

@@ -47,8 +47,9 @@ export function endTyping(field: TextField): void {
   hold(field);
 }
 
-export const pressKey = (element: Element, key: string): void =>
-  void element.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+/** True when nothing on the page took the key for its own. */
+export const pressKey = (element: Element, key: string): boolean =>
+  element.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
 
 /** Chooses the next enabled option, around the end. */
 export function cycle(list: HTMLSelectElement, step: 1 | -1): void {

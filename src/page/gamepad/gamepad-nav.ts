@@ -1,4 +1,5 @@
-import { nextInDirection, type Rectangle } from "./gamepad-direction.ts";
+import { awaitsFocus, waitForFocus } from "../lost-focus.ts";
+import { nearestTo, nextInDirection, type Rectangle } from "./gamepad-direction.ts";
 import {
   combobox,
   cycle,
@@ -29,6 +30,17 @@ const FOCUSABLE =
   'button:not(#window-strip *), select, input:not([type="hidden"]), textarea, summary, a[href], [tabindex]:not([tabindex="-1"])';
 const OWN_CONTROL = "button, select, input, textarea, summary, a";
 
+/** Each goes its own way: a press goes on in the one where the focus was. */
+const PARTS = ".page, dialog, body > *";
+
+/** What a control that is being worked with takes for its own: an open list, or something lifted to be moved. */
+const KEYS: Partial<Record<Input, string>> = {
+  up: "ArrowUp",
+  down: "ArrowDown",
+  confirm: "Enter",
+  back: "Escape",
+};
+
 type NavigationOptions = {
   document: Document;
   window: Window;
@@ -47,21 +59,28 @@ const isRange = (element: unknown): element is HTMLInputElement =>
 const isNumber = (element: unknown): element is HTMLInputElement =>
   element instanceof HTMLInputElement && element.type === "number";
 
+// Most of the document belongs to pages that aren't shown, so that is asked first.
 const usable = (element: Element): boolean =>
+  element.checkVisibility({ visibilityProperty: true }) &&
   !element.matches(":disabled") &&
-  !element.closest("[inert]") &&
-  element.checkVisibility({ visibilityProperty: true });
+  !element.closest("[inert]");
 
-function scrollable(element: Element): boolean {
-  if (element.scrollHeight <= element.clientHeight + 1) return false;
-  return /^(auto|scroll)$/.test(getComputedStyle(element).overflowY);
-}
+const scrolls = (element: Element): boolean => /^(auto|scroll)$/.test(getComputedStyle(element).overflowY);
+const scrollable = (element: Element): boolean =>
+  element.scrollHeight > element.clientHeight + 1 && scrolls(element);
 
 /** The scrolling part of the page that holds an element, short of the scope. */
 function scrollerOf(element: Element | null, scope: Element): Element | null {
   let at = element;
   while (at && at !== scope && !scrollable(at)) at = at.parentElement;
   return at === scope ? null : at;
+}
+
+/** The edge over which a press in this direction enters an element. */
+function edgeOf(element: Element, direction: Direction): Rectangle {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  const edge = direction === "down" ? top : bottom;
+  return { left, right, top: edge, bottom: edge };
 }
 
 function inSight(element: Element, scroller: Element | null): boolean {
@@ -78,6 +97,10 @@ function boxInSight(element: Element, scroller: Element | null): Rectangle {
   const top = Math.max(view.top, Math.min(box.top, view.bottom - box.height));
   return { left: box.left, right: box.right, top, bottom: top + box.height };
 }
+
+/** The bar across the window that holds an element, or null on the page and on what floats over it. */
+const barOf = (element: Element): Element | null =>
+  element.closest("body > :is(header, nav, section, footer)");
 
 function barBetween(one: Element, other: Element): Element | undefined {
   return [...one.ownerDocument.querySelectorAll("[data-gamepad-bar]")].find(
@@ -125,8 +148,8 @@ export function start(options: NavigationOptions): void {
   const repeat = createRepeater();
   /** The list field whose open list the directions move through. */
   let choosing: TextField | null = null;
-  /** What has the focus only because nothing better could take it. */
-  let standIn: Element | null = null;
+  /** Where the last press left the focus, for when its control is gone by the next. */
+  let place: { part: Element | null; box: Rectangle } | null = null;
   let waiting = false;
   let lastFrame = 0;
 
@@ -137,6 +160,14 @@ export function start(options: NavigationOptions): void {
   const candidatesNow = (): HTMLElement[] =>
     [...scope().querySelectorAll<HTMLElement>(FOCUSABLE)].filter(usable);
 
+  /** The one candidate that has the focus, without a look at all the others. */
+  function focused(): Element | null {
+    const { activeElement } = document;
+    const isCandidate =
+      activeElement?.matches(FOCUSABLE) && scope().contains(activeElement) && usable(activeElement);
+    return isCandidate ? activeElement : null;
+  }
+
   function focus(element: HTMLElement, region: Element = element): void {
     hold(element);
     element.focus({ preventScroll: true });
@@ -146,20 +177,21 @@ export function start(options: NavigationOptions): void {
   function focusDefault(candidates: readonly HTMLElement[]): void {
     // Where a part of the page itself was given the focus, that part is meant.
     const active = document.activeElement as HTMLElement | null;
-    const part = active === body || candidates.includes(active!) ? null : active;
-    const preferred = defaultFocus?.().find((element) => candidates.includes(element as HTMLElement));
-    const within = candidates.find((candidate) => part?.contains(candidate));
-    const target = within ?? (preferred as HTMLElement | undefined) ?? candidates[0];
-    if (target) focus(target, regionsOf(candidates, regions).get(target));
-    standIn = within ? null : (target ?? null);
-  }
-
-  /** Play can't have the focus while it is busy; the next press is meant for it again. */
-  function giveWay(): void {
-    const area = scope();
-    const best = defaultFocus?.().find((element) => element && area.contains(element) && usable(element));
-    if (document.activeElement !== standIn) standIn = null;
-    else if (best && best !== standIn) focusDefault(candidatesNow());
+    const given = active === body || candidates.includes(active!) ? null : active;
+    const regionOf = regionsOf(candidates, regions);
+    const beside = candidates.filter((candidate) => place?.part?.contains(candidate));
+    const boxes = beside.map((candidate) => (regionOf.get(candidate) ?? candidate).getBoundingClientRect());
+    const meant =
+      candidates.find((candidate) => given?.contains(candidate)) ??
+      (place && beside[nearestTo(place.box, boxes)]);
+    const preferred = (defaultFocus?.() ?? []) as (HTMLElement | null | undefined)[];
+    const target =
+      meant || (preferred.find((element) => element && candidates.includes(element)) ?? candidates[0]);
+    if (!target) return;
+    focus(target, regionOf.get(target));
+    // Play can't have the focus while it is busy; the next press is meant for it again.
+    const [wanted] = preferred;
+    if (!meant && wanted && scope().contains(wanted)) waitForFocus(wanted, target);
   }
 
   function move(from: HTMLElement, candidates: readonly HTMLElement[], direction: Direction): void {
@@ -171,8 +203,7 @@ export function start(options: NavigationOptions): void {
       .map((control) => ({ control, region: regionOf.get(control) ?? control }))
       .filter(({ region }) => region !== start)
       .map((other) => ({ ...other, scroller: scrollerOf(other.region.parentElement, area) }));
-    const box = start.getBoundingClientRect();
-    const nearest = (places: typeof others) => {
+    const nearest = (places: typeof others, box: Rectangle = start.getBoundingClientRect()) => {
       const rectangles = places.map(({ region, scroller }) =>
         scroller === ownScroller ? region.getBoundingClientRect() : boxInSight(region, scroller),
       );
@@ -188,27 +219,24 @@ export function start(options: NavigationOptions): void {
     );
     const entered = new Set(seen.map(({ scroller }) => scroller));
     const open = [...seen, ...others.filter(({ scroller }) => !entered.has(scroller))];
-    // Sideways the page's own controls come before those of the bars above and below it.
-    const page = upright ? null : from.closest("main");
+    // The bars lie above and below the page: nothing of another one is beside a control.
+    const level = upright ? open : open.filter(({ control }) => barOf(control) === barOf(from));
+    // A part that takes the focus to be scrolled is gone through from its edge.
+    const inside = upright && scrolls(from) ? others.filter(({ control }) => from.contains(control)) : [];
     const found =
-      (ownScroller && upright && nearest(own)) ||
-      (page && nearest(open.filter(({ control }) => page.contains(control)))) ||
-      nearest(open);
+      nearest(inside, edgeOf(from, direction)) || (ownScroller && upright && nearest(own)) || nearest(level);
     // A bar across the window is never jumped, though none of its controls stands in this column.
     const bar = upright && found && barBetween(from, found.control);
     const next = (bar && nearest(open.filter(({ control }) => bar.contains(control)))) || found;
     if (next) focus(next.control, next.region);
-    standIn = null;
   }
 
   function chooseInList(field: TextField, input: Input): boolean {
-    if (input === "up" || input === "down") {
-      pressKey(field, input === "up" ? "ArrowUp" : "ArrowDown");
-      return true;
-    }
-    if (input !== "confirm" && input !== "back") return false;
-    choosing = null;
-    pressKey(field, input === "confirm" ? "Enter" : "Escape");
+    const key = KEYS[input];
+    if (!key) return false;
+    if (!isDirection(input)) choosing = null;
+    pressKey(field, key);
+    if (isDirection(input)) return true;
     // Picking may have redrawn the field: the player goes on from the one in its place.
     const label = field.getAttribute("aria-label");
     const candidates = candidatesNow();
@@ -231,7 +259,10 @@ export function start(options: NavigationOptions): void {
   function operate(control: HTMLElement | undefined, candidates: readonly HTMLElement[], input: Input): void {
     if (choosing && (control !== choosing || !listed(choosing))) choosing = null;
     if (choosing && chooseInList(choosing, input)) return;
-    if (isTyping(control) && (input === "back" || isDirection(input))) {
+    const key = input !== "confirm" && KEYS[input];
+    if (key && control?.dataset.gamepadKeys !== undefined) {
+      pressKey(control, key);
+    } else if (isTyping(control) && (input === "back" || isDirection(input))) {
       // The directions pick keys on the on-screen keyboard, and the page sees those presses too.
       if (input === "back") endTyping(control);
     } else if (isRange(control) && (input === "left" || input === "right")) {
@@ -261,8 +292,9 @@ export function start(options: NavigationOptions): void {
     }
     operate(control, candidates, input);
     // The action may have hidden the control that had the focus.
-    const left = candidatesNow();
-    if (!left.some((candidate) => candidate === document.activeElement)) focusDefault(left);
+    if (!focused() && !awaitsFocus(scope())) focusDefault(candidatesNow());
+    const now = focused();
+    if (now) place = { part: now.closest(PARTS), box: now.getBoundingClientRect() };
   }
 
   function scrollBy(pixels: number): void {
@@ -277,7 +309,6 @@ export function start(options: NavigationOptions): void {
     const pads = gate(window.navigator.getGamepads?.() ?? []);
     if (!pads.some((pad) => pad?.connected)) return;
     const quiet = !document.hasFocus() || Boolean(paused?.());
-    if (standIn && !quiet) giveWay();
     for (const input of repeat(heldInputs(pads, 0.5, letters), now, quiet)) handle(input);
     const axis = quiet ? 0 : scrollAxis(pads);
     if (axis) scrollBy(axis * Math.min(50, now - lastFrame) * 0.9);
@@ -301,6 +332,7 @@ export function start(options: NavigationOptions): void {
     ({ target }) => {
       body.classList.remove("gamepad-active");
       if (target === choosing) choosing = null;
+      place = null;
       release(target);
     },
     true,

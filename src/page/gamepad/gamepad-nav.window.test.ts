@@ -12,13 +12,16 @@ beforeAll(async () => {
 afterEach(() => open.page.close());
 afterAll(() => windows.close());
 
-async function plugIn() {
+async function plugIn(parts: Parameters<typeof stateRecord>[0] = {}) {
   let settings: Record<string, unknown> = {};
   const save = (payload: unknown) => {
     settings = normalizeSettings(payload as Record<string, unknown>, "linux", "x64");
     return stateRecord({ settings });
   };
-  open = await windows.open({ answers: { "save-settings": save, state: () => stateRecord({ settings }) } });
+  const state = () => stateRecord({ settings, ...parts });
+  open = await windows.open({
+    answers: { "save-settings": save, state, "backup-saves": () => ({ skipped: true }) },
+  });
   const { page } = open;
   return {
     press: await plugInController(page),
@@ -76,7 +79,7 @@ it("types only when asked, and keeps the directions for the on-screen keyboard m
   expect(await pad.focused()).toBe("settings-search");
   await pad.press("back");
   expect([await search.inputValue(), await writable()]).toEqual(["shiny", false]);
-  await pad.press("right");
+  await pad.press("down");
   expect(await pad.focused()).not.toBe("settings-search");
   // A click gives the field to the keyboard again.
   await search.click();
@@ -116,4 +119,76 @@ it("leaves a dialog that came over another, and keeps what the player was choosi
   expect(await open.page.locator("dialog[open]").evaluateAll((all) => all.map(({ id }) => id))).toEqual([
     "setup-guide",
   ]);
+});
+
+it("goes on from a button that its own press switched off, or took away", async () => {
+  const slot = { active: false, hasSave: true, savedAt: null };
+  const saves = { saveSlots: [1, 2, 3].map((number) => ({ ...slot, slot: number })), active: null };
+  const parts: Parameters<typeof stateRecord>[0] = { ...saves };
+  const pad = await plugIn(parts);
+  const { page, push } = open;
+  const show = async (change: typeof parts) => {
+    Object.assign(parts, change);
+    await push("activity", change.active ?? null);
+    await page.locator(`#backup-saves:${change.active ? "disabled" : "enabled"}`).waitFor();
+  };
+  await page.click("#nav-saves");
+
+  const active = { kind: "other" as const, label: "Back up saves", detail: "", percent: null, startedAt: 0 };
+  for (const input of ["", "confirm"] as const) {
+    await page.focus("#backup-saves");
+    if (input) await pad.press(input);
+    await show({ active });
+    await show({ active: null });
+    expect(await pad.focused()).toBe("backup-saves");
+  }
+
+  // A dialog came meanwhile.
+  await show({ active });
+  await page.evaluate(() => document.querySelector<HTMLDialogElement>("#report-dialog")?.showModal());
+  await show({ active: null });
+  await pad.press("back");
+  expect(await pad.focused()).toBe("backup-saves");
+
+  await page.getByRole("button", { name: "Play this save" }).nth(2).focus();
+  await pad.press("up", "down");
+  await show({ active });
+  await show({
+    active: null,
+    saveSlots: saves.saveSlots.toSpliced(2, 1, { ...slot, slot: 3, active: true }),
+  });
+  await pad.press("up");
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Delete save 3");
+});
+
+it("shows what its buttons do on one line of the status bar", async () => {
+  const pad = await plugIn();
+  await pad.press("down");
+  for (const width of [1280, 1080, 900]) {
+    await open.page.setViewportSize({ width, height: 600 });
+    const bar = await open.page.locator("#status").evaluate((status) => ({
+      hints: Math.round(status.querySelector(".hints")!.getBoundingClientRect().height),
+      isWhole: status.scrollWidth <= status.clientWidth,
+    }));
+    expect(bar, `${width}`).toEqual({ hints: expect.any(Number), isWhole: true });
+    expect(bar.hints).toBeLessThan(30);
+  }
+});
+
+it("brings the Jukebox back from its own window with B, once nothing else is open there", async () => {
+  open = await windows.open({
+    query: "?window=jukebox",
+    answers: {
+      "jukebox-window-close": () => true,
+      "jukebox-window-take": () => null,
+      "jukebox-tracks": () => [],
+    },
+  });
+  const press = await plugInController(open.page);
+  const closes = () => open.requests.filter(({ channel }) => channel === "jukebox-window-close").length;
+  await open.page.evaluate(() => document.querySelector<HTMLDialogElement>("#report-dialog")?.showModal());
+  await press("back");
+  expect(closes()).toBe(0);
+  await press("back");
+  expect(closes()).toBe(1);
 });

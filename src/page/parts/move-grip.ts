@@ -1,4 +1,4 @@
-/** A row whose move can change places with another's: by dragging its grip, Alt and an arrow, or pressing two grips. */
+/** A row whose move can change places with another's: by dragging its grip, Alt and an arrow, or pressing the grip. */
 import { html, type TemplateResult } from "lit-html";
 
 export type GripHooks = {
@@ -13,8 +13,8 @@ export type GripHooks = {
 const OVER = "drop-here";
 
 let dragged: number | null = null;
-/** A controller can't drag: it lifts a move with one press and puts it down with the next. */
-let lifted: { grip: Element; slot: number } | null = null;
+/** A controller can't drag: one press lifts a move, up and down carry it, and the next press puts it down. */
+let lifted: { grip: HTMLElement; slot: number } | null = null;
 
 const rowOf = ({ currentTarget }: Event) =>
   currentTarget instanceof Element ? currentTarget.closest(".grip-row") : null;
@@ -28,7 +28,15 @@ function endDrag(): void {
 
 function putDown(): void {
   lifted?.grip.removeAttribute("aria-pressed");
+  delete lifted?.grip.dataset.gamepadKeys;
   lifted = null;
+}
+
+function lift(grip: HTMLElement, slot: number): void {
+  putDown();
+  lifted = { grip, slot };
+  grip.setAttribute("aria-pressed", "true");
+  grip.dataset.gamepadKeys = "";
 }
 
 /** The rows of one Pokémon are siblings. */
@@ -52,22 +60,27 @@ export function gripRow(slot: number, hooks: GripHooks, content: unknown): Templ
     hooks.reorder(from, slot);
   }
   function step(event: KeyboardEvent): void {
-    if (!event.altKey || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return;
+    const carried = lifted?.grip === event.currentTarget;
+    if (carried && event.key === "Escape") {
+      event.preventDefault();
+      putDown();
+    }
+    if (!(event.altKey || carried) || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return;
     event.preventDefault();
     const to = slot + (event.key === "ArrowUp" ? -1 : 1);
     if (!hooks.movable(slot) || to < 0 || to >= hooks.count() || !takes(to)) return;
     hooks.reorder(slot, to);
-    gripsBeside(event)?.[to]?.focus();
+    const grip = gripsBeside(event)?.[to];
+    grip?.focus();
+    if (carried && grip) lift(grip, to);
   }
   function press(event: MouseEvent): void {
     const grips = [...(gripsBeside(event) ?? [])];
     const from = lifted && grips[lifted.slot] === lifted.grip ? lifted.slot : null;
     putDown();
     const grip = grips[slot];
-    if (from === null && grip && hooks.movable(slot)) {
-      lifted = { grip, slot };
-      grip.setAttribute("aria-pressed", "true");
-    } else if (from !== null && from !== slot && takes(slot)) hooks.reorder(from, slot);
+    if (from === null && grip && hooks.movable(slot)) lift(grip, slot);
+    else if (from !== null && from !== slot && takes(slot)) hooks.reorder(from, slot);
   }
 
   return html`<div

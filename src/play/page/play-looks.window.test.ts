@@ -3,7 +3,7 @@ import { barriers, faintWords } from "../../../world/page/page-checks.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { newcomer, playPage } from "../../../world/page/play-page.ts";
 
-const launcher = playPage();
+const launcher = playPage({ scale: 1 });
 const { show, text } = launcher;
 
 it("keeps nobody from using the Play page and its guide, in both themes", async () => {

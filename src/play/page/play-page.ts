@@ -32,16 +32,6 @@ import { layoutPlayStage, skipEntrances, tweenPlayStage, watchStage } from "./st
 
 const play = button("play-button");
 
-/** A button that is busy loses the focus: whoever pressed Play with a key finds it there again afterwards. */
-let pressedByKey = false;
-function lockPlay(busy: boolean): void {
-  if (busy && !play.disabled) pressedByKey = play.matches(":focus-visible");
-  setDisabled(play, busy);
-  if (busy) return;
-  if (pressedByKey && document.activeElement === document.body) play.focus();
-  pressedByKey = false;
-}
-
 function renderPlayButton(record: StateRecord, step: Step): void {
   const pending = playValues.setupPending !== null;
   const { symbol, words } =
@@ -53,7 +43,7 @@ function renderPlayButton(record: StateRecord, step: Step): void {
   setText(play.querySelector(".label"), words);
   // Setting up goes on beside a game that an earlier launcher left running.
   const running = step === 0 && !record.romError ? underWay(record) : record.active;
-  lockPlay(running !== null || pending);
+  setDisabled(play, running !== null || pending);
 }
 
 /** Draws the step that is due, or the page ready to play. */

@@ -83,6 +83,9 @@ describe("the setup step", () => {
     [0, { romReady: false, romError: "It isn't there any more." }],
     [2, { ...newcomer, romReady: false, romError: "It is another game's." }],
     [3, newcomer],
+    // A Mac that is still being looked at.
+    [3, { ...newcomer, tools: { ...noTools, checked: false, privateInstalled: true } }],
+    [1, { ...newcomer, tools: { ...noTools, checked: false, privateInstalled: false } }],
   ])("is %i", (step, parts) => {
     expect(requiredStep(stateRecord(parts))).toBe(step);
   });

@@ -8,11 +8,15 @@ import type { Step } from "./play-values.ts";
 export const needsTextureDownload = ({ repoReady, hdVisualsReady }: StateRecord): boolean =>
   repoReady && !hdVisualsReady;
 
+/** A Mac's own tools count as there until the launcher has looked at them, which takes a moment at its start. */
+const toolsReady = ({ tools }: StateRecord): boolean =>
+  tools.ready || (tools.checked === false && tools.privateInstalled === true);
+
 export function requiredStep(record: StateRecord): Step {
-  const { repoReady, romReady, romError, binaryReady, tools, config } = record;
+  const { repoReady, romReady, romError, binaryReady, config } = record;
   // A finished game stays one while the drive that holds its disc is away.
   if (repoReady && (romReady || romError) && (config.completedSetup || binaryReady)) return 0;
-  if (!repoReady || !tools.ready) return 1;
+  if (!repoReady || !toolsReady(record)) return 1;
   if (!romReady) return 2;
   return !binaryReady || needsTextureDownload(record) ? 3 : 0;
 }
@@ -23,7 +27,7 @@ export const stepToShow = (shown: Step | null, required: Step): Step =>
 
 /** A Mac that lacks Apple's own tools, which only the player can install. */
 export const needsAppleTools = ({ platform, tools }: StateRecord): boolean =>
-  platform.id === "macos" && !tools.appleReady;
+  platform.id === "macos" && tools.checked !== false && !tools.appleReady;
 
 function downloadNote(record: StateRecord): string {
   if (record.portable)
@@ -62,11 +66,11 @@ export const discButton = (pending: boolean): string => (pending ? "Choosing…"
 
 /** What the Play button says while a setup step is shown. */
 export function stepButton(record: StateRecord, step: 1 | 2 | 3, pending: boolean): string {
-  const { repoReady, romReady, tools } = record;
+  const { repoReady, romReady } = record;
   if (step === 3) return pending ? "Setting up…" : "Begin setup";
   if (step === 2) return romReady && !pending ? "Continue" : discButton(pending);
   if (needsAppleTools(record)) return "Set up Mac tools";
   if (pending) return "Downloading…";
-  if (repoReady && tools.ready) return "Continue";
+  if (repoReady && toolsReady(record)) return "Continue";
   return repoReady ? "Download build tools" : "Download setup files";
 }

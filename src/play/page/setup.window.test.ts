@@ -136,6 +136,12 @@ describe("a newcomer's way to the game", () => {
     await button().click();
     expect(await page.isVisible("#path-problem")).toBe(true);
     expect(asked()).not.toContain("launch-game");
+
+    // A rebuild's folder lies deeper than an update's.
+    await show({ binaryReady: false, pathProblem: { ...problem, rebuildOnly: true } });
+    await page.keyboard.press("Escape");
+    await button().click();
+    await expect.poll(asked).toContain("launch-game");
   });
 });
 

@@ -12,8 +12,10 @@ const LABELS: Record<DiscKind, string> = {
   hidden: "Hidden on disc",
 };
 const SHADOW_NOTE = "A Shadow Pokémon: snag it from a trainer in the story.";
-const HIDDEN_NOTE =
-  "Its model and data are on the disc, but nothing in the game uses it. It could only arrive by trade from a Game Boy Advance game.";
+const HIDDEN_NOTE = "Its model and data are on the disc, but nothing in the game uses it.";
+const GBA_NOTE = "It could only arrive by trade from a Game Boy Advance game.";
+/** XD's Bonsly and Munchlax come after it. */
+const LAST_ON_GBA = 412;
 
 export const evolveNote = (name: string): string => `Evolve ${name} to get it.`;
 
@@ -44,7 +46,8 @@ export function classify(species: readonly Species[], sources: Sources): (id: nu
     if (gift) return ["gift", gift];
     if (spot) return ["wild", `Found at the ${spot}, with Poké Snack laid out.`];
     if (source) return ["evolve", evolveNote(source)];
-    return sources.seen.has(id) ? ["battle", sources.battleNote] : ["hidden", HIDDEN_NOTE];
+    if (sources.seen.has(id)) return ["battle", sources.battleNote];
+    return ["hidden", id > LAST_ON_GBA ? HIDDEN_NOTE : `${HIDDEN_NOTE} ${GBA_NOTE}`];
   }
   return (id) => {
     const [kind, note] = kindOf(id);

@@ -80,6 +80,8 @@ test("says how each can be had, an evolution by the first that reaches it", () =
   expect([2, 3, 5].map((id) => statusOf(id).note)).toEqual(
     [4, 2, 196].map((id) => `Evolve No. ${id} to get it.`),
   );
+  // XD's Bonsly has never been in a Game Boy Advance game.
+  expect([7, 413].map((id) => statusOf(id).note.includes("Game Boy Advance"))).toEqual([true, false]);
   expect(statusOf(25)).toMatchObject({ locked: true, note: expect.stringContaining("Japanese bonus disc") });
 });
 

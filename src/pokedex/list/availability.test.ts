@@ -57,6 +57,11 @@ const RUN = { generations: 0b100, packs: false, noLegendaries: false };
 test.each<[SettingsWays, string, RegExp]>([
   [NONE, "", /^$/],
   [{ starters: true, randomizer: null }, "Mew,Treecko,Turtwig,Own", /^With Choose starters on/],
+  [
+    { starters: true, oneStarter: true, randomizer: null },
+    "Mew,Treecko,Turtwig,Own",
+    /^With Choose starter on, it can be your starter/,
+  ],
   [{ starters: false, randomizer: RUN }, "Treecko", /^Your randomizer .* or a gift\.$/],
   [
     { starters: false, randomizer: { generations: 0b1100, packs: true, noLegendaries: true } },

@@ -5,6 +5,8 @@ import { type DiscEntry, evolutionKey, type PackEntry, type Status } from "../en
 
 export type SettingsWays = {
   starters: boolean;
+  /** XD begins with one. */
+  oneStarter?: boolean;
   /** Bit g − 1 of `generations` stands for generation g. */
   randomizer: { generations: number; packs: boolean; noLegendaries: boolean } | null;
 };
@@ -14,6 +16,7 @@ const LAST_NUMBER = 809;
 const RANDOMIZER = "Your randomizer can give it as a starter, a Shadow Pokémon or a gift";
 const NO_LEGENDARIES = ", unless it's a legendary one (No legendaries is on)";
 const STARTERS = "With Choose starters on, it can be one of your starters when you begin a new game.";
+const STARTER = "With Choose starter on, it can be your starter when you begin a new game.";
 const NO_WAY = "Nothing in the story gives it with your settings.";
 
 export const withSentence = (note: string | undefined, sentence: string): string =>
@@ -21,7 +24,7 @@ export const withSentence = (note: string | undefined, sentence: string): string
 
 function waysOf(
   { national, status }: DiscEntry | PackEntry,
-  { starters, randomizer }: SettingsWays,
+  { starters, oneStarter, randomizer }: SettingsWays,
 ): string[] {
   const ways: string[] = [];
   if (randomizer) {
@@ -31,7 +34,7 @@ function waysOf(
       ways.push(`${RANDOMIZER}${randomizer.noLegendaries ? NO_LEGENDARIES : ""}.`);
     }
   }
-  if (starters) ways.push(STARTERS);
+  if (starters) ways.push(oneStarter ? STARTER : STARTERS);
   return ways;
 }
 

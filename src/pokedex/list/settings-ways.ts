@@ -22,6 +22,7 @@ export function pokedexWays(run = settingsRun()): SettingsWays {
   const gives = run && (choosesStarters || runHas(run, "randomizerShadow") || runHas(run, "randomizerGifts"));
   return {
     starters: supports("starters") && config.settings.chooseStarters !== false && !choosesStarters,
+    oneStarter: config.game === "xd",
     randomizer: gives
       ? {
           generations: run.generations,

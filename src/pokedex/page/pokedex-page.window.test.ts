@@ -202,20 +202,20 @@ test("a trainer's model is drawn once for all its cards, and one that fails is l
     },
   });
   const asked = () =>
-    requests.flatMap(({ channel, args }) => (channel === "story-trainer-model" ? args : []));
+    requests.flatMap(({ channel, args }) => (channel === "story-trainer-model" ? args.join(" of ") : []));
   const ready = (within = "") => page.locator(`.se-portrait.ready ${within}`).count();
   await page.evaluate(script!.text);
   await page.evaluate(`drawCards("colosseum", [5, 9, 0, 5])`);
   await expect.poll(ready).toBe(3);
   await page.evaluate(`drawCards("colosseum", [9, 5, 5, 5])`);
-  expect([await ready(), await ready("img"), asked()]).toEqual([4, 3, [5, 9]]);
+  expect([await ready(), await ready("img"), asked()]).toEqual([4, 3, ["5 of colosseum", "9 of colosseum"]]);
 
   await page.evaluate(`drawCards("colosseum", [6, 7]), drawCards("xd", [6])`);
   await expect.poll(() => ready("img")).toBe(1);
-  expect(asked()).toEqual([5, 9, 6, 6]);
+  expect(asked().slice(2)).toEqual(["6 of colosseum", "6 of xd"]);
   await page.evaluate(`drawCards("colosseum", [9, 5])`);
   await page.locator("body > div > canvas").waitFor({ state: "detached" });
-  // Its drive may only have been away.
+  // Its drive may only have been away, or its game not the chosen one.
   await page.evaluate(`drawCards("colosseum", [9, 5])`);
-  await expect.poll(asked).toEqual([5, 9, 6, 6, 9]);
+  await expect.poll(() => asked().slice(4)).toEqual(["9 of colosseum", "9 of colosseum"]);
 });

@@ -44,9 +44,14 @@ export function portraitHtml(gameId: string, model: number | null | undefined, e
   });
 }
 
+/** A drive that was missing may be back when they are next shown, and the game that was asked about be chosen again. */
+function forgetFailures(): void {
+  for (const [key, picture] of pictures) if (!picture) pictures.delete(key);
+}
+
 async function pictureOf(model: number): Promise<string | null> {
   try {
-    const trainer = await teko.storyTrainerModel(model);
+    const trainer = await teko.storyTrainerModel(model, game);
     if (!trainer) return null;
     viewer ??= (await import("./hidden-viewer.ts")).hiddenViewer(SIZE, { portrait: true });
     viewer.setModel(trainer.model, trainer.clip);
@@ -74,13 +79,15 @@ async function run(): Promise<void> {
   releasing = setTimeout(() => {
     viewer?.dispose();
     viewer = null;
-    // A drive that was missing may be back when they are next shown.
-    for (const [key, picture] of pictures) if (!picture) pictures.delete(key);
+    forgetFailures();
   }, RELEASE_MS);
 }
 
 export function fillPortraits(root: ParentNode, gameId: string): void {
-  if (gameId !== game) queue.clear();
+  if (gameId !== game) {
+    queue.clear();
+    forgetFailures();
+  }
   game = gameId;
   for (const frame of waitingIn(root)) if (!fill(frame, game)) queue.add(Number(frame.dataset.portrait));
   void run();

@@ -22,7 +22,7 @@ async function opened(game: GameId, settings = {}) {
   const world = await livedInWorld(folder, { game, settings });
   onTestFinished(world.close);
   allowLateAnswers(world);
-  const { page, main, close } = await openLauncher(world);
+  const { page, main, close } = await openLauncher({ ...world, scale: 1 });
   onTestFinished(close);
   // Drawn without a graphics card, what moves takes the time of everything else.
   await page.emulateMedia({ reducedMotion: "reduce" });
@@ -135,6 +135,9 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   const pad = await plugInController(page);
   await pad("right", "confirm");
   await says("#pokemon-detail", "Haunter");
+  await page.locator("#pokemon-detail").focus();
+  await pad("down");
+  await page.locator(":focus").getByText("Edit Pokémon").waitFor();
 
   await press("Make a trade code");
   await says("#trade-window", /\w{3}-\w{3}.*Waiting for someone to join/);

@@ -84,12 +84,16 @@ const STICKS_FIXED =
 const NOT_FOUND =
   "No controller found yet. Press any button on it, or pick the button from the list. Esc cancels.";
 
+/** Every button can be bound, so with a controller alone the way out is to hold on to one. */
+const HOLD_MS = { told: 1000, cancels: 2500 };
+
 /** Waits for a controller button, or two held together. */
 export function awaitButton({ chosen, cancelled, say }: Outcome): Stop {
   /** Buttons held since before; each counts once it has been let go. */
   const heldBefore = new Set(heldPadButtons().keys());
   const sticksBefore = stickAxes();
   const taken = new Map<string, PadButton>();
+  let takenAt = 0;
   const stickMoved = () =>
     [...stickAxes()].some(
       ([place, value]) => Math.abs(value) > 0.7 && Math.abs(value - (sticksBefore.get(place) ?? 0)) > 0.5,
@@ -104,8 +108,12 @@ export function awaitButton({ chosen, cancelled, say }: Outcome): Stop {
     const [first, second] = taken;
     if (!first) return;
     const [place, button] = first;
+    takenAt ||= performance.now();
+    const heldFor = performance.now() - takenAt;
     if (second) chosen(padCombo(button, second[1]));
     else if (!held.has(place)) chosen(button);
+    else if (heldFor > HOLD_MS.cancels) cancelled();
+    else if (heldFor > HOLD_MS.told) say(`${padLabel(button)}: keep holding to cancel, or let go to use it.`);
     else say(`${padLabel(button)}: let go, or press another button with it.`);
   });
   const stopKeys = takeKeys((event) => {

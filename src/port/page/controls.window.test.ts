@@ -180,6 +180,16 @@ describe("controller buttons", () => {
     expect(await boundTo("Z button")).toEqual(["LT + LB", "Guide"]);
   });
 
+  it("can be left by holding on to a button", async () => {
+    const pad = await plugIn();
+    await act("Change: Z button");
+    await pad.hold("PAD_B");
+    await expect.poll(note).toBe("B: keep holding to cancel, or let go to use it.");
+    await expect.poll(waiting, { timeout: 5000 }).toBe(0);
+    await pad.hold();
+    expect([saved.padBindings, await open.page.isVisible("#binding-list")]).toEqual([undefined, true]);
+  });
+
   it("presses nothing on the page with the buttons it binds", async () => {
     const pad = await plugIn();
     await open.page.focus('[aria-label="Change: Y button"]');

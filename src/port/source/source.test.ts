@@ -1,13 +1,15 @@
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
+import { createServer as createHttpsServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { session } from "../../../world/electron.ts";
 import { makePort, makeRepository, type WorldPort } from "../../../world/port/port.ts";
 import { makeResources } from "../../../world/port/releases.ts";
+import { OWN_CERTIFICATE, systemCertificates } from "../../../world/servers/certificates.ts";
 import { readText } from "../../main/files/files.ts";
 import { useFolders } from "../../main/folders.ts";
 import { activityLog } from "../../main/logs/log.ts";
@@ -230,6 +232,36 @@ test("git goes through the system's proxy too", async () => {
   proxy.close();
   expect(found.decomp).toBe(pin.decomp);
   expect(asked).toContain("http://host.invalid/decomp/info/refs?service=git-upload-pack");
+});
+
+test("git trusts whom the system trusts, such as an antivirus that looks into HTTPS", async () => {
+  const inside = createHttpsServer({ key: OWN_CERTIFICATE, cert: OWN_CERTIFICATE }, (_, answer) =>
+    answer.end(`${pin.decomp}\trefs/heads/main\n`),
+  );
+  const proxy = createServer().on("connect", (_, socket) => {
+    socket.write("HTTP/1.1 200 OK\r\n\r\n");
+    inside.emit("connection", socket);
+  });
+  await once(proxy.listen(0, "127.0.0.1"), "listening");
+  const ALL_PROXY = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const override = { port: null, decomp: { repository: "https://rooms.invalid/decomp", ref: "main" } };
+  const find = (env: NodeJS.ProcessEnv) =>
+    resolve(override, {
+      capture,
+      env: { PATH: process.env.PATH, ALL_PROXY, ...env },
+      release: pin,
+      wait: async () => {},
+    });
+
+  const { system, restore } = systemCertificates();
+  onTestFinished(() => {
+    restore();
+    proxy.close();
+  });
+  await expect(find({})).rejects.toThrow("certificate");
+  system.push(OWN_CERTIFICATE);
+  expect((await find({})).decomp).toBe(pin.decomp);
+  await expect(find({ GIT_SSL_CAINFO: "/dev/null" })).rejects.toThrow("certificate");
 });
 
 test("a stored source that isn't whole is dropped, and one that is holds what the player sees", () => {

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { mkdtemp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { trustedCertificatesFile } from "../../main/certificates.ts";
 import { attempt, removeFolder } from "../../main/files/files.ts";
 import { withoutLogin } from "../../main/logs/redact.ts";
 import { proxyFor } from "../../main/outside.ts";
@@ -68,7 +69,8 @@ export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string,
 
 /**
  * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
- * a program of its own, so a password goes beside it. Git knows no system's proxy; a player's own setting for it wins.
+ * a program of its own, so a password goes beside it. Git knows neither the system's proxy nor its certificates; a
+ * player's own setting for either wins.
  */
 export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {
   const header = loginHeader(repository);
@@ -76,7 +78,9 @@ export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Pr
     ? { "remote.origin.url": withoutLogin(repository), "http.extraHeader": header }
     : { "remote.origin.url": repository };
   const proxy = /^https?:/i.test(repository) && (await proxyFor(withoutLogin(repository)));
-  return withGitSettings({ ...(proxy && { ALL_PROXY: proxy }), ...env }, settings);
+  const trusted = /^https:/i.test(repository) && trustedCertificatesFile(env.SSL_CERT_FILE);
+  const system = { ...(proxy && { ALL_PROXY: proxy }), ...(trusted && { GIT_SSL_CAINFO: trusted }) };
+  return withGitSettings({ ...system, ...env }, settings);
 }
 
 type Renderer = NonNullable<GameRelease["renderer"]>;

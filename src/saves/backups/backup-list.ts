@@ -1,8 +1,8 @@
 import { readdirSync, statSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { join } from "node:path";
 import { readRecord } from "../../main/files/files.ts";
-import { followed, root } from "../../main/portable.ts";
 import { recordOf, textOf } from "../../rules/values.ts";
+import { type Computer, cardHere } from "../card-folders.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { slotOfName } from "../slots/slots.ts";
 import { backupRoot, backupsMade } from "./backups.ts";
@@ -11,6 +11,8 @@ export type SaveBackup = {
   id: string;
   reason: string;
   createdAt: string;
+  /** Empty in backups of earlier launchers. */
+  trainer: string;
   count: number;
   /** The card that it was made of. */
   source: string;
@@ -73,7 +75,7 @@ function readBackups(folder: string): SaveBackup[] {
 function readBackup(folder: string, id: string): SaveBackup | null {
   const manifest = readRecord(join(folder, id, "manifest.json"));
   if (manifest?.version !== 1 || !Array.isArray(manifest.files)) return null;
-  const { reason, createdAt, source, files } = manifest;
+  const { reason, createdAt, source, trainer, files } = manifest;
   const card = cardOf(
     textOf(source),
     files.map((file) => recordOf(file).name),
@@ -82,17 +84,22 @@ function readBackup(folder: string, id: string): SaveBackup | null {
     id,
     reason: textOf(reason),
     createdAt: textOf(createdAt),
+    trainer: textOf(trainer),
     count: files.length,
     source: card,
-    slot: slotOfName(basename(card)),
+    slot: slotOfName(card.split(SEPARATOR).at(-1) ?? ""),
   };
 }
+
+/** Of the computer that made the backup. */
+const SEPARATOR = /[\\/]/;
 
 /** An XD save that still lay on Colosseum's card when it was backed up goes back to XD's own. */
 function cardOf(source: string, names: readonly unknown[]): string {
   const isXd = names.includes(cardFileName("xd")) && !names.includes(cardFileName("colosseum"));
-  const cards = dirname(source);
-  return isXd && basename(cards) !== "xd" ? join(cards, "xd", basename(source)) : source;
+  return isXd && source.split(SEPARATOR).at(-2) !== "xd"
+    ? source.replace(/([\\/])([^\\/]+)$/, "$1xd$1$2")
+    : source;
 }
 
 /** The same backups by the card folder they were made from, for as long as the list stays. */
@@ -112,14 +119,14 @@ function bySource(backups: SaveBackup[]): Map<string, SaveBackup[]> {
   return grouped;
 }
 
-/** Those that `choose` gives of each card's, newest first, also those made before the portable folder moved. */
+/** Those that `choose` gives of each card's, newest first, wherever the card lay when they were made. */
 export function backupsOf(
   choose: (card: string, backups: SaveBackup[]) => SaveBackup[],
   folder: string = backupRoot(),
-  portable: string | null = root(),
+  computer?: Computer,
 ): SaveBackup[] {
   const found = [...bySource(listBackups(folder))]
-    .map(([source, backups]) => choose(followed(source, portable), backups))
+    .map(([source, backups]) => choose(cardHere(source, computer), backups))
     .filter(({ length }) => length);
   if (found.length < 2) return found[0] ?? [];
   return found.flat().sort((a, b) => (a.id < b.id ? 1 : -1));

@@ -19,11 +19,13 @@ import { running } from "../../port/running/running.ts";
 import { buildSafely } from "../../port/versions/build-transaction.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { cardAccess } from "../access/card-access.ts";
+import { cardFiles, isCardFile } from "../belongings.ts";
+import type { Computer } from "../card-folders.ts";
 import { replaceFiles } from "../files/replace-files.ts";
 import { holdCardsInside, moveBuildKeepingSaves } from "../slots/move-saves.ts";
 import { moveSharedXdSave } from "../slots/shared-xd-save.ts";
 import { backupsOf, listBackups } from "./backup-list.ts";
-import { type Backup, backupFolder, backupRoot, backupSaves, cardFiles, isCardFile } from "./backups.ts";
+import { type Backup, backupFolder, backupRoot, backupSaves } from "./backups.ts";
 import { restoreBackup } from "./restore.ts";
 
 let place: ReturnType<typeof cardsHome>;
@@ -147,12 +149,13 @@ test("backups stay with their card when the portable folder moves to another dri
   const record = JSON.parse(readFileSync(manifest, "utf8"));
   record.source = "E:\\Games\\Teko-Launcher-Portable\\saves\\teko-port\\card-a-2";
   writeFileSync(manifest, JSON.stringify(record));
-  const ofMoved = (folder: string | null) =>
-    backupsOf((card, all) => (card === moved ? all : []), backups, folder);
-  expect(ofMoved(null)).toEqual([]);
+  const ofMoved = (computer?: Computer) =>
+    backupsOf((card, all) => (card === moved ? all : []), backups, computer);
+  expect(ofMoved()).toEqual([]);
   // Also once the save is deleted, folder and all: this is what brings it back.
   rmSync(moved, { recursive: true });
-  expect(ofMoved(portable)).toHaveLength(2);
+  const there = { env: { PORTABLE_EXECUTABLE_DIR: place.home }, platform: "win32" };
+  expect(ofMoved(there)).toMatchObject([{ slot: 2 }, { slot: 2 }]);
 });
 
 test("a restore backs up the card first and keeps what the backup lacks", () => {
@@ -228,6 +231,7 @@ test("every card inside a build folder stays in its place when the build moves",
   const inside = place.save(join(saves, "card-a-2"));
   const others = [place.save(join(saves, "card-a")), place.save(join(saves, "xd", "card-a"), "xd")];
   writeFileSync(join(saves, "card-slot"), "2\n");
+  writeFileSync(join(saves, "pokemon-packs.json"), "{}");
   const aside = `${build}.previous`;
   useFolders({ data: join(place.home, "launcher") });
   Object.assign(running, { adopted: true, storyGame: "xd" });
@@ -245,6 +249,7 @@ test("every card inside a build folder stays in its place when the build moves",
     }
   }
   expect(readFileSync(join(saves, "card-slot"), "utf8")).toBe("2\n");
+  expect(readFileSync(join(saves, "pokemon-packs.json"), "utf8")).toBe("{}");
   expect(listBackups(backups).map(({ reason }) => reason)).toEqual(Array(3).fill("before-tools-change"));
   expect(await moveBuildKeepingSaves(aside, `${build}.gone`, card, backups)).toBeNull();
 });

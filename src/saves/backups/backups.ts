@@ -1,12 +1,15 @@
 import { createHash, randomBytes } from "node:crypto";
-import { lstatSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, rmSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { writeNew } from "../../main/files/atomic-file.ts";
 import { readWhenFree } from "../../main/files/busy-files.ts";
-import { attempt, isSyncMetadata } from "../../main/files/files.ts";
+import { attempt } from "../../main/files/files.ts";
 import { root } from "../../main/portable.ts";
+import { ids } from "../../settings/games.ts";
+import { cardFiles, isWorthBackup } from "../belongings.ts";
 import { type Computer, HERE, homeFolder } from "../card-folders.ts";
-import { PACKS_LIST } from "../files/card-files.ts";
+import { cardFileName } from "../files/card-files.ts";
+import { loadedSave } from "../files/loaded-save.ts";
 
 /** Copies of memory cards, each verified, made before anything changes a card. None is ever removed. */
 
@@ -42,6 +45,8 @@ type Manifest = {
   createdAt: string;
   /** The card folder that was backed up. */
   source: string;
+  /** By whom the player tells saves apart that had one card in turn; empty for one that can't be read. */
+  trainer: string;
   files: { name: string; hash: string }[];
 };
 
@@ -49,25 +54,6 @@ export const backupRoot = (computer: Computer = HERE): string => {
   const portable = root(computer.env, computer.platform);
   return portable ? join(portable, "Save Backups") : join(homeFolder(computer), "Teko Launcher Backups");
 };
-
-/** The memory card's own files, the rows of Pokémon packs that a save relies on, and its side files. */
-export const isCardFile = (name: string): boolean =>
-  name === "index.txt" || name === PACKS_LIST || /\.(dat|stat|boxes2?|shadows)$/.test(name);
-
-/** The files to back up; a card folder with anything unexpected in it fails, lest a part of a save be missed. */
-export function cardFiles(folder: string): string[] {
-  const found = statSync(folder, { throwIfNoEntry: false });
-  if (!found) return [];
-  if (!found.isDirectory()) throw new Error(`Memory card path is not a folder: ${folder}`);
-  const names = readdirSync(folder).filter((name) => !isSyncMetadata(name));
-  for (const name of names) {
-    // Each is asked about itself: what OneDrive looks after is a link where Windows lists it.
-    const entry = lstatSync(join(folder, name));
-    if (entry.isSymbolicLink()) throw new Error(`Memory card contains a symbolic link: ${name}`);
-    if (!entry.isFile()) throw new Error(`Memory card contains an unexpected folder: ${name}`);
-  }
-  return names.filter(isCardFile);
-}
 
 export const digestOf = (data: Uint8Array): string => createHash("sha256").update(data).digest("hex");
 
@@ -84,7 +70,7 @@ export function backupSaves(
   reason: BackupReason = "manual",
 ): BackupResult {
   const names = cardFiles(card);
-  if (names.every((name) => name === PACKS_LIST)) {
+  if (!isWorthBackup(names)) {
     const message = "Nothing to back up yet: the game makes its memory card the first time it saves.";
     return { empty: true, message };
   }
@@ -94,7 +80,14 @@ export function backupSaves(
   try {
     const files = names.map((name) => ({ name, hash: copyVerified(card, join(directory, "files"), name) }));
     const createdAt = new Date().toISOString();
-    const manifest: Manifest = { version: 1, reason, createdAt, source: card, files };
+    const manifest: Manifest = {
+      version: 1,
+      reason,
+      createdAt,
+      source: card,
+      trainer: trainerIn(directory),
+      files,
+    };
     writeNew(join(directory, "manifest.json"), JSON.stringify(manifest, null, 2), 0o600);
     backupsMade++;
   } catch (error) {
@@ -105,9 +98,21 @@ export function backupSaves(
   return { id, directory, count: names.length };
 }
 
+/** The trainer of the save in a backup. */
+export function trainerIn(backup: string): string {
+  for (const game of ids()) {
+    const save = attempt(() => loadedSave(game, readWhenFree(join(backup, "files", cardFileName(game)))));
+    if (save) return save.trainer;
+  }
+  return "";
+}
+
 /** Copies a file and gives its digest, once the copy reads back the same as the file does now. */
 function copyVerified(from: string, to: string, name: string): string {
+  const { mtime } = statSync(join(from, name));
   writeNew(join(to, name), readWhenFree(join(from, name)), 0o600);
+  // A restored save goes on saying when it was saved.
+  attempt(() => utimesSync(join(to, name), mtime, mtime));
   const hash = digestOf(readWhenFree(join(from, name)));
   if (digestOf(readWhenFree(join(to, name))) !== hash)
     throw new Error(`Backup verification failed for ${name}`);

@@ -11,22 +11,30 @@ import { replaceSave } from "../card-lock.ts";
 import { currentSaveDirectory } from "../cards.ts";
 import { exportName, RETAIL } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
-import { extraBoxPokemon } from "../model/card.ts";
+import { namedId } from "../model/side-data.ts";
 import { refuseOnOpenCard } from "../presence.ts";
 import { loadedPlain } from "../stamps/loaded-plain.ts";
 import { isRun } from "../stamps/run-stamp.ts";
-import { type ChosenSave, importGci, readCardSave, readGciFiles, writeGci } from "./dolphin.ts";
+import { type BeyondRetail, beyondRetail } from "./beyond-retail.ts";
+import {
+  beyondOnCard,
+  type ChosenSave,
+  importGci,
+  readCardSave,
+  readGciFiles,
+  sidesOf,
+  writeGci,
+} from "./dolphin.ts";
 import { skippedWords } from "./skipped.ts";
 
 export type DolphinImport = ReturnType<typeof importGci> &
   Pick<ChosenSave, "file" | "skipped"> & { trainer: string; party: string[] };
 
-export type DolphinExport = {
+export type DolphinExport = BeyondRetail & {
   file: string;
   trainer: string;
   /** How many newer copies of the save could not be read. */
   damaged: number;
-  extraBoxPokemon: number;
   retailBoxes: number;
   randomized: boolean;
 };
@@ -40,17 +48,31 @@ const askForFiles = (sender: Sender): Promise<string[]> =>
     filters: FILTERS,
   });
 
-/** The card's save may have Pokémon in boxes that one from Dolphin's game hasn't got, or no longer knows. */
-function leftBehind({ data }: ChosenSave["converted"], card: string, game: GameId): string[] {
-  const here = loadedPlain(card, game);
-  const count = here && extraBoxPokemon(card, here, game);
-  if (!count || extraBoxPokemon(card, loadedSave(game, data).plain, game)) return [];
+/** What a save from Dolphin's game hasn't got, or no longer knows, of the card's save and of itself. */
+function leftBehind(converted: ChosenSave["converted"], card: string, game: GameId): string[] {
+  const sides = sidesOf(converted, card);
+  const { plain } = loadedSave(game, converted.data);
+  const coming = beyondRetail(game, plain, sides);
+  const present = loadedPlain(card, game);
+  const here = present && beyondOnCard(card, game, present);
   const boxes = RETAIL[game];
-  const pokemon = count === 1 ? "the Pokémon" : `the ${count} Pokémon`;
-  return [
-    "",
-    `Dolphin's game has ${boxes} PC boxes, so ${pokemon} in boxes ${boxes + 1} to 32 of your save here will only be in its backup.`,
-  ];
+  const count = here?.extraBoxPokemon;
+  const sentences: string[] = [];
+  if (count && !coming.extraBoxPokemon) {
+    const pokemon = count === 1 ? "the Pokémon" : `the ${count} Pokémon`;
+    sentences.push(
+      `Dolphin's game has ${boxes} PC boxes, so ${pokemon} in boxes ${boxes + 1} to 32 of your save here will only be in its backup.`,
+    );
+  }
+  const received = coming.receivedPokemon;
+  if (received && !sides.some(({ id }) => id === namedId(game, plain, "shadows"))) {
+    sentences.push(
+      received === 1
+        ? "The Pokémon from Shadowtrade comes without its Shadow data, so it can't go to Shadowtrade again."
+        : `The ${received} Pokémon from Shadowtrade come without their Shadow data, so they can't go to Shadowtrade again.`,
+    );
+  }
+  return sentences.flatMap((sentence) => ["", sentence]);
 }
 
 /** What the player reads before a save goes onto the card. */
@@ -121,13 +143,6 @@ export async function exportGciSave(sender: Sender): Promise<DolphinExport | Can
   if (!chosen) return { cancelled: true };
   const path = writeGci(save.gci, chosen);
   log(`Exported ${save.title} save to ${path}.`);
-  const { trainer, damaged, extraBoxPokemon, retailBoxes } = save;
-  return {
-    file: basename(path),
-    trainer,
-    damaged,
-    extraBoxPokemon,
-    retailBoxes,
-    randomized: isRun(card, id),
-  };
+  const { gci, title, party, saveCount, ...told } = save;
+  return { ...told, file: basename(path), randomized: isRun(card, id) };
 }

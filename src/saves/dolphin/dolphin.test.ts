@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { browse } from "../../../world/desktop/stray.ts";
@@ -121,8 +121,15 @@ test("an import puts the save and its status file on the card, backed up before"
 });
 
 test("a save that finds no room leaves the card alone", () => {
-  place.save(card, "xd");
   const converted = readGci(file("save.gci", gciFile(COLOSSEUM)));
+  // What a synchronisation leaves of two computers' saves is none to the game.
+  place.save(card);
+  const conflict = join(card, "pokemon_colosseum.sync-conflict-20261201-101112-ABCDEFG.dat");
+  writeFileSync(conflict, COLOSSEUM);
+  importGci(converted, card, place.backups);
+  rmSync(card, { recursive: true });
+
+  place.save(card, "xd");
   expect(() => importGci(converted, card, place.backups)).toThrow(
     "The memory card needs 48 free blocks for this save.",
   );

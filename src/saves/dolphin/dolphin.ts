@@ -5,12 +5,13 @@ import { contentOf, openWhenFree, readWhenFree } from "../../main/files/busy-fil
 import { isSyncMetadata } from "../../main/files/files.ts";
 import { refused } from "../../main/tasks/task-error.ts";
 import { type GameId, get } from "../../settings/games.ts";
-import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
+import { backupRoot, backupSaves } from "../backups/backups.ts";
+import { cardFiles, findSides, isSave } from "../belongings.ts";
 import { BLOCK, CARD_BLOCKS, CARD_FILES, cardFileSize, RETAIL } from "../files/card-files.ts";
-import { loadedSave } from "../files/loaded-save.ts";
+import { loadedSave, plainCopies } from "../files/loaded-save.ts";
 import { isRefusal } from "../files/refusal.ts";
 import { replaceFiles } from "../files/replace-files.ts";
-import { extraBoxPokemon } from "../model/card.ts";
+import { type BeyondRetail, beyondRetail } from "./beyond-retail.ts";
 import { type ConvertedGci, convertGci, gciSize, makeGci } from "./gci.ts";
 import type { Skipped } from "./skipped.ts";
 
@@ -76,20 +77,29 @@ export function readGciFiles(items: readonly unknown[], game: GameId = "colosseu
 
 const blocksOf = (file: string): number => Math.ceil(statSync(file).size / BLOCK);
 
+/** The files beside a save from Dolphin that this computer still has: it may have been exported here. */
+export const sidesOf = (
+  { game, data }: Pick<ConvertedGci, "game" | "data">,
+  card: string,
+  backups = backupRoot(),
+) => findSides(game, plainCopies(game, data), { card, backups });
+
 /** Writes a Dolphin save onto a memory card, once the card is backed up and has room for it. */
 export function importGci(
-  { name, data, stat, blocks }: Pick<ConvertedGci, "name" | "data" | "stat" | "blocks">,
+  converted: Pick<ConvertedGci, "game" | "name" | "data" | "stat" | "blocks">,
   card: string,
   backups: string = backupRoot(),
 ): { name: string; directory: string; previous: string | null } {
+  const { name, data, stat, blocks } = converted;
   const backup = backupSaves(card, backups, "before-dolphin-import");
   const previous = "empty" in backup ? null : backup.directory;
-  const others = cardFiles(card).filter((file) => file.endsWith(".dat") && file !== `${name}.dat`);
+  const others = cardFiles(card).filter((file) => isSave(file) && file !== `${name}.dat`);
   const taken = others.reduce((sum, file) => sum + blocksOf(join(card, file)), 0);
   if (taken + blocks > CARD_BLOCKS) {
     throw refused(`The memory card needs ${blocks} free blocks for this save.`);
   }
   const files = [
+    ...sidesOf(converted, card, backups),
     { name: `${name}.stat`, data: stat },
     { name: `${name}.dat`, data },
   ];
@@ -101,16 +111,17 @@ export function importGci(
   return { name, directory: card, previous };
 }
 
+export const beyondOnCard = (card: string, game: GameId, plain: Uint8Array): BeyondRetail =>
+  beyondRetail(game, plain, findSides(game, [plain], { card, backups: backupRoot() }));
+
 /** A card's save for Dolphin. */
-type ExportedSave = {
+type ExportedSave = BeyondRetail & {
   gci: Uint8Array;
   title: string;
   trainer: string;
   party: string[];
   saveCount: number;
   damaged: number;
-  /** Pokémon that stay behind: the GameCube game has fewer PC boxes. */
-  extraBoxPokemon: number;
   retailBoxes: number;
 };
 
@@ -136,7 +147,7 @@ export function readCardSave(folder: string, game: GameId = "colosseum"): Export
     party: party.flatMap((member) => (member ? [member.nickname] : [])),
     saveCount: count,
     damaged,
-    extraBoxPokemon: extraBoxPokemon(folder, plain, game),
+    ...beyondOnCard(folder, game, plain),
     retailBoxes: RETAIL[game],
   };
 }

@@ -17,6 +17,7 @@ const FIRST_BLOCK = 5;
 
 /** What an import writes: the card file, its status file, and who is in it. */
 export type ConvertedGci = {
+  game: GameId;
   name: string;
   title: string;
   data: Uint8Array;
@@ -91,7 +92,10 @@ export function convertGci(
   const { trainer, party, count: saveCount, damaged } = loadedSave(game, data);
   const nicknames = party.flatMap((member) => (member ? [member.nickname] : []));
   const stat = statusFile(name, bytes);
-  return { name, title: get(game).name, data, stat, blocks, trainer, party: nicknames, saveCount, damaged };
+  return {
+    ...{ game, name, title: get(game).name, data, stat, blocks },
+    ...{ trainer, party: nicknames, saveCount, damaged },
+  };
 }
 
 /** The console's status record of a file, which the game keeps beside it. */

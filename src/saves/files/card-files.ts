@@ -12,9 +12,6 @@ export const CARD_FILES: Readonly<Record<GameId, { name: string; blocks: number 
   xd: { name: "PokemonXD", blocks: 43 },
 };
 
-/** Beside a save: which numbers it knows the packs' Pokémon by. Each play lists them on every card, also an empty one. */
-export const PACKS_LIST = "pokemon-packs.json";
-
 /** How many PC boxes the GameCube games have. */
 export const RETAIL: Readonly<Record<GameId, number>> = { colosseum: 3, xd: 8 };
 

@@ -7,6 +7,13 @@ import * as xd from "./xd-save.ts";
 /** What the game would load from a card file; `damaged` counts the newer copies it would pass over. */
 type LoadedSave = Team & { plain: Uint8Array; count: number; damaged: number };
 
+/** Every copy that the game could load from a card file, the newest first, each read only when it is asked for. */
+export const loadableCopies = (game: GameId, data: Uint8Array) =>
+  game === "xd" ? xd.loadablePacks(data) : colosseum.loadableCopies(data);
+
+export const plainCopies = (game: GameId, data: Uint8Array): Uint8Array[] =>
+  [...loadableCopies(game, data)].map(({ plain }) => plain);
+
 /** Fails for a save that the game would not open; `advice` says what the player can do about it. */
 export function loadedSave(game: GameId, data: Uint8Array, advice?: string): LoadedSave {
   if (game === "colosseum") {

@@ -1,10 +1,15 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync, rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { writeNew, writeWhole } from "../../main/files/atomic-file.ts";
 import { contentOf, renameOver, whenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
 
-export type CardFile = { name: string; data: Uint8Array };
+export type CardFile = {
+  name: string;
+  data: Uint8Array;
+  /** When its content was written, where that isn't now. */
+  time?: Date;
+};
 
 type Options = {
   /** What is done, in the temporary names: none of them is a card file's. */
@@ -22,9 +27,10 @@ export function replaceFiles(card: string, files: CardFile[], { purpose, notPutB
   const temporary = (name: string) => join(card, `.${name}.${purpose}-${process.pid}`);
   const replaced: { file: string; old: Uint8Array | null }[] = [];
   try {
-    for (const { name, data } of files) {
+    for (const { name, data, time } of files) {
       rmSync(temporary(name), { force: true });
       writeNew(temporary(name), data, 0o600);
+      if (time) attempt(() => utimesSync(temporary(name), time, time));
     }
     for (const { name } of files) {
       const file = join(card, name);

@@ -117,8 +117,15 @@ describe.each(GAMES)("%s", (game) => {
     const { folder, backups } = played();
     const before = readCard(folder, game)!;
     const backup = backupSaves(folder, backups);
-    await editCard(folder, game, (ctx) => takeFrom(ctx, before.boxes[RETAIL[game]]!.pokemon[0]!));
+    const take = (slot: number, beforeWrite?: () => unknown) =>
+      editCard(folder, game, (ctx) => takeFrom(ctx, before.boxes[RETAIL[game]]!.pokemon[slot]!), {
+        beforeWrite,
+      });
+    await take(0);
     expect(readCard(folder, game)!.boxes[RETAIL[game]]!.pokemon[0]).toBe(null);
+    // Only what has just been backed up may go.
+    expect(sideFiles(folder)).toHaveLength(3);
+    await take(1, () => backupSaves(folder, backups));
     expect(sideFiles(folder)).toHaveLength(2);
     rmSync(folder, { recursive: true });
     restoreBackup("id" in backup && backup.id, folder, backups);

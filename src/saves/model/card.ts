@@ -1,38 +1,30 @@
-import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { copy, u16 } from "../../formats/bytes.ts";
 import { FIRST_LATER_ROW, speciesToColosseum } from "../../generations/numbering.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { contentOf, readWhenFree } from "../../main/files/busy-files.ts";
-import { attempt } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { isRow, toRow, toStored } from "../../rules/form-rows.ts";
 import type { GameId } from "../../settings/games.ts";
+import { readSide, removeForgotten } from "../belongings.ts";
 import { holdCard } from "../card-lock.ts";
 import { cardFileName, cardFileSize } from "../files/card-files.ts";
-import { loadableCopies, storeCopy } from "../files/colosseum-save.ts";
-import { loadedSave } from "../files/loaded-save.ts";
+import { storeCopy } from "../files/colosseum-save.ts";
+import { loadableCopies, loadedSave } from "../files/loaded-save.ts";
 import { isRefusal } from "../files/refusal.ts";
 import type { CardFile } from "../files/replace-files.ts";
-import { loadablePacks, storePack } from "../files/xd-save.ts";
+import { storePack } from "../files/xd-save.ts";
 import { identityOf, keyOf } from "../pokemon/identity.ts";
 import { hasVariant } from "../pokemon/variant.ts";
 import { contextOf, type SaveContext } from "./context.ts";
-import { allPlaces, allSlots, bytesAt, isOccupied } from "./places.ts";
+import { allPlaces, bytesAt } from "./places.ts";
 import { modelOf } from "./read-model.ts";
 import type { SaveModel } from "./save-model.ts";
-import { idOf, isSideData, namedId, nameId, SIDE_KINDS, type SideKind, sideFileName } from "./side-data.ts";
+import { idOf, namedId, nameId, SIDE_KINDS, type SideKind, sideFileName } from "./side-data.ts";
 
 /** A game's save on its memory card: every copy that the game could load, with the files beside it. */
 
 type CardCopy = { index: number; count: number; ctx: SaveContext };
-
-/** Null for a file that is gone or isn't what its name says; the copy goes on naming it. */
-function readSide(folder: string, game: GameId, kind: SideKind, id: string): Uint8Array | null {
-  const data = contentOf(join(folder, sideFileName(game, kind, id)));
-  if (!data || idOf(data) !== id || !isSideData(game, kind, data)) return null;
-  return new Uint8Array(data.buffer, data.byteOffset, data.length);
-}
 
 /** A card's copies mostly name the same files: `newer`, while it is unchanged, saves reading and proving them again. */
 function withSides(folder: string, game: GameId, plain: Uint8Array, newer?: SaveContext): SaveContext | null {
@@ -53,7 +45,7 @@ function* storedCopies(folder: string, game: GameId, data: Uint8Array): Generato
     );
   }
   let newer: SaveContext | undefined;
-  for (const { slot, count, plain } of game === "xd" ? loadablePacks(data) : loadableCopies(data)) {
+  for (const { slot, count, plain } of loadableCopies(game, data)) {
     const ctx = withSides(folder, game, plain, newer);
     if (!ctx) continue;
     newer = ctx;
@@ -104,12 +96,6 @@ export function damageOf(folder: string, game: GameId): string | null {
   }
 }
 
-/** How many Pokémon a plain copy has in the boxes beside it. */
-export function extraBoxPokemon(folder: string, plain: Uint8Array, game: GameId): number {
-  const ctx = withSides(folder, game, plain);
-  return ctx ? allSlots(ctx).filter((slot) => slot.buffer !== plain && isOccupied(slot)).length : 0;
-}
-
 const same = (a: Uint8Array, b: Uint8Array): boolean => Buffer.compare(a, b) === 0;
 
 /** Changes one copy, and leaves it as a save stores it. Gives the side files that it now needs and hasn't got. */
@@ -134,14 +120,6 @@ function changeCopy<T>(one: CardCopy, change: (ctx: SaveContext) => T) {
   });
   return { result, files, changed: files.length > 0 || !same(plain, before) };
 }
-
-const namedFiles = (copies: CardCopy[]): string[] =>
-  copies.flatMap(({ ctx: { game, plain } }) =>
-    SIDE_KINDS.flatMap((kind) => {
-      const id = namedId(game, plain, kind);
-      return id ? [sideFileName(game, kind, id)] : [];
-    }),
-  );
 
 function writeCardFile(folder: string, { name, data }: CardFile): void {
   const file = join(folder, name);
@@ -168,7 +146,6 @@ export function editCard<T>(
     const data = contentOf(join(folder, name));
     const copies = data ? [...storedCopies(folder, game, data)] : [];
     if (!data || !copies.length) throw new Error("There is no save to change yet.");
-    const namedBefore = namedFiles(copies);
     const files = new Map<string, CardFile>();
     let answer: T | null = null;
     for (const one of copies) {
@@ -185,8 +162,8 @@ export function editCard<T>(
     await beforeWrite?.();
     // The save goes last: until it does, its copies name the files they had.
     for (const file of [...files.values(), { name, data }]) writeCardFile(folder, file);
-    const named = namedFiles(copies);
-    for (const old of namedBefore) if (!named.includes(old)) attempt(() => rmSync(join(folder, old)));
+    const plains = copies.map(({ ctx }) => ctx.plain);
+    if (beforeWrite) removeForgotten(folder, game, plains);
     return answer;
   });
 }

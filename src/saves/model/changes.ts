@@ -97,8 +97,6 @@ function entryHolders(ctx: SaveContext): Map<number, Uint8Array[]> {
 /** The entry for the next received Shadow: an unused one, else one whose Pokémon is purified. */
 export function freeEntry(ctx: SaveContext): number | null {
   const holders = entryHolders(ctx);
-  // Their file is gone, and a new one would take its place in the save for good.
-  if (holders.size && !ctx.side.shadows) return null;
   const ids = Array.from({ length: ENTRY_COUNT }, (_, index) => FIRST_ENTRY_ID + index);
   const purified = (id: number) => holders.get(id)?.every((bytes) => !isShadow(ctx, bytes));
   return ids.find((id) => !holders.has(id)) ?? ids.find(purified) ?? null;

@@ -46,7 +46,7 @@ function stayProblem({ party }: SaveModel, { area, slot, copied }: ModelPokemon)
 function storyProblem(model: SaveModel, { shadowId, traded, snagged }: ModelPokemon): string | null {
   if (traded) return null;
   if (model.game === "colosseum") return COLOSSEUM_STORY_IDS.includes(shadowId) ? null : NOT_THE_STORYS;
-  if (shadowId === XD_LUGIA_ID) return "XD-001 can't be traded: the Purify Chamber needs it.";
+  if (shadowId === XD_LUGIA_ID) return "XD-001 can't be traded: the Purification Chamber needs it.";
   if (shadowId > XD_LAST_STORY_ID) return NOT_THE_STORYS;
   if (!snagged) return "Only a snagged Shadow Pokémon can be traded.";
   const shared = everyPokemon(model).filter((other) => other.shadowId === shadowId).length > 1;

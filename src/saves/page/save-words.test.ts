@@ -7,7 +7,7 @@ it("says what an export left behind", () => {
     file: "a.gci",
     trainer: "",
     damaged: 0,
-    extraBoxPokemon: 0,
+    ...{ extraBoxPokemon: 0, receivedPokemon: 0, laterPokemon: 0, packPokemon: 0 },
     retailBoxes: 3,
     randomized: false,
   };
@@ -18,6 +18,9 @@ it("says what an export left behind", () => {
   );
   expect(words({ damaged: 1, randomized: true, extraBoxPokemon: 1, retailBoxes: 8 })).toBe(
     "Exported the save to a.gci. Its newest progress could not be read, so the game will load the copy before it. This is a randomizer run: your team comes with it, but Dolphin plays the rest as the normal game. Dolphin's game has 8 PC boxes, so the Pokémon in boxes 9 to 32 is not in this file.",
+  );
+  expect(words({ laterPokemon: 2, packPokemon: 1, receivedPokemon: 3 })).toBe(
+    "Exported the save to a.gci. Dolphin's game doesn't know the 3 Pokémon from later generations and packs. On another computer the Pokémon from packs may turn into another. The Shadow data of the 3 Pokémon from Shadowtrade stays on this computer: import the file here before you save in Dolphin to have it back.",
   );
   expect(exportedWords({ cancelled: true })).toBe("Export cancelled.");
 });

@@ -1,39 +1,10 @@
 import type { Cancelled } from "../../main/bridge.ts";
+import { localTime } from "../backups/backup-words.ts";
 import type { DolphinExport, DolphinImport } from "../dolphin/dolphin-tasks.ts";
 import { skippedWords } from "../dolphin/skipped.ts";
 import type { SaveSlot } from "../slots/slot-summary.ts";
 
-/** How saves and their backups read on the Saves tab. */
-
-const REASONS: Readonly<Record<string, string>> = {
-  manual: "Manual backup",
-  "before-play": "Before playing",
-  "after-play": "After playing",
-  "before-restore": "Before restoring",
-  "before-dolphin-import": "Before importing",
-  "before-cleanup": "Before cleanup",
-  "before-port-update": "Before update",
-  "before-tools-change": "Before changing build tools",
-  "before-moving-xd-save": "Before moving the XD save",
-  "before-edit": "Before editing a Pokémon",
-};
-
-export const backupReason = (reason: string): string =>
-  Object.hasOwn(REASONS, reason) ? (REASONS[reason] ?? "Backup") : "Backup";
-
-// One formatter for all: thousands of backups may be listed, and making one takes longer than using it.
-let timeFormat: Intl.DateTimeFormat | undefined;
-
-export function localTime(time: string | number): string {
-  timeFormat ??= new Intl.DateTimeFormat(undefined, {
-    year: "numeric",
-    month: "numeric",
-    day: "numeric",
-    hour: "numeric",
-    minute: "numeric",
-  });
-  return timeFormat.format(new Date(time));
-}
+/** How saves read on the Saves tab. */
 
 export const slotName = ({ hasSave, trainer, slot }: SaveSlot): string =>
   hasSave ? trainer || `Save ${slot}` : "New save";
@@ -64,6 +35,24 @@ function leftOut(count: number, boxes: number): string {
   return ` Dolphin's game has ${boxes} PC boxes, so ${pokemon} not in this file.`;
 }
 
+type Told = Pick<DolphinExport, "receivedPokemon" | "laterPokemon" | "packPokemon">;
+
+const the = (count: number): string => (count === 1 ? "the Pokémon" : `the ${count} Pokémon`);
+
+/** What becomes of those in the file that aren't the GameCube game's own. */
+function elsewhere({ receivedPokemon: received, laterPokemon: later, packPokemon: packs }: Told): string {
+  const kinds = [later && "later generations", packs && "packs"].filter(Boolean).join(" and ");
+  return [
+    kinds ? ` Dolphin's game doesn't know ${the(later + packs)} from ${kinds}.` : "",
+    packs
+      ? ` On another computer ${the(packs)} from packs may turn into ${packs === 1 ? "another" : "others"}.`
+      : "",
+    received
+      ? ` The Shadow data of ${the(received)} from Shadowtrade stays on this computer: import the file here before you save in Dolphin to have it back.`
+      : "",
+  ].join("");
+}
+
 export function exportedWords(answer: DolphinExport | Cancelled): string {
   if ("cancelled" in answer) return "Export cancelled.";
   const { trainer, file, extraBoxPokemon, retailBoxes } = answer;
@@ -74,5 +63,6 @@ export function exportedWords(answer: DolphinExport | Cancelled): string {
       ? " This is a randomizer run: your team comes with it, but Dolphin plays the rest as the normal game."
       : "",
     extraBoxPokemon > 0 ? leftOut(extraBoxPokemon, retailBoxes) : "",
+    elsewhere(answer),
   ].join("");
 }

@@ -13,14 +13,17 @@ import { sprite } from "../../page/parts/sprite-tile.ts";
 import { chosenGame, current, underWay } from "../../page/record.ts";
 import { setChoices } from "../../page/settings/settings-controls.ts";
 import type { Choice } from "../../page/settings/settings-lists.ts";
+import type { SaveBackup } from "../backups/backup-list.ts";
+import { backupReason, localDay, localTime } from "../backups/backup-words.ts";
 import type { Member } from "../files/team.ts";
 import type { SaveSlot } from "../slots/slot-summary.ts";
 import { renderDolphin, wireDolphin } from "./dolphin-saves.ts";
 import { clearWords } from "./notes.ts";
-import { backupReason, localTime, slotDetail, slotName } from "./save-words.ts";
+import { slotDetail, slotName } from "./save-words.ts";
 
 /** The Saves tab: which save plays next, the backups, and the way from and to Dolphin. */
 
+const days = element<HTMLSelectElement>("backup-day");
 const list = element<HTMLSelectElement>("backup-list");
 
 async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): Promise<void> {
@@ -29,6 +32,8 @@ async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): 
     const answer = await (slot === undefined ? teko.saveSlot(action) : teko.saveSlot(action, slot));
     if (action === "new" && "slot" in answer)
       setText(element("save-slot-note"), `The next New Game starts save ${answer.slot}.`);
+    if ("backup" in answer)
+      setMessage(`Save ${slot} is deleted.${answer.backup ? " Restore a backup brings it back." : ""}`);
   } catch (error) {
     showError(error);
   }
@@ -90,23 +95,62 @@ function renderSaveSlots(slots: readonly SaveSlot[], busy: boolean): void {
   setDisabled(button("new-save-slot"), busy || emptyInUse);
 }
 
-function backupChoices({ backups, saveSlots, saveSlotsSupported }: StateRecord): Choice[] {
-  const isDeleted = (slot: number) => saveSlotsSupported && !saveSlots.some((one) => one.slot === slot);
-  return backups.map(({ id, createdAt, reason, count, slot }) => {
-    const label = `${localTime(createdAt)} · ${backupReason(reason)} · ${counted(count, "file")}`;
-    return { value: id, label: isDeleted(slot) ? `${label} · deleted save ${slot}` : label };
-  });
+/** The backup that the player chose, or restored last. What nobody chose moves on to the newest. */
+let chosenBackup = "";
+
+const dayOf = ({ createdAt }: SaveBackup): string => new Date(createdAt).toDateString();
+
+function backupChoice(
+  { id, createdAt, reason, count, trainer, slot }: SaveBackup,
+  { saveSlots, saveSlotsSupported }: StateRecord,
+): Choice {
+  const isDeleted = saveSlotsSupported && !saveSlots.some((one) => one.slot === slot);
+  const parts = [
+    localTime(createdAt),
+    backupReason(reason),
+    counted(count, "file"),
+    trainer,
+    isDeleted && `deleted save ${slot}`,
+  ];
+  return { value: id, label: parts.filter(Boolean).join(" · ") };
 }
 
-/** The backups in the list, which never change, and the saves: the same ones need no new drawing. */
+/** Players have thousands, a few for each day that they played. */
+function drawChoices(record: StateRecord, shown: SaveBackup): void {
+  const byDay = new Map<string, SaveBackup[]>();
+  for (const backup of record.backups) {
+    const day = dayOf(backup);
+    const others = byDay.get(day);
+    if (others) others.push(backup);
+    else byDay.set(day, [backup]);
+  }
+  setChoices(
+    days,
+    [...byDay].map(([value, [first]]) => ({ value, label: localDay(first?.createdAt ?? value) })),
+  );
+  days.value = dayOf(shown);
+  setChoices(
+    list,
+    (byDay.get(days.value) ?? []).map((backup) => backupChoice(backup, record)),
+  );
+  list.value = shown.id;
+}
+
+/** The backups, which never change, the one shown, and the saves: the same ones need no new drawing. */
 let backupsKey = "";
 
 function renderBackups(record: StateRecord): void {
   const { backups, saveSlots } = record;
   const busy = underWay(record) !== null;
-  const key = [...saveSlots.map(({ slot }) => slot), ...backups.map(({ id }) => id)].join("\n");
-  if (key !== backupsKey) setChoices(list, backupChoices(record));
+  const shown = backups.find(({ id }) => id === chosenBackup) ?? backups[0];
+  const key = [shown?.id, ...saveSlots.map(({ slot }) => slot), ...backups.map(({ id }) => id)].join("\n");
+  if (key !== backupsKey) {
+    if (shown) drawChoices(record, shown);
+    else for (const one of [days, list]) setChoices(one, []);
+  }
   backupsKey = key;
+  setVisible(days, days.options.length > 1);
+  setDisabled(days, busy);
   setVisible(element("no-backups"), backups.length === 0);
   setDisabled(list, busy || backups.length === 0);
   setDisabled(button("restore-saves"), busy || backups.length === 0);
@@ -122,6 +166,12 @@ function renderSaves(record: StateRecord): void {
   renderDolphin(record);
 }
 
+function choose(id: string): void {
+  chosenBackup = id;
+  const record = current();
+  if (record) renderBackups(record);
+}
+
 async function backUpSaves(): Promise<void> {
   clearWords();
   try {
@@ -130,7 +180,7 @@ async function backUpSaves(): Promise<void> {
     // The save in use may be a new one, beside others that were backed up.
     const none = "message" in answer && !current()?.saveSlots.some(({ hasSave }) => hasSave);
     setMessage(none ? answer.message : "Your saves are backed up.");
-    if ("id" in answer) list.value = answer.id;
+    if ("id" in answer) choose("");
   } catch (error) {
     showError(error);
     await sync().catch(showError);
@@ -139,12 +189,15 @@ async function backUpSaves(): Promise<void> {
 
 async function restoreSaves(): Promise<void> {
   clearWords();
+  const { value } = list;
   try {
-    const answer = await teko.restoreSaves(list.value);
-    if ("restored" in answer)
+    const answer = await teko.restoreSaves(value);
+    if ("restored" in answer) {
+      chosenBackup = value;
       setMessage(
         `Backup restored.${answer.previous ? " Your saves from before it are backed up, too." : ""}`,
       );
+    }
   } catch (error) {
     showError(error);
   }
@@ -172,4 +225,8 @@ onClick("new-save-slot", () => act("new"));
 onClick("backup-saves", () => void backUpSaves());
 onClick("open-backups", () => runAction("openBackups"));
 onClick("restore-saves", () => void restoreSaves());
+list.addEventListener("change", () => choose(list.value));
+days.addEventListener("change", () =>
+  choose(current()?.backups.find((backup) => dayOf(backup) === days.value)?.id ?? ""),
+);
 wireDolphin();

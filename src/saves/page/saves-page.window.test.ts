@@ -42,10 +42,16 @@ const saveSlots: SaveSlot[] = [
   { slot: 1, active: true, hasSave: true, savedAt: 1_700_000_000_000, trainer: "Wes", party },
   { slot: 4, active: false, hasSave: true, savedAt: null, trainer: "<b>Rui</b>" },
 ];
-const backup = (id: string, reason: string, slot = 1): SaveBackup => ({
+const backup = (
+  id: string,
+  reason: string,
+  slot = 1,
+  createdAt = "2026-12-01T10:00:00.000Z",
+): SaveBackup => ({
   id,
   reason,
-  createdAt: "2026-12-01T10:00:00.000Z",
+  createdAt,
+  trainer: "",
   count: 2,
   source: "",
   slot,
@@ -112,6 +118,12 @@ describe("save slots", () => {
     await expect.poll(() => rows().first().innerText()).toContain("Seth");
   });
 
+  it("say that a save was deleted, and how it comes back", async () => {
+    answers["save-slot"] = () => ({ backup: "/backups/b3" });
+    await open.page.getByRole("button", { name: "Delete save 4" }).click();
+    await expect.poll(() => text("message-text")).toBe("Save 4 is deleted. Restore a backup brings it back.");
+  });
+
   it("say why a save wasn't deleted", async () => {
     answers["save-slot"] = () => {
       throw new Error("Close the game first: it chooses its saves itself while it runs.");
@@ -143,6 +155,21 @@ describe("backups", () => {
     const labels = () => list().locator("option").allInnerTexts();
     await expect.poll(async () => (await labels())[0]).toMatch(/ · Backup · 2 files · deleted save 2$/);
     expect((await labels())[1]).toMatch(/ · After playing · 2 files$/);
+  });
+
+  it("offer the newest until the player chooses another, day by day", async () => {
+    const played = backup("b3", "after-play", 1, "2026-12-02T20:00:00.000Z");
+    await tell({ backups: [played, ...backups] });
+    await expect.poll(() => list().inputValue()).toBe("b3");
+    expect(await list().locator("option").count()).toBe(1);
+    const days = open.page.getByLabel("Day", { exact: true });
+    expect(await days.locator("option").count()).toBe(2);
+    await days.selectOption({ index: 1 });
+    expect(await list().locator("option").count()).toBe(2);
+    expect(await list().inputValue()).toBe("b2");
+    await tell({ backups: [backup("b4", "after-play", 1, "2026-12-03T20:00:00.000Z"), played, ...backups] });
+    await expect.poll(() => days.locator("option").count()).toBe(3);
+    expect(await list().inputValue()).toBe("b2");
   });
 
   it("say that one was made, and choose it", async () => {

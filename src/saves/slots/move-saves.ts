@@ -7,6 +7,7 @@ import { inside } from "../../main/files/files.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { type BackupResult, backupRoot, backupSaves } from "../backups/backups.ts";
 import { restoreBackup } from "../backups/restore.ts";
+import { PACKS_LIST } from "../belongings.ts";
 import { type Computer, gameCardsDirectory, slotFile } from "../card-folders.ts";
 import { holdCard } from "../card-lock.ts";
 import { refuseOnOpenCard } from "../presence.ts";
@@ -31,18 +32,18 @@ export function holdCardsInside<T>(build: string, work: () => Promise<T>, comput
   return gamesSavingIn(build, computer).reduce((inner, game) => () => holdCard(game, inner), work)();
 }
 
-/** What the games keep of their saves inside a folder: every slot's card, and which slot is played. */
+/** What the games keep of their saves inside a folder: every slot's card, and the files beside the cards. */
 function savesInside(folder: string, card: string, computer?: Computer) {
   const cards = new Set([resolve(card)]);
-  const chosen: { file: string; text: Buffer }[] = [];
+  const beside: { file: string; text: Buffer }[] = [];
   for (const game of ids()) {
     const all = gameCardsDirectory(game, computer);
     if (!existsSync(all)) continue;
     for (const name of readdirSync(all)) if (slotOfName(name)) cards.add(join(all, name));
-    const file = slotFile(game, computer);
-    if (inside(folder, file) && existsSync(file)) chosen.push({ file, text: readWhenFree(file) });
+    for (const file of [slotFile(game, computer), join(all, PACKS_LIST)])
+      if (inside(folder, file) && existsSync(file)) beside.push({ file, text: readWhenFree(file) });
   }
-  return { cards: [...cards].filter((place) => inside(folder, place)), chosen };
+  return { cards: [...cards].filter((place) => inside(folder, place)), beside };
 }
 
 /** Moves a build folder aside and puts the memory cards that were inside it back in their old places. */
@@ -56,12 +57,12 @@ export async function moveBuildKeepingSaves(
   const from = resolve(build);
   const to = resolve(destination);
   for (const game of gamesSavingIn(from, computer)) refuseOnOpenCard(game);
-  const { cards, chosen } = savesInside(from, card, computer);
+  const { cards, beside } = savesInside(from, card, computer);
   const kept = cards.map((place) => ({ place, backup: backupSaves(place, backups, "before-tools-change") }));
   await renameRetrying(from, to);
   try {
     for (const { place, backup } of kept) if (!("empty" in backup)) restoreBackup(backup.id, place, backups);
-    for (const { file, text } of chosen) writeWhole(file, text);
+    for (const { file, text } of beside) writeWhole(file, text);
   } catch (error) {
     if (existsSync(from)) await renameRetrying(from, `${from}.restore-failed-${randomUUID()}`);
     await renameRetrying(to, from);

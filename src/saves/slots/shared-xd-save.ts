@@ -4,8 +4,9 @@ import { writeWhole } from "../../main/files/atomic-file.ts";
 import { readWhenFree, renameOver } from "../../main/files/busy-files.ts";
 import { attempt, namesIn } from "../../main/files/files.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
+import { neededBy } from "../belongings.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
-import { CARD_FILES, PACKS_LIST } from "../files/card-files.ts";
+import { CARD_FILES } from "../files/card-files.ts";
 import { isSideFile } from "../model/side-data.ts";
 
 /** Early versions of the game kept both games' saves on Colosseum's card. Together they fill it up. */
@@ -33,14 +34,12 @@ export function moveSharedXdSave(
   const backup = backupSaves(from, backups, "before-moving-xd-save");
   mkdirSync(to, { recursive: true });
   // Copied: Colosseum's save may rely on the packs too, and until it has moved XD's needs its side files here.
-  const sideFiles = namesIn(from).filter((name) => isSideFile("xd", name));
-  for (const name of [PACKS_LIST, ...sideFiles]) {
-    if (existsSync(join(from, name))) writeWhole(join(to, name), readWhenFree(join(from, name)));
-  }
+  const needed = neededBy("xd", namesIn(from));
+  for (const name of needed) writeWhole(join(to, name), readWhenFree(join(from, name)));
   // The `.dat` goes last: the game finds a save by it, and so does the next try of a move cut short.
   for (const name of [`${CARD_FILES.xd.name}.stat`, XD_SAVE]) {
     if (existsSync(join(from, name))) renameOver(join(from, name), join(to, name));
   }
-  for (const name of sideFiles) attempt(() => rmSync(join(from, name)));
+  for (const name of needed) if (isSideFile("xd", name)) attempt(() => rmSync(join(from, name)));
   return { from, to, backup: "empty" in backup ? null : backup.directory };
 }

@@ -4,7 +4,8 @@ import { writeWhole } from "../../main/files/atomic-file.ts";
 import { whenFree } from "../../main/files/busy-files.ts";
 import { attempt, isThere, namesIn, readText, stateOf } from "../../main/files/files.ts";
 import type { GameId } from "../../settings/games.ts";
-import { backupRoot, backupSaves, cardFiles } from "../backups/backups.ts";
+import { backupRoot, backupSaves } from "../backups/backups.ts";
+import { removeSave, SAVE_LINE } from "../belongings.ts";
 import {
   activeSlot,
   type Computer,
@@ -22,9 +23,6 @@ import { moveSharedXdSave, sharedXdCard } from "./shared-xd-save.ts";
 
 type SlotSave = { savedAt: number; state: string };
 export type Slot = { slot: number; directory: string; active: boolean; save: SlotSave | null };
-
-/** What the game shows of each save when it asks for a slot. */
-const SLOT_INFO = "save-info.txt";
 
 /** The slot of a folder's name, or 0 for any other name. */
 export function slotOfName(name: string): number {
@@ -71,18 +69,23 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
   return directory;
 }
 
-/** The lowest slot with nothing in its place, so that a new save starts on a clean card. */
-export function freeSlot(game: GameId, computer?: Computer): number {
-  for (let slot = 2; slot <= MAX_SLOT; slot++) {
-    if (!isThere(slotDirectory(game, slot, computer))) return slot;
-  }
-  throw new Error(`There are already ${MAX_SLOT} saves.`);
+/**
+ * The lowest slot with nothing in its place, so that a new save starts on a clean card. Those of deleted saves come
+ * last: each comes back to its own.
+ */
+export function freeSlot(game: GameId, computer?: Computer, deleted: readonly number[] = []): number {
+  const all = Array.from({ length: MAX_SLOT - 1 }, (_, index) => index + 2);
+  const free = all.filter((slot) => !isThere(slotDirectory(game, slot, computer)));
+  const slot = free.find((one) => !deleted.includes(one)) ?? free[0];
+  if (!slot) throw new Error(`There are already ${MAX_SLOT} saves.`);
+  return slot;
 }
 
 /** Has the next New Game start a new save, and gives its slot. */
-export function newSlot(game: GameId, computer?: Computer): number {
+export function newSlot(game: GameId, computer?: Computer, deleted?: readonly number[]): number {
   const inUse = activeSlot(game, computer);
-  const slot = slotSave(slotDirectory(game, inUse, computer), game) ? freeSlot(game, computer) : inUse;
+  const hasSave = slotSave(slotDirectory(game, inUse, computer), game);
+  const slot = hasSave ? freeSlot(game, computer, deleted) : inUse;
   useSlot(slot, game, computer);
   return slot;
 }
@@ -98,12 +101,7 @@ export function deleteSlot(
   // XD's save may still lie on Colosseum's first card.
   if (directory === sharedXdCard(computer)) moveSharedXdSave(backups, computer);
   const backup = backupSaves(directory, backups, "before-delete");
-  // The `.dat` goes first: without it the game finds no save, rather than half of one.
-  const files = cardFiles(directory).sort((a, b) => Number(b.endsWith(".dat")) - Number(a.endsWith(".dat")));
-  for (const name of [...files, SLOT_INFO]) {
-    // Windows' virus scanner may still read a file that was just backed up.
-    rmSync(join(directory, name), { force: true, recursive: true, maxRetries: 5 });
-  }
+  removeSave(directory);
   // Unless something of the player's is still in it.
   if (slot !== 1) attempt(() => rmdirSync(directory));
   if (slot === activeSlot(game, computer)) useSlot(newestSlot(game, computer) ?? 1, game, computer);
@@ -128,7 +126,7 @@ const infoLine = (value = ""): string =>
 /** Writes what the game shows of a save, when it isn't there already. */
 export function writeSlotInfo(directory: string, { trainer, detail }: SlotInfo): void {
   if (!existsSync(directory)) return;
-  const file = join(directory, SLOT_INFO);
+  const file = join(directory, SAVE_LINE);
   const text = `trainer=${infoLine(trainer)}\ndetail=${infoLine(detail)}\n`;
   if (readText(file) === text) return;
   writeWhole(file, text, { temporary: `${file}.${process.pid}.new` });

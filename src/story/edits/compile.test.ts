@@ -2,10 +2,11 @@ import fc from "fast-check";
 import { describe, expect, test } from "vitest";
 import { everythingEdited, worldStory } from "../../../world/story/test-story.ts";
 import { colosseumRowMember, xdRowMember } from "../disc/rows.ts";
-import { copyOf, levelUpMoves, memberAt, summarize } from "../edit-rules.ts";
+import { ADDED_SHADOWS, copyOf, levelUpMoves, memberAt, summarize } from "../edit-rules.ts";
 import type { LaterItem, LaterSpecies, Member, StoryData } from "../story-data.ts";
 import { normalizeVersion } from "../versions/normalize.ts";
 import { compileEdits } from "./compile.ts";
+import type { Numbers } from "./shadow-numbers.ts";
 
 const stories = { colosseum: await worldStory("colosseum"), xd: await worldStory("xd") };
 const PIKACHU: Member = {
@@ -133,6 +134,33 @@ describe.each(["colosseum", "xd"] as const)("%s", (game) => {
     expect(memberAt(version.trainers[plain.key]![0])?.addShadow).toBe(true);
     const climber = data.trainers.find(({ group }) => group.startsWith("Mt."))!;
     expect(play(data, { trainers: { [climber.key]: trainers[climber.key] } }).lines).toEqual([]);
+  });
+
+  test("it is told when an added Shadow Pokémon takes a number that the save may know", () => {
+    const others = data.trainers.filter(
+      ({ team, group }) => group === "Story" && !team.some((one) => one?.shadow),
+    );
+    const shadows = (species: number, count: number) => ({
+      trainers: Object.fromEntries(
+        others
+          .slice(0, Math.ceil(count / 6))
+          .map(({ key }, i) => [
+            key,
+            six().map((_, k) => (i * 6 + k < count ? { ...PIKACHU, species, addShadow: true } : own[0])),
+          ]),
+      ),
+    });
+    const played = (story: StoryData, edits: object, before?: Numbers) =>
+      compileEdits(story, normalizeVersion(edits, story), { own: before ?? [], others: [] });
+    const full = played(data, shadows(25, ADDED_SHADOWS[game]));
+    expect(full).toMatchObject({ moved: 0, given: { length: ADDED_SHADOWS[game] } });
+    expect(played(data, shadows(26, 2), full.given).moved).toBe(2);
+    // Where everybody is met, nobody can hold the number of the one that was taken out.
+    const busy = { ...data, places: data.places.map((area) => ({ ...area, other: undefined })) };
+    const two = played(busy, shadows(25, 2));
+    const [first = null, second] = shadows(25, 2).trainers[others[0]!.key]!;
+    const one = { trainers: { [others[0]!.key]: six({ ...first, addShadow: false }, second) } };
+    expect([played(busy, one, two.given).moved, played(data, one, two.given).moved]).toEqual([1, 0]);
   });
 
   test("shops and prices", () => {

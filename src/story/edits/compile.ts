@@ -21,21 +21,25 @@ import {
   rowKey,
   type ShadowPokemon,
   type StoryData,
+  type StoryView,
   type Trainer,
 } from "../story-data.ts";
+import { NEVER_PLAYED, numberShadows, type Played, type Standing } from "./shadow-numbers.ts";
 
 const HEAD = "storyedits 1";
 
 /** What this play can't have. */
 export type Skipped = Record<"pokemon" | "moves" | "items" | "shadows" | "hidden", number>;
-type Compiling = { data: StoryData; version: Version; skipped: Skipped };
+type Playing = { data: StoryView; version: Version; skipped: Skipped };
+type Compiling = Playing & { data: StoryData };
+const nothingSkipped = (): Skipped => ({ pokemon: 0, moves: 0, items: 0, shadows: 0, hidden: 0 });
 
 const line = (...fields: (string | number)[]): string => fields.join(" ");
 const rowLine = (deck: number, row: number, bytes: Uint8Array) =>
   line("row", deck, row, Buffer.from(bytes).toString("hex"));
 
 /** The member as this play can have it. What the disc's `own` member has in that place is always there. */
-function playable(member: Member, own: Member | null, { data, skipped }: Compiling): Member | null {
+function playable(member: Member, own: Member | null, { data, skipped }: Playing): Member | null {
   const { available, packs } = idsOf(data);
   const { shadows, hidden } = data.later;
   const packAway = member.pack !== undefined && !packs.has(member.pack);
@@ -75,21 +79,41 @@ function playable(member: Member, own: Member | null, { data, skipped }: Compili
 }
 
 /** A place that the game gets another Pokémon for, or none. */
-type Change = { k: number; member: Member | null };
+type Change = Omit<Standing, "member"> & { member: Member | null };
 
 /** None where the trainer would have nobody left. */
-function changesOf(trainer: Trainer, compiling: Compiling): Change[] {
-  const changes = (compiling.version.trainers[trainer.key] ?? []).flatMap((place, k): Change[] => {
+function changesOf(trainer: Trainer, playing: Playing): Change[] {
+  const changes = (playing.version.trainers[trainer.key] ?? []).flatMap((place, k): Change[] => {
     const [own, wanted] = [trainer.team[k] ?? null, memberAt(place)];
     if (own?.shadow || sameMember(wanted, own)) return [];
-    const member = wanted && playable(wanted, own, compiling);
-    return wanted && !member ? [] : [{ k, member }];
+    const member = wanted && playable(wanted, own, playing);
+    return wanted && !member ? [] : [{ trainer, k, member }];
   });
   const left = trainer.team.map((own, k) => {
     const change = changes.find((one) => one.k === k);
     return change ? change.member : own;
   });
   return left.some(Boolean) ? changes : [];
+}
+
+/** What the teams get, with the added Shadow Pokémon in the order of their numbers. */
+export function teamChanges(
+  { data, version, skipped = nothingSkipped() }: Omit<Playing, "skipped"> & Partial<Playing>,
+  played: Played,
+) {
+  const playing = { data, version, skipped };
+  const changes = teamHolders(data).flatMap((trainer) => changesOf(trainer, playing));
+  const added = changes.filter((change): change is Standing => change.member?.addShadow === true);
+  const { lines, ...numbered } = data.later.shadows.ok
+    ? numberShadows({
+        data,
+        version,
+        added,
+        played,
+        playable: (member) => playable(member, null, { data, version, skipped: nothingSkipped() }),
+      })
+    : { lines: [], given: played.own, moved: 0 };
+  return { ...numbered, changes: [...new Set([...changes, ...lines])], added: lines };
 }
 
 function changedShadows(
@@ -108,12 +132,10 @@ function changedShadows(
   });
 }
 
-const addedLine = ({ deck, index }: Trainer, { k, member }: Change): string[] =>
-  member?.addShadow
-    ? [line("addshadow", deck, index, k, member.level, ...(member.shadowMoves ?? [0, 0, 0, 0]))]
-    : [];
+const addedLine = ({ trainer: { deck, index }, k, member }: Standing): string =>
+  line("addshadow", deck, index, k, member.level, ...(member.shadowMoves ?? [0, 0, 0, 0]));
 
-function colosseumLines(compiling: Compiling): string[] {
+function colosseumLines(compiling: Compiling, changes: readonly Change[]): string[] {
   const { raw, species } = compiling.data;
   const nameIds = new Map(species.map(({ id, nameId }) => [id, nameId]));
   const rows = new Map<number, Uint8Array>();
@@ -121,42 +143,31 @@ function colosseumLines(compiling: Compiling): string[] {
     const base = raw.get(rowKey(0, row));
     if (base) rows.set(row, colosseumRow(base, member, nameIds.get(member?.species ?? 0)));
   };
-  const added: string[] = [];
-  for (const trainer of teamHolders(compiling.data)) {
-    for (const change of changesOf(trainer, compiling)) {
-      write(trainer.first + change.k, change.member);
-      added.push(...addedLine(trainer, change));
-    }
-  }
+  for (const { trainer, k, member } of changes) write(trainer.first + k, member);
   const shadows = changedShadows(compiling);
   for (const { shadow, member } of shadows) for (const row of shadow.rows) write(row, member);
   return [
     ...shadows.flatMap(({ speciesLine }) => speciesLine),
     ...[...rows].sort(([a], [b]) => a - b).map(([row, bytes]) => rowLine(0, row, bytes)),
-    ...added,
   ];
 }
 
-function xdLines(compiling: Compiling): string[] {
-  const { raw, trainers, decks } = compiling.data;
-  const [places, rows, added]: [string[], string[], string[]] = [[], [], []];
+function xdLines(compiling: Compiling, changes: readonly Change[]): string[] {
+  const { raw, decks } = compiling.data;
+  const [places, rows]: [string[], string[]] = [[], []];
   const rowsAdded = new Map<number, number>();
   const newRow = (deck: number): number => {
     const count = rowsAdded.get(deck) ?? 0;
     rowsAdded.set(deck, count + 1);
     return (decks[deck]?.count ?? 0) + count;
   };
-  for (const trainer of trainers) {
+  for (const { trainer, k, member } of changes) {
     const { deck, index, team } = trainer;
-    for (const change of changesOf(trainer, compiling)) {
-      const { k, member } = change;
-      const own = team[k];
-      const row = !member ? 0 : own && !own.shared ? own.row : newRow(deck);
-      if (row !== own?.row) places.push(line("team", deck, index, k, row));
-      if (member)
-        rows.push(rowLine(deck, row, xdRow(own ? raw.get(rowKey(deck, own.row)) : undefined, member)));
-      added.push(...addedLine(trainer, change));
-    }
+    const own = team[k];
+    const row = !member ? 0 : own && !own.shared ? own.row : newRow(deck);
+    if (row !== own?.row) places.push(line("team", deck, index, k, row));
+    if (member)
+      rows.push(rowLine(deck, row, xdRow(own ? raw.get(rowKey(deck, own.row)) : undefined, member)));
   }
   for (const { shadow, member, speciesLine } of changedShadows(compiling)) {
     const { row } = shadow.member;
@@ -166,7 +177,7 @@ function xdLines(compiling: Compiling): string[] {
       ...speciesLine,
     );
   }
-  return [...places, ...rows, ...added];
+  return [...places, ...rows];
 }
 
 function shopLines({ data, version }: Compiling): string[] {
@@ -195,17 +206,16 @@ function shopLines({ data, version }: Compiling): string[] {
   ];
 }
 
-/** `version` has been validated against the same data. */
-export function compileEdits(
-  data: StoryData,
-  version: Version,
-): { text: string; changes: number; skipped: Skipped } {
-  const skipped = { pokemon: 0, moves: 0, items: 0, shadows: 0, hidden: 0 };
+/** `version` has been validated against the same data. `given` and `moved` tell how its Shadow Pokémon are numbered. */
+export function compileEdits(data: StoryData, version: Version, played = NEVER_PLAYED) {
+  const skipped = nothingSkipped();
   const compiling = { data, version, skipped };
+  const { changes, added, given, moved } = teamChanges(compiling, played);
   const lines = [
-    ...(data.game === "xd" ? xdLines(compiling) : colosseumLines(compiling)),
+    ...(data.game === "xd" ? xdLines : colosseumLines)(compiling, changes),
+    ...added.map(addedLine),
     ...shopLines(compiling),
   ];
   const text = [HEAD, `# ${version.name.replace(/[\r\n]/g, " ")}`, ...lines, ""].join("\n");
-  return { text, changes: lines.length, skipped };
+  return { text, changes: lines.length, skipped, given, moved };
 }

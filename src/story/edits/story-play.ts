@@ -2,18 +2,20 @@
 import { rmSync } from "node:fs";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { whenFree } from "../../main/files/busy-files.ts";
+import { readText } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { playingTogether } from "../../online/coop/story-coop.ts";
 import { type Run, storyEditsFile } from "../../play/run.ts";
 import { onlineFeatures } from "../../port/capabilities.ts";
-import { summarize } from "../edit-rules.ts";
+import { movedText, summarize } from "../edit-rules.ts";
 import { storyTeamsFile, storyTeamsKey } from "../runs/run-view.ts";
 import type { Later } from "../story-data.ts";
 import { storyDiscData } from "../story-disc.ts";
 import { currentEntry } from "../versions/editor-state.ts";
 import { normalizeVersion } from "../versions/normalize.ts";
 import { compileEdits, type Skipped } from "./compile.ts";
+import { keepPlayed, keptLists, playedAs } from "./played-shadows.ts";
 
 const LEFT_OUT = [
   ["pokemon", "Pokémon (their places keep the disc's)"],
@@ -34,13 +36,14 @@ function tellSkipped(skipped: Skipped, later: Later): void {
   const list = LEFT_OUT.filter(([kind]) => skipped[kind]).map(([kind, words]) => `${skipped[kind]} ${words}`);
   if (!list.length) return;
   const help = later.shadows.ok
-    ? "turn their generations or packs on under Settings → Later generations to play with them"
+    ? "turn their generations on under Settings → Later generations, or put their packs back into your packs folder, to play with them"
     : "update the game to play with them";
   log(`Story editor: left out ${list.join(", ")}: ${help}.`);
 }
 
 async function writeEdits({ disc, root, game, settings }: Run, coop: boolean): Promise<string | null> {
   const file = storyEditsFile(game.id);
+  const last = readText(file) ?? "";
   whenFree(() => rmSync(file, { force: true }));
   const { active, versions } = currentEntry(game.id);
   const stored = versions.find(({ id }) => id === active);
@@ -60,12 +63,15 @@ async function writeEdits({ disc, root, game, settings }: Run, coop: boolean): P
   }
   const data = await storyDiscData(disc, root, settings);
   const version = normalizeVersion(stored, data);
-  const { text, changes, skipped } = compileEdits(data, version);
+  const lists = keptLists(data, versions, last);
+  const { text, changes, skipped, given, moved } = compileEdits(data, version, playedAs(lists, version.id));
+  keepPlayed(game.id, { ...lists, [version.id]: given });
   writeWhole(file, text);
   const { trainers, shadows, shops } = summarize(data, version);
   log(
     `Story editor: playing with "${name}" (${trainers} trainers, ${shadows} Shadow Pokémon and ${shops} shops changed; ${changes} lines for the game).`,
   );
+  if (moved) log(`Story editor: ${movedText(moved)}`);
   tellSkipped(skipped, data.later);
   return file;
 }

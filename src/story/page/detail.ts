@@ -1,8 +1,10 @@
 /** The right side: a room, a Shadow Pokémon or a shop. */
+
 import { html, nothing } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { keyed } from "lit-html/directives/keyed.js";
 import { counted } from "../../page/counted.ts";
+import { shadowList } from "../story-data.ts";
 import type { CardEntry, RoomEntry } from "./catalogue.ts";
 import { drawingNumber } from "./drawing.ts";
 import { cardEdited, catalogue, editor, nameOf, shownRun, shownShadow, story } from "./editor.ts";
@@ -48,7 +50,7 @@ const shadowPrompt = () =>
     : promptOf(
         "shadow",
         "Choose a Shadow Pokémon to change it.",
-        "A Shadow Pokémon is one Pokémon wherever it's met: a change to it shows in every battle it's in, and in the Snag List.",
+        `A Shadow Pokémon is one Pokémon wherever it's met: a change to it shows in every battle it's in, and in the ${shadowList(story().game)}.`,
       );
 
 function shadowView(id: number) {

@@ -8,7 +8,7 @@ import { numberField } from "../../page/parts/number-field.ts";
 import { HIDDEN_ABILITY, IV_MAX, NATURES, STATS } from "../../rules/team-sets.ts";
 import { focusOn } from "../../teams/page/set/editing.ts";
 import { addedShadowLimit, levelUpMoves, MAX_LEVEL, takesAddedShadow } from "../edit-rules.ts";
-import { type AbilityChoice, EV_MAX, GENDERS, type Member } from "../story-data.ts";
+import { type AbilityChoice, EV_MAX, GENDERS, type Member, shadowList } from "../story-data.ts";
 import { catalogue, current, itemName, nameOf, speciesOf, story } from "./editor.ts";
 import {
   abilitiesOf,
@@ -21,9 +21,8 @@ import {
   withSpecies,
 } from "./member-edits.ts";
 import { itemNeedsWhere, NO_ITEM, NO_MOVE, options } from "./options.ts";
-import { spriteOf } from "./pieces.ts";
+import { gameIsOld, isLeftOut, leftOutText, spriteOf } from "./pieces.ts";
 import { addedShadows, memberOf, type Slot, slotEdited } from "./teams.ts";
-import { insteadText } from "./words.ts";
 
 type Shown = Slot & {
   member: Member;
@@ -37,34 +36,33 @@ const notes = (texts: readonly (string | false | null | undefined)[]) =>
   texts.filter(Boolean).map((text) => html`<p class="note">${text}</p>`);
 const isChecked = ({ target }: Event): boolean => target instanceof HTMLInputElement && target.checked;
 const moveOff = (id: number): boolean => catalogue().moves.get(id)?.available === false;
-const whatIsOff = (member: Member): string =>
-  speciesOf(member)?.available === false ? (member.pack ? "pack" : "generation") : "";
-/** An old game lacks what the settings have turned on. */
-const gameIsOld = (): boolean => !story().later.shadows.ok;
-const offText = (name: string, what: string): string =>
-  `${name} (${gameIsOld() ? "needs a game update" : `its ${what} off`})`;
+const offText = (name: string, why: string): string =>
+  `${name} (${gameIsOld() ? "needs a game update" : why})`;
 const goOnTo = (...labels: string[]): void => focusOn(element("story-detail"), ...labels);
 const fixedText = ({ shadowId }: Shown) => story().shadows[shadowId]?.fixed;
 
 function subtitle({ shadowId, member, k }: Shown): string {
   if (!shadowId) return member.addShadow ? `Slot ${k + 1} · a Shadow Pokémon you added` : `Slot ${k + 1}`;
   const battles = catalogue().met.get(shadowId)?.length ?? 0;
+  const list = shadowList(story().game);
   const where =
     battles > 1
-      ? `the same in all ${battles} of its battles and the Snag List`
-      : "the same wherever it's met, and in the Snag List";
+      ? `the same in all ${battles} of its battles and the ${list}`
+      : `the same wherever it's met, and in the ${list}`;
   return `Shadow Pokémon #${shadowId} · ${where}`;
 }
 
 function basics(shown: Shown) {
   const { member, set } = shown;
-  const off = whatIsOff(member);
+  const off = isLeftOut(member);
   return html`<div class="se-basics">
     ${labelled(
       "Pokémon",
       listField({
         label: "Pokémon",
-        text: off ? offText(nameOf(member), off) : nameOf(member),
+        text: off
+          ? offText(nameOf(member), member.pack ? "its pack missing" : "its generation off")
+          : nameOf(member),
         value: off ? undefined : member.species,
         rows: options().species,
         disabled: Boolean(fixedText(shown)),
@@ -109,19 +107,12 @@ function shadowSwitch({ trainer, member, shadowId, set }: Shown) {
 
 function leftOutNotes(shown: Shown) {
   const { member, trainer, k } = shown;
-  const instead = insteadText(trainer.team[k]);
-  const [off, needs] = [whatIsOff(member), itemNeedsWhere(catalogue().items.get(member.item))];
-  const [pokemon, moves] = gameIsOld()
-    ? [
-        `This version of the game can't play ${nameOf(member)} yet, so ${instead}. Update the game (Play page) to play with it.`,
-        "This version of the game leaves out the moves that need an update. Update the game (Play page) to play with them.",
-      ]
-    : [
-        `${nameOf(member)}'s ${off} is off under Settings → Later generations, so ${instead} until you turn it on.`,
-        `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`,
-      ];
+  const needs = itemNeedsWhere(catalogue().items.get(member.item));
+  const moves = gameIsOld()
+    ? "This version of the game leaves out the moves that need an update. Update the game (Play page) to play with them."
+    : `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`;
   return notes([
-    off && pokemon,
+    isLeftOut(member) && leftOutText(member, trainer.team[k]),
     member.moves.some(moveOff) && moves,
     needs &&
       `${itemName(member.item)} is held in battle with ${needs}. Until then this Pokémon holds no item; the version keeps it.`,
@@ -133,7 +124,7 @@ function moveFields({ member, set }: Shown, field: "moves" | "shadowMoves", rows
   const kind = field === "moves" ? "Move" : "Shadow move";
   const textOf = (id: number): string => {
     const name = catalogue().moves.get(id)?.name || `#${id}`;
-    return moveOff(id) ? offText(name, "generation") : name;
+    return moveOff(id) ? offText(name, "its generation off") : name;
   };
   return html`<div class="se-moves" ?data-off=${member[field]?.some(moveOff)}>${member[field]?.map((id, i) =>
     listField({

@@ -2,7 +2,23 @@
 import { html, nothing } from "lit-html";
 import { sprite } from "../../page/parts/sprite-tile.ts";
 import type { Member } from "../story-data.ts";
-import { catalogue, nameOf, speciesOf } from "./editor.ts";
+import { catalogue, nameOf, speciesOf, story } from "./editor.ts";
+
+/** An old game lacks what the settings have turned on. */
+export const gameIsOld = (): boolean => !story().later.shadows.ok;
+
+export const isLeftOut = (member: Member): boolean => speciesOf(member)?.available === false;
+
+/** Why the game leaves a Pokémon out for now. `own` is the disc's in its place. */
+export function leftOutText(member: Member, own: Member | null | undefined): string {
+  const name = nameOf(member);
+  const instead = own ? "the disc's Pokémon battles in its place" : "its place stays empty";
+  if (gameIsOld())
+    return `This version of the game can't play ${name} yet, so ${instead}. Update the game (Play page) to play with it.`;
+  return member.pack
+    ? `${name}'s pack isn't in your packs folder, so ${instead} until you put it back.`
+    : `${name}'s generation is off under Settings → Later generations, so ${instead} until you turn it on.`;
+}
 
 export function spriteOf(member: Member | null, size: "tiny" | "small" | "large" = "small") {
   const src = member && speciesOf(member)?.sprite;

@@ -5,17 +5,18 @@ import { stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
 import { worldStory } from "../../../world/story/test-story.ts";
 import type { GameId } from "../../settings/games.ts";
+import { noEdits } from "../edit-rules.ts";
 import type { RunView } from "../runs/run-view.ts";
 
 const stories = { colosseum: (await worldStory("colosseum"))(), xd: (await worldStory("xd"))() };
-const windows = await pageWindows();
+const windows = await pageWindows({ scale: 1 });
 afterAll(() => windows.close());
 
 const NO_RUN: RunView = { randomized: false, difficulty: false, run: null, state: "disc" };
 
 /** The page before a main process that keeps nothing, and whose loads the test can hold up. */
-async function openEditor(teams = NO_RUN) {
-  const main = { game: "colosseum" as GameId, teams, loads: 0, held: Promise.resolve(), gameRuns: false };
+async function openEditor(teams = NO_RUN, game: GameId = "colosseum", versions: object[] = []) {
+  const main = { game, teams, loads: 0, held: Promise.resolve(), gameRuns: false };
   const record = () => stateRecord({ chosen: main.game, config: { rom: "/disc.iso" } });
   const { page, push } = await windows.open({
     answers: {
@@ -25,7 +26,7 @@ async function openEditor(teams = NO_RUN) {
         const { raw: _raw, trainerModels: _models, ...data } = stories[game];
         main.loads++;
         await main.held;
-        return { game, active: null, versions: [], takesEdits: true, teams: main.teams, data };
+        return { game, active: null, versions, takesEdits: true, teams: main.teams, data };
       },
       "story-editor-save": (entry) => ({ ...(entry as object), gameRuns: main.gameRuns }),
       "story-trainer-model": () => null,
@@ -167,6 +168,29 @@ test("a member that was open has no fields once the run's teams have come", asyn
   await editor.getByText("Your run: each trainer's").waitFor();
   expect(await level.count()).toBe(0);
 });
+
+test.each(["colosseum", "xd"] as const)(
+  "%s: a Pokémon whose pack is missing, its Shadow list, and numbers that can't be kept are told in words that fit",
+  async (game) => {
+    const { key, team } = stories[game].trainers[0]!;
+    const away = { ...team[0]!, species: 252, pack: "mine/duneling", addShadow: true };
+    const version = {
+      ...noEdits(),
+      id: "a",
+      name: "Mine",
+      trainers: { [key]: [away, ...team.slice(1)] },
+      moved: 1,
+    };
+    const { page, editor, tile } = await openEditor(NO_RUN, game, [version]);
+    const why =
+      "duneling's pack isn't in your packs folder, so the disc's Pokémon battles in its place until you put it back.";
+    await editor.getByText(why, { exact: true }).waitFor();
+    expect(await tile.getAttribute("title")).toBe(why);
+    await page.locator("#story-status").getByText("The game can't tell 1 of this version's added").waitFor();
+    await editor.getByRole("button", { name: /^Shadow Pokémon \d/ }).click();
+    await editor.getByText(`in the ${game === "xd" ? "Shadow Monitor" : "Snag List"}.`).waitFor();
+  },
+);
 
 test("a game that is chosen during a load is read next", async () => {
   const { main, page, push, editor, comeBack } = await openEditor();

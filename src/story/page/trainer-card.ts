@@ -16,22 +16,24 @@ import {
   shownRun,
   shownShadow,
   shownTeam,
-  speciesOf,
   story,
 } from "./editor.ts";
 import { goToCard } from "./go-to.ts";
 import { addMember, askToReset } from "./member-edits.ts";
 import { memberFields } from "./member-fields.ts";
-import { editedBadge, movesText, playedName, runChange, segments, shadowBadge, spriteOf } from "./pieces.ts";
+import {
+  editedBadge,
+  isLeftOut,
+  leftOutText,
+  movesText,
+  playedName,
+  runChange,
+  segments,
+  shadowBadge,
+  spriteOf,
+} from "./pieces.ts";
 import { memberOf, type Slot, teamsMatch, trainerEdited } from "./teams.ts";
-import { insteadText, levelsText, ordinal, placeText, sharedText } from "./words.ts";
-
-const offTitle = (own: Member | null): string => {
-  const why = story().later.shadows.ok
-    ? "Its generation or pack is off under Settings → Later generations"
-    : "The game needs an update to play with it";
-  return `${why}: ${insteadText(own)}`;
-};
+import { levelsText, ordinal, placeText, sharedText } from "./words.ts";
 
 export const shadowIdsOf = (trainers: readonly Trainer[]): number[] => [
   ...new Set(
@@ -79,8 +81,8 @@ function tile(card: string, slot: Slot, member: Member, isOpen: boolean) {
     return html`<div class="se-tile" ?data-shadow=${isShadow} ?data-edited=${mark !== "" && !isShadow}>${tileWords(member, mark)}</div>`;
   }
   const mark = editMark(own, member);
-  const off = speciesOf(member)?.available === false;
-  return html`<button type="button" class="se-tile" aria-expanded=${isOpen} title=${off ? offTitle(own) : nothing}
+  const off = isLeftOut(member);
+  return html`<button type="button" class="se-tile" aria-expanded=${isOpen} title=${off ? leftOutText(member, own) : nothing}
     ?data-shadow=${isShadow} ?data-edited=${mark !== ""} ?data-off=${off}
     @click=${() => openMember(isOpen ? null : { card, trainer: slot.trainer.key, k: slot.k })}>${tileWords(member, mark)}</button>`;
 }

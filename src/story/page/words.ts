@@ -1,5 +1,6 @@
 /** The Story editor's sentences that are put together from what it shows. */
 import { counted } from "../../page/counted.ts";
+import { movedText } from "../edit-rules.ts";
 import type { Member } from "../story-data.ts";
 import type { EditorState, GameVersions, ShownVersion } from "../versions/editor-state.ts";
 import type { RoomEntry } from "./catalogue.ts";
@@ -31,7 +32,8 @@ export function baseStatus(state: EditorState, version: ShownVersion | null): st
     active === version.id
       ? "You play with this version, except in online co-op, which plays the disc as it is."
       : otherwise;
-  return `${counts.join(", ")} changed. ${played}`;
+  const moved = version.moved ? ` ${movedText(version.moved)}` : "";
+  return `${counts.join(", ")} changed. ${played}${moved}`;
 }
 
 const OTHER_DECKS = [
@@ -71,10 +73,6 @@ export function runNote(state: EditorState, showing: "disc" | "run"): string {
       : alone;
   return `${cause}, so trainers in your game don't have the Pokémon shown here: these are the teams as they are on the disc. A Pokémon you change or add here takes that place in your game; all the others stay ${rest}.`;
 }
-
-/** What happens in the place of a Pokémon that the game can't have now. */
-export const insteadText = (own: Member | null | undefined): string =>
-  own ? "the disc's Pokémon battles in its place" : "its place stays empty";
 
 export const placeText = ({ area, room }: RoomEntry): string =>
   area.name === room.name ? room.name : `${area.name} › ${room.name}`;

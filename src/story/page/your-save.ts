@@ -7,6 +7,7 @@ import { onDraw, onGameChange, refresh } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
 import { current } from "../../page/record.ts";
 import { saveSettings } from "../../page/settings/settings-save.ts";
+import { shadowList } from "../story-data.ts";
 
 const dialog = element<HTMLDialogElement>("randomizer-dialog");
 const seedField = element<HTMLInputElement>("randomizerSeed");
@@ -56,7 +57,6 @@ function askBeforeApplying(): void {
   const record = current();
   if (!record?.randomizerApply || record.active) return;
   const { revert, from, to } = record.randomizerApply;
-  const list = record.currentGame.id === "xd" ? "Shadow Monitor" : "Snag List";
   const future = revert ? "will play as the normal game" : "will use these settings";
   setText(
     element("randomizer-dialog-title"),
@@ -66,7 +66,7 @@ function askBeforeApplying(): void {
   setText(element("randomizer-to"), to);
   setText(
     element("randomizer-dialog-lead"),
-    `Pokémon you already have stay as they are, and Shadow Pokémon you already snagged keep their names in the ${list}. Future battles, unmet Shadow Pokémon and unclaimed gifts ${future}.`,
+    `Pokémon you already have stay as they are, and Shadow Pokémon you already snagged keep their names in the ${shadowList(record.currentGame.id)}. Future battles, unmet Shadow Pokémon and unclaimed gifts ${future}.`,
   );
   setText(button("randomizer-confirm"), revert ? "Remove from save" : "Apply to save");
   showDialog(dialog.id);

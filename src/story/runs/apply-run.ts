@@ -23,13 +23,14 @@ import { readSave, runOf, runStampAt, writeStamp } from "../../saves/stamps/run-
 import type { GameId } from "../../settings/games.ts";
 import { type Run, runHas, runsEqual } from "../../settings/randomizer.ts";
 import { from1 } from "../disc/tables.ts";
+import { shadowList } from "../story-data.ts";
 import { PACK_SPECIES, parseSpoilerShadows, spoilerMatches } from "./spoilers.ts";
 
 /** The game leaves the species of a record with this mark alone. */
 const FROZEN_MARK = 0xd2;
 
-const CANT_TELL =
-  "The launcher can't tell which Pokémon some of your snagged Shadow Pokémon are, so changing the settings would put them back to the original ones in your Snag List. Open your save in the game once (Continue), close the game, then apply again.";
+const cantTell = (game: GameId): string =>
+  `The launcher can't tell which Pokémon some of your snagged Shadow Pokémon are, so changing the settings would put them back to the original ones in your ${shadowList(game)}. Open your save in the game once (Continue), close the game, then apply again.`;
 
 type Options = {
   game: GameId;
@@ -102,7 +103,7 @@ export async function applyRunToSave(folder: string, run: Run | null, options: O
     const at = runStampAt(game, ctx.plain);
     const previous = runOf(ctx.plain, at);
     const { frozen, untold } = freezeSnagged(ctx, previous, options);
-    if (untold && newest) throw new Error(CANT_TELL);
+    if (untold && newest) throw new Error(cantTell(game));
     newest = false;
     writeStamp(ctx.plain, at, run);
     const written = runOf(ctx.plain, at);

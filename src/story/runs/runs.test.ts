@@ -61,7 +61,8 @@ describe.each(GAMES)("applying a run in %s", (game) => {
         .map(({ buffer, at }) => buffer.fill(0, at, at + 2)),
     );
     const before = files();
-    await expect(apply(null)).rejects.toThrow("The launcher can't tell which Pokémon");
+    const list = game === "xd" ? "Shadow Monitor" : "Snag List";
+    await expect(apply(null)).rejects.toThrow(new RegExp(`can't tell which Pokémon .* in your ${list}\\.`));
     await expect(apply({ ...OLD, options: 16 }, "seed 00A3F29C\nshadow 2 1 65600")).rejects.toThrow(
       "can't be kept in a save",
     );

@@ -1,15 +1,21 @@
 /** The versions as the Story editor's page gets them and hands them back. */
+import { attempt } from "../../main/files/files.ts";
 import { recordOf } from "../../rules/values.ts";
 import { isRunning } from "../../saves/presence.ts";
 import { type GameId, ids } from "../../settings/games.ts";
 import { type Summary, summarize, type Version } from "../edit-rules.ts";
+import { teamChanges } from "../edits/compile.ts";
+import { keptLists, playedAs, playedLists } from "../edits/played-shadows.ts";
 import type { RunView } from "../runs/run-view.ts";
 import type { StoryView } from "../story-data.ts";
 import { normalizeVersion, type StoredVersion, storedVersion } from "./normalize.ts";
 import { type GameEntry, normalizeEntry, readEntry, unreadFile, writeEntries } from "./store.ts";
 
-/** One that was made on the page has no summary until it is saved. */
-export type ShownVersion = Version & { summary?: Summary };
+/**
+ * One that was made on the page has neither until it is saved. `moved`: how many of its added Shadow Pokémon would
+ * take another's number.
+ */
+export type ShownVersion = Version & { summary?: Summary; moved?: number };
 export type GameVersions = GameEntry<ShownVersion> & {
   game: GameId;
   /** Where the versions are kept that couldn't be read. */
@@ -21,13 +27,20 @@ export type GameVersions = GameEntry<ShownVersion> & {
 export type SentVersions = GameEntry<ShownVersion | string> & { game: GameId };
 export type EditorState = GameVersions & { takesEdits: boolean; teams: RunView };
 
-const summarized = (data: StoryView, { active, versions }: GameEntry<Version>): GameVersions => ({
-  game: data.game,
-  active,
-  unreadFile: unreadFile(),
-  gameRuns: isRunning(data.game),
-  versions: versions.map((version) => ({ ...version, summary: summarize(data, version) })),
-});
+function summarized(data: StoryView, { active, versions }: GameEntry<Version>): GameVersions {
+  const played = attempt(() => playedLists(data));
+  return {
+    game: data.game,
+    active,
+    unreadFile: unreadFile(),
+    gameRuns: isRunning(data.game),
+    versions: versions.map((version) => ({
+      ...version,
+      summary: summarize(data, version),
+      moved: teamChanges({ data, version }, playedAs(played, version.id)).moved,
+    })),
+  };
+}
 
 /** The versions as the page has them too. */
 const held = new Map<GameId, GameEntry<StoredVersion>>();
@@ -47,6 +60,7 @@ export function writeEntry(game: GameId, entry: GameEntry<StoredVersion>): void 
 export function shownVersions(data: StoryView): GameVersions {
   const entry = normalizeEntry(currentEntry(data.game), (version) => normalizeVersion(version, data));
   held.set(data.game, entry);
+  attempt(() => keptLists(data, entry.versions));
   return summarized(data, entry);
 }
 

@@ -155,6 +155,10 @@ function normalizeMember(
   return member;
 }
 
+/** An added Shadow Pokémon that is kept apart from its version. */
+export const normalizeAdded = (input: unknown, data: StoryView): Member | null =>
+  normalizeMember({ ...recordOf(input), addShadow: true }, null, { data, ids: idsOf(data) });
+
 /** Where a file gives those who share a team different ones, the later trainer's changes hold. */
 function mergedTeam(sharers: readonly Trainer[], teams: AnyRecord, against: Against): Place[] {
   let merged: Place[] = [];

@@ -33,7 +33,7 @@ type Card = {
 
 const slotOf = (slot: Slot | undefined) =>
   slot
-    ? html`<span class="party-slot" title=${slot.title}>${speciesSprite(slot.species, "small")}${slot.caption}</span>`
+    ? html`<span class="party-slot" role="img" aria-label=${slot.title.split("\n", 1)} title=${slot.title}>${speciesSprite(slot.species, "small")}${slot.caption}</span>`
     : html`<span class="party-slot vacant" aria-hidden="true">–</span>`;
 
 function card({ name, slots, notes, button, usable, chosen, onChoose }: Card): TemplateResult {
@@ -98,7 +98,12 @@ function builtCard(state: OnlineState, party: Party): TemplateResult {
     name: html`${generation >= 4 ? tag : nothing} <strong>${name}</strong>`,
     slots: party.sets.map((set) => ({ species: set.species, title: setTitle(set) })),
     notes: html`<p class="party-note ${usable ? "" : "warns"}">${partySummary(party)}</p>`,
-    button: pressButton({ label: "Edit", style: "quiet small party-edit", onPress: () => editParty(party) }),
+    button: pressButton({
+      label: "Edit",
+      spoken: `Edit ${name}`,
+      style: "quiet small party-edit",
+      onPress: () => editParty(party),
+    }),
     usable,
     chosen: state.setup.selected === id,
     onChoose: () =>

@@ -69,11 +69,12 @@ function row(card: EcardListing): TemplateResult {
   const title = isNext
     ? "The next scan in the game gives this card. Click to undo."
     : "Make this the card the next scan in the game gives";
+  const label = isNext ? "Next scan" : "Scan next";
   return html`<li ?data-next=${isNext}>
     <span class="words">${nameOf(card)} <small>${lineOf(card)}</small></span>
     <span class="ecard-marks">${card.kind === "stadium" ? mark("Stadium", "A stadium card: the battles' place", "") : levelMarks(card)}</span>
-    <button type="button" class="small" aria-pressed=${isNext} title=${title} @click=${() => ask(teko.ecardNext(isNext ? null : card.file))}>
-      ${isNext ? "Next scan" : "Scan next"}
+    <button type="button" class="small" aria-label="${label}: ${nameOf(card)}" aria-pressed=${isNext} title=${title} @click=${() => ask(teko.ecardNext(isNext ? null : card.file))}>
+      ${label}
     </button>
   </li>`;
 }

@@ -6,7 +6,7 @@ import { partyDisc } from "../../port/team-disc.ts";
 import { chosenMechanics, type RoomRules } from "../../rules/formats.ts";
 import type { CrossOptions } from "../../rules/rooms/crossplay.ts";
 import type { Names } from "../../rules/rooms/members.ts";
-import { GENDER, HIDDEN_ABILITY } from "../../rules/team-sets.ts";
+import { GENDER, HIDDEN_ABILITY, validSpecies } from "../../rules/team-sets.ts";
 import { allFields } from "../../settings/game-fields.ts";
 import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
 import { generationDex } from "../../teams/battle-data/generation-dex.ts";
@@ -43,7 +43,8 @@ export async function readPartyFacts(): Promise<void> {
   try {
     const disc = partyDisc();
     read.data = await loadBattleData(disc);
-    read.species = await discList(disc);
+    // XD's list ends with two whose numbers are other Pokémon's in a party.
+    read.species = (await discList(disc)).filter(({ id }) => validSpecies(id));
     const latest = laterOffers(read.data).at(-1);
     // A form as the page calls it, which checks the same party.
     if (latest) read.species = [...read.species, ...(await generationDex(disc, latest.generation))];

@@ -6,7 +6,6 @@ import { element } from "../../page/dom.ts";
 import { errorText } from "../../page/errors.ts";
 import { needsDisc } from "../../page/parts/page-states.ts";
 import { chosenGame, current } from "../../page/record.ts";
-import type { GameId } from "../../settings/games.ts";
 import type { Hero } from "../catalogue/hero-record.ts";
 import type { HeroLooks } from "../customize/answers.ts";
 import { castingSection } from "./casting.ts";
@@ -70,20 +69,14 @@ function draw(): void {
 }
 drawWith(draw);
 
-/** The game whose save's hero came first; from then on it is the one looked at last. */
-let openedFor: GameId | null = null;
-
 async function readHeroes(): Promise<void> {
   const number = ++reading;
   releaseStage();
   if (lacksDisc()) return draw();
   tell({ kind: "waiting", text: "Reading your disc…" });
   try {
-    const { game, heroes, shown, saveHero } = await refreshLooks();
-    if (number !== reading) return;
-    const next = openedFor === game ? shown : saveHero;
-    openedFor = game;
-    chooseHero(heroes.includes(next) ? next : heroes[0]!);
+    const { heroes, shown } = await refreshLooks();
+    if (number === reading) chooseHero(heroes.includes(shown) ? shown : heroes[0]!);
   } catch (error) {
     if (number === reading) tell({ kind: "failed", text: errorText(error), retry: readHeroes });
   }

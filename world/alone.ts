@@ -15,7 +15,7 @@ export function standAlone(): void {
     endOldVersionRemoval: done,
     broadcastOnline: nothing,
     inBattle: () => false,
-    settleTrades: done,
+    settleTrades: (_game, _replaced, change) => change(),
     onPresence: nothing,
   });
   usePlayAdditions({

@@ -33,7 +33,7 @@ export function joinUp(): void {
     endOldVersionRemoval,
     broadcastOnline,
     inBattle,
-    settleTrades: (game, replaced) => desk().settle(game, replaced),
+    settleTrades: (game, replaced, change) => desk().settle(game, replaced, change),
     onPresence: takePresenceLine,
   });
   usePlayAdditions({

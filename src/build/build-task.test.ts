@@ -90,9 +90,11 @@ test("a chosen source is followed, and built beside the game, which stays playab
   await ask("set-game-source", { port: { repository: world.port.port.address, ref: "main" } });
   const commit = world.port.port.commit({ "game/version.h": '#define PORT_VERSION "2"\n' });
   // The game reads both from its own folder.
-  writeFiles(first, { "bindings.txt": "A=X", "mods/own/mod.txt": "mine" });
+  writeFiles(first, { "bindings.txt": "A=X", "mods/textures of mine/mod.txt": "mine" });
   await ask("update-port");
-  const carried = ["bindings.txt", "mods/own/mod.txt"].map((name) => readText(join(config.repo, name)));
+  const carried = ["bindings.txt", "mods/textures of mine/mod.txt"].map((name) =>
+    readText(join(config.repo, name)),
+  );
   expect(carried).toEqual(["A=X", "mine"]);
   expect(installed(config.repo)).toMatchObject({ commit, gameVersion: `custom ${commit.slice(0, 7)}` });
   expect([play(), play(first)]).toEqual(["colosseum 2, decompilation 1", "colosseum 1, decompilation 1"]);

@@ -137,8 +137,10 @@ describe("the playlists' file", () => {
 
   test("one that can't be read is set aside, not written over", async () => {
     writeFileSync(file(), '{"xd": [');
+    await expect(ask("jukebox-playlists")).rejects.toThrow(`They are kept in ${file()}.`);
     await ask("jukebox-playlists-save", favorites("1"));
     expect(readFileSync(`${file()}.damaged`, "utf8")).toBe('{"xd": [');
+    expect(await ask("jukebox-playlists")).toEqual(favorites("1"));
   });
 
   test("one that was out of reach for a moment loses nothing to the next star", async () => {

@@ -7,20 +7,24 @@ import { listOf, recordOf } from "../rules/values.ts";
 import { ids, isGameId } from "../settings/games.ts";
 import { FAVORITES, find, normalize, normalizeAll, type Playlists } from "./playlists.ts";
 
+const listsFile = (): string => join(dataFolder(), "jukebox-playlists.json");
 const stored = storedRecord({
-  file: () => join(dataFolder(), "jukebox-playlists.json"),
+  file: listsFile,
   name: "The playlists",
 });
 
 /** The games whose page was told of a fresh start. The file may only have been locked at that moment. */
 const toldFresh = new Set<string>();
 
+/** Fails with where the lists are when they can't be read: the page begins without them. */
 export function readJukeboxPlaylists(): Playlists {
   requireFeature("jukebox", "The Jukebox");
   const { id } = activeGame();
   const saved = stored.read();
   if (saved) toldFresh.delete(id);
   else toldFresh.add(id);
+  if (!saved && stored.unreadFile() === listsFile())
+    throw new Error(`Your playlists couldn't be read. They are kept in ${listsFile()}.`);
   return normalize(saved?.[id]);
 }
 

@@ -78,6 +78,7 @@ test("a damaged file is set aside, never overwritten", () => {
 test("saved values that aren't recognised take their defaults; unknown keys go", () => {
   const record = readPreferences({
     jirachiTrainers: [-1, 2.5, 7, "8"],
+    jirachiSaveCounts: { 7: 40, 8: "41" },
     changelogSeen: "0.1.64-beta.2",
     changelogBetaSeen: "XYZ",
     launcherWindow: "minimized",
@@ -88,6 +89,7 @@ test("saved values that aren't recognised take their defaults; unknown keys go",
   });
   expect(record).toMatchObject({
     jirachiTrainers: [4294967295, 7],
+    jirachiSaveCounts: { 7: 40 },
     changelogSeen: "0.1.64",
     changelogBetaSeen: null,
     launcherWindow: "normal",

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { baseVersion } from "../rules/launcher-versions.ts";
-import { listOf, textOf } from "../rules/values.ts";
+import { listOf, recordOf, textOf } from "../rules/values.ts";
 import { type FieldOptions, loadGames, storedGames } from "../settings/game-fields.ts";
 import { binaryPath, checkoutPath } from "../settings/game-paths.ts";
 import { savedGameSource } from "../settings/game-source.ts";
@@ -85,6 +85,10 @@ export function readPreferences(saved: Record<string, unknown>) {
     jirachiTrainers: listOf(saved.jirachiTrainers)
       .filter((id): id is number => Number.isInteger(id))
       .map((id) => id >>> 0),
+    /** How often each of these had saved by then. An earlier launcher kept only the list. */
+    jirachiSaveCounts: Object.fromEntries(
+      Object.entries(recordOf(saved.jirachiSaveCounts)).filter(([, count]) => Number.isInteger(count)),
+    ) as Record<number, number>,
     launcherWindow: normalizeWindowMode(saved.launcherWindow),
     together: remembered(saved.together),
   };

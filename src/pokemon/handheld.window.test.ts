@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { gbaSave } from "../../world/handheld/gba.ts";
 import { handheldPlayer } from "../../world/handheld/player.ts";
 import { atRest } from "../../world/launcher.ts";
 import { plugInController, unreachedControls } from "../../world/page/controller.ts";
@@ -46,6 +47,10 @@ describe.each([
       "#gba-found",
       /JUNO's FireRed\/LeafGreen: 6 Pokémon, 37:30 played\n.*\nSave inside a Pokémon Center/,
     );
+    const played = gbaSave("frlg", { trainer: { name: "JUNO", id: 7 }, playTime: [37, 31] });
+    writeFileSync(join(world.home, ".config/retroarch/saves/FireRed.srm"), played);
+    await page.evaluate(() => dispatchEvent(new Event("focus")));
+    await reads("#gba-found", /JUNO's FireRed\/LeafGreen: 1 Pokémon, 37:31 played\n.*\nUse this save/);
     await page.locator("#gba-found .row", { hasText: "ASTER" }).getByRole("button").click();
     await reads("#gba-status", "Ready: when the game asks for a Game Boy Advance, it links with your save.");
     expect(await at("#gba-found").isHidden()).toBe(true);

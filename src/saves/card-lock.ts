@@ -23,19 +23,17 @@ export async function holdCard<T>(game: GameId, change: () => T | Promise<T>): P
 }
 
 /** For a change by which another save is played. */
-export async function leaveSave<T>(game: GameId, change: () => T): Promise<T> {
-  await hooks.settleTrades(game, false);
-  return holdCard(game, change);
-}
+export const leaveSave = <T>(game: GameId, change: () => T): Promise<T> =>
+  hooks.settleTrades(game, false, () => holdCard(game, change));
 
 /** For a change that writes another save over the one that is played. */
-export async function replaceSave<T>(game: GameId, change: () => T): Promise<T> {
-  await hooks.settleTrades(game, true);
-  return holdCard(game, () => {
-    forgetSpoilers(game);
-    return change();
-  });
-}
+export const replaceSave = <T>(game: GameId, change: () => T): Promise<T> =>
+  hooks.settleTrades(game, true, () =>
+    holdCard(game, () => {
+      forgetSpoilers(game);
+      return change();
+    }),
+  );
 
 /** Gives the card to its game for one run, after the changes already asked for. */
 export async function playOnCard<T>(game: GameId, run: () => Promise<T>): Promise<T> {

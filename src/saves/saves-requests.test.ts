@@ -232,8 +232,9 @@ test("a trade that the present save waits for keeps no deleted one away, and a f
   const file = join(backupRoot(), deleted!.id, "files", "pokemon_colosseum.dat");
   const data = readFileSync(file);
   withHooks({
-    settleTrades: async (game, replaced) => {
+    settleTrades: async (game, replaced, change) => {
       if (replaced && activeSlot(game) === 1) throw new Error("Not settled.");
+      return change();
     },
   });
   onTestFinished(standAlone);

@@ -17,6 +17,7 @@ import { ids } from "../settings/games.ts";
 /** Each kind of trade, with its launcher cut after its first step, then after its second, and so on to the end. */
 
 const server = withRoomServer();
+const nothing = async (): Promise<void> => {};
 afterEach(() => server().trades.pool.trades.clear());
 
 test.for(Object.entries(TRADES))(
@@ -65,11 +66,11 @@ test.each(["Shadowtrade", "online", "between the player's games"])(
     const second = own.pokemon("xd", 2);
     own.slots.xd = 2;
     await own.syncAll();
-    await own.desk.settle("xd", false);
+    await own.desk.settle("xd", false, nothing);
     expect(unfinished(own)).toMatchObject([{ message: expect.stringContaining("began with XD's save 1") }]);
 
     own.slots.xd = 1;
-    await own.desk.settle("xd", false);
+    await own.desk.settle("xd", false, nothing);
     expect(unfinished(own)).toEqual([]);
     await settle(players, server());
     expect([census(players), own.pokemon("xd", 2)]).toEqual([before, second]);
@@ -182,12 +183,12 @@ test("a save that a trade can't settle with stays in its place, unless it is dam
     if (name === "tradeGive") throw new Error("The disk is full.");
   };
   await expect(make()).rejects.toThrow("The disk is full.");
-  await expect(own.desk.settle("colosseum", false)).rejects.toThrow(
+  await expect(own.desk.settle("colosseum", false, nothing)).rejects.toThrow(
     "A trade hasn't finished with this save yet.",
   );
-  await own.desk.settle("xd", false);
+  await own.desk.settle("xd", false, nothing);
   writeFileSync(join(own.card("colosseum"), cardFileName("colosseum")), "damaged");
-  await own.desk.settle("colosseum", false);
+  await own.desk.settle("colosseum", false, nothing);
 }, 120_000);
 
 test.each([

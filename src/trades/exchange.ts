@@ -43,5 +43,8 @@ export const exchangeWith =
     const { ok, status, body: sent } = await ask(path, { body });
     const answer = recordOf(sent);
     if (ok) return answer;
-    throw new Refusal(sentenceFrom(answer.error) ?? `The ${service} server answered ${status}.`, status);
+    const words = sentenceFrom(answer.error);
+    const message = words ?? `The ${service} server answered ${status}.`;
+    // A proxy answers so too while the server starts, and the trade that it doesn't know may well be there.
+    throw !words && status === NOT_FOUND ? new Error(message) : new Refusal(message, status);
   };

@@ -1,4 +1,4 @@
-import { copyFileSync, cpSync, writeFileSync } from "node:fs";
+import { cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { eventually } from "../../world/test-time.ts";
@@ -19,7 +19,7 @@ import { cardFileName } from "../saves/files/card-files.ts";
 const server = withRoomServer();
 afterEach(() => server().trades.pool.trades.clear());
 
-async function ends(players: TradingPlayer[], before: number[]): Promise<void> {
+async function ends(players: TradingPlayer[], before: string[]): Promise<void> {
   await settle(players, server());
   await showAllArrivals(players);
   expect([players.flatMap(unfinished), census(players)]).toEqual([[], before]);
@@ -98,33 +98,43 @@ test.each([
   60_000,
 );
 
-test("a backup from before a trade can't be restored while it is under way", async () => {
-  const players = twoPlayers();
-  const [own, other] = players;
-  const before = census(players);
-  const card = join(own.card("xd"), cardFileName("xd"));
-  copyFileSync(card, `${card}.before`);
-  await own.desk.shadowtrade.offer(own.access("xd")!, candidate(own, "xd", true, 0));
-  await own.desk
-    .settle("xd", true)
-    .then(() => copyFileSync(`${card}.before`, card))
-    .catch(({ message }) => expect(message).toContain("A trade hasn't finished"));
-  await own.desk.settle("colosseum", true);
-  await own.desk.settle("xd", false);
-  await other.desk.shadowtrade.offer(other.access("xd")!, candidate(other, "xd", true, 0));
-  await ends(players, before);
-}, 60_000);
-
-/** Gives what puts XD's save as it is now in place of one that is damaged by then. */
-function restorer(own: TradingPlayer): () => Promise<void> {
+/** Gives what puts XD's save as it is now in place of what it is by then, which may be damaged. */
+function restorer(own: TradingPlayer, isDamaged = true): () => Promise<void> {
   const [card, backup] = [own.card("xd"), join(own.place.home, "backup")];
   cpSync(card, backup, { recursive: true });
   return async () => {
-    writeFileSync(join(card, cardFileName("xd")), "damaged");
-    await own.desk.settle("xd", true);
-    cpSync(backup, card, { recursive: true });
+    if (isDamaged) writeFileSync(join(card, cardFileName("xd")), "damaged");
+    await own.desk.settle("xd", true, async () => cpSync(backup, card, { recursive: true }));
   };
 }
+
+test.each([
+  ["traded", "as it was"],
+  ["traded", "evolved"],
+  ["taken back", "evolved"],
+])(
+  "a backup takes a save's place while the pool can't be reached: %s, a Pokémon that is %s there is in one place",
+  async (end, state) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    const before = census(players);
+    const restore = restorer(own, false);
+    const { trades } = await own.desk.shadowtrade.offer(own.access("xd")!, candidate(own, "xd", true, 0));
+    const reachable = server().fail(/./, { status: 503, body: null });
+    await restore();
+    reachable();
+    if (state === "evolved") {
+      await own.play("xd");
+      await told(own, `become party 0 ${own.pokemon("xd").find(({ shadow }) => shadow)!.slot} 153`, "save");
+      await own.quit();
+    }
+    if (end === "traded")
+      await other.desk.shadowtrade.offer(other.access("xd")!, candidate(other, "xd", true, 0));
+    else await own.desk.shadowtrade.cancel(trades[0]!.tradeId);
+    await ends(players, before);
+  },
+  60_000,
+);
 
 test.each(Object.entries(TRADES))(
   "%s: a backup from before the trade, put in place of a save that was damaged since, doubles nobody",
@@ -167,20 +177,37 @@ test.each(["Shadowtrade", "online"])(
   60_000,
 );
 
+test.each(["Shadowtrade", "online"])(
+  "%s: what came is there once, though its save was replaced while the server was being told",
+  async (kind) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    const before = census(players);
+    const restore = restorer(own);
+    const make = await TRADES[kind]!(own, other);
+    server().fail(/ack$/, "late", 1);
+    void make().catch(() => {});
+    await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "given" }]));
+    await restore();
+    await ends(players, before);
+  },
+  60_000,
+);
+
 test("a backup restored while the room seemed to have forgotten the trade doubles nobody once it goes on", async () => {
   const players = twoPlayers();
   const [own, other] = players;
   const before = census(players);
-  const [card, backup] = [own.card("xd"), join(own.place.home, "backup")];
-  cpSync(card, backup, { recursive: true });
+  const restore = restorer(own, false);
   const make = await TRADES.online!(own, other);
   other.onCommand = () => other.cutAfter(1);
   void make().catch(() => {});
   await eventually(() => expect(own.desk.online.steps.entries).toMatchObject([{ deposited: true }]));
   own.restart();
-  const end = server().fail(/deposit|status/, { status: 404, body: null });
-  await own.desk.settle("xd", true);
-  cpSync(backup, card, { recursive: true });
+  const end = server().fail(/deposit|status/, { status: 404, body: { error: "No such trade." } });
+  await own.desk.online.sync();
+  expect(own.desk.online.steps.entries).toMatchObject([{ stuck: true }]);
+  await restore();
   end();
   other.onCommand = null;
   other.restart();

@@ -2,7 +2,17 @@ import type { PokemonIdentity, PokemonPlace } from "../saves/pokemon/identity.ts
 import type { SaveSlot } from "./surroundings.ts";
 
 /** What leaves a save; an XD Shadow Pokémon has its record with it. */
-export type Sent = { identity: PokemonIdentity; place: PokemonPlace; data: string; record?: string | null };
+export type Sent = {
+  identity: PokemonIdentity;
+  place: PokemonPlace;
+  data: string;
+  record?: string | null;
+  /**
+   * The species of the relatives that it left in its save. In a backup any other species is the Pokémon itself, before
+   * or after an evolution. An earlier launcher's trade lacks them.
+   */
+  beside?: number[];
+};
 
 /** A save's part in a trade, as every kind's journal keeps it. */
 export type Part = SaveSlot & {
@@ -21,14 +31,18 @@ export type Part = SaveSlot & {
 /** The Pokémon that may have gone or come, and how many relatives of it the save had before. */
 export type Doubt = { identity?: PokemonIdentity; relatives: number };
 
-/** An earlier launcher's may lack the save. */
+/** With how many relatives it found there. An earlier launcher's may lack these and the save. */
 type Placed = {
   slot?: number;
   saveTrainer?: number;
   identity: PokemonIdentity;
   place: PokemonPlace | null;
   data: string;
+  relatives?: number;
 };
+
+/** Where nobody counted them: no relative passes for the Pokémon then. */
+export const UNKNOWN_RELATIVES = Number.MAX_SAFE_INTEGER;
 
 export const sentFrom = (part: Part): Sent => ("sent" in part ? part.sent : part);
 
@@ -48,7 +62,7 @@ export function claimsOf(part: Part): PokemonIdentity[] {
 export function renewDoubt(part: Part & { relatives?: unknown }, asked: boolean): void {
   if (part.doubt !== undefined) return;
   const { relatives } = part;
-  const before = typeof relatives === "number" ? relatives : Number.MAX_SAFE_INTEGER;
+  const before = typeof relatives === "number" ? relatives : UNKNOWN_RELATIVES;
   part.doubt = asked ? { relatives: before } : null;
 }
 

@@ -25,9 +25,9 @@ export const alikeIn = (ctx: SaveContext, identity: PokemonIdentity): PokemonIde
     .map((spot) => identityOf(ctx.game, bytesAt(ctx, spot)))
     .filter((one) => samePokemon(one, identity));
 
-/** How many share its personality and trainer but not its species, as a Shedinja does with its Ninjask. */
-export const relativesIn = (ctx: SaveContext, identity: PokemonIdentity): number =>
-  alikeIn(ctx, identity).filter(({ species }) => species !== identity.species).length;
+/** The species of those that share its personality and trainer, as a Shedinja does with its Ninjask. */
+export const relativesIn = (ctx: SaveContext, identity: PokemonIdentity): number[] =>
+  alikeIn(ctx, identity).flatMap(({ species }) => (species === identity.species ? [] : species));
 
 /**
  * Whether a save has a Pokémon, which may have evolved while a take or give of it was in doubt: one relative more
@@ -41,7 +41,7 @@ export function lookFor(
   const save = access.read();
   // `has` fails for a game's picture that can't be trusted, but would only read a card a second time.
   const asItWas = save && access.mode === "card" ? holds(save.ctx, identity) : access.has(identity);
-  const now = save ? relativesIn(save.ctx, identity) : 0;
+  const now = save ? relativesIn(save.ctx, identity).length : 0;
   const before = doubt?.relatives ?? now;
   return {
     there: asItWas || now > before,

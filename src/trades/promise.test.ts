@@ -1,4 +1,4 @@
-import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import fc from "fast-check";
@@ -11,7 +11,7 @@ import {
   showAllArrivals,
   unfinished,
 } from "../../world/trading/counted-players.ts";
-import { withRoomServer } from "../../world/trading/trade-tests.ts";
+import { told, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
 import { type GameId, ids, isGameId } from "../settings/games.ts";
@@ -26,6 +26,7 @@ import { sentFrom } from "./part.ts";
 const RUNS = Number(process.env.TRADE_RUNS ?? 6);
 const SEED = Number(process.env.TRADE_SEED ?? (process.env.TRADE_RUNS ? Date.now() : 1));
 
+const EVOLVED = 65;
 const JOURNALS = ["shadowtrade", "online-trades", "local-trades", "arrivals"];
 
 const who = fc.constantFrom(0, 1);
@@ -37,7 +38,7 @@ const trouble = fc.oneof(
   { weight: 4, arbitrary: fc.record({ kind: is("cut"), after: fc.integer({ min: 1, max: 16 }) }) },
   fc.record({
     kind: is("server"),
-    how: fc.constantFrom("lose", "hang", "late", "twice", "refuse", "page"),
+    how: fc.constantFrom("lose", "hang", "late", "twice", "refuse", "proxy", "page"),
     action: fc.constantFrom("offer|deposit", "cancel|status|abort", "ack", "\\w+"),
     times: fc.integer({ min: 1, max: 3 }),
   }),
@@ -51,7 +52,11 @@ const trouble = fc.oneof(
   },
   /** A journal or a card can't be written from some command on, and until the step has ended. */
   fc.record({ kind: is("disk"), file: fc.constantFrom(...JOURNALS, ...ids()), after: fc.nat(3) }),
-  fc.record({ kind: fc.constantFrom("restore", "damage", "import", "release") }),
+  {
+    weight: 2,
+    arbitrary: fc.record({ kind: fc.constantFrom("restore", "damage", "delete"), back: fc.nat(5) }),
+  },
+  fc.record({ kind: fc.constantFrom("evolve", "import", "release") }),
 );
 
 const step = fc.record({
@@ -86,8 +91,7 @@ const outcomes = ({ desk }: TradingPlayer) =>
 /** Plays the copy in the second slot, which no trade is about. */
 async function visitCopy(player: TradingPlayer, game: GameId): Promise<void> {
   await player.quit();
-  await player.desk.settle(game, false);
-  player.choose(game, 2);
+  await player.desk.settle(game, false, async () => player.choose(game, 2));
   try {
     await player.play(game);
     await player.syncAll();
@@ -98,22 +102,58 @@ async function visitCopy(player: TradingPlayer, game: GameId): Promise<void> {
   }
 }
 
-/** Has the save as it was before the step, unless a trade has ended since: nobody can help a player who wants both. */
-async function restore(player: TradingPlayer, game: GameId, before: string, ended: number): Promise<void> {
+/** A game's save as it was before a step, and how many trades had ended by then. */
+type Backup = { player: TradingPlayer; game: GameId; folder: string; ended: number };
+
+function backUp(player: TradingPlayer, game: GameId): Backup {
+  const folder = mkdtempSync(join(player.place.home, "backup-"));
+  cpSync(player.card(game), folder, { recursive: true });
+  return { player, game, folder, ended: outcomes(player).length };
+}
+
+/** Puts one in the save's place, unless a trade has ended since: nobody can help a player who wants both. */
+async function restore({ player, game, folder, ended }: Backup): Promise<void> {
   await player.quit();
-  await player.desk.settle(game, true);
-  if (outcomes(player).length === ended) cpSync(before, player.card(game), { recursive: true });
+  await player.desk.settle(game, true, async () => {
+    if (outcomes(player).length === ended) cpSync(folder, player.card(game), { recursive: true });
+  });
 }
 
 /** The same for a save that is damaged, which no trade can settle with. */
-async function restoreDamaged(...given: Parameters<typeof restore>): Promise<void> {
-  const [player, game] = given;
+async function restoreDamaged(backup: Backup): Promise<void> {
+  const { player, game } = backup;
   await player.quit();
   const file = join(player.card(game), cardFileName(game));
   const whole = readFileSync(file);
   writeFileSync(file, "damaged");
-  await restore(...given).catch(() => {});
+  await restore(backup).catch(() => {});
   if (readFileSync(file).length < whole.length) writeFileSync(file, whole);
+}
+
+/** The same for one that was deleted, and the copy played since. */
+async function restoreDeleted(backup: Backup): Promise<void> {
+  const { player, game } = backup;
+  await player.quit();
+  const card = player.card(game);
+  const last = await player.desk.settle(game, false, async () => {
+    player.deleted.add(card);
+    const { folder } = backUp(player, game);
+    rmSync(card, { recursive: true });
+    return folder;
+  });
+  await visitCopy(player, game).catch(() => {});
+  await restore(backup).catch(() => {});
+  if (!existsSync(card)) cpSync(last, card, { recursive: true });
+  player.deleted.clear();
+}
+
+const RESTORES = { restore, damage: restoreDamaged, delete: restoreDeleted };
+
+/** Has the running game evolve one of its party. */
+async function evolve(player: TradingPlayer): Promise<void> {
+  const party = player.playing && player.access(player.playing)?.read()?.model.party;
+  const found = party?.find((one) => one && !one.shadow && one.species !== EVOLVED);
+  if (found) await told(player, `become party 0 ${found.slot} ${EVOLVED}`, "save");
 }
 
 /** Brings each Pokémon that a trade has once more, as it was when it left. One that went for another may be. */
@@ -151,7 +191,7 @@ function arm(player: TradingPlayer, trouble: Step["trouble"]): () => void {
     player.patience = 100;
     return server().fail(
       new RegExp(`/(${action})$`),
-      how === "refuse" ? { status: 503, body: null } : how,
+      how === "refuse" || how === "proxy" ? { status: how === "proxy" ? 404 : 503, body: null } : how,
       times,
     );
   }
@@ -220,19 +260,24 @@ async function holds(steps: Step[]): Promise<void> {
     for (const player of players) {
       for (const game of ids()) cpSync(player.card(game), player.card(game, 2), { recursive: true });
     }
+    const backups: Backup[] = [];
     for (const step of steps) {
       const player = players[step.who]!;
-      const [ended, save] = [outcomes(player).length, join(player.place.home, "before")];
-      cpSync(player.card(step.game), save, { recursive: true });
+      backups.unshift(backUp(player, step.game));
       if (step.plays === "none") await player.quit();
       else if (step.plays === "copy") await visitCopy(player, step.game).catch(() => {});
       else if (step.plays === "this" && player.playing !== step.game) await player.play(step.game);
       // Refusals are part of it: only where the Pokémon end up counts.
       await carryOut(players, step).catch(() => {});
       if (step.trouble?.kind === "import") await importAgain(player);
-      if (step.trouble?.kind === "restore") await restore(player, step.game, save, ended).catch(() => {});
-      if (step.trouble?.kind === "damage") await restoreDamaged(player, step.game, save, ended);
-      rmSync(save, { recursive: true });
+      if (step.trouble?.kind === "evolve") await evolve(player);
+      if (step.trouble && "back" in step.trouble) {
+        const { kind, back } = step.trouble;
+        const own = backups.filter((one) => one.player === player && one.game === step.game);
+        const [newest] = own;
+        const chosen = own.filter(({ ended }) => ended === outcomes(player).length)[back] ?? newest!;
+        await RESTORES[kind](chosen).catch(() => {});
+      }
       for (const one of players) {
         Object.assign(one, { patience: 15_000, onCommand: null }).cutAfter(Number.POSITIVE_INFINITY);
         if (!one.alive) one.restart();

@@ -30,6 +30,8 @@ export type Surroundings = JournalPlace & {
    */
   isClaimed(claim: Claim, but?: Part): boolean;
   slotInUse(game: GameId): number;
+  /** A backup is about to take its save's place, and needs what came: no trade with that save ends now. */
+  isBeingReplaced(game: GameId): boolean;
   /**
    * The sentence for a trade whose save isn't the one that is played now. It waits for its own: its Pokémon is
    * missing from every other, which would pass for a take that happened.

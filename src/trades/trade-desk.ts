@@ -27,7 +27,8 @@ export type DeskOptions = {
   receiverFor(game: GameId): TradeReceiver;
   saveNow(game: GameId): SaveModel | null;
   slotInUse(game: GameId): number;
-  slotHasSave(game: GameId, slot: number): boolean;
+  /** What has to be done with a save to have it played again; null where it is gone for good. */
+  wayBack(game: GameId, slot: number): "played again" | "restored" | null;
   describe(arrival: Arrival): Promise<ArrivalCard>;
   onChange(what: TradeKind | "arrivals"): void;
   onSaveChanged(game: GameId): void;
@@ -46,6 +47,7 @@ export function openTradeDesk(options: DeskOptions) {
   const { dataFolder, access, log, ask, receiverFor, saveNow, slotInUse, onChange, onSaveChanged } = options;
 
   const writer = new JournalWriter();
+  const replacing = new Set<GameId>();
 
   const isClaimed = ({ game, identity }: Claim, but?: Part): boolean =>
     Object.values(kinds)
@@ -53,32 +55,40 @@ export function openTradeDesk(options: DeskOptions) {
       .filter((part) => part.game === game && part !== but)
       .some((part) => claimsOf(part).some((claim) => samePokemon(claim, identity)));
 
-  /** One whose save was deleted goes on with the save that there is. */
-  const elsewhere = ({ game, slot }: SaveSlot): string | null =>
-    slot !== undefined && slot !== slotInUse(game) && options.slotHasSave(game, slot)
-      ? `This trade began with ${shortGameName(game)}'s save ${slot}: it goes on once that save is played again.`
+  /** One whose save is gone for good goes on with the save that there is. */
+  function elsewhere({ game, slot }: SaveSlot): string | null {
+    const wayBack = slot !== undefined && slot !== slotInUse(game) && options.wayBack(game, slot);
+    return wayBack
+      ? `This trade began with ${shortGameName(game)}'s save ${slot}: it goes on once that save is ${wayBack}.`
       : null;
+  }
+
+  /** Does what no trade may see half done: an operation keeps the card that it began with. */
+  const alone = <T>(work: () => Promise<T>): Promise<T> =>
+    shadowtrade.queue.run(() => online.queue.run(() => local.queue.run(work)));
 
   /**
-   * Before another save is played in this one's place, or with `replaced` is written over it: what a trade took out of
-   * this one would be in it again. One that can't be read settles nothing, and may be restored.
+   * Has another save played in this one's place, or with `replaced` written over it, once no trade has a change of this
+   * one in doubt. One that can't be read settles nothing, and may be restored.
    */
-  async function settle(game: GameId, replaced: boolean): Promise<void> {
-    // Of a trade that is stuck only a backup brings the player's own Pokémon back.
-    const isDue = (part: Part) =>
-      part.game === game && (replaced ? !part.stuck : part.doubt) && !elsewhere(part);
+  async function settle<T>(game: GameId, replaced: boolean, change: () => Promise<T>): Promise<T> {
     const unsettled = () =>
       Object.values(kinds).filter(
         ({ steps, reach }) =>
-          steps.parts.some(isDue) && attempt(() => (replaced ? saveNow(game) : reach(game).read())),
+          steps.parts.some((part) => part.game === game && part.doubt && !elsewhere(part)) &&
+          attempt(() => reach(game).read()),
       );
+    if (replaced) replacing.add(game);
     await Promise.allSettled(unsettled().map(({ sync }) => sync()));
-    // An operation keeps the card that it began with.
-    while (shadowtrade.busy) await shadowtrade.busy;
-    if (unsettled().length) {
-      throw new Error("A trade hasn't finished with this save yet. The Pokémon page says what it waits for.");
-    }
-    if (replaced) for (const { steps } of Object.values(kinds)) await steps.replace(game);
+    return alone(async () => {
+      if (unsettled().length) {
+        throw new Error(
+          "A trade hasn't finished with this save yet. The Pokémon page says what it waits for.",
+        );
+      }
+      if (replaced) for (const { steps } of Object.values(kinds)) await steps.replace(game);
+      return change();
+    }).finally(() => replacing.delete(game));
   }
 
   async function shown(arrival: Arrival, result: CommandDone): Promise<void> {
@@ -114,6 +124,7 @@ export function openTradeDesk(options: DeskOptions) {
     isClaimed,
     slotInUse,
     elsewhere,
+    isBeingReplaced: (game: GameId) => replacing.has(game),
   });
   const shadowtrade: Shadowtrade = new Shadowtrade({ ...around("shadowtrade"), ask });
   const local: LocalTrades = new LocalTrades(around("local-trades"));

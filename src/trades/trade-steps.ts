@@ -13,8 +13,8 @@ import { findPokemon, holds } from "../saves/model/places.ts";
 import { identityOf, type PokemonIdentity, type PokemonPlace } from "../saves/pokemon/identity.ts";
 import type { GameId } from "../settings/games.ts";
 import { drop, type Journal, remember, toBase64 } from "./journal.ts";
-import { type Doubt, type Part, type Sent, sentFrom } from "./part.ts";
-import { lookFor, relativesIn } from "./pokemon.ts";
+import { type Doubt, type Part, type Sent, sentFrom, UNKNOWN_RELATIVES } from "./part.ts";
+import { alikeIn, lookFor, relativesIn } from "./pokemon.ts";
 import { NO_SAVE, type Surroundings } from "./surroundings.ts";
 
 type Entry = {
@@ -37,11 +37,14 @@ const TWIN =
 const TWIN_AWAY =
   "Another trade has an exact copy of the Pokémon that comes, and may bring it back. This one comes once that trade is finished.";
 
+const TRADED_AWAY =
+  "Your backup still has the Pokémon that you traded away, where it can't leave: take it back from the day care or the Purify Chamber, and this one comes.";
+
 /** Still in its save, where a take doesn't find it: evolved, or left at the day care while the take waited. */
 function isOutOfReach(access: SaveAccess, { identity, relatives }: Required<Doubt>): boolean {
   const ctx = access.read()?.ctx;
   if (!ctx || findPokemon(ctx, identity)) return false;
-  return holds(ctx, identity) || relativesIn(ctx, identity) > relatives;
+  return holds(ctx, identity) || relativesIn(ctx, identity).length > relatives;
 }
 
 /**
@@ -111,7 +114,9 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     const sent = sentFrom(part);
     const { identity, place } = sent;
     const again = part.doubt !== null;
-    const doubt = { identity, relatives: relativesIn(save.ctx, identity) };
+    const beside = relativesIn(save.ctx, identity);
+    if (!again) sent.beside = beside;
+    const doubt = { identity, relatives: beside.length };
     const keepUp = (ctx: SaveContext): boolean => {
       const { data, record } = sent;
       Object.assign(sent, this.copyNow(ctx, identity, place));
@@ -173,7 +178,8 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     // Another may be played by the time it has come.
     const slot = this.options.slotInUse(game);
     const identity = identityOf(game, bytes);
-    const { there, relatives, saveTrainer } = lookFor(access, identity, part.doubt);
+    const inBackup = part.replaced ? { relatives: sentFrom(part).beside?.length ?? UNKNOWN_RELATIVES } : null;
+    const { there, relatives, saveTrainer } = lookFor(access, identity, part.doubt ?? inBackup);
     if (!part.doubt && !coming.own) {
       const isAway = this.options.isClaimed({ game, identity }, part);
       if (there || isAway) {
@@ -193,7 +199,8 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
       throw error;
     }
     if (result.ok) {
-      const placed = { slot, saveTrainer, identity, place: placeOfResult(result), data: toBase64(bytes) };
+      const place = placeOfResult(result);
+      const placed = { slot, saveTrainer, identity, relatives, place, data: toBase64(bytes) };
       Object.assign(part, this.given, { placed, doubt: null });
     } else if (result.code !== "unknown") part.doubt = null;
     await this.wait(entry, result.ok ? null : this.sentence(result));
@@ -202,20 +209,31 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
 
   /** What left a save for good leaves the backup in its place too. Gives whether it isn't there now. */
   private async takeAgain(entry: E, part: Part, access: SaveAccess): Promise<boolean> {
-    const { identity, place } = sentFrom(part);
-    const result = await access[this.asksToTake](identity, place);
-    part.replaced = !result.ok && result.code !== "missing";
-    if (!result.ok && part.replaced) await this.wait(entry, this.sentence(result));
+    const save = access.read();
+    if (!save) throw new Error(NO_SAVE);
+    const { identity, place, beside } = sentFrom(part);
+    const alike = alikeIn(save.ctx, identity);
+    const itself =
+      alike.find(({ species }) => species === identity.species) ??
+      alike.find(({ species }) => beside?.includes(species) === false);
+    // Also of one that isn't seen: a running game's last picture may be older than its save.
+    const result = await access[this.asksToTake](itself ?? identity, place);
+    const isMissing = !result.ok && result.code === "missing";
+    part.replaced = !result.ok && !(isMissing && !itself);
+    if (!result.ok && part.replaced) await this.wait(entry, isMissing ? TRADED_AWAY : this.sentence(result));
     return !part.replaced;
   }
 
-  /** To be called before a backup takes a save's place that no trade can settle with. What came may be gone with it. */
+  /** To be called before a backup takes a save's place. What came may be gone with it, and what went be there again. */
   async replace(game: GameId): Promise<void> {
     const parts = this.parts.filter((part) => part.game === game && !this.options.elsewhere(part));
     for (const part of parts) {
       part.replaced = true;
       const { placed } = part;
-      const doubt = placed && { identity: placed.identity, relatives: Number.MAX_SAFE_INTEGER };
+      const doubt = placed && {
+        identity: placed.identity,
+        relatives: placed.relatives ?? UNKNOWN_RELATIVES,
+      };
       if (doubt) Object.assign(part, this.coming, { doubt, placed: null });
     }
     if (parts.length) await this.journal.write();

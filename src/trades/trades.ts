@@ -6,21 +6,16 @@ import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
 import { askRoomServer } from "../main/room-server/request.ts";
 import { asError } from "../main/tasks/task-error.ts";
+import { backupsOf } from "../saves/backups/backup-list.ts";
+import { slotDirectory } from "../saves/card-folders.ts";
 import { slotInUse } from "../saves/cards.ts";
-import { newestCopy } from "../saves/model/card.ts";
+import type { FoundPokemon } from "../saves/model/places.ts";
 import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
 import { liveGame } from "../saves/presence.ts";
 import { listSlots } from "../saves/slots/slots.ts";
 import { type GameId, ids } from "../settings/games.ts";
 import type { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
-import {
-  LOCAL_TRADE,
-  reachSave,
-  SHADOWTRADE,
-  saveDirectoryOf,
-  saveNow,
-  tradeReceiver,
-} from "./trade-access.ts";
+import { LOCAL_TRADE, reachSave, SHADOWTRADE, saveNow, tradeReceiver } from "./trade-access.ts";
 import { openTradeDesk, type TradeDesk, type TradeKind } from "./trade-desk.ts";
 
 /** The launcher's own trades, made on first use and kept for the run. */
@@ -56,6 +51,12 @@ const AFTER_CHANGE: Record<TradeKind | "arrivals", () => void> = {
   },
 };
 
+function wayBack(game: GameId, slot: number) {
+  if (listSlots(game).some((one) => one.slot === slot && one.save)) return "played again";
+  const card = slotDirectory(game, slot);
+  return backupsOf((source, backups) => (source === card ? backups : [])).length ? "restored" : null;
+}
+
 export function desk(): TradeDesk {
   opened ??= openTradeDesk({
     dataFolder: dataFolder(),
@@ -70,7 +71,7 @@ export function desk(): TradeDesk {
     receiverFor: tradeReceiver,
     saveNow,
     slotInUse,
-    slotHasSave: (game, slot) => listSlots(game).some((one) => one.slot === slot && one.save),
+    wayBack,
     describe: async (arrival) => (await import("./arrivals/arrival-card.ts")).describeArrival(arrival),
     // A view that can't be made is no reason to fail the step that changed it.
     onChange: (what) => void attempt(AFTER_CHANGE[what]),
@@ -92,15 +93,12 @@ export function tradeInProgress(): boolean {
 export const isInTrade = (game: GameId, identity: PokemonIdentity): boolean =>
   desk().isClaimed({ game, identity });
 
-/** After a change of form or an edit on the card: an arrival that can't find its Pokémon would put it in again. */
-export function tellArrivals(game: GameId, before: PokemonIdentity, after: PokemonIdentity): void {
-  const tell = async (): Promise<void> => {
-    const { arrivals } = desk();
-    const ctx = arrivals.pending(game).length ? newestCopy(saveDirectoryOf(game), game)?.ctx : null;
-    if (ctx) await arrivals.changed(ctx, before, after);
-  };
-  tell().catch((error) => log(`Trades: ${asError(error).message}`));
-}
+/**
+ * Of a change of form or an edit. One that gives another personality is told before it's written: an arrival that can't
+ * find its Pokémon puts it in again.
+ */
+export const tellArrivals = (game: GameId, before: PokemonIdentity, now: FoundPokemon): Promise<void> =>
+  desk().arrivals.changed(game, before, now);
 
 /** Has the running game show the arrivals that wait for it, when it is at a moment for that. */
 export function deliverArrivals(): void {

@@ -149,9 +149,11 @@ static const char *arrive(int slot, bool shown, bool evolves, const char *text) 
   if (line) sscanf(line + 9, "%x", &partner);
   for (line = text; (line = strstr(line, "\nshow ")); line++) printf("%.*s\n", (int)strcspn(line + 1, "\n"), line + 1);
   unsigned into = evolves ? evolve(at(slot), partner) : 0;
-  int size = sprintf(after, "%s", shown ? " shown" : "");
+  /* Games that can't show an arrival say no more than this. */
+  if (!shown) return into ? "ok evolved" : "ok";
+  int size = sprintf(after, " shown");
   if (into) size += sprintf(after + size, " evolved %u", into);
-  if (shown && slot >= 6) strcpy(after + size, " pc");
+  if (slot >= 6) strcpy(after + size, " pc");
   return ok("", slot, after);
 }
 

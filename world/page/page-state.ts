@@ -54,6 +54,7 @@ export function stateRecord({
       gba: { bios: "", sockets: {} },
       bonusDisc: "",
       jirachiTrainers: [],
+      jirachiSaveCounts: {},
       launcherWindow: "normal",
       together: { code: "", listed: false },
       ...config,

@@ -1,4 +1,13 @@
-import { everyPokemon } from "../../src/saves/model/save-model.ts";
+import { s32, u32 } from "../../src/formats/bytes.ts";
+import { loadShadowStory } from "../../src/generations/data-files.ts";
+import { FIRST_PACK_ROW, isPackSpecies } from "../../src/generations/numbering.ts";
+import { COLOSSEUM, XD } from "../../src/saves/layouts.ts";
+import { newestCopy } from "../../src/saves/model/card.ts";
+import type { SaveContext } from "../../src/saves/model/context.ts";
+import { findPokemon } from "../../src/saves/model/places.ts";
+import { modelOf } from "../../src/saves/model/read-model.ts";
+import { everyPokemon, type ModelPokemon } from "../../src/saves/model/save-model.ts";
+import { xdRecord } from "../../src/saves/model/shadows.ts";
 import { type GameId, ids } from "../../src/settings/games.ts";
 import type { SaveContent } from "../saves/saves.ts";
 import type { RoomServer } from "../servers/room-server.ts";
@@ -12,12 +21,36 @@ const KADABRA = 64;
 function saveOf(player: number, game: GameId): SaveContent {
   let rnd = 1000 * (player + 1) + (game === "xd" ? 100 : 0);
   const one = (species: number, more = {}) => ({ species, level: 30, rnd: rnd++, ...more });
-  const shadow = (id: number, received = false) => one(150 + id, { shadow: { id, received } });
+  /** With a heart of its own, by which its record is told from others. */
+  const shadow = (id: number, received = false) => {
+    const heart = (2 * player + (received ? 1 : 0) + (game === "xd" ? 5 : 1)) / 10;
+    return one(150 + id, { shadow: { id, received, heart, full: fullHeart(game, id) } });
+  };
   return {
     trainerId: rnd,
     party: [one(25), one(KADABRA), shadow(2)],
-    boxes: { 0: [one(KADABRA), shadow(3, true)] },
+    boxes: { 0: [one(KADABRA), shadow(3, true)], 1: [one(FIRST_PACK_ROW + player)] },
   };
+}
+
+const fullHeart = (game: GameId, storyId: number): number =>
+  loadShadowStory()[game][storyId]?.gauge ?? Number.NaN;
+
+/** How closed its heart is, in tenths; no number where its record isn't its own. */
+function heartOf(ctx: SaveContext, pokemon: ModelPokemon): number {
+  const { game } = ctx;
+  const record = xdRecord(ctx, pokemon.shadowId);
+  const isOwn = game === "colosseum" || (record && u32(record, XD.record.rnd) === pokemon.rnd);
+  const gauge = record
+    ? s32(record, XD.record.heartGauge)
+    : s32(findPokemon(ctx, pokemon, pokemon)!.bytes, COLOSSEUM.at.heartGauge);
+  return isOwn ? Math.round((10 * gauge) / fullHeart(game, pokemon.storyId)) : Number.NaN;
+}
+
+function counted(ctx: SaveContext, pokemon: ModelPokemon): string {
+  const { rnd, species, shadow } = pokemon;
+  if (shadow) return `${rnd}, its heart ${heartOf(ctx, pokemon)}`;
+  return isPackSpecies(species) ? `${rnd}, a pack's ${species}` : `${rnd}`;
 }
 
 export const countedPlayer = (player: number): TradingPlayer =>
@@ -67,7 +100,13 @@ export async function showAllArrivals(players: TradingPlayer[]): Promise<void> {
   }
 }
 
-export const census = (players: TradingPlayer[], slot?: number): number[] =>
+/** Every Pokémon on the players' cards, as a trade may not change it. */
+export const census = (players: TradingPlayer[], slot?: number): string[] =>
   players
-    .flatMap((player) => ids().flatMap((game) => player.pokemon(game, slot).map(({ rnd }) => rnd)))
+    .flatMap((player) =>
+      ids().flatMap((game) => {
+        const { ctx, count } = newestCopy(player.card(game, slot), game)!;
+        return everyPokemon(modelOf(ctx, count, "card")).map((pokemon) => counted(ctx, pokemon));
+      }),
+    )
     .sort();

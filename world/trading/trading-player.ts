@@ -108,7 +108,12 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       receiverFor: (game) => ({ ...takingAll(game), ...player.takes[game] }),
       saveNow: (game) => reach(game)?.read()?.model ?? null,
       slotInUse: (game) => slots[game],
-      slotHasSave: (game, slot) => existsSync(card(game, slot)),
+      wayBack: (game, slot) =>
+        existsSync(card(game, slot))
+          ? "played again"
+          : player.deleted.has(card(game, slot))
+            ? "restored"
+            : null,
       describe: async () => ({ lines: [], art: [] }),
       onChange: wrote,
       onSaveChanged() {},
@@ -128,6 +133,8 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       slots[game] = slot;
       writeFileSync(join(place.cards[game], "card-slot"), `${slot}\n`);
     },
+    /** The cards whose saves are deleted, and can be restored. */
+    deleted: new Set<string>(),
     log: [] as string[],
     /** What the settings turn off. */
     takes: {} as Partial<Record<GameId, Partial<TradeReceiver>>>,

@@ -26,6 +26,8 @@ export type HeroMotion = {
 };
 
 export type HeroLooks = Looks & {
+  /** Where the player's own are kept when they couldn't be read. */
+  unreadFile: string | null;
   /** Who the player's save plays as. */
   saveHero: string;
   game: GameId;

@@ -14,7 +14,7 @@ import { heroesFor } from "../catalogue/catalogue.ts";
 import { heroFolders } from "../colours/texture-folders.ts";
 import type { heroesChannels } from "../heroes-channels.ts";
 import { importedCharacters } from "../import/importer.ts";
-import { readLooks, saveLooks } from "../looks/looks-file.ts";
+import { readLooks, saveLooks, unreadFile } from "../looks/looks-file.ts";
 import { PRESET_LIMIT, presetFileName } from "../looks/presets.ts";
 import type { Sources } from "./hero-look.worker.ts";
 import { heroStopWorker, reader } from "./reader-thread.ts";
@@ -70,6 +70,7 @@ export const customizeRequests = {
     const { game } = config;
     return {
       ...readLooks(),
+      unreadFile: unreadFile(),
       saveHero: saveHero(),
       game,
       imported,

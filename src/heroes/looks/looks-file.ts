@@ -13,6 +13,8 @@ const stored = storedRecord({
 /** The defaults in place of a file that can't be read; the next save sets that file aside. */
 export const readLooks = (): Looks => normalizeLooks(stored.read());
 
+export const { unreadFile } = stored;
+
 /** Answers the looks as they are kept. */
 export function saveLooks(looks: unknown): Looks {
   const kept = normalizeLooks(looks);

@@ -1,7 +1,7 @@
 /** What the player chose on the Customize page. Set the imported characters first: a choice may name one. */
 import { recordOf, textOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
-import { hero, heroIn } from "../catalogue/catalogue.ts";
+import { hero, heroIn, IMPORTED_PREFIX } from "../catalogue/catalogue.ts";
 import type { Hero, HeroColors } from "../catalogue/hero-record.ts";
 import { HEROES } from "../catalogue/hero-table.ts";
 import { isColour } from "../colours/lab.ts";
@@ -28,6 +28,9 @@ export function normalizeColors(heroId: unknown, colors: unknown): HeroColors {
 
 const playable = (found: Hero | null): Hero | null => (found?.playable === false ? null : found);
 
+/** An imported character that can't be read now may be there again the next time. */
+const isAway = (id: string): boolean => id.startsWith(IMPORTED_PREFIX) && !hero(id);
+
 export function normalizeLooks(saved: unknown): Looks {
   const { colors, shown, online, story } = recordOf(saved);
   const battler = playable(hero(online));
@@ -35,7 +38,7 @@ export function normalizeLooks(saved: unknown): Looks {
     colors: Object.fromEntries(HEROES.map(({ id }) => [id, normalizeColors(id, recordOf(colors)[id])])),
     shown: hero(shown)?.id ?? "wes",
     online: battler && !battler.imported ? battler.id : null,
-    story: playable(hero(story))?.id ?? null,
+    story: isAway(textOf(story)) ? textOf(story) : (playable(hero(story))?.id ?? null),
   };
 }
 

@@ -26,6 +26,13 @@ test("only true colours of true regions, and heroes who fit their use, are kept"
   });
 });
 
+test("an imported character who can't be read now plays the story again once there", () => {
+  const looks = normalizeLooks({ story: "import:a" });
+  expect(storyHero(looks, "xd")).toBeNull();
+  setImported([{ id: "import:a" }]);
+  expect(storyHero(normalizeLooks(looks), "xd")).toBe("import:a");
+});
+
 test("a story's hero counts only in a game that has them", () => {
   const looks = normalizeLooks({ story: "michael" });
   expect([storyHero(looks, "colosseum"), storyHero(looks, "xd")]).toEqual([null, "michael"]);

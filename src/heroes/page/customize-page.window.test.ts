@@ -32,6 +32,7 @@ const looksWith = (imported: { id: string }[]) => ({
   game: "colosseum",
   imported,
   heroes: ["wes", "may", ...imported.map(({ id }) => id)],
+  unreadFile: null,
 });
 const refs = [{ color: "#0d4f78", lightness: 32 }];
 const ANSWERS = {
@@ -50,6 +51,13 @@ async function customize(answers: NonNullable<Parameters<typeof windows.open>[0]
   await open.page.getByRole("button", { name: "Pause" }).dispatchEvent("click");
   return open;
 }
+
+test("colours that can't be read are told, with where they are kept", async () => {
+  const { page } = await customize({
+    "hero-looks": () => ({ ...looksWith([]), unreadFile: "/data/hero-looks.json" }),
+  });
+  await page.getByText("They are kept in /data/hero-looks.json.").waitFor();
+});
 
 test("a dragged picker saves once, at the latest on leaving; a save that fails is told and tried again", async () => {
   let full = true;

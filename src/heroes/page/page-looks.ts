@@ -10,7 +10,7 @@ import { type Looks, normalizeColors } from "../looks/looks-record.ts";
 const SAVE_DELAY = 300;
 
 export let looks: HeroLooks | null = null;
-/** Why the newest change isn't saved. */
+/** Why the newest change isn't saved, or the earlier ones aren't there. */
 export let saveFailure = "";
 
 /** Draws the page. */
@@ -37,8 +37,10 @@ export const saving = saver({
  */
 export async function refreshLooks(): Promise<HeroLooks> {
   const answer = await teko.heroLooks();
-  const { game, heroes, saveHero, imported } = answer;
+  const { game, heroes, saveHero, imported, unreadFile } = answer;
   setImported(imported);
+  if (!looks && unreadFile)
+    saveFailure = `Your heroes' colours couldn't be read. They are kept in ${unreadFile}.`;
   const { shown } = looks?.game === game ? looks : { shown: saveHero };
   looks = { ...(looks ?? answer), game, heroes, saveHero, imported, shown };
   return looks;

@@ -58,15 +58,20 @@ let loading: Promise<void> | null = null;
 /** Reads the chosen game's list once; after a failure the next caller tries again. */
 export function load(): Promise<void> {
   if (loading) return loading;
+  let notice = "";
   const asked = Promise.all([
     teko.jukeboxTracks(),
-    teko.jukeboxPlaylists().catch(() => []),
+    teko.jukeboxPlaylists().catch((error) => {
+      notice = errorText(error);
+      return [];
+    }),
     teko.soundtrackState().catch(() => null),
   ]);
   const own: Promise<void> = asked.then(
     ([tracks, playlists, soundtrack]) => {
       if (loading !== own) return;
-      update({ tracks, playlists: unsaved.get(chosenGame(current()).id) ?? playlists, soundtrack });
+      const changed = unsaved.get(chosenGame(current()).id);
+      update({ tracks, playlists: changed ?? playlists, soundtrack, ...(notice && { notice }) });
     },
     (error: unknown) => {
       if (loading !== own) return;

@@ -21,10 +21,10 @@ export type TaskHooks = {
   /** A battle or a replay goes on, also while none of its games runs. */
   inBattle(): boolean;
   /**
-   * Fails while a trade has still to find out from that game's save how a change went; when the save is to be
-   * `replaced` by another, while any trade with it is under way.
+   * Makes a change by which another of a game's saves is played, or with `replaced` written over this one, while no
+   * trade moves. Fails while one has still to find out from this save how its last change went.
    */
-  settleTrades(game: GameId, replaced: boolean): Promise<void>;
+  settleTrades<T>(game: GameId, replaced: boolean, change: () => Promise<T>): Promise<T>;
   /** Takes the game's complete presence lines, which are for Discord and not for the log. */
   onPresence(line: string): void;
 };

@@ -1,6 +1,7 @@
-import { basename, join } from "node:path";
+import { basename, join, parse } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { writeWhole } from "../../main/files/atomic-file.ts";
-import { attempt, namesIn } from "../../main/files/files.ts";
+import { attempt, isThere, namesIn } from "../../main/files/files.ts";
 import { readSmallFile } from "../handheld/chosen-file.ts";
 import { DUMP_SIZE, readCard, type StadiumCard, type TrainerCard } from "./card.ts";
 import { panels } from "./panels.ts";
@@ -37,6 +38,17 @@ export function list(folder: string, plain: Uint8Array | undefined): EcardListin
 /** Under any other name the folder wouldn't list it. */
 const listedName = (name: string): string => (isDumpName(name) ? name : `${name}.raw`).replace(/^\./, "_");
 
+/** Dumping tools give every card the same name. A new dump of a card takes the old one's place. */
+function nameFor(dump: Uint8Array, wanted: string, folder: string): string {
+  const { name: stem, ext } = parse(wanted);
+  for (let number = 1; ; number++) {
+    const name = number === 1 ? wanted : `${stem}-${number}${ext}`;
+    if (!isThere(join(folder, name))) return name;
+    const known = dumpAt(join(folder, name));
+    if (known && isDeepStrictEqual(readCard(known), readCard(dump))) return name;
+  }
+}
+
 export function importCards(
   files: readonly string[],
   folder: string,
@@ -46,7 +58,7 @@ export function importCards(
   for (const file of files) {
     const dump = dumpAt(file);
     if (dump && readCard(dump)) {
-      const name = listedName(basename(file));
+      const name = nameFor(dump, listedName(basename(file)), folder);
       writeWhole(join(folder, name), dump);
       imported.push(name);
     } else skipped.push(basename(file));

@@ -92,6 +92,13 @@ test("imports dumps under names that it lists, and tells the game the next card"
     next: "",
     cards: [{ file: "_dot.raw" }, { file: "arena.bin.raw" }],
   });
+  // A second card of that name, and a new dump of the first.
+  picks(file("more/arena.bin", stadiumCard("Harbour")), file("arena.bin", stadiumCard("Arena")));
+  const { imported, cards } = await ask("ecard-import");
+  expect([imported, cards.map((card) => "name" in card && card.name)]).toEqual([
+    2,
+    ["Dot", "Harbour", "Arena"],
+  ]);
   await ask("ecard-next", "arena.bin.raw");
   await ask("ecard-next", null);
   expect(existsSync(ecardNextFile())).toBe(false);

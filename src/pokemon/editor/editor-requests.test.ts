@@ -43,7 +43,14 @@ test("an edit waits for a trade, and arrivals learn who the Pokémon has become"
   await expect(save(413)).rejects.toThrow("The game doesn't have that Pokémon with your settings");
   const { result } = await save(26);
   expect(result.identity.species).toBe(26);
-  expect(vi.mocked(tellArrivals).mock.calls).toEqual([["colosseum", opened.identity, result.identity]]);
+  expect(vi.mocked(tellArrivals).mock.calls).toMatchObject([["colosseum", opened.identity, PLACE]]);
+
+  // One that can't learn it would put the unedited one in beside it.
+  vi.mocked(tellArrivals).mockRejectedValueOnce(new Error("The disk is full."));
+  const again = await open();
+  const edit = { ...again, values: { ...again.values, level: 77 } };
+  await expect(editorRequests["pokemon-edit-save"]!(SENDER, edit)).rejects.toThrow("The disk is full.");
+  expect((await open()).values.level).toBe(again.values.level);
 }, 120_000);
 
 test("a pack's Pokémon keeps its number once it was offered, also when a pack comes before its own", async () => {

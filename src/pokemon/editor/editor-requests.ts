@@ -45,8 +45,9 @@ export const editorRequests = {
     const tables = tablesOf((await editorCatalogue(game)).catalog);
     const identity = identityFrom(recordOf(payload).identity);
     refuseDuringTrade(game, identity);
-    const saved = await saveEdit(saveDirectoryOf(game), game, payload, tables);
-    tellArrivals(game, identity, saved.result.identity);
+    const saved = await saveEdit(saveDirectoryOf(game), game, payload, tables, {
+      beforeWrite: (now) => tellArrivals(game, identity, now),
+    });
     broadcast("pokemon-changed", game);
     return saved;
   },

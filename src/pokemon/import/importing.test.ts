@@ -74,6 +74,14 @@ test.each(["colosseum", "xd"] as const)(
   },
 );
 
+test("brings the last of a full 3DS save too", async () => {
+  const { open, save } = player();
+  save("colosseum");
+  await open(gbaSave("e", EMERALD));
+  const before = Array.from({ length: 965 }, () => ({ area: "box", box: 0, slot: 29 }));
+  expect((await importPokemon([...before, ...party(0)])).results).toMatchObject([{ ok: true }]);
+});
+
 test("brings no second one of a Pokémon that a trade has", async () => {
   const { open, save, saved } = player();
   save("colosseum");

@@ -46,7 +46,8 @@ const IMPORT_KINDS: Record<ImportKind, { name: string; games: string; extensions
     extensions: ["*"],
   },
 };
-const MOST_PLACES = 546;
+/** A party and the 3DS games' 32 boxes. */
+const MOST_PLACES = 6 + 32 * 30;
 /** After these the next Pokémon would fare no better. */
 const STOPPING = ["full", "timeout", "save", "unknown"];
 

@@ -185,10 +185,10 @@ test.each<[Generation, HandheldPokemon, TradeReceiver, RegExp, object]>([
   [7, { national: 20, form: 2, ability: "Gluttony" }, ALL, /^$/, { species: 775 }],
   [
     6,
-    { national: 1, nickname: "a☃\ue08f", patch: (plain) => plain.u8(0x39, 1) },
+    { national: 1, nickname: "a☃’\ue08f", patch: (plain) => plain.u8(0x39, 1) },
     ALL,
     /ribbons stay behind/,
-    { nickname: "a?♀" },
+    { nickname: "a?'♀" },
   ],
   [4, { national: 74, ability: "Sturdy" }, ALL, /^$/, { abilitySlot: 1 }],
   [5, dragonite, ALL, /^It keeps its hidden ability, Multiscale\.$/, { abilitySlot: 2 }],

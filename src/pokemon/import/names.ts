@@ -5,6 +5,8 @@ import { KNOWN } from "../handheld/gba-text.ts";
 
 const SPACE = 0x20;
 const UNKNOWN = 0x3f;
+/** The later games', and the GBA's. */
+const [CURLY_APOSTROPHE, APOSTROPHE] = [0x2019, 0x27];
 const [MALE, FEMALE] = [0x2642, 0x2640];
 const GENDER_SIGNS = new Map([
   [0x246d, MALE],
@@ -15,6 +17,7 @@ const GENDER_SIGNS = new Map([
 
 function shown(unit: number): number {
   if (/\s/.test(String.fromCharCode(unit))) return SPACE;
+  if (unit === CURLY_APOSTROPHE) return APOSTROPHE;
   return KNOWN.has(unit) || (unit >= 0x20 && unit <= 0x7e) ? unit : UNKNOWN;
 }
 

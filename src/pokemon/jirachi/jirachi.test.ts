@@ -153,11 +153,13 @@ test("gives each Colosseum trainer one Jirachi", async () => {
   });
   expect(config.jirachiTrainers).toEqual([trainerId]);
 
-  config.jirachiTrainers = [];
   await expect(receive()).rejects.toThrow("already been given");
-  config.jirachiTrainers = [trainerId];
-  save("colosseum", { trainerId });
+  // Traded away, and played on since.
+  save("colosseum", { trainerId, counts: [6, 7, 8] });
   await expect(receive()).rejects.toThrow("already been given");
+  // A backup from before the gift took the save's place.
+  save("colosseum", { trainerId, counts: [2, 3, 4] });
+  expect(await receive()).toMatchObject({ message: expect.stringContaining("JIRACHI is in your party") });
   config.game = "xd";
   await expect(receive()).rejects.toThrow("Choose Pokémon Colosseum first");
 });

@@ -116,6 +116,8 @@ const GIFT = {
   missing: () => "There's no Colosseum save yet: play and save once, then receive Jirachi.",
 } satisfies Purpose;
 
+const colosseumSave = () => attempt(() => readCard(saveDirectoryOf("colosseum"), "colosseum"));
+
 /** The Colosseum save and the id of its trainer, once it can be given Jirachi. */
 function waitingSave(): { access: SaveAccess; trainerId: number } {
   if (activeGame().id !== "colosseum") {
@@ -123,9 +125,11 @@ function waitingSave(): { access: SaveAccess; trainerId: number } {
   }
   const access = reachSave("colosseum", GIFT);
   // Also of a running game: a new one that was never saved has to be saved first.
-  const save = attempt(() => readCard(saveDirectoryOf("colosseum"), "colosseum"));
+  const save = colosseumSave();
   if (!save) throw new Error(GIFT.missing());
-  if (config.jirachiTrainers.includes(save.trainerId)) throw new Error(GIVEN_BEFORE);
+  // A backup from before the gift hasn't had it.
+  if (save.saveCount > (config.jirachiSaveCounts[save.trainerId] ?? Number.POSITIVE_INFINITY))
+    throw new Error(GIVEN_BEFORE);
   return { access, trainerId: save.trainerId };
 }
 
@@ -147,7 +151,11 @@ export async function receiveInColosseum(sender: Sender): Promise<string> {
     );
   }
   if (given.already) throw new Error(GIVEN_BEFORE);
-  changeConfig({ jirachiTrainers: [...config.jirachiTrainers, trainerId] });
+  const { jirachiTrainers, jirachiSaveCounts } = config;
+  changeConfig({
+    jirachiTrainers: [...new Set([...jirachiTrainers, trainerId])],
+    jirachiSaveCounts: { ...jirachiSaveCounts, [trainerId]: colosseumSave()?.saveCount ?? 0 },
+  });
   log(`WISHMAKER Jirachi is in the Colosseum save (trainer ${trainerId}, ${whereIn(given)}).`);
   broadcast("pokemon-changed", "colosseum");
   const where = given.area === "box" ? `PC, ${whereIn(given)}` : "party";

@@ -1,14 +1,17 @@
+import { copy } from "../../formats/bytes.ts";
 import { load } from "../../generations/data-files.ts";
 import { numberOf, speciesToColosseum } from "../../generations/numbering.ts";
 import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
 import { changeForm as changeBytes, changerOf, type FormChange } from "../../rules/forms.ts";
 import { editCard } from "../../saves/model/card.ts";
-import { findPokemon } from "../../saves/model/places.ts";
+import { type FoundPokemon, findPokemon } from "../../saves/model/places.ts";
 import type { ModelPokemon } from "../../saves/model/save-model.ts";
-import { identityOf, type PokemonIdentity, type PokemonPlace } from "../../saves/pokemon/identity.ts";
+import { isShadow } from "../../saves/model/shadows.ts";
+import type { PokemonIdentity, PokemonPlace } from "../../saves/pokemon/identity.ts";
 import { isRunning } from "../../saves/presence.ts";
 import type { GameId } from "../../settings/games.ts";
 import { saveDirectoryOf } from "../../trades/trade-access.ts";
@@ -18,8 +21,8 @@ import type { FormChoices } from "./page-view.ts";
 /** Only with this generation's Pokémon on is a form with stats of its own a Pokémon of its own. */
 const FORMS_GENERATION = 6;
 
-export function formChoices(game: GameId, { egg, species }: ModelPokemon): FormChoices | null {
-  if (egg || !config.settings.generationPokemon.includes(FORMS_GENERATION)) return null;
+export function formChoices(game: GameId, { egg, shadow, species }: ModelPokemon): FormChoices | null {
+  if (egg || shadow || !config.settings.generationPokemon.includes(FORMS_GENERATION)) return null;
   return attempt(() => {
     const data = load(FORMS_GENERATION);
     const current = numberOf(speciesToColosseum(game, species));
@@ -43,14 +46,25 @@ export async function changeForm(
   if (isRunning(game)) {
     throw new Error(`Close ${name} first: its form changes in your save while the game is closed.`);
   }
-  const changed = await editCard(saveDirectoryOf(game), game, (ctx) => {
+  let newest: { form: FormChange; now: FoundPokemon } | undefined;
+  await editCard(saveDirectoryOf(game), game, (ctx) => {
     // The species is part of what a trade finds its Pokémon by.
     if (isInTrade(game, identity)) throw new Error("Wait for the trade in progress to finish first.");
-    const bytes = findPokemon(ctx, identity, place)?.bytes;
-    return bytes && { form: changeBytes(bytes, game, to), identity: identityOf(game, bytes) };
+    const found = findPokemon(ctx, identity, place);
+    if (!found) return null;
+    if (isShadow(ctx, found.bytes)) {
+      // An older copy may be from before it was purified.
+      if (newest) return null;
+      throw new Error("A Shadow Pokémon keeps its form until it's purified.");
+    }
+    const form = changeBytes(found.bytes, game, to);
+    newest ??= { form, now: { ...found, bytes: copy(found.bytes) } };
+    return form;
   });
-  if (!changed) throw new Error("That Pokémon isn't in your save any more: refresh the page.");
-  tellArrivals(game, identity, changed.identity);
-  log(`Change form: ${changed.form.name} (${changed.form.by}), in ${name}'s save`);
-  return changed.form;
+  if (!newest) throw new Error("That Pokémon isn't in your save any more: refresh the page.");
+  const { form, now } = newest;
+  // An arrival finds it again by its personality too.
+  await tellArrivals(game, identity, now).catch((error) => log(`Trades: ${asError(error).message}`));
+  log(`Change form: ${form.name} (${form.by}), in ${name}'s save`);
+  return form;
 }

@@ -15,7 +15,12 @@ import { pokemonPage } from "./page-model.ts";
 
 const DEOXYS = speciesOf(386).id;
 const ATTACK_FORM = 10748;
-const party = [{ species: 25 }, { species: DEOXYS }, { species: DEOXYS, egg: true, rnd: 7 }];
+const party = [
+  { species: 25 },
+  { species: DEOXYS },
+  { species: DEOXYS, egg: true, rnd: 7 },
+  { species: DEOXYS, shadow: { id: 2 }, rnd: 8 },
+];
 let place: ReturnType<typeof installedGames>;
 const cardFile = () => join(firstCard(place, "colosseum"), cardFileName("colosseum"));
 const save = () => putSave(firstCard(place, "colosseum"), "colosseum", { party });
@@ -66,8 +71,15 @@ test("a form changes wherever the Pokémon has moved, its arrival follows, and a
   save();
   const file = cardFile();
   const before = readFileSync(file);
-  const [pikachu, deoxys, egg] = pokemonPage().model!.party;
-  expect([pikachu?.forms, deoxys?.forms?.by, egg?.forms]).toEqual([null, "Meteorite", null]);
+  const [pikachu, deoxys, egg, shadow] = pokemonPage().model!.party;
+  expect([pikachu?.forms, deoxys?.forms?.by, egg?.forms, shadow?.forms]).toEqual([
+    null,
+    "Meteorite",
+    null,
+    null,
+  ]);
+  // Its record would keep the old one.
+  await expect(changeForm(FIRST_PLACE, shadow!, ATTACK_FORM)).rejects.toThrow("until it's purified");
   await expect(changeForm(FIRST_PLACE, deoxys!, 386)).rejects.toThrow("can't change into that form");
   await expect(changeForm(FIRST_PLACE, { ...deoxys!, rnd: 1 }, ATTACK_FORM)).rejects.toThrow("any more");
   vi.spyOn(desk(), "isClaimed").mockReturnValueOnce(true);

@@ -4,7 +4,7 @@ import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import { inside, isFolder, isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
-import { linkFolder, SHARED_FOLDERS } from "./shared-folders.ts";
+import { linkFolder, SHARED_FOLDERS, waitingName } from "./shared-folders.ts";
 
 type Options = {
   /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */
@@ -81,9 +81,6 @@ function superseded(base: string, releases: string, keep: readonly string[]): bo
   const updated = keep.length > 0 && keep.every((version) => inside(releases, resolve(version)));
   return updated && existsSync(sourceMark(base));
 }
-
-/** The name a shared folder waits under while it moves into a kept version. */
-const waitingName = (path: string) => `${path}.moving`;
 
 /** Ends what a launcher stopped halfway through, so that every kept version has the shared folders again. */
 async function finishAdoptions(keep: readonly string[]): Promise<void> {

@@ -8,6 +8,9 @@ import { log } from "../../main/logs/log.ts";
 /** The player's own folders under `mods`, which every version of a game shares through links. */
 export const SHARED_FOLDERS = ["textures"] as const;
 
+/** The name a shared folder waits under while it moves into a kept version. */
+export const waitingName = (path: string): string => `${path}.moving`;
+
 export type Moved = { from: string; to: string };
 type Link = (target: string, path: string) => void;
 
@@ -55,8 +58,9 @@ export const bringOwnFiles = (previous: string, next: string): Promise<void> =>
   );
 
 async function copyOwnFiles(previous: string, next: string): Promise<void> {
+  const shared: readonly string[] = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
   const mods = namesIn(join(previous, "mods"))
-    .filter((name) => !SHARED_FOLDERS.some((shared) => name.startsWith(shared)))
+    .filter((name) => !shared.includes(name))
     .map((name) => join("mods", name));
   for (const name of ["bindings.txt", ...mods]) {
     const [from, to] = [join(previous, name), join(next, name)];

@@ -4,7 +4,7 @@ import { giveTo, putAllInto, putInto, takeFrom } from "../model/changes.ts";
 import type { SaveContext } from "../model/context.ts";
 import { holds } from "../model/places.ts";
 import { modelOf } from "../model/read-model.ts";
-import { type CommandResult, failed, poolFor, type SaveAccess } from "./save-access.ts";
+import { type CommandResult, poolFor, type SaveAccess } from "./save-access.ts";
 
 type TradeBackup = "before-shadowtrade" | "before-trade";
 
@@ -67,7 +67,5 @@ export function cardAccess({ game, saveDir, backup }: CardOptions): SaveAccess {
     tradeTake: (identity, place) => change("before-trade", (ctx) => takeFrom(ctx, identity, place)),
     tradeGive: (data, place) => change("before-trade", (ctx) => putInto(ctx, data, place)),
     tradeGiveAll,
-    // A trade evolution waits for the game's own scene.
-    evolve: async () => failed("later"),
   };
 }

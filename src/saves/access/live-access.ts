@@ -97,6 +97,9 @@ export function liveAccess(options: LiveOptions): SaveAccess {
   const partnerLines = (partner?: number): string[] =>
     partner && live.link.has("trade-partner.1") ? [`partner ${hex(partner)}`] : [];
 
+  const evolve = (identity: PokemonIdentity, place?: PokemonPlace | null, partner?: number) =>
+    command([`evolve ${wordsFor(identity, place)}`, ...partnerLines(partner)]);
+
   function arrive(identity: PokemonIdentity, place?: PokemonPlace | null, given: ArriveOptions = {}) {
     const { evolve = false, partner, lines = [], art = [] } = given;
     const first = `arrive ${wordsFor(identity, place)} ${Number(evolve)}`;
@@ -134,8 +137,7 @@ export function liveAccess(options: LiveOptions): SaveAccess {
     restore: (data) => command([`return ${hexOf(data)}`]),
     tradeTake: (identity, place) => command([`trade-take ${wordsFor(identity, place)}`]),
     tradeGive: (data) => command([`trade-give ${hexOf(data)}`]),
-    evolve: (identity, place, partner) =>
-      command([`evolve ${wordsFor(identity, place)}`, ...partnerLines(partner)]),
+    ...(live.link.has("evolve.1") && { evolve }),
     ...(live.link.has("arrive.1") && { arrive }),
   };
 }

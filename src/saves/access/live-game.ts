@@ -20,7 +20,7 @@ function readResult(line: string): CommandResult {
   return done({
     ...(area && { area, box: after(area), slot: after(area, 2) }),
     already: words.includes("already"),
-    evolved: after("evolved"),
+    evolved: after("evolved") || (words.includes("evolved") ? true : 0),
     shown: words.includes("shown"),
     pc: words.includes("pc"),
   });

@@ -125,7 +125,6 @@ test("a card is backed up before each change, which reaches every copy that can 
     false,
     false,
   ]);
-  expect(await access.evolve(one!)).toMatchObject({ code: "later" });
 });
 
 describe("the running game", () => {
@@ -141,7 +140,7 @@ describe("the running game", () => {
     });
     expect(arrived).toMatchObject({ ok: true, area: "box", box: 1, shown: true, evolved: 65, pc: true });
     await expect.poll(output).toMatch(/art slot=1 w=2 h=1 bytes=8\n.*show from Zoë\n/s);
-    expect(await access.evolve(machoke!, machoke)).toMatchObject({ evolved: 68, shown: false });
+    expect(await access.evolve!(machoke!, machoke)).toMatchObject({ evolved: true, shown: false });
     expect(readCard(folder, "xd")!.boxes[1]!.pokemon.slice(0, 2)).toMatchObject([
       { species: 65 },
       { species: 68 },

@@ -24,8 +24,8 @@ export type CommandDone = Partial<PokemonPlace> & {
   already: boolean;
   /** The received-Shadow entry that a card gave it. */
   entry?: number;
-  /** The species it evolved into, or 0. */
-  evolved: number;
+  /** The species it evolved into, or 0. A game that can't show arrivals says only that it did. */
+  evolved: number | true;
   /** The game showed its arrival. */
   shown: boolean;
   /** The game told the player that it went to the PC. */
@@ -81,7 +81,8 @@ export type SaveAccess = {
   tradeGive(data: Uint8Array, place?: PokemonPlace | null): Promise<CommandResult>;
   /** A card takes many in one write. The results end with the first that finds it full. */
   tradeGiveAll?(pokemon: readonly Uint8Array[]): Promise<CommandResult[]>;
-  evolve(identity: PokemonIdentity, place?: PokemonPlace | null, partner?: number): Promise<CommandResult>;
+  /** Has a running game that can do so play a trade evolution. */
+  evolve?(identity: PokemonIdentity, place?: PokemonPlace | null, partner?: number): Promise<CommandResult>;
   /** The running game takes Shadow Pokémon past the third generation. */
   laterSpecies?: boolean;
   /** Tells of every picture of a running game's save; gives what ends that. */

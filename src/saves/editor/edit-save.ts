@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { copy } from "../../formats/bytes.ts";
 import { log } from "../../main/logs/log.ts";
 import { recordOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -42,6 +43,12 @@ type Edited = PokemonPlace & {
   species: number;
   edited: boolean;
   identity: PokemonIdentity;
+};
+
+type SaveOptions = {
+  backups?: string;
+  /** Called with the Pokémon as it will be, before the card is written; its failure is the edit's. */
+  beforeWrite?: (now: FoundPokemon) => Promise<void>;
 };
 export type EditSaved = { ok: true; result: Edited; backup: string | null };
 
@@ -97,12 +104,13 @@ export async function saveEdit(
   game: GameId,
   payload: unknown,
   tables: EditTables,
-  backups: string = backupRoot(),
+  { backups = backupRoot(), beforeWrite }: SaveOptions = {},
 ): Promise<EditSaved> {
   refuseWhileRunning(game);
   const sent = recordOf(payload);
   let changes: Partial<EditValues> | undefined;
   let backup: string | null = null;
+  let now: FoundPokemon | undefined;
 
   function onEveryCopy(ctx: SaveContext): Edited | null {
     const found = findPokemon(ctx, identityFrom(sent.identity), placeFrom(sent.place));
@@ -113,17 +121,20 @@ export async function saveEdit(
     }
     if (!found || !takesChanges(ctx, found.bytes, changes)) return null;
     found.bytes.set(editPokemon(game, found.bytes, changes, tables));
+    now ??= { ...found, bytes: copy(found.bytes) };
     return describe(game, found);
   }
 
-  function backUp(): void {
+  async function prepare(): Promise<void> {
     const made = backupSaves(folder, backups, "before-edit");
-    if ("empty" in made) return;
-    backup = made.directory;
-    log(`Saved ${made.count} memory card file(s) to ${made.directory}`);
+    if (!("empty" in made)) {
+      backup = made.directory;
+      log(`Saved ${made.count} memory card file(s) to ${made.directory}`);
+    }
+    if (now) await beforeWrite?.(now);
   }
 
-  const result = await editCard(folder, game, onEveryCopy, { beforeWrite: backUp });
+  const result = await editCard(folder, game, onEveryCopy, { beforeWrite: prepare });
   if (!result)
     throw new Error("That Pokémon has changed or left your save since you opened it: open it again.");
   return { ok: true, result, backup };

@@ -24,7 +24,9 @@ describe.each(GAMES)("in %s", (game) => {
     const card = cardWith(game, { party: [pokemon] });
     const open = openForEdit(card.folder, game, FIRST_PLACE, tables);
     const save = (values: object) =>
-      saveEdit(card.folder, game, { ...open, values: { ...open.values, ...values } }, tables, card.backups);
+      saveEdit(card.folder, game, { ...open, values: { ...open.values, ...values } }, tables, {
+        backups: card.backups,
+      });
     return { ...card, open, put: card.save, save };
   }
 
@@ -95,7 +97,7 @@ describe.each(GAMES)("in %s", (game) => {
     expect(() => openForEdit(folder, game, { ...FIRST_PLACE, slot: 1 }, tables)).toThrow("can't be edited");
     const open = openForEdit(folder, game, FIRST_PLACE, tables);
     const values = { ...open.values, level: 50, moves: open.values.moves.toReversed() };
-    await saveEdit(folder, game, { ...open, values }, tables, backups);
+    await saveEdit(folder, game, { ...open, values }, tables, { backups });
     const [edited, other] = bytesNow();
     const { moves, item } = read(game, before[0]!);
     expect(read(game, edited!)).toMatchObject({ level: 50, moves: moves.toReversed(), item });

@@ -5,7 +5,6 @@ import { type SavedPokemon, savedPokemon, TRAINERS } from "../../../world/saves/
 import type { SaveContent } from "../../../world/saves/saves.ts";
 import { inBox, playerWith, told } from "../../../world/trading/trade-tests.ts";
 import { failed } from "../../saves/access/save-access.ts";
-import { newestCopy } from "../../saves/model/card.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
 import { toBase64 } from "../journal.ts";
 import type { Arrival } from "./arrivals.ts";
@@ -115,13 +114,22 @@ test("a game that can't show arrivals still evolves them, and one that can't sav
   expect(player.log).toEqual(["Trades: the game will show the trade later (save)."]);
   await player.showArrivals();
   expect([species(), waiting()]).toEqual([[65], 0]);
+  expect(player.log.at(-1)).toContain(", which evolved.");
+});
+
+test("a game that can trade but not evolve isn't asked to", async () => {
+  const env = { WORLD_GAME_CAPS: "trade.1" };
+  const { player, species, waiting } = await arriving({ boxes: { 0: [KADABRA] } }, { evolvesInto: 65 }, env);
+  await player.showArrivals();
+  expect([species(), waiting()]).toEqual([[64], 0]);
 });
 
 test("an arrival follows an edit that gave its Pokémon another personality, and lets go when it leaves", async () => {
   const edited = { ...KADABRA, rnd: 8 };
   const { player, arrival, waiting } = await arriving({ boxes: { 2: [edited] } });
-  const after = identityOf("xd", savedPokemon("xd", edited));
-  await player.desk.arrivals.changed(player.access("xd")!.read()!.ctx, arrival.identity, after);
+  const now = { ...inBox(0), box: 2, bytes: savedPokemon("xd", edited) };
+  const after = identityOf("xd", now.bytes);
+  await player.desk.arrivals.changed("xd", arrival.identity, now);
   player.restart();
   expect(player.desk.arrivals.pending()).toMatchObject([{ identity: after, place: { box: 2, slot: 0 } }]);
   expect([await player.desk.arrivals.left("xd", { ...after, species: 65 }), waiting()]).toEqual([1, 0]);
@@ -130,10 +138,8 @@ test("an arrival follows an edit that gave its Pokémon another personality, and
 test("an arrival isn't put in again when a backup takes back the edit that it followed", async () => {
   const edited = { ...KADABRA, rnd: 8 };
   const { player, arrival, waiting } = await arriving({ boxes: { 0: [KADABRA] } });
-  putSave(player.card("xd", 2), "xd", { boxes: { 0: [edited] } });
-  const { arrivals } = player.desk;
-  const editedSave = newestCopy(player.card("xd", 2), "xd")!.ctx;
-  await arrivals.changed(editedSave, arrival.identity, identityOf("xd", savedPokemon("xd", edited)));
+  const now = { ...inBox(0), bytes: savedPokemon("xd", edited) };
+  await player.desk.arrivals.changed("xd", arrival.identity, now);
   await player.showArrivals();
   expect([player.pokemon("xd").flatMap(({ rnd }) => (rnd < 9 ? [rnd] : [])), waiting()]).toEqual([[7], 0]);
 });

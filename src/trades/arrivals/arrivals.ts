@@ -11,7 +11,7 @@ import {
   type SaveAccess,
 } from "../../saves/access/save-access.ts";
 import type { SaveContext } from "../../saves/model/context.ts";
-import { findPokemon, placeOf } from "../../saves/model/places.ts";
+import { type FoundPokemon, findPokemon, placeOf } from "../../saves/model/places.ts";
 import {
   identityOf,
   type PokemonIdentity,
@@ -167,17 +167,17 @@ export class Arrivals {
   }
 
   /** Follows a Pokémon that is another by now, such as after a change of form or an edit. */
-  async changed(ctx: SaveContext, before: PokemonIdentity, after: PokemonIdentity): Promise<void> {
-    const own = this.pending(ctx.game).filter((arrival) => sameIdentity(arrival.identity, before));
-    const found = own.length ? findPokemon(ctx, after) : null;
-    if (!found) return;
+  async changed(game: GameId, before: PokemonIdentity, now: FoundPokemon): Promise<void> {
+    const own = this.pending(game).filter((arrival) => sameIdentity(arrival.identity, before));
+    if (!own.length) return;
+    const identity = identityOf(game, now.bytes);
     for (const arrival of own) {
-      if (after.species !== before.species) arrival.evolvesInto = 0;
+      if (identity.species !== before.species) arrival.evolvesInto = 0;
       arrival.was = identitiesOf(arrival);
-      arrival.identity = identityOf(ctx.game, found.bytes);
-      arrival.place = placeOf(found);
+      arrival.identity = identity;
+      arrival.place = placeOf(now);
       // One on an entry of its own carries that entry's id in the save, with which it couldn't be given again.
-      if (arrival.kind !== "shadowtrade") arrival.data = toBase64(found.bytes);
+      if (arrival.kind !== "shadowtrade") arrival.data = toBase64(now.bytes);
     }
     await this.journal.write();
   }
@@ -230,10 +230,7 @@ export class Arrivals {
         this.log(`couldn't describe the Pokémon (${asError(error).message}).`);
       });
       result = await access.arrive(identity, place, { evolve: evolvesInto !== 0, partner, ...card });
-    } else if (evolvesInto) {
-      result = await access.evolve(identity, place, partner);
-      if (result.ok && result.evolved) result.evolved = evolvesInto;
-    }
+    } else if (evolvesInto && access.evolve) result = await access.evolve(identity, place, partner);
     if (!result.ok && !isMissing(result)) {
       this.log(
         `the game will show the ${kind === "shadowtrade" ? "Shadowtrade" : "trade"} later (${result.code}).`,
@@ -245,15 +242,17 @@ export class Arrivals {
   /** For one that the game can't find. Only what is truly gone from its own save is put back. */
   private async recover(arrival: Arrival, access: SaveAccess, knownSave: boolean): Promise<CommandResult> {
     if (!this.waiting.includes(arrival) || this.options.isClaimed(arrival)) return KEPT;
+    const { game } = arrival;
     const ctx = access.read()?.ctx;
     if (!ctx) return KEPT;
     const now = identityNow(ctx, arrival);
     if (now) {
+      const found = findPokemon(ctx, now);
       // In the day care or the Purify Chamber, where the game doesn't look.
-      if (!findPokemon(ctx, now)) return KEPT;
+      if (!found) return KEPT;
       // The answer to an earlier showing may have been lost.
       const evolved = now.species === arrival.evolvesInto ? now.species : 0;
-      await this.changed(ctx, arrival.identity, now);
+      await this.changed(game, arrival.identity, found);
       const result = await this.show(arrival, access);
       return result.ok && evolved ? { ...result, evolved } : result;
     }

@@ -130,6 +130,7 @@ export class LocalSteps extends TradeSteps<LocalTradeEntry, LocalHistoryItem, Su
 
   private async finish(entry: LocalTradeEntry): Promise<void> {
     const { tradeId, sides, reason = null } = entry;
+    if (sides.some(({ game }) => this.options.isBeingReplaced(game))) return;
     const returned = entry.stage === "returning";
     for (const { game, slot, data, placed, evolvesInto } of returned ? [] : sides) {
       const arrival = { slot, ...placed!, game, evolvesInto, partner: speciesOf(fromBase64(data)) };

@@ -23,7 +23,7 @@ const freshWindow = (isOpen: boolean): TradeWindow => ({ isOpen, picks: {}, last
 export class LocalTrades {
   readonly steps: LocalSteps;
   private readonly options: Surroundings;
-  private readonly queue = new Queue();
+  readonly queue = new Queue();
   private window = freshWindow(false);
 
   constructor(options: Surroundings) {

@@ -162,7 +162,8 @@ export class OnlineSteps extends TradeSteps<OnlineTradeEntry, OnlineTradeHistory
     } catch (error) {
       return this.log(`couldn't tell the server yet (${asError(error).message}).`);
     }
-    const { arrivals } = this.options;
+    const { arrivals, isBeingReplaced } = this.options;
+    if (isBeingReplaced(entry.game)) return;
     const { tradeId, game, sent, received, from, returned, evolvesInto } = rowOf(entry);
     if (entry.placed && !returned) {
       const partner = speciesOf(fromBase64(entry.sent.data));

@@ -294,8 +294,9 @@ test.each([
   expect(journal.map(({ message }) => message)).toEqual(
     answer ? [] : [expect.stringContaining("A backup from before the trade brings yours back.")],
   );
-  await wes.desk.settle("colosseum", true);
-  putSave(firstCard(wes.place, "colosseum"), "colosseum", boxOf(64, 25));
+  await wes.desk.settle("colosseum", true, async () =>
+    putSave(firstCard(wes.place, "colosseum"), "colosseum", boxOf(64, 25)),
+  );
   await wes.desk.online.open("colosseum", null);
   wes.desk.online.offer(inBox(0));
 });

@@ -46,7 +46,7 @@ export class OnlineTrades {
   readonly steps: OnlineSteps;
   private readonly options: Options;
   /** The room's states and the syncs, so that a save changes one step at a time. */
-  private readonly queue = new Queue();
+  readonly queue = new Queue();
   room: Room | null = null;
   private notice: string | null = null;
 

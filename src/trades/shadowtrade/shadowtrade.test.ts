@@ -109,6 +109,17 @@ test.each(ids())(
   },
 );
 
+test("a proxy that knows no such page doesn't speak for the pool", async () => {
+  const wes = player();
+  const { trades } = await offer(wes);
+  server().fail(/cancel$/, { status: 404, body: null }, 1);
+  const cancel = () => wes.desk.shadowtrade.cancel(trades[0]!.tradeId);
+  await expect(cancel()).rejects.toThrow("The Shadowtrade server can't be reached");
+  expect([shadows(wes), stages(wes)]).toEqual([[], ["waiting"]]);
+  await cancel();
+  expect([shadows(wes).length, stages(wes)]).toEqual([1, []]);
+});
+
 test("a match whose acknowledgement was lost is finished by the 404 of the next", async () => {
   const [wes, rui] = [player(), player("FLAME")];
   await offer(rui);
@@ -205,8 +216,9 @@ test("a damaged match, which never comes, doesn't keep a backup from bringing th
     pokemon.data = toBase64(data);
   }
   expect((await offer(wes)).trades).toMatchObject([{ message: "The Pokémon received is damaged." }]);
-  await wes.desk.settle("colosseum", true);
-  putSave(firstCard(wes.place, "colosseum"), "colosseum", saveWith("LEAF"));
+  await wes.desk.settle("colosseum", true, async () =>
+    putSave(firstCard(wes.place, "colosseum"), "colosseum", saveWith("LEAF")),
+  );
   await wes.desk.shadowtrade.offer(access, boxed(access));
   expect([shadows(wes), stages(wes)]).toEqual([[], ["received", "waiting"]]);
 });

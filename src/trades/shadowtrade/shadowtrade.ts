@@ -61,7 +61,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
   protected readonly journal = openJournal(this.options);
   protected override readonly asksToTake = "take";
   private readonly pool = new Pool(this.options, this.journal);
-  private readonly queue = new Queue();
+  readonly queue = new Queue();
 
   /** The operation that runs. */
   get busy(): Promise<unknown> | null {
@@ -241,6 +241,7 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       this.log(`couldn't tell the server yet (${asError(error).message}).`);
       return this.wait(entry, null);
     }
+    if (this.options.isBeingReplaced(game)) return;
     const { from, returned, summary } = received;
     if (placed && !returned)
       await this.options.arrivals.add({ ...placed, game, kind: "shadowtrade", from, tradeId });

@@ -62,6 +62,16 @@ async function open(answers: NonNullable<Parameters<typeof windows.open>[0]>["an
   };
 }
 
+test("playlists that can't be read are told, and the songs are there", async () => {
+  const { page } = await open({
+    "jukebox-playlists": () => {
+      throw new Error("They are kept in the file.");
+    },
+  });
+  await page.getByRole("alert").getByText("They are kept in the file.").waitFor();
+  await page.getByTitle("Second", { exact: true }).waitFor();
+});
+
 test("a long song starts from its head, the whole takes over, and the next is made ahead and crossed into", async () => {
   const whole = held<unknown>();
   const { page, pick, reads, renders } = await open({

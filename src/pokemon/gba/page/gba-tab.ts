@@ -12,7 +12,7 @@ import {
 } from "../../../page/dom.ts";
 import { onDraw, onGameChange } from "../../../page/draw.ts";
 import { setMessage, showError } from "../../../page/message-bar.ts";
-import { chosenGame, current } from "../../../page/record.ts";
+import { current } from "../../../page/record.ts";
 import { keyLabel, keysFor, padLabel, padsFor } from "../../../settings/bindings.ts";
 import type { FoundSave } from "../found-saves.ts";
 import type { GbaStatus } from "../gba-link.ts";
@@ -24,37 +24,42 @@ import { standing, TONES } from "./gba-words.ts";
 const SOCKETS = ["2", "3", "4"] as const;
 const MOST_FOUND = 5;
 
-/** Asked for once for each game: what stops a save from linking is told for the chosen one. */
-let found: FoundSave[] | "looking" | null = null;
+let found: FoundSave[] | null = null;
+/** Each time that the player comes back: what stops a save from linking is mended in its own game. */
+let isDue = true;
+let isLooking = false;
 let isInSight = false;
 
 async function lookForSaves(): Promise<void> {
-  const game = chosenGame(current()).id;
-  found = "looking";
+  isDue = false;
+  isLooking = true;
   const answer = await teko.gbaSuggestions().catch(() => []);
-  // What is said of a save is about the game it would link with.
-  if (chosenGame(current()).id !== game) return;
-  found = answer;
+  isLooking = false;
+  // What is said of a save is about the game it would link with, which may have changed.
+  if (!isDue) found = answer;
+  draw();
+}
+
+function lookAgain(): void {
+  isDue = true;
   draw();
 }
 
 function drawFound({ sockets }: GbaStatus): void {
   // Not before the tab is in sight: the search goes through the player's documents, which a Mac asks them about.
-  if (!found && !sockets[2] && isInSight) void lookForSaves();
+  if (isDue && !isLooking && !sockets[2] && isInSight) void lookForSaves();
   const chosen = Object.values(sockets).map(({ save }) => save.path);
-  const offered = Array.isArray(found)
-    ? found.filter(({ path }) => !chosen.includes(path)).slice(0, MOST_FOUND)
-    : [];
+  const offered = (found ?? []).filter(({ path }) => !chosen.includes(path)).slice(0, MOST_FOUND);
   const box = element("gba-found");
   // It holds the pressed button, and with it the keyboard's and the controller's place.
   if (sockets[2] && box.contains(document.activeElement)) {
     element("gba-saves").querySelector<HTMLElement>("button:last-of-type")?.focus();
   }
-  setVisible(box, !sockets[2] && (found === "looking" || offered.length > 0));
-  const heading =
-    found === "looking"
-      ? html`<span class="spinner"></span>Looking for saves on this computer…`
-      : "Found on this computer:";
+  const isFirstLook = isLooking && !found;
+  setVisible(box, !sockets[2] && (isFirstLook || offered.length > 0));
+  const heading = isFirstLook
+    ? html`<span class="spinner"></span>Looking for saves on this computer…`
+    : "Found on this computer:";
   render(html`<p class="gba-found-title">${heading}</p>${offered.map(foundRow)}`, box);
 }
 
@@ -87,11 +92,13 @@ function draw(): void {
 onDraw("gba", draw);
 onGameChange(() => {
   found = null;
+  isDue = true;
 });
 new IntersectionObserver((changes) => {
   isInSight = changes.at(-1)!.isIntersecting;
-  draw();
+  lookAgain();
 }).observe(element("gba-saves"));
+window.addEventListener("focus", lookAgain);
 onClick("open-gba-backups", () => {
   setMessage("");
   teko.openGbaBackups().catch(showError);

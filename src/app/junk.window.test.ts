@@ -189,6 +189,7 @@ describe.each([
   const folder = mkdtempSync(join(tmpdir(), "junk-"));
   let world: World;
   let launcher: Launcher;
+  const pageErrors: string[] = [];
 
   beforeAll(async () => {
     world = await make(folder);
@@ -200,6 +201,11 @@ describe.each([
     const prompts = join(world.data, "prompts");
     rmSync(prompts, { recursive: true, force: true });
     launcher = await openLauncher({ ...world, env });
+    const pages = launcher.page.context();
+    pages.on("weberror", (thrown) => pageErrors.push(String(thrown.error())));
+    pages.on("console", (message) => {
+      if (message.type() === "error") pageErrors.push(message.text());
+    });
     // Every dialog closes unanswered.
     await launcher.main.evaluate(({ dialog }) => {
       dialog.showOpenDialog = async () => ({ canceled: true, filePaths: [] });
@@ -233,7 +239,8 @@ describe.each([
     const paths = new Set([...before.keys(), ...after.keys()]);
     expect([...paths].filter((path) => before.get(path) !== after.get(path))).toEqual([]);
     const { logs } = (await launcher.page.evaluate(() => teko.state!())) as StateRecord;
-    expect(logs.filter(({ text }) => /^(Uncaught|Launcher warning|Renderer error)/.test(text))).toEqual([]);
+    expect(logs.filter(({ text }) => /^(Uncaught|Launcher warning)/.test(text))).toEqual([]);
+    expect(pageErrors).toEqual([]);
   }
 
   const inMain = CHANNELS.filter((channel) => channel !== "jukebox-window-open");

@@ -39,6 +39,8 @@ const portable = root();
 const options = startOptions(process.argv.slice(1));
 
 takeSandboxNote();
+// Where Chromium can't use the graphics driver, WebGL draws without it: slower, but models show.
+app.commandLine.appendSwitch("enable-unsafe-swiftshader");
 useLauncherFolders();
 tryDataFolder();
 protocol.registerSchemesAsPrivileged([

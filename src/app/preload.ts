@@ -1,6 +1,13 @@
 import { contextBridge, ipcRenderer, webFrame, webUtils } from "electron";
 import { makeTeko } from "./teko.ts";
 
+// For this window alone: the main process could only set it for the page's address, which all windows share.
+const zoomTo = (factor: number): void => webFrame.setZoomFactor(factor);
+// The first one before anything shows.
+const FIRST = "--zoom=";
+zoomTo(Number(process.argv.find((word) => word.startsWith(FIRST))?.slice(FIRST.length) ?? 1));
+ipcRenderer.on("zoom", (_event, factor: number) => zoomTo(factor));
+
 contextBridge.exposeInMainWorld(
   "teko",
   makeTeko({

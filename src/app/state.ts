@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { shownPathProblem } from "../build/build-folder.ts";
 import { hdVisualsReady } from "../build/hd-visuals.ts";
-import { buildToolsFolder, toolsStatus } from "../build/tools/prepare-tools.ts";
+import { buildToolsFolder, repoProblem, toolsStatus } from "../build/tools/prepare-tools.ts";
 import { appUpdate } from "../integrations/updates/app-update.ts";
 import { otherGameState } from "../integrations/updates/other-game.ts";
 import { usageCount } from "../integrations/usage/usage.ts";
@@ -46,6 +46,7 @@ import { savesState } from "../saves/saves-state.ts";
 import { type GameId, summary } from "../settings/games.ts";
 import { platformInfo } from "../settings/platform.ts";
 import { randomizerState } from "../story/runs/randomizer-state.ts";
+import { inTradeRoom } from "../trades/trades.ts";
 
 /** The disc check's sentence; empty for a disc that passes, and while none is chosen. */
 function discProblem(disc: string, game: GameId): string {
@@ -86,6 +87,7 @@ function checkoutState(repoReady: boolean) {
   const pack = texturePack(game);
   return {
     repoReady,
+    repoError: repoReady ? "" : repoProblem(),
     binaryReady: repoReady && existsSync(binaryOf(repo)),
     hdVisualsReady: repoReady && hdVisualsReady(repo, settings),
     texturesInstalled: repoReady && supports("hdTextures") && texturePackInstalled(repo, game),
@@ -157,6 +159,7 @@ export function state() {
     usage: usageCount(),
     gba: gbaStatus(),
     online: onlineState(),
+    inTradeRoom: inTradeRoom(),
     appUpdate: appUpdate(),
     otherGame: otherGameState(),
   };

@@ -11,6 +11,7 @@ export const buildChannels = {
   clean: request<[], { ok: true } | Cancelled>(),
   "remove-build-tools": request<[], StateRecord | Cancelled>(),
   "choose-rom": request<[], StateRecord>(),
+  "choose-team-disc": request<[], StateRecord>(),
   "choose-repo": request<[], StateRecord>(),
   "choose-location": request<[], StateRecord>(),
   "copy-mac-command": request<[index: number], void>(),

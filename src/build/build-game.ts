@@ -1,10 +1,12 @@
 import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
+import { isThere } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, changeConfig, config, portableRoot } from "../main/preferences.ts";
-import { outOfSpace } from "../main/programs/failure-lines.ts";
+import { offline, outOfSpace } from "../main/programs/failure-lines.ts";
 import { asError } from "../main/tasks/task-error.ts";
+import { watchStop } from "../main/tasks/task-slots.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
 import { nonAsciiPathProblem } from "../port/path-problems.ts";
@@ -25,7 +27,12 @@ import { requireBuildablePath } from "./build-folder.ts";
 import { trim } from "./caches.ts";
 import { compileGame } from "./compile.ts";
 import { hdVisualsReady, installTextures } from "./hd-visuals.ts";
-import { removeOldBuildTools, removeOldVersions, removeOldVersionsInBackground } from "./old-versions.ts";
+import {
+  removeBuildLeftovers,
+  removeOldBuildTools,
+  removeOldVersions,
+  removeOldVersionsInBackground,
+} from "./old-versions.ts";
 import { downloadSource } from "./port-source.ts";
 import { ensureBuildTools, requireRepo } from "./tools/prepare-tools.ts";
 
@@ -49,12 +56,16 @@ export async function build(forceFresh = false) {
   const root = await folderToBuild(played.repo, source, forceFresh);
   // Start-up looks after the versions that are played; a new one may have been left half built too.
   await recoverBuild(root, portableRoot());
-  const moved = await carryTextures(played.repo, root);
+  await removeBuildLeftovers([root]);
+  // A game set up anew in another folder has what the player kept in the one left for it.
+  const left = root === played.repo && config.leftInstalls.findLast(({ repo }) => isThere(repo));
+  const before = left ? left.repo : played.repo;
+  const moved = await carryTextures(before, root);
   let result: Awaited<ReturnType<typeof compileGame>>;
   try {
     await prepareFolder(root, played);
     result = await compileGame({ root, source, card });
-    if (root !== played.repo) await bringOwnFiles(played.repo, root);
+    if (root !== before) await bringOwnFiles(before, root);
     playFrom(root, played, source);
   } catch (error) {
     await restoreUserFiles(moved).catch((reason: Error) =>
@@ -117,8 +128,22 @@ async function prepareFolder(root: string, played: Played): Promise<void> {
     log(problem.message);
     throw Object.assign(new Error(problem.message), { activityLogged: true });
   }
-  if (!hdVisualsReady(root, played.settings)) await installTextures(root);
+  if (!hdVisualsReady(root, played.settings)) await installTexturesIfPossible(root);
   placeDiscProgram(root, played.disc);
+}
+
+/** The game plays without them, and Play offers them again. */
+async function installTexturesIfPossible(root: string): Promise<void> {
+  const wasStopped = watchStop();
+  try {
+    await installTextures(root);
+  } catch (thrown) {
+    const error = asError(thrown);
+    if (wasStopped() || !offline(error)) throw error;
+    log(
+      "The HD textures can't be downloaded now. The game is built without them, and Play offers them again.",
+    );
+  }
 }
 
 /** Windows' executable takes its icon from the disc's program; a game may need that program itself. */

@@ -4,6 +4,7 @@ import { basename, dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { askerOf } from "../../world/asking.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
+import { dialog } from "../../world/electron.ts";
 import { writeFiles } from "../../world/files.ts";
 import type { WorldPort } from "../../world/port/port.ts";
 import { makeReleases } from "../../world/port/releases.ts";
@@ -116,6 +117,13 @@ test("a build that fails changes nothing", async () => {
   expect(lines()).toContain(
     "The build stopped at broken.o with 4 jobs at once. Building again with 2, carrying on from where it stopped…",
   );
+
+  await expect(ask("update-port")).rejects.toThrow(/^Build Pokémon Colosseum/);
+  const versions = `${config.installRoot}.releases`;
+  const halfBuilt = readdirSync(versions)
+    .flatMap((name) => readdirSync(join(versions, name)))
+    .filter((name) => /^build\.(failed|previous)/.test(name));
+  expect(halfBuilt.length).toBeLessThanOrEqual(tries.length);
 });
 
 test("a version that can't be recorded is not played; the next try needs no download", async () => {
@@ -176,4 +184,33 @@ test("a game that lost some of its files is downloaded anew beside what is left,
   expect(existsSync(before)).toBe(false);
   expect(readText(join(config.repo, "bindings.txt"))).toBe("A=X");
   expect(readdirSync(join(config.repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
+});
+
+test("set up anew in another folder, the game has its HD textures at once, and the old one goes", async () => {
+  const left = config.repo;
+  writeFiles(left, { "bindings.txt": "A=Y" });
+  vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: false, filePaths: [place.home] });
+  vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 1, checkboxChecked: false });
+  await ask("choose-repo");
+  await ask("install-port");
+  startNewLog();
+  await ask("setup-game");
+  expect(lines()).not.toContain("▶ Install HD textures");
+  expect(config).toMatchObject({ repo: join(place.home, "Colosseum Game"), leftInstalls: [] });
+  expect(readText(join(config.repo, "bindings.txt"))).toBe("A=Y");
+  expect(readdirSync(join(config.repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
+  expect(existsSync(left)).toBe(false);
+});
+
+test("without the server of the HD textures the game is built all the same", async () => {
+  const path = "/teko-upscale-4x-0.zip";
+  rmSync(join(config.repo, "mods/textures"), { recursive: true });
+  server.serve(path, { status: 503 });
+  const before = config.repo;
+  await ask("build");
+  expect(config.repo).not.toBe(before);
+  expect(play()).toBe("colosseum 4, decompilation 1");
+  expect(lines()).toContain(
+    "The HD textures can't be downloaded now. The game is built without them, and Play offers them again.",
+  );
 });

@@ -9,9 +9,13 @@ import { writeFiles } from "../../world/files.ts";
 import { makeCheckout } from "../../world/port/checkout.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";
-import { changeConfig, config, readPreferences, useConfig } from "../main/preferences.ts";
+import { changeConfig, config, gameFieldOptions, readPreferences, useConfig } from "../main/preferences.ts";
 import { slots } from "../main/tasks/task-slots.ts";
-import { chooseLocation, chooseRepo, chooseRom } from "./choose-files.ts";
+import { teamDisc } from "../port/team-disc.ts";
+import { switchGame } from "../settings/game-fields.ts";
+import { get } from "../settings/games.ts";
+import { chooseLocation, chooseRepo, chooseRom, chooseTeamDisc } from "./choose-files.ts";
+import { requireRepo } from "./tools/prepare-tools.ts";
 
 let folder: string;
 beforeEach(() => {
@@ -55,6 +59,16 @@ test("the other game's disc chooses that game", async () => {
   expect(config.rom).toBe(disc);
 });
 
+test("XD is given the Colosseum disc that it needs too, and stays the chosen game", async () => {
+  changeConfig(switchGame(config, "xd", gameFieldOptions));
+  const disc = writeDisc(join(folder, "colosseum.iso"));
+  answer(disc);
+  await chooseTeamDisc(sender);
+  expect(teamDisc()).toBe(disc);
+  expect(config).toMatchObject({ game: "xd", rom: "" });
+  expect(config.games.colosseum).toMatchObject({ repo: "/now", rom: disc });
+});
+
 test("a chosen setup folder starts a game's versions anew", async () => {
   const built = makeCheckout(join(folder, "built"), { built: true });
   answer(built);
@@ -71,6 +85,55 @@ test("a chosen setup folder starts a game's versions anew", async () => {
   answer(folder);
   await chooseLocation(sender);
   expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), completedSetup: false, ...fresh });
+});
+
+test("a game that the player has moved is found with its versions, in whichever of its folders they choose", async () => {
+  for (const [game, choose] of [
+    ["colosseum", chooseRepo],
+    ["xd", chooseLocation],
+  ] as const) {
+    const old = join(folder, `stick/${game}`);
+    const version = (place: string, name: string) => join(folder, place, `${game}.releases`, name);
+    changeConfig(switchGame(config, game, gameFieldOptions));
+    const previousInstall = { repo: version("stick", "before") };
+    changeConfig({ repo: version("stick", "now"), installRoot: old, previousInstall, completedSetup: true });
+    expect(() => requireRepo()).toThrow(
+      `${get(game).name} isn't at ${config.repo} any more. Connect its drive, or choose where it is now.`,
+    );
+    for (const name of ["now", "before"]) makeCheckout(version("new", name), { game, built: true });
+    answer(choose === chooseRepo ? join(folder, "new") : version("new", "now"));
+    await choose(sender);
+    expect(config).toMatchObject({
+      repo: version("new", "now"),
+      installRoot: join(folder, "new", game),
+      previousInstall: { repo: version("new", "before") },
+      completedSetup: true,
+    });
+  }
+});
+
+test("the launcher's own game is left for another folder only if the player agrees that it goes", async () => {
+  const left = makeCheckout(join(folder, "left"), { built: true });
+  writeFiles(left, { "launcher-source.json": "{}" });
+  changeConfig({ repo: left, installRoot: left });
+  const asked = vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 0, checkboxChecked: false });
+  const before = config;
+  for (const chosen of [makeCheckout(join(folder, "copy"), { built: true }), folder]) {
+    answer(chosen);
+    await chooseRepo(sender);
+    expect(asked.mock.lastCall?.at(-1)).toMatchObject({
+      detail: expect.stringContaining(`the launcher removes the game in ${left}`),
+    });
+  }
+  expect(config).toBe(before);
+  asked.mockResolvedValue({ response: 1, checkboxChecked: false });
+  await chooseRepo(sender);
+  const leftInstalls = [{ repo: left, installRoot: left }];
+  expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), leftInstalls });
+  // Back again, nothing is left.
+  answer(left);
+  await chooseRepo(sender);
+  expect(config).toMatchObject({ repo: left, leftInstalls: [] });
 });
 
 test("a folder without setup files becomes the place for them, if the player agrees", async () => {

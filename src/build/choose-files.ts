@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
-import { pathKey } from "../main/files/files.ts";
+import { inside, pathKey } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import {
   activeGame,
@@ -15,10 +15,12 @@ import {
 } from "../main/preferences.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
 import { busy } from "../main/tasks/task-slots.ts";
-import { isPort } from "../port/checkout.ts";
+import { binaryReady, isAway, isPort } from "../port/checkout.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
+import { isDownloaded } from "../port/versions/prune-versions.ts";
+import { relinkUserFolders } from "../port/versions/shared-folders.ts";
 import { allFields, switchGame } from "../settings/game-fields.ts";
-import { type GameId, ids } from "../settings/games.ts";
+import { type GameId, get, ids } from "../settings/games.ts";
 import { forgetBlockedPath } from "./build-folder.ts";
 import { refuseSwitchInBattle } from "./game-picker.ts";
 import { endOldVersionRemoval } from "./old-versions.ts";
@@ -57,15 +59,28 @@ function identifyDisc(file: string): { disc: string; game: GameId } {
   }
 }
 
-export async function chooseRom(sender: Sender): Promise<void> {
-  const file = await ask(sender, {
-    title: `Choose a file from your own ${gameName()} disc`,
+const askForDisc = (sender: Sender, game: string) =>
+  ask(sender, {
+    title: `Choose a file from your own ${game} disc`,
     properties: ["openFile"],
     filters: [
       { name: "Game disc files", extensions: ["iso", "gcm"] },
       { name: "All files", extensions: ["*"] },
     ],
   });
+
+/** Colosseum's disc, of which XD has need too. XD stays the chosen game. */
+export async function chooseTeamDisc(sender: Sender): Promise<void> {
+  if (config.game === "colosseum") return chooseRom(sender);
+  const file = await askForDisc(sender, get("colosseum").name);
+  if (!file) return;
+  const rom = validateRom(file, "colosseum");
+  const fields = allFields(switchGame(config, "colosseum", gameFieldOptions)).colosseum!;
+  changeConfig({ games: { ...config.games, colosseum: { ...fields, rom } } });
+}
+
+export async function chooseRom(sender: Sender): Promise<void> {
+  const file = await askForDisc(sender, gameName());
   if (!file) return;
   const { disc, game } = identifyDisc(file);
   if (game === config.game) changeConfig({ rom: disc });
@@ -89,16 +104,69 @@ function otherGameFolder(folder: string): boolean {
     .some((path) => path && pathKey(path) === pathKey(folder));
 }
 
-function useFolder(repo: string): void {
+/** The game in a folder, or in the one around its own: a player who moved it may have moved all of them. */
+function gameIn(chosen: string): string | null {
+  const { id, locationFolder } = activeGame();
+  const names = isAway(config) ? resolve(config.repo).split(sep) : [];
+  const moved = names.map((_, at) => join(chosen, ...names.slice(at + 1)));
+  return [chosen, ...moved, join(chosen, locationFolder)].find((place) => isPort(place, id)) ?? null;
+}
+
+/** The same game in another place, with those of its versions that have come along. */
+function useMoved(repo: string): void {
+  let [from, to] = [resolve(config.repo), resolve(repo)];
+  while (basename(from) === basename(to) && dirname(from) !== from && dirname(to) !== to) {
+    [from, to] = [dirname(from), dirname(to)];
+  }
+  const moved = (path: string) => (inside(from, path) ? join(to, relative(from, path)) : path);
+  const { installRoot, previousInstall } = config;
+  const previous = previousInstall && { ...previousInstall, repo: moved(previousInstall.repo) };
+  const cameAlong = previous && binaryReady(previous.repo, config.game);
+  for (const version of [repo, ...(cameAlong ? [previous.repo] : [])]) relinkUserFolders(version, moved);
+  changeConfig({
+    repo,
+    installRoot: installRoot && inside(from, installRoot) ? moved(installRoot) : null,
+    previousInstall: cameAlong ? previous : null,
+  });
+}
+
+type Question = { message: string; detail: string };
+
+/** Has the game in this folder from now on. What it leaves is removed once the game plays there, if the player agrees. */
+async function useFolder(sender: Sender, repo: string, question?: Question): Promise<void> {
   // Chosen again, the game's own folder is no new start: the version before it would be forgotten, and never removed.
   if (pathKey(repo) === pathKey(config.repo)) return;
   if (otherGameFolder(repo)) {
     throw new Error("That folder is the other game's. Each game needs its own setup folder.");
   }
-  // Where nothing can be saved, the player hears of it before anything is downloaded.
-  if (!existsSync(repo)) mkdirSync(repo);
-  const completedSetup = existsSync(binaryOf(repo));
-  changeConfig({ repo, installRoot: null, previousInstall: null, completedSetup });
+  const left = isDownloaded(config.repo) ? [{ repo: config.repo, installRoot: config.installRoot }] : [];
+  if (question || left.length) {
+    const { message, detail } = question ?? {
+      message: `Play ${gameName()} from this folder?`,
+      detail: `The game is in ${repo}.`,
+    };
+    const removal = left.length
+      ? ` Once it plays there, the launcher removes the game in ${config.repo}, and brings your HD textures, mods and buttons along.`
+      : "";
+    const sure = await confirmed(sender, {
+      type: "question",
+      message,
+      detail: `${detail}${removal} Your saves and settings stay as they are.`,
+      button: "Use this folder",
+    });
+    if (!sure) return;
+    refuseWhileBusy();
+  }
+  if (isAway(config) && binaryReady(repo, config.game)) useMoved(repo);
+  else {
+    // Where nothing can be saved, the player hears of it before anything is downloaded.
+    if (!existsSync(repo)) mkdirSync(repo);
+    const leftInstalls = [...config.leftInstalls, ...left].filter(
+      (one) => pathKey(one.repo) !== pathKey(repo),
+    );
+    const completedSetup = existsSync(binaryOf(repo));
+    changeConfig({ repo, installRoot: null, previousInstall: null, leftInstalls, completedSetup });
+  }
   forgetBlockedPath();
   hooks.broadcastOnline();
 }
@@ -123,28 +191,24 @@ export async function chooseRepo(sender: Sender): Promise<void> {
     properties: ["openDirectory", "createDirectory"],
   });
   if (!chosen) return;
-  if (isPort(chosen, activeGame().id)) return useFolder(chosen);
+  const game = gameIn(chosen);
+  if (game) return useFolder(sender, game);
   if (existsSync(join(chosen, "build.sh"))) {
     throw new Error(`That folder does not have the setup files this launcher needs for ${gameName()}.`);
   }
   const folder = folderIn(chosen);
-  const sure = await confirmed(sender, {
-    type: "question",
+  await useFolder(sender, folder, {
     message: `Set ${gameName()} up anew in this folder?`,
-    detail: `There are no setup files in it yet. They download to ${folder}, and the game is built there. Your saves and settings stay as they are.`,
-    button: "Use this folder",
+    detail: `There are no setup files in it yet. They download to ${folder}, and the game is built there.`,
   });
-  if (!sure) return;
-  refuseWhileBusy();
-  useFolder(folder);
 }
 
-/** A place for the game's own folder, which Download port source fills. */
+/** A place for the game's own folder, which Download port source fills unless the game is there. */
 export async function chooseLocation(sender: Sender): Promise<void> {
   refusePortable();
   const place = await ask(sender, {
     title: "Choose where to download setup files",
     properties: ["openDirectory", "createDirectory"],
   });
-  if (place) useFolder(folderIn(place));
+  if (place) await useFolder(sender, gameIn(place) ?? folderIn(place));
 }

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { withHooks } from "../../world/alone.ts";
 import { writeFiles } from "../../world/files.ts";
 import { killable } from "../../world/killed/killed.ts";
@@ -8,6 +8,7 @@ import { makeCheckout } from "../../world/port/checkout.ts";
 import { writeProgram } from "../../world/port/windows-program.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { eventually } from "../../world/test-time.ts";
+import { readText } from "../main/files/files.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
@@ -46,11 +47,11 @@ test("Free up space tells what it would free, then removes the build but for the
   const disc = file("game/build/discs/own.iso");
   config.usumRom = file("game/build/renamed");
   // 0.1 GB each, without taking room on the drive.
-  for (const path of [object, disc, config.usumRom]) truncateSync(path, 1e8);
+  for (const path of [object, stopped, disc, config.usumRom]) truncateSync(path, 1e8);
   place.save(join(place.cards.colosseum, "card-a"));
   await clean(true);
   expect(lines()).toEqual([
-    "Free up space would remove the game's build (0.1 GB). The next Play builds it again.",
+    "Free up space would remove the game's build (0.2 GB). The next Play builds it again.",
   ]);
   expect(existsSync(object)).toBe(true);
 
@@ -113,6 +114,56 @@ test("old versions go, but for what the player keeps in them", async () => {
   ]);
 });
 
+test("a game left for another folder goes once that one plays, and what is the player's in it comes along", async () => {
+  // Another drive, to which nothing can be moved.
+  const drive = existsSync("/dev/shm") ? mkdtempSync("/dev/shm/drive-") : join(place.home, "drive");
+  onTestFinished(() => rmSync(drive, { recursive: true }));
+  const repo = join(drive, "Colosseum Game");
+  for (const version of ["game", "game.releases/now"]) {
+    makeCheckout(join(place.home, version), { built: true });
+    file(`${version}/launcher-source.json`);
+  }
+  const left = join(place.home, "game.releases/now");
+  for (const name of ["bindings.txt", "mods/own/mod.txt", "mods/textures/hd/a.png"]) {
+    writeFiles(left, { [name]: "mine" });
+  }
+  const disc = file("game/own.iso");
+  const others = file("other/a.txt");
+  Object.assign(config, { repo, leftInstalls: [{ repo: left, installRoot: game }] });
+  await removeOldVersions();
+  expect(existsSync(join(left, "build"))).toBe(true);
+
+  makeCheckout(repo, { built: true });
+  // While not all of it can come along, nothing goes.
+  writeFiles(repo, { mods: "in the way" });
+  await removeOldVersions();
+  expect([join(left, "build"), join(left, "mods/own/mod.txt")].every((path) => existsSync(path))).toBe(true);
+  rmSync(join(repo, "mods"));
+  await removeOldVersions();
+  expect([left, `${game}.releases`, join(game, "build")].some((path) => existsSync(path))).toBe(false);
+  expect([disc, others].every((path) => existsSync(path))).toBe(true);
+  const carried = ["bindings.txt", "mods/own/mod.txt", "mods/textures/hd/a.png"].map((name) =>
+    readText(join(repo, name)),
+  );
+  expect(carried).toEqual(["mine", "mine", "mine"]);
+  expect(lstatSync(join(repo, "mods/textures")).isDirectory()).toBe(true);
+  expect(config.leftInstalls).toEqual([]);
+  expect(lines()).toContain(`Removed the game you left in ${left} to free up disk space.`);
+});
+
+test("what a first setup left that never got through goes, but for a build that may still come back", async () => {
+  const left = (root: string) =>
+    ["failed", "previous"].map((why) =>
+      file(`${root}/build.${why}-00000000-0000-0000-0000-000000000000/a.o`),
+    );
+  rmSync(join(game, "build"), { recursive: true });
+  const [own, other] = [left("game"), left("xd")];
+  file("xd/build.launcher-transaction.json");
+  config.games.xd = { ...config.games.xd!, repo: join(place.home, "xd") };
+  await removeOldVersions();
+  expect([...own, ...other].map((path) => existsSync(path))).toEqual([false, false, true, true]);
+});
+
 test("Free up space first takes what builds and downloads left: a full drive has no room for a backup before", async () => {
   const [now, old] = ["now", "old"].map((name) =>
     makeCheckout(join(place.home, "game.releases", name), { built: true }),
@@ -151,7 +202,7 @@ test("build tools that no game needs go, but not while a game's drive is away", 
   config.games.xd = { ...config.games.xd!, repo: join(stick, "XD Game"), completedSetup: true };
   await removeOldBuildTools();
   expect(existsSync(tools)).toBe(true);
-  mkdirSync(stick);
+  mkdirSync(join(stick, "XD Game"), { recursive: true });
   await removeOldBuildTools();
   expect(existsSync(tools)).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { isThere, namesIn, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
@@ -10,7 +10,7 @@ import { isPort } from "../port/checkout.ts";
 import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
 import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
-import { pruneBuildLeftovers } from "../port/versions/prune-versions.ts";
+import { buildLeftovers } from "../port/versions/prune-versions.ts";
 import { playsWithoutTools } from "../port/versions/versions.ts";
 import { makeSaveBackup } from "../saves/cards.ts";
 import { isRunning } from "../saves/presence.ts";
@@ -67,7 +67,11 @@ async function removeTextureDownload(root: string): Promise<void> {
 export async function clean(dryRun: boolean): Promise<{ ok: true }> {
   const root = requireRepo();
   if (dryRun) {
-    const size = ((await removableBytes(buildFolder(root))) / 1e9).toFixed(1);
+    let bytes = 0;
+    const left = existsSync(binaryOf(root)) ? config.leftInstalls.map(({ repo }) => repo) : [];
+    for (const build of [buildFolder(root), ...(await buildLeftovers(root)), ...left])
+      bytes += await removableBytes(build);
+    const size = (bytes / 1e9).toFixed(1);
     log(`Free up space would remove the game's build (${size} GB). The next Play builds it again.`);
     return { ok: true };
   }
@@ -84,9 +88,8 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
     (error: Error) => log(`Could not remove the compiler cache: ${error.message}`),
   );
   await removeTextureDownload(root);
-  // Before the build: beside a game that can't be played every version stays, though nothing of its stopped builds.
+  // Before the build: beside a game that can't be played every version stays.
   await removeOldVersions();
-  await pruneBuildLeftovers(root, { protect: [...cardFolders(), ...playerFiles()], onKept: logKeptRom });
   makeSaveBackup("before-cleanup");
   await removeBuild(root);
   log("Removed the game's build. It builds again the next time you play.");

@@ -1,10 +1,16 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { makePort } from "../../world/port/port.ts";
 import { makeResources } from "../../world/port/releases.ts";
+import { startGitHost } from "../../world/servers/git-host.ts";
 import { useFolders } from "../main/folders.ts";
-import type { TaskError } from "../main/tasks/task-error.ts";
+import { activityLog } from "../main/logs/log.ts";
+import { capture, launch } from "../main/programs/child-runner.ts";
+import { asError, type TaskError } from "../main/tasks/task-error.ts";
+import { isPort } from "../port/checkout.ts";
+import { checkout } from "../port/source/source-download.ts";
 import {
   compilerCrashSite,
   failedStep,
@@ -108,6 +114,63 @@ test("without the internet the player is told to look at it, and no log is asked
   });
   const textures = "Check your internet connection: the HD textures couldn't be downloaded (timed out).";
   expect(told(`error: ${textures}`)).toMatchObject({ noReport: true, message: textures });
+});
+
+test("a download that breaks off is told to the player, and what came whole isn't downloaded again", async () => {
+  const world = makePort(join(folder, "world"));
+  const host = await startGitHost(join(folder, "world"));
+  const source = {
+    ...world.release("xd"),
+    repository: host.url("port"),
+    decompRepository: host.url("xd-decomp"),
+  };
+  const root = join(folder, "game");
+  const options = {
+    git: "git",
+    run: launch,
+    capture,
+    env: process.env,
+    source,
+    watchStop: () => () => false,
+  };
+  const download = () => checkout(root, { ...options, wait: async () => {} });
+  const troubles = [
+    ["cut", /^The connection broke during the download\. Check your internet connection, then try again\.$/],
+    ["silent", /^Check your internet connection: the launcher couldn't reach 127\.0\.0\.1:\d+ \(Empty reply/],
+    [{ status: 503 }, /^127\.0\.0\.1:\d+ can't answer at the moment \(error 503\)\. Try again/],
+  ] as const;
+  host.troubled = /decomp/;
+  for (const [trouble, message] of troubles) {
+    host.trouble = trouble;
+    const error: TaskError = await download().then(() => expect.fail(), asError);
+    expect(hintedError(error, { dataFolder: "/data" })).toMatchObject({
+      noReport: true,
+      message: expect.stringMatching(message),
+    });
+    // The page would open the log on a cross.
+    expect(activityLog.snapshot().at(-1)?.text).toMatch(/^Download decomp source/);
+    host.troubled = /port|decomp/;
+  }
+  host.troubled = /port/;
+  await download();
+  await host.close();
+  expect(readdirSync(folder).filter((name) => name.startsWith("game"))).toEqual(["game"]);
+  expect(isPort(root, "xd")).toBe(true);
+});
+
+test.each([
+  "fatal: unable to access 'https://host.invalid/a/': Recv failure: Connection was reset",
+  "fatal: unable to access 'https://host.invalid/a/': Connection timed out after 300021 milliseconds",
+  "fatal: unable to access 'https://host.invalid/a/': OpenSSL SSL_read: Connection was reset, errno 10054",
+  "error: RPC failed; HTTP 502 curl 22 The requested URL returned error: 502",
+  "error: RPC failed; curl 92 HTTP/2 stream 5 was not closed cleanly: CANCEL (err 8)",
+  "fetch-pack: unexpected disconnect while reading sideband packet",
+  "fatal: early EOF",
+  "error: Try again later: the HD textures couldn't be downloaded (the server answered HTTP 503).",
+])("%j asks for no logs", (line) => {
+  expect(hintedError(failed(line), { dataFolder: "/data" })).toMatchObject({ noReport: true });
+  const full = "fatal: write error: No space left on device";
+  expect(hintedError(failed(full, line), { dataFolder: "/data" })?.buildHint).toBe("disk-full");
 });
 
 test("a blocked tool is named with its reason, or the tools in general", () => {

@@ -1,13 +1,27 @@
 import { log } from "../main/logs/log.ts";
+import { proxyFor } from "../main/outside.ts";
 import { activeGame, config, supports } from "../main/preferences.ts";
 import { launch } from "../main/programs/child-runner.ts";
 import { textureCommand } from "../port/commands.ts";
-import { hdVisualsInstalled, texturePackInstalled } from "../port/textures/texture-packs.ts";
+import {
+  hdVisualsInstalled,
+  type TexturePack,
+  texturePack,
+  texturePackInstalled,
+} from "../port/textures/texture-packs.ts";
 import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts";
 
 /** Whether the chosen game has all the HD visuals its settings ask for. */
 export const hdVisualsReady = (root: string, settings: { textures?: unknown }): boolean =>
   !supports("hdTextures") || hdVisualsInstalled(root, settings, activeGame().id);
+
+/** What the textures' installer runs in: Python learns of the system's proxy only here, and speaks no SOCKS. */
+export async function installerEnv(pack: TexturePack | null): Promise<NodeJS.ProcessEnv> {
+  const address = pack?.parts?.[0]?.url ?? pack?.url;
+  const proxy = address ? await proxyFor(address) : null;
+  // A player's own setting wins.
+  return proxy?.startsWith("http") ? { HTTPS_PROXY: proxy, ...toolEnv() } : toolEnv();
+}
 
 /** Installs the HD texture pack into a game version, when the settings ask for it. */
 export async function installTextures(root: string = requireRepo()): Promise<{ installed: true }> {
@@ -17,7 +31,8 @@ export async function installTextures(root: string = requireRepo()): Promise<{ i
     if (texturePackInstalled(root, id)) log("HD textures are already installed.");
     else {
       await ensureBuildTools();
-      const { command, args, cwd, env } = textureCommand(root, process.platform, toolEnv(), id);
+      const tools = await installerEnv(texturePack(id));
+      const { command, args, cwd, env } = textureCommand(root, process.platform, tools, id);
       await launch(command, args, { cwd, env }, "textures", "Install HD textures");
       if (!texturePackInstalled(root, id)) {
         throw new Error("Texture installer finished without a usable texture pack.");

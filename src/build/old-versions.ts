@@ -1,14 +1,21 @@
+import { rmdir } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { isThere } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
-import { config, portableRoot } from "../main/preferences.ts";
-import type { TaskError } from "../main/tasks/task-error.ts";
-import { binaryReady } from "../port/checkout.ts";
-import { pruneBuildLeftovers, pruneSnapshots } from "../port/versions/prune-versions.ts";
+import { changeConfig, config, portableRoot } from "../main/preferences.ts";
+import { asError, type TaskError } from "../main/tasks/task-error.ts";
+import { binaryReady, isAway } from "../port/checkout.ts";
+import {
+  isDownloaded,
+  type PruneOptions,
+  pruneBuildLeftovers,
+  pruneSnapshots,
+} from "../port/versions/prune-versions.ts";
+import { carryUserFiles, copyOwnFiles } from "../port/versions/shared-folders.ts";
 import { toolRoot } from "../port/versions/versions.ts";
 import { isRunning } from "../saves/presence.ts";
-import { allFields, type GameFields } from "../settings/game-fields.ts";
+import { allFields, type GameFields, type LeftInstall } from "../settings/game-fields.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import { type GameId, ids } from "../settings/games.ts";
 import { cardFolders, logKeptRom, playerFiles } from "./player-files.ts";
@@ -51,32 +58,67 @@ async function removeOldGameVersions(
   protect: readonly string[],
   shouldStop: ShouldStop = () => false,
 ): Promise<void> {
-  if (!fields.installRoot || !binaryReady(fields.repo, id)) return;
   // It may be a version that is no longer kept, and still reads its files.
   if (isRunning(id)) return;
   const kept = keptVersions(fields);
   const guarded = protect.filter((path) => !kept.includes(path));
   const options = { protect: guarded, shouldStop, onKept: logKeptRom };
-
-  const versions = await pruneSnapshots(fields.installRoot, kept, {
-    ...options,
-    onError: logFailure("old game version"),
-  });
-  if (versions.length) {
-    log(`Removed ${plural(versions.length, "old game version")} to free up disk space.`);
+  if (fields.installRoot && binaryReady(fields.repo, id)) {
+    const onError = logFailure("old game version");
+    const versions = await pruneSnapshots(fields.installRoot, kept, { ...options, onError });
+    if (versions.length) {
+      log(`Removed ${plural(versions.length, "old game version")} to free up disk space.`);
+    }
   }
+  if (binaryReady(fields.repo, id)) {
+    for (const left of fields.leftInstalls) await removeLeftInstall(id, left, kept, options);
+  }
+  // A first setup that keeps failing leaves them too, and never gets as far as a game.
+  await removeBuildLeftovers(kept, options);
+}
+
+/** Removes the game in a folder that the player has left for another, and brings along what is the player's in it. */
+async function removeLeftInstall(
+  id: GameId,
+  left: LeftInstall,
+  kept: readonly string[],
+  options: PruneOptions,
+): Promise<void> {
+  const base = left.installRoot ?? left.repo;
+  // Its drive is away, and may come back.
+  if (options.shouldStop?.() || !isThere(dirname(base))) return;
+  try {
+    await carryUserFiles(left.repo, kept[0]!);
+    await copyOwnFiles(left.repo, kept[0]!);
+    const onError = logFailure("old game version");
+    const removed = await pruneSnapshots(base, kept, { ...options, onError });
+    if (removed.length) log(`Removed the game you left in ${left.repo} to free up disk space.`);
+    await rmdir(`${base}.releases`).catch(() => {});
+  } catch (error) {
+    logFailure("old game version")(asError(error), left.repo);
+  }
+  if (isDownloaded(left.repo)) return;
+  const isOther = ({ repo }: LeftInstall) => repo !== left.repo;
+  const fields = allFields(config)[id]!;
+  const leftInstalls = fields.leftInstalls.filter(isOther);
+  changeConfig(
+    id === config.game ? { leftInstalls } : { games: { ...config.games, [id]: { ...fields, leftInstalls } } },
+  );
+}
+
+/** Removes the builds that a rebuild replaced, or that failed, from these versions. */
+export async function removeBuildLeftovers(
+  versions: readonly string[],
+  options: PruneOptions = { protect: [...cardFolders(), ...playerFiles()], onKept: logKeptRom },
+): Promise<void> {
   let builds = 0;
-  for (const root of kept) {
-    if (shouldStop()) break;
+  for (const root of versions) {
+    if (options.shouldStop?.()) break;
     const removed = await pruneBuildLeftovers(root, { ...options, onError: logFailure("old game build") });
     builds += removed.length;
   }
   if (builds) log(`Removed ${plural(builds, "replaced or unfinished game build")} to free up disk space.`);
 }
-
-/** A game that was set up on a drive that isn't there now. */
-const isAway = ({ completedSetup, installRoot, repo }: GameFields): boolean =>
-  completedSetup && !isThere(dirname(installRoot ?? repo));
 
 /** Removes the tool sets that no kept version was built with: outside Windows a game plays with theirs. */
 export async function removeOldBuildTools(): Promise<void> {

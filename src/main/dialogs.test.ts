@@ -16,7 +16,23 @@ test("the second half of a double click opens no second dialog, and another ques
   answer({ canceled: false, filePaths: ["/a"] });
   expect([await first, await choose("A")]).toEqual([["/a"], ["/b"]]);
   // A Mac shows the message alone.
-  expect(open).toHaveBeenLastCalledWith({ title: "A", message: "A" });
+  expect(open).toHaveBeenLastCalledWith(expect.objectContaining({ title: "A", message: "A" }));
+});
+
+test("a file dialog opens where the player last found a file of its kind", async () => {
+  const open = vi.spyOn(dialog, "showOpenDialog");
+  const opensIn = async (title: string, name: string, filePaths: string[]) => {
+    open.mockResolvedValueOnce({ canceled: !filePaths.length, filePaths });
+    await choosePaths({ window: null }, { title, filters: [{ name, extensions: ["x"] }] });
+    return open.mock.lastCall?.[0];
+  };
+  expect(await opensIn("For the first song", "Music", ["/music/a.x"])).toHaveProperty(
+    "defaultPath",
+    undefined,
+  );
+  expect(await opensIn("For the second song", "Music", [])).toHaveProperty("defaultPath", "/music");
+  expect(await opensIn("Your disc", "Discs", ["/discs/a.x"])).toHaveProperty("defaultPath", undefined);
+  expect(await opensIn("For the third song", "Music", [])).toHaveProperty("defaultPath", "/music");
 });
 
 test("nor does it ask twice: it is answered as cancelled", async () => {

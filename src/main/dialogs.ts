@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { dialog, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from "electron";
 import type { Sender } from "./bridge.ts";
 
@@ -60,13 +61,20 @@ const titled = <Options extends OpenDialogOptions | SaveDialogOptions>(options: 
   ...options,
 });
 
+/** Where the player last found each kind of file. Electron would open Downloads every time. */
+const lastFolders = new Map<string, string>();
+
 /** The files or folders that the player chose; none when they cancelled. */
 export async function choosePaths({ window }: Sender, asked: OpenDialogOptions): Promise<string[]> {
-  const options = titled(asked);
+  // A title can name more than the kind, such as the song that a file is for.
+  const kind = asked.filters?.[0]?.name ?? asked.title ?? "";
+  const options = titled({ defaultPath: lastFolders.get(kind), ...asked });
   const answer = await once(options.title ?? "", () =>
     window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options),
   );
-  return answer && !answer.canceled ? answer.filePaths : [];
+  const chosen = answer && !answer.canceled ? answer.filePaths : [];
+  if (chosen[0]) lastFolders.set(kind, dirname(chosen[0]));
+  return chosen;
 }
 
 /** Where the player wants a file saved, or null when they cancelled. */

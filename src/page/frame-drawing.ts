@@ -30,8 +30,9 @@ function applyFeatureGate(record: StateRecord): void {
   if ("feature" in page && !gameHas(record, page.feature)) showPage("play");
 }
 
-function versionSummary(game: StateRecord["game"], built: boolean): string {
-  const version = built ? game.installedVersion || "version unavailable" : "not installed";
+function versionSummary({ game, binaryReady, repoError }: StateRecord): string {
+  const missing = repoError ? "not found" : "not installed";
+  const version = binaryReady ? game.installedVersion || "version unavailable" : missing;
   return `Launcher v${game.launcherVersion} · Game ${version}`;
 }
 
@@ -51,9 +52,7 @@ onDraw("task", (record) => {
   wasUnderWay = now !== null;
   renderActivity(now);
 });
-onDraw("versions", (record) =>
-  setText(element("version-summary"), versionSummary(record.game, record.binaryReady)),
-);
+onDraw("versions", (record) => setText(element("version-summary"), versionSummary(record)));
 // Why nothing can be kept, or a play started from outside opened the launcher instead: said once.
 onDraw("direct-play-failure", ({ dataFolderTrouble, directPlayFailure }) => {
   const trouble = dataFolderTrouble ?? directPlayFailure;

@@ -27,5 +27,9 @@ export const chosenGame = (record: Partial<StateRecord> | null): ChosenGame =>
 export const gameHas = (record: Partial<StateRecord> | null, feature: Feature): boolean =>
   chosenGame(record).features?.[feature] !== false;
 
+/** Whether the chosen game lacks the disc that its later generations are made from, which is Colosseum's. */
+export const lacksTeamDisc = (record: StateRecord): boolean =>
+  chosenGame(record).id !== "colosseum" && !record.teamDiscReady;
+
 /** What the page shows as running: the task, else the game that an earlier launcher left running. */
 export const underWay = (record = last) => record?.active ?? record?.gameFromBefore ?? null;

@@ -18,6 +18,7 @@ function elapsed(startedAt: number, now = Date.now()): string {
 function dueWords(): string | null {
   const record = current();
   const isReady = element("page-home").classList.contains("ready-mode");
+  if (isReady && record?.repoError) return "Choose your game's folder to play";
   if (isReady && record?.romError) return "Choose your disc to play";
   return isReady && record?.binaryReady ? null : "Finish setup to play";
 }

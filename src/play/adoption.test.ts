@@ -24,10 +24,11 @@ import {
 } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
+import { backupRoot } from "../saves/backups/backups.ts";
 import { presenceOf, refuseBesideGameFromBefore } from "../saves/presence.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
-import { closeAdoptLink, gameLeftRunning, openAdoptLink } from "./adoption.ts";
+import { backUpAfterPlay, closeAdoptLink, gameLeftRunning, openAdoptLink } from "./adoption.ts";
 import { gameSettingsFile } from "./game-settings.ts";
 import { closeStoryLink, wireStoryLive } from "./story-link.ts";
 
@@ -129,6 +130,15 @@ test("a game that never links is stopped, no program that has its process id sin
   await eventually(() => expect(listBackups()).toMatchObject([{ reason: "after-play" }]));
   expect(events).toContainEqual(["settings-changed", undefined]);
   expect([gameLeftRunning(), presenceOf("colosseum")]).toEqual([null, "closed"]);
+});
+
+test("a save that can't be backed up after a play is told on the page, with the folder that is in the way", () => {
+  writeFileSync(backupRoot(), "in the way");
+  backUpAfterPlay("colosseum");
+  const why = expect.stringMatching(
+    /^Your save couldn't be backed up after playing\. .*Teko Launcher Backups/,
+  );
+  expect(events).toEqual([...events.slice(0, -1), ["backup-failed", why]]);
 });
 
 test("a game that the launcher doesn't know is let go, and the next one finds a fresh link", async () => {

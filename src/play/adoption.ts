@@ -149,6 +149,8 @@ export function backUpAfterPlay(game: GameId): void {
   try {
     makeSaveBackup("after-play", game);
   } catch (error) {
-    log(`Save backup failed: ${(error as Error).message}`);
+    const message = `Your save couldn't be backed up after playing. ${(error as Error).message}`;
+    log(message);
+    broadcast("backup-failed", message);
   }
 }

@@ -17,4 +17,6 @@ export const playChannels = {
 
 export const playEvents = {
   "jukebox-stop": event<undefined>(),
+  /** Why the save wasn't backed up after a play. */
+  "backup-failed": event<string>(),
 };

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from "../rules/values.ts";
+import { isRecord, listOf, recordOf } from "../rules/values.ts";
 import type { ChosenSource } from "./game-source.ts";
 import { DEFAULT, type GameId, ids, normalizeId } from "./games.ts";
 
@@ -7,12 +7,16 @@ import { DEFAULT, type GameId, ids, normalizeId } from "./games.ts";
 /** The version played before the last update, with what it was built and played with. */
 export type PreviousInstall = { repo: string; settings?: Record<string, unknown>; rom?: string };
 
+/** A game in a folder that the player has left for another. */
+export type LeftInstall = { repo: string; installRoot: string | null };
+
 /** What each game keeps of its own in the preferences. */
 export type GameFields = {
   repo: string;
   rom: string;
   installRoot: string | null;
   previousInstall: PreviousInstall | null;
+  leftInstalls: LeftInstall[];
   completedSetup: boolean;
   gameSource: ChosenSource | null;
   steamOffered: boolean;
@@ -24,6 +28,7 @@ const FIELDS = [
   "rom",
   "installRoot",
   "previousInstall",
+  "leftInstalls",
   "completedSetup",
   "gameSource",
   "steamOffered",
@@ -54,6 +59,10 @@ function readFields(saved: unknown, id: GameId, options: FieldOptions): GameFiel
     installRoot: text(from.installRoot),
     // Without its folder there is nothing to play.
     previousInstall: isRecord(previous) && text(previous.repo) ? (previous as PreviousInstall) : null,
+    leftInstalls: listOf(from.leftInstalls).flatMap((left) => {
+      const { repo, installRoot } = recordOf(left);
+      return typeof repo === "string" ? [{ repo, installRoot: text(installRoot) }] : [];
+    }),
     completedSetup: Boolean(from.completedSetup),
     gameSource: options.readSource?.(from.gameSource, id) ?? null,
     steamOffered: Boolean(from.steamOffered),

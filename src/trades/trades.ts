@@ -83,6 +83,8 @@ export function desk(): TradeDesk {
 /** Shadowtrade alone, not the other kinds of trade. */
 export const trades = (): Shadowtrade => desk().shadowtrade;
 
+export const inTradeRoom = (): boolean => opened?.online.inRoom ?? false;
+
 /** Whether a Pokémon must not be edited now. */
 export function tradeInProgress(): boolean {
   const { shadowtrade, online, local } = desk();

@@ -41,6 +41,8 @@ async function opened(game: GameId) {
   async function tradeWithRival(place: typeof KADABRA): Promise<void> {
     const room = async () => (await ask("onlineTrade", "view")).room;
     await ask("onlineTrade", "open", RIVAL_TRADE_CODE.toLowerCase());
+    // An update's restart waits for the room.
+    expect((await ask("state")).inTradeRoom).toBe(true);
     await ask("onlineTrade", "offer", place);
     await expect.poll(async () => (await room())?.canReady).toBe(true);
     await ask("onlineTrade", "ready");

@@ -66,6 +66,7 @@ export function stateRecord({
       release: { repository: "https://code.invalid/port", branch: "main", decompRepository: "" },
     },
     repoReady: true,
+    repoError: "",
     portable: false,
     pathProblem: null,
     toolsFolder: `${home}/build-tools`,
@@ -129,6 +130,7 @@ export function stateRecord({
     pokedexKey: "",
     gba: { bios: null, sockets: {}, ready: false, backupFolder: `${home}/backups/GBA saves` },
     online: ONLINE,
+    inTradeRoom: false,
     ...rest,
   };
 }

@@ -71,6 +71,7 @@ export function playPage(drawing: Parameters<typeof pageWindows>[0] = {}) {
       return open.page;
     },
     /** Has the page ask for the record again. */
+    push: (...event: Parameters<PageWindow["push"]>) => shown().push(...event),
     renew: () => shown().push("settings-changed", undefined),
     startTask(task: TaskRecord) {
       launcher.record = { ...launcher.record, active: task };

@@ -2,12 +2,12 @@ import { pressed } from "../../main/dialogs.ts";
 import { broadcast } from "../../main/events.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
-import { activeGame, config } from "../../main/preferences.ts";
+import { activeGame, config, gameName, portableRoot } from "../../main/preferences.ts";
 import { launch } from "../../main/programs/child-runner.ts";
 import { asError, refused, type TaskError } from "../../main/tasks/task-error.ts";
 import { pushActivity, slots } from "../../main/tasks/task-slots.ts";
 import { mainWindow } from "../../main/window/window.ts";
-import { isPort } from "../../port/checkout.ts";
+import { isAway, isPort } from "../../port/checkout.ts";
 import { requireBuildablePath } from "../build-folder.ts";
 import { hintedError as hintFor } from "../failures.ts";
 import { environment } from "./build-environment.ts";
@@ -27,9 +27,16 @@ export const toolsStatus = (): ToolsStatus => status(dataFolder());
 export const checkTools = (refresh: boolean): Promise<ToolsStatus> => check(dataFolder(), { refresh });
 export const buildToolsFolder = (): string => toolsFolderOf(dataFolder());
 
+/** What the player can do about a finished game whose folder is gone; empty while it is there. */
+export const repoProblem = (): string =>
+  // A portable launcher carries its games along, so one that is gone is downloaded again.
+  isAway(config) && !portableRoot()
+    ? `${gameName()} isn't at ${config.repo} any more. Connect its drive, or choose where it is now.`
+    : "";
+
 export function requireRepo(): string {
   if (isPort(config.repo, activeGame().id)) return config.repo;
-  throw refused("Download the setup files or choose a folder that already has them.");
+  throw refused(repoProblem() || "Download the setup files or choose a folder that already has them.");
 }
 
 type Preparation = Pick<PrepareOptions, "compared"> & {

@@ -5,6 +5,7 @@ import { BATTLE, ONLINE, stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
 import type { Channel } from "../../app/channels.ts";
 import type { TaskRecord } from "../../main/state-record.ts";
+import type { OnlineTradesView, TradeRoomView } from "../../trades/online/online-view.ts";
 import { windowsStatus } from "../adapter/gc-adapter.ts";
 import { normalize } from "../changelog/changelog.ts";
 import type { AppUpdate } from "../updates/app-update.ts";
@@ -40,6 +41,8 @@ const GAME_RUNS: TaskRecord = {
   percent: null,
   startedAt: 0,
 };
+
+const NO_TRADES: OnlineTradesView = { room: null, notice: null, journal: [], history: [] };
 
 describe("What's new", () => {
   const notes = (unseen: string[]) => {
@@ -169,6 +172,52 @@ describe("an update", () => {
     expect(await barriers(page)).toEqual([]);
   });
 
+  test("of both games goes on with the other after it failed there, and hidden leaves nothing behind", async () => {
+    const record = outdated();
+    const names = { colosseum: "Pokémon Colosseum", xd: "Pokémon XD" };
+    const colosseum = record.currentGame;
+    const versions = { colosseum: record.game, xd: { ...record.game } };
+    const choose = (id: "colosseum" | "xd") => {
+      const other = id === "xd" ? "colosseum" : "xd";
+      record.currentGame = { ...colosseum, id, name: names[id] };
+      record.game = versions[id];
+      record.otherGame = { id: other, name: names[other], needsUpdate: versions[other].needsUpdate };
+      return record;
+    };
+    choose("colosseum");
+    let fails = true;
+    let finish = () => {};
+    const later = new Promise<void>((done) => {
+      finish = done;
+    });
+    const update = async () => {
+      if (record.currentGame.id === "xd") {
+        if (fails) throw new Error("The drive is full.");
+        await later;
+      }
+      record.game.needsUpdate = false;
+    };
+    const page = await open({
+      record,
+      answers: { "update-port": update, "select-game": (id) => choose(id as "xd") },
+    });
+    await press("Details");
+    await page.getByLabel("Also update Pokémon XD").check();
+    await press("Update now");
+    await page.locator("#update-modal").getByText("The drive is full.").waitFor();
+    fails = false;
+    await press("Try again");
+    await read("Updating Pokémon XD");
+    await press("Hide");
+    finish();
+    await read("Updated Pokémon XD too. Play whenever you're ready.");
+    await page.locator("#update-chip").waitFor({ state: "hidden" });
+    record.appUpdate = status("available");
+    await shown.push("app-update", record.appUpdate);
+    await press("Update ready");
+    await read("Update the launcher");
+  });
+
   test("that is pressed twice while its tick is saved runs once", async () => {
     const record = outdated();
     let save = () => {};
@@ -187,7 +236,7 @@ describe("an update", () => {
     expect(count("update-port")).toBe(1);
   });
 
-  test("waits with its restart until the game has closed, the battle room is left and nothing is unsaved", async () => {
+  test("waits with its restart until the game has closed, the rooms are left and nothing is unsaved", async () => {
     const record = stateRecord({ settings: { autoUpdate: false }, appUpdate: status("available") });
     const tell = (next: AppUpdate) =>
       shown.push("app-update", Object.assign(record, { appUpdate: next }).appUpdate);
@@ -213,6 +262,11 @@ describe("an update", () => {
     await shown.push("activity", null);
     await shown.push("app-update", record.appUpdate);
     await read("Waiting for the game and any task to finish…");
+    const room = { game: "colosseum" } as TradeRoomView;
+    await shown.push("online-trades", { ...NO_TRADES, room });
+    await shown.push("online", ONLINE);
+    await tell(status("ready"));
+    await read("Waiting for the game and any task to finish…");
     // Nor does it close an editor over what the player has changed in it.
     await page.evaluate(() => {
       const editor = document.body.appendChild(document.createElement("dialog"));
@@ -220,7 +274,7 @@ describe("an update", () => {
       editor.toggleAttribute("data-unsaved", true);
       editor.show();
     });
-    await shown.push("online", ONLINE);
+    await shown.push("online-trades", NO_TRADES);
     await tell(status("ready"));
     expect(count("install-app-update")).toBe(0);
     const offer = { id: "r1", kind: "manual", label: "", message: "", game: "", logSize: 1 } as const;

@@ -10,6 +10,7 @@ import { type Artwork, artworkFor, downloadArtwork, downloadImage } from "./artw
 import { type Added, addShortcut, type Steam } from "./library.ts";
 import { describeShortcuts, snapshotShortcuts } from "./list-safety.ts";
 import { appNameFor } from "./shortcut.ts";
+import { steamObstacle } from "./steam-folders.ts";
 import {
   launcherExe,
   locateSteam,
@@ -54,6 +55,8 @@ async function requireSteam(): Promise<Steam> {
   const steam = await locateSteam();
   if (!steam) throw refused("Steam isn't installed on this computer, or nobody has signed in to it yet.");
   if (!steam.accounts.length) throw refused("Sign in to Steam once, then try again.");
+  const obstacle = steamObstacle(steam.root);
+  if (obstacle) throw refused(obstacle);
   return steam;
 }
 

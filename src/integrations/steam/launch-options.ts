@@ -19,16 +19,14 @@ export function withPlay(options: string, play: boolean): string {
   return [...others, ...(play ? ["--play"] : [])].join(" ");
 }
 
-function lacking(options: string, needed: string): string[] {
+/** The words of `needed` that the options lack. */
+export function missingOptions(options: string, needed: string): string[] {
   const words = wordsOf(options);
   return wordsOf(needed).filter((word) => !words.includes(word));
 }
 
-export const missingOptions = (options: string, needed: string): boolean =>
-  lacking(options, needed).length > 0;
-
 export function withOptions(options: string, needed: string): string {
   const words = wordsOf(options);
-  words.splice(words.indexOf(COMMAND) + 1, 0, ...lacking(options, needed));
+  words.splice(words.indexOf(COMMAND) + 1, 0, ...missingOptions(options, needed));
   return words.join(" ");
 }

@@ -17,7 +17,7 @@ import { startServer } from "../../../world/servers/server.ts";
 import { downloadArtwork, downloadImage } from "./artwork.ts";
 import { addShortcut, lookUpShortcut } from "./library.ts";
 import { backUp, describeShortcuts, snapshotShortcuts } from "./list-safety.ts";
-import { isSteamOS, registrySteamPath, steamAccounts, steamRoots } from "./steam-folders.ts";
+import { findSteam, isSteamOS, registrySteamPath, steamAccounts, steamRoots } from "./steam-folders.ts";
 import { steamRunning, waitForSteamToClose } from "./steam-system.ts";
 
 let root: string;
@@ -127,6 +127,14 @@ test.each([
 ])("the account of %j", (logins, accounts) => {
   makeSteam(root, { 0: null, 11: null, 4294967295: null, anonymous: null }, logins);
   expect(steamAccounts(root).sort()).toEqual(accounts);
+});
+
+test("the Steam in use is found, not one whose folder was left over", () => {
+  const make = (name: string, time: number) =>
+    makeSteam(join(root, name), { 11: null }, [{ account: "11", time }]);
+  const roots = [make("old", 5), make("new", 9), makeSteam(join(root, "unused"), { 11: null })];
+  expect(findSteam([join(root, "none"), ...roots])).toBe(roots[1]);
+  expect(findSteam([join(root, "none")])).toBeNull();
 });
 
 test("on Windows Steam is looked for where the registry says first", () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -6,6 +6,7 @@ import { makeSteam, shortcutsFile } from "../../../world/desktop/steam.ts";
 import { app } from "../../../world/electron.ts";
 import { openLauncher } from "../../../world/port/open-launcher.ts";
 import { activityLog } from "../../main/logs/log.ts";
+import { addToSteam } from "./add-to-steam.ts";
 import { markSteamOffered, steamStatus } from "./steam-status.ts";
 import { takeSandboxNote } from "./steam-system.ts";
 
@@ -45,9 +46,10 @@ test("why Add to Steam isn't offered is logged when it changes", async () => {
   ]);
 });
 
-test("a shortcut without --no-sandbox is offered its fix once, unless the package passes it itself", async () => {
-  withShortcut("--play");
-  const toFix = { available: true, inSteam: true, needsFix: true, skipLauncher: true };
+test("a shortcut that Game Mode can't open is offered its fix once, unless the package sees to it", async () => {
+  withShortcut("--play --no-sandbox");
+  const missing = "--ozone-platform=x11";
+  const toFix = { available: true, inSteam: true, needsFix: true, missing, skipLauncher: true };
   expect(await steamStatus()).toMatchObject({ ...toFix, offerFix: true });
   markSteamOffered("fix");
   expect(await steamStatus()).toMatchObject({ ...toFix, offerFix: false });
@@ -56,6 +58,15 @@ test("a shortcut without --no-sandbox is offered its fix once, unless the packag
   takeSandboxNote();
   expect(process.env.TEKO_LAUNCHER_NO_SANDBOX).toBeUndefined();
   expect(await steamStatus()).toMatchObject({ inSteam: true, needsFix: false });
+});
+
+test("a Flatpak's Steam isn't offered the launcher, also when its folder is linked from elsewhere", async () => {
+  const root = makeSteam(join(home, ".var/app/com.valvesoftware.Steam/data/Steam"), { 11: null });
+  mkdirSync(join(home, ".local/share"), { recursive: true });
+  symlinkSync(root, join(home, ".local/share/Steam"));
+  const obstacle = "Steam's Flatpak can't open the launcher. A Steam installed without Flatpak can.";
+  expect(await steamStatus()).toMatchObject({ available: false, obstacle });
+  await expect(addToSteam({ window: null }, false)).rejects.toThrow(obstacle);
 });
 
 test("started from Steam, the launcher can't add to it", async () => {

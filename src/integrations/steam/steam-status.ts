@@ -7,6 +7,7 @@ import { DEFAULT } from "../../settings/games.ts";
 import { missingOptions, skipsLauncher } from "./launch-options.ts";
 import { lookUpShortcut, type Steam } from "./library.ts";
 import { appNameFor } from "./shortcut.ts";
+import { steamObstacle } from "./steam-folders.ts";
 import {
   launcherExe,
   locateSteam,
@@ -23,6 +24,10 @@ export type SteamStatus = {
   inSteam?: boolean;
   /** The shortcut wouldn't open in Game Mode. */
   needsFix?: boolean;
+  /** The launch options that it lacks for that. */
+  missing?: string;
+  /** Why the Steam in use can't start the launcher. */
+  obstacle?: string;
   skipLauncher?: boolean;
   steamOS?: boolean;
   name?: string;
@@ -39,8 +44,10 @@ const ownArguments = (): string[] => process.argv.slice(1);
 const steamStartedGame = (): string | null =>
   startedFromSteam() ? (startOptions(ownArguments()).game ?? DEFAULT) : null;
 
-const lacksOptions = (options: string): boolean =>
-  !sandboxAlwaysOff() && missingOptions(options, steamLaunchOptions());
+function fixFor(options: string): { needsFix: boolean; missing: string } {
+  const missing = sandboxAlwaysOff() ? [] : missingOptions(options, steamLaunchOptions());
+  return { needsFix: missing.length > 0, missing: missing.join(" ") };
+}
 
 const notOffered = (why: string): SteamStatus => ({
   available: false,
@@ -48,11 +55,11 @@ const notOffered = (why: string): SteamStatus => ({
 });
 
 function startedByOwnShortcut(name: string): SteamStatus {
-  const needsFix = lacksOptions(ownArguments().join(" "));
-  const reason = needsFix
-    ? `Steam: the launcher was started from a Steam shortcut without ${steamLaunchOptions()}, so it won't open in Game Mode.`
+  const fix = fixFor(ownArguments().join(" "));
+  const reason = fix.needsFix
+    ? `Steam: the launcher was started from a Steam shortcut without ${fix.missing}, so it won't open in Game Mode.`
     : `Steam: the launcher was started from ${name}'s shortcut in Steam, so it is in your Steam library.`;
-  return { available: false, inSteam: true, needsFix, reason };
+  return { available: false, inSteam: true, ...fix, reason };
 }
 
 function libraryStatus(steam: Steam, exe: string, name: string): SteamStatus {
@@ -65,13 +72,15 @@ function libraryStatus(steam: Steam, exe: string, name: string): SteamStatus {
     return { available: false, inSteam, reason: inSteam ? inLibrary : elsewhere };
   }
   const steamOS = onSteamOS();
-  const needsFix = inSteam && lacksOptions(options ?? "");
-  const toFix = `Steam: ${name}'s shortcut in Steam is missing ${steamLaunchOptions()}, so it won't open in Game Mode (${steam.root}).`;
+  const fix = fixFor(options ?? "");
+  const needsFix = inSteam && fix.needsFix;
+  const toFix = `Steam: ${name}'s shortcut in Steam is missing ${fix.missing}, so it won't open in Game Mode (${steam.root}).`;
   const toAdd = `Steam: ${name} isn't in your Steam library yet (${steam.root}${steamOS ? ", SteamOS" : ""}), so Add to Steam is offered.`;
   return {
     available: true,
     inSteam,
     needsFix,
+    missing: fix.missing,
     steamOS,
     skipLauncher: skipsLauncher(options ?? ""),
     offer: steamOS && !inSteam && !config.steamOffered,
@@ -90,6 +99,8 @@ async function readSteamStatus(name: string): Promise<SteamStatus> {
   const steam = await locateSteam();
   if (!steam) return notOffered("no signed-in Steam was found on this computer");
   if (!steam.accounts.length) return notOffered(`nobody has signed in to Steam at ${steam.root} yet`);
+  const obstacle = steamObstacle(steam.root);
+  if (obstacle) return { ...notOffered(`${steam.root} is a Flatpak's`), obstacle };
   return libraryStatus(steam, exe, name);
 }
 

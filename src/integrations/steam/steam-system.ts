@@ -17,8 +17,12 @@ const ASKING_TIME = 8000;
 
 const onWindows = (): boolean => process.platform === "win32";
 
-/** Without this a shortcut opens the launcher in Desktop Mode, but not in Game Mode. */
-export const steamLaunchOptions = (): string => (process.platform === "linux" ? "--no-sandbox" : "");
+/**
+ * Without these a shortcut opens the launcher in Desktop Mode, but not in Game Mode: outside SteamOS that calls itself
+ * a Wayland session, which Chromium believes, and lets programs reach X11 only.
+ */
+export const steamLaunchOptions = (): string =>
+  process.platform === "linux" ? "--no-sandbox --ozone-platform=x11" : "";
 
 let sandboxOff = false;
 
@@ -51,7 +55,7 @@ export const onSteamOS = (): boolean =>
 export function steamRunning(): Promise<boolean> {
   const [command, args] = onWindows()
     ? [system32("tasklist.exe"), ["/FI", "IMAGENAME eq steam.exe", "/NH"]]
-    : ["pgrep", ["-x", "steam"]];
+    : ["pgrep", ["-x", "-u", String(process.getuid?.()), "steam"]];
   return new Promise((tell, fail) => {
     execFile(command, args, { timeout: ASKING_TIME, windowsHide: true }, (error, output) => {
       // So pgrep says that there is none.

@@ -58,8 +58,8 @@ test("both games go into the library, once Steam has closed, and the player's ow
   const after = readFileSync(world.steam.list);
   expect(after.subarray(0, before.length - 2)).toEqual(before.subarray(0, -2));
   expect(after.toString().match(/--no-sandbox[^\0]*/g)).toEqual([
-    "--no-sandbox --play",
-    "--no-sandbox --game=xd",
+    "--no-sandbox --ozone-platform=x11 --play",
+    "--no-sandbox --ozone-platform=x11 --game=xd",
   ]);
   expect(readdirSync(join(dirname(world.steam.list), "grid"))).toHaveLength(10);
 });
@@ -80,5 +80,7 @@ test("a shortcut made by hand is offered its fix, which puts back the games that
   await press(/^Fix for Game Mode/);
   await press("Fix shortcut");
   await read(/^Fixed "Pokémon Colosseum" in Steam with its artwork: it opens in Game Mode now\./);
-  expect(readFileSync(world.steam.list).includes("mangohud %command% --no-sandbox\0")).toBe(true);
+  expect(
+    readFileSync(world.steam.list).includes("mangohud %command% --no-sandbox --ozone-platform=x11\0"),
+  ).toBe(true);
 });

@@ -56,8 +56,8 @@ export function installAppImage(downloaded: string | null, restart: boolean): vo
     spawnSync(appImage, { env: alone, stdio: "ignore", timeout: FIRST_RUN_MS, killSignal: "SIGKILL" });
     return;
   }
-  // Without --no-sandbox the new one wouldn't open in Steam's Game Mode, and would take its shortcut for a faulty one.
-  const kept = process.argv.filter((word) => word === "--no-sandbox" || word.startsWith("--game="));
+  // Without the shortcut's options the new one wouldn't open in Steam's Game Mode, and would take it for a faulty one.
+  const kept = process.argv.filter((word) => /^--(no-sandbox$|ozone-platform=|game=)/.test(word));
   // The window's storage holds the update to go on with.
   afterQuit(() =>
     spawn(appImage, kept, { env, detached: true, stdio: "ignore" })

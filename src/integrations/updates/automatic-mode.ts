@@ -1,14 +1,16 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
+import { writeTrouble } from "../../main/files/write-trouble.ts";
 import { dataFolder, shippedFile } from "../../main/folders.ts";
 import { launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
-import { asError } from "../../main/tasks/task-error.ts";
+import { asError, type TaskError } from "../../main/tasks/task-error.ts";
 import { hooks } from "../../main/tasks/task-hooks.ts";
 import { busy } from "../../main/tasks/task-slots.ts";
 import { channelLabel } from "../../settings/update-channel.ts";
+import { inTradeRoom } from "../../trades/trades.ts";
 import { launcherRepository } from "../publishing.ts";
 import { type AppUpdate, appUpdate, setAppUpdate, type UpdateMode } from "./app-update.ts";
 import type { SelfUpdater } from "./self-updater.ts";
@@ -37,25 +39,33 @@ function setState(state: AppUpdate["state"], message: string, fields: Partial<Ap
   if (!message.startsWith(PROGRESS)) log(message);
 }
 
+/** What kept a download from being saved, or else from coming. */
+function downloadTrouble(error: TaskError): string {
+  const trouble = writeTrouble(error, error.path);
+  return trouble === error ? DOWNLOAD_FAILED : trouble.message;
+}
+
 function tellError(error: Error): void {
   const { state } = appUpdate();
   if (state === "ready") {
-    setState("error", `The launcher's update couldn't be installed: ${reasonOf(error)}`);
+    setState("error", `The launcher's update couldn't be installed: ${reasonOf(writeTrouble(error))}`);
   } else if (state === "downloading") {
     log(`Launcher update download failed: ${reasonOf(error)}`);
     // Asked for by the player, the update is still out and can be tried again.
-    setState(config.settings.autoUpdate ? "error" : "available", DOWNLOAD_FAILED);
+    setState(config.settings.autoUpdate ? "error" : "available", downloadTrouble(error));
   } else setState("error", `Launcher update check failed: ${reasonOf(error)}`);
 }
 
-function tellFailedCheck(error: Error): void {
+/** `before`: how the update stood. One that is downloaded can be installed all the same. */
+function tellFailedCheck(error: Error, before: AppUpdate): void {
   const channel = config.settings.updateChannel;
   const gone = channel !== "stable" && /\b404\b/.test(error.message);
   const message = gone
     ? `${channelLabel(channel)} is no longer available. Choose another update channel in Settings.`
     : `Launcher update check failed: ${reasonOf(error)}`;
   const told = appUpdate().message === message;
-  setAppUpdate({ state: "error", kind: "auto", version: null, percent: null, message });
+  const failed = { state: "error", kind: "auto", version: null, percent: null } as const;
+  setAppUpdate({ ...(before.state === "ready" ? before : failed), message });
   if (!told) log(message);
 }
 
@@ -132,12 +142,17 @@ export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Pr
   async function check(): Promise<void> {
     if (!following) await lastDownload;
     let asked = following;
+    const before = appUpdate();
     try {
       following ??= followChannel();
       asked = following;
       await asked.updater.checkForUpdates();
+      const { state, version } = appUpdate();
+      // Found again, it is still downloaded.
+      if (before.state === "ready" && state === "available" && version === before.version)
+        setAppUpdate(before);
     } catch (error) {
-      if (asked === following) tellFailedCheck(asError(error));
+      if (asked === following) tellFailedCheck(asError(error), before);
     }
   }
 
@@ -168,6 +183,8 @@ export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Pr
       if (busy()) throw new Error("Finish the current task or close the game before installing the update.");
       if (hooks.inBattle())
         throw new Error("Leave the battle on the Online page before installing the update.");
+      if (inTradeRoom())
+        throw new Error("Leave the trade room on the Pokémon page before installing the update.");
       following.updater.quitAndInstall(true, true);
       // An install that fails later is told by the record alone.
       const { state, message } = appUpdate();

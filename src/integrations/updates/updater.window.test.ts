@@ -47,7 +47,10 @@ test("one press downloads the launcher, restarts into it and updates both games"
   const next = nextRelease(world);
   const download = host.publish("0.2.0", next);
 
-  const first = await open({ ...world, args: [...world.args, "--no-sandbox", "--game=colosseum"] });
+  const first = await open({
+    ...world,
+    args: [...world.args, "--no-sandbox", "--ozone-platform=headless", "--game=colosseum"],
+  });
   await first.read("Launcher 0.2.0 and game 2.0");
   expect(host.server.count(download)).toBe(0);
   await first.press("Details");
@@ -59,7 +62,7 @@ test("one press downloads the launcher, restarts into it and updates both games"
 
   const second = within(await restarted(world));
   const command = readFileSync(`/proc/${world.appImage.pid()}/cmdline`, "utf8");
-  expect(command).toContain("--no-sandbox --game=colosseum");
+  expect(command).toContain("--no-sandbox --ozone-platform=headless --game=colosseum");
   second.page.setDefaultTimeout(120_000);
   await second.read("You're up to date");
   for (const words of [

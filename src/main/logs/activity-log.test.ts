@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterEach, describe, expect, test } from "vitest";
 import { createActivityLog } from "./activity-log.ts";
 import { createSessionLog } from "./session-log.ts";
@@ -67,6 +67,17 @@ describe("the session log", () => {
     expect(log.read(partial)).toBe("[stderr] Größe\n[stdout] half a li\n");
     log.save(join(folder, "copy.log"), partial);
     expect(readFileSync(join(folder, "copy.log"), "utf8")).toBe(log.read(partial));
+  });
+
+  test("keeps those of the last few starts, and what else lies beside them", () => {
+    const { log } = make();
+    const name = (n: number) => `activity-2026-01-0${n}T10-00-00-000Z-77.log`;
+    const others = ["activity.txt", ...[1, 2, 3, 4, 5, 6].map(name)];
+    mkdirSync(join(folder, "logs"));
+    for (const other of others) writeFileSync(join(folder, "logs", other), "");
+    log.write("now", "launcher");
+    const kept = [...[3, 4, 5, 6].map(name), basename(log.file()), "activity.txt"];
+    expect(readdirSync(join(folder, "logs")).sort()).toEqual(kept.sort());
   });
 
   test("says once that it can't write, and tries again at the next new log", () => {

@@ -5,13 +5,24 @@ import {
   mkdirSync,
   openSync,
   readFileSync,
+  rmSync,
   truncateSync,
 } from "node:fs";
 import { join } from "node:path";
+import { attempt, namesIn } from "../files/files.ts";
 import { refused } from "../tasks/task-error.ts";
 import { type ActivityEntry, type ActivityStream, formatEntries, formatEntry } from "./activity-log.ts";
 
 export type SessionLog = ReturnType<typeof createSessionLog>;
+
+/** How many sessions' logs are kept, the running one's among them. */
+const KEPT_LOGS = 5;
+
+/** Their names begin with their times. */
+function removeOldLogs(folder: string): void {
+  const logs = namesIn(folder).filter((name) => /^activity-[\dTZ-]+\.log$/.test(name));
+  for (const name of logs.sort().slice(0, -KEPT_LOGS)) attempt(() => rmSync(join(folder, name)));
+}
 
 /** The whole session on disk, so that a long build never pushes out what was said before it. */
 export function createSessionLog(directory: string, onError: (error: Error) => void) {
@@ -25,13 +36,15 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
     if (handle !== null) return handle;
     const folder = join(directory, "logs");
     const time = new Date().toISOString().replace(/[:.]/g, "-");
+    const isNew = !path;
     path ||= join(folder, `activity-${time}-${process.pid}.log`);
     mkdirSync(folder, { recursive: true });
     handle = openSync(path, "a", 0o600);
+    if (isNew) removeOldLogs(folder);
     return handle;
   }
 
-  function attempt(work: () => void): void {
+  function guard(work: () => void): void {
     try {
       work();
     } catch (error) {
@@ -41,7 +54,7 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
   }
 
   function append(text: string): void {
-    if (text && !failed) attempt(() => appendFileSync(opened(), text));
+    if (text && !failed) guard(() => appendFileSync(opened(), text));
   }
 
   function file(done = "read"): string {
@@ -53,7 +66,7 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
   return {
     reset(): void {
       failed = false;
-      attempt(() => {
+      guard(() => {
         // Opened anew, since its folder may have been removed meanwhile.
         if (handle !== null) closeSync(handle);
         handle = null;

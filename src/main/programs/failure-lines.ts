@@ -19,13 +19,19 @@ export const FORK_FAILED =
 export const DLL_INIT_FAILED =
   /\b(?:3221225794|0xC0000142)\b|-1073741502(?!\w)|STATUS_DLL_INIT_FAILED|application was unable to start correctly|did not demangle \S+ \(it printed ''\)/i;
 
-/** How git says that it reached nobody. */
+/** How git says that a server is there, and can't serve anyone now. */
+export const GIT_SERVER_DOWN =
+  /(?:unable to access '(?<address>[^']+)'.*)?The requested URL returned error: (?<status>5\d\d|429|408)/;
+/** How it says that it reached nobody, or that nobody answered: in as many words as there are kinds of network. */
 export const GIT_OFFLINE =
-  /unable to access '(?<address>[^']+)': (?<why>(?:Could not resolve|Failed to connect to|Operation too slow).+)/;
+  /unable to access '(?<address>[^']+)': (?<why>(?!.*certificate|The requested URL|Protocol|URL ).+)/;
+/** How it says that the connection broke before all had come. */
+export const GIT_CUT_OFF =
+  /\bRPC failed\b|\bearly EOF\b|\bunexpected disconnect\b|remote end hung up|^ssh: connect to host/;
 /** How it says that it didn't take the one it reached for the host. */
 export const GIT_DISTRUSTS = /unable to access '(?<address>[^']+)': (?<why>(?:SSL|server) certificate .+)/;
 /** The launcher's own scripts say it to the player. */
-export const SCRIPT_OFFLINE = /Check your internet connection.+/;
+export const SCRIPT_OFFLINE = /(?:Check your internet connection|Try again later):.+/;
 
 /** The message, then the last lines the program printed. */
 export function errorLines(error: Failure): string[] {
@@ -57,5 +63,9 @@ export const forkFailed = (error: Failure, platform: string = process.platform):
 export const dllInitFailed = (error: Failure, platform: string = process.platform): boolean =>
   platform === "win32" && says(error, DLL_INIT_FAILED);
 
+/** Whether a server couldn't be reached, or the connection to it broke. */
 export const offline = (error: Failure): boolean =>
-  [GIT_OFFLINE, GIT_DISTRUSTS, SCRIPT_OFFLINE].some((pattern) => says(error, pattern));
+  !outOfSpace(error) &&
+  [GIT_SERVER_DOWN, GIT_OFFLINE, GIT_DISTRUSTS, GIT_CUT_OFF, SCRIPT_OFFLINE].some((pattern) =>
+    says(error, pattern),
+  );

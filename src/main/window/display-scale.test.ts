@@ -45,7 +45,7 @@ function fakeWindow(displays: ReturnType<typeof display>[]) {
     minimum: [0, 0],
   };
   const webContents = Object.assign(new EventEmitter(), {
-    setZoomFactor: (zoom: number) => void Object.assign(state, { zoom }),
+    send: (_zoom: "zoom", zoom: number) => void Object.assign(state, { zoom }),
   });
   const window = Object.assign(new EventEmitter(), {
     webContents,

@@ -72,14 +72,14 @@ export function followDisplayScale(
     const wanted = displayZoom(screen.getDisplayMatching(window.getBounds()));
     if (wanted === zoom) return;
     zoom = wanted;
-    window.webContents.setZoomFactor(zoom);
+    window.webContents.send("zoom", zoom);
     const { minWidth, minHeight } = scaledSize(size, zoom);
     window.setMinimumSize(minWidth, minHeight);
     resize();
   };
 
-  // A zoom holds for a loaded page only, and each load brings back one remembered from an earlier run.
-  window.webContents.on("did-finish-load", () => window.webContents.setZoomFactor(zoom));
+  // Each load begins with the zoom that the window was opened with.
+  window.webContents.on("did-finish-load", () => window.webContents.send("zoom", zoom));
   window.webContents.on("before-input-event", (event, input) => {
     // AltGr arrives as Ctrl with Alt, and types characters.
     if (!input.control || input.alt) return;

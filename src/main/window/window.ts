@@ -44,16 +44,21 @@ export const windowState = (window: BrowserWindow | null): WindowState => ({
   minimized: window?.isMinimized() ?? false,
 });
 
+/** Chromium's warning about every picture that the page makes of a model. */
+const READS_BACK = "GPU stall due to ReadPixels";
+
 /** A window with the launcher's page, shut off from the system and from everything else. */
 function pageWindow(size: WindowSize, options: { title: string; frame: boolean }): BrowserWindow {
   const windows = process.platform === "win32";
   const zoom = windows ? displayZoom(screen.getPrimaryDisplay()) : 1;
+  limitSession();
   const window = new BrowserWindow({
     ...scaledSize(size, zoom),
     ...options,
     backgroundColor: "#1a1420",
     webPreferences: {
       preload: join(__dirname, "preload.cjs"),
+      additionalArguments: [`--zoom=${zoom}`],
       sandbox: true,
       contextIsolation: true,
       nodeIntegration: false,
@@ -64,7 +69,7 @@ function pageWindow(size: WindowSize, options: { title: string; frame: boolean }
   keepToPage(window);
   showAfterCrash(window);
   window.webContents.on("console-message", ({ level, message, sourceId, lineNumber }) => {
-    if (level === "error" || level === "warning") {
+    if ((level === "error" || level === "warning") && !message.includes(READS_BACK)) {
       log(`Renderer ${level}: ${message} (${sourceId}:${lineNumber})`);
     }
   });
@@ -146,15 +151,19 @@ function keepMode(window: BrowserWindow): void {
 /** Electron asks even before a Copy button may write its text; reading the clipboard stays refused. */
 const isPermitted = (permission: string): boolean => permission === "clipboard-sanitized-write";
 
-/** The page shows itself and nothing else: no other address, window, frame or permission. */
+/** Before the first window: with it, Chromium would ask an outside server for a spelling dictionary. */
+function limitSession(): void {
+  const { defaultSession } = session;
+  defaultSession.setSpellCheckerLanguages([]);
+  defaultSession.setPermissionRequestHandler((_contents, permission, answer) =>
+    answer(isPermitted(permission)),
+  );
+  defaultSession.setPermissionCheckHandler((_contents, permission) => isPermitted(permission));
+}
+
+/** The page shows itself and nothing else: no other address, window or frame. */
 function keepToPage(window: BrowserWindow): void {
   window.webContents.setWindowOpenHandler(() => ({ action: "deny" }));
   window.webContents.on("will-frame-navigate", (details) => details.preventDefault());
   window.webContents.on("will-attach-webview", (event) => event.preventDefault());
-  session.defaultSession.setPermissionRequestHandler((_contents, permission, answer) =>
-    answer(isPermitted(permission)),
-  );
-  session.defaultSession.setPermissionCheckHandler((_contents, permission) => isPermitted(permission));
-  // It would download its dictionaries.
-  session.defaultSession.setSpellCheckerEnabled(false);
 }

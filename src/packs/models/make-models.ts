@@ -1,5 +1,6 @@
 /** Runs the converters and the installer of their HD textures: asked for, or on the way to a play. */
 import { existsSync, mkdirSync } from "node:fs";
+import { installerEnv } from "../../build/hd-visuals.ts";
 import { ensureBuildTools, toolEnv } from "../../build/tools/prepare-tools.ts";
 import { imageStamp } from "../../formats/disc/image-file.ts";
 import { log } from "../../main/logs/log.ts";
@@ -18,9 +19,13 @@ import { itemIconsFolder } from "./sources.ts";
 type Command = ReturnType<typeof itemIconsCommand>;
 
 /** The command is made once the tools are there: its environment names them. */
-async function run(kind: TaskKind, label: string, commandOf: () => Command): Promise<void> {
+async function run(
+  kind: TaskKind,
+  label: string,
+  commandOf: () => Command | Promise<Command>,
+): Promise<void> {
   await ensureBuildTools();
-  const { command, args, cwd, env } = commandOf();
+  const { command, args, cwd, env } = await commandOf();
   await launch(command, args, { cwd, env }, kind, label);
 }
 
@@ -96,7 +101,7 @@ async function installTextures(id: SourceId): Promise<void> {
   if (texturesInstalled(source) || !texturesWanted(source, config.settings)) return;
   const { work, pack } = TEXTURES[source];
   const name = `${SOURCE_NAMES[id].models} HD textures`;
-  const command = () => pbrTextureCommand(work(), process.platform, toolEnv(), pack());
+  const command = async () => pbrTextureCommand(work(), process.platform, await installerEnv(pack()), pack());
   await run(`${id}Textures`, `Install ${name}`, command);
   if (!texturesInstalled(source))
     throw new Error("Texture installer finished without a usable texture pack.");

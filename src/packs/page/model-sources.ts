@@ -49,8 +49,11 @@ function row(record: StateRecord, id: SourceId) {
 function banner(record: StateRecord, id: SourceId) {
   const words = gameHas(record, "pbrAssets") ? bannerOf(record, id) : null;
   if (!words) return null;
-  const press = () =>
-    words.action === "Make now" ? runAction(ACTIONS[id].make) : openSettings("generations", `${id}-row`);
+  const press = {
+    "Make now": () => runAction(ACTIONS[id].make),
+    "Choose disc": () => runAction("chooseTeamDisc"),
+    "Open Settings": () => openSettings("generations", `${id}-row`),
+  }[words.action];
   return html`
     <span class="words"><span id="${id}-banner-title">${words.title}</span><small>${words.detail}</small></span>
     <button type="button" class="small" aria-describedby="${id}-banner-title" ?disabled=${record.active !== null} @click=${press}>${words.action}</button>`;

@@ -1,6 +1,6 @@
 /** What the page says of a source of models. */
 import type { StateRecord, TaskRecord } from "../../main/state-record.ts";
-import { gameHas } from "../../page/record.ts";
+import { chosenGame, gameHas, lacksTeamDisc } from "../../page/record.ts";
 import { isUsable, modelFile } from "../../play/page/model-files.ts";
 import { SOURCE_IDS, SOURCE_NAMES, type SourceId } from "../source-names.ts";
 
@@ -41,9 +41,26 @@ export function rowNote(record: StateRecord, id: SourceId): string {
   return whatIsDue(record, id) || `All ${made} Pokémon have their models from it.`;
 }
 
-type Banner = { title: string; detail: string; action: "Make now" | "Open Settings" };
+type Banner = { title: string; detail: string; action: "Make now" | "Open Settings" | "Choose disc" };
+
+/** Whether the settings give the game anything that is made from Colosseum's disc. */
+function needsTeamDisc({ config: { settings }, pbr, usum }: StateRecord): boolean {
+  const { generation4Pokemon, generation6Pokemon, generation7Pokemon } = settings;
+  return Boolean(generation4Pokemon || generation6Pokemon || generation7Pokemon || pbr.wanted || usum.wanted);
+}
+
+function discBanner(record: StateRecord): Banner | null {
+  if (!record.binaryReady || !needsTeamDisc(record)) return null;
+  return {
+    title: "Pokémon Colosseum's disc is missing.",
+    detail: `Without it ${chosenGame(record).shortName} has no later generations and no other models.`,
+    action: "Choose disc",
+  };
+}
 
 export function bannerOf(record: StateRecord, id: SourceId): Banner | null {
+  // Models that are made without it would never reach the game.
+  if (lacksTeamDisc(record)) return id === SOURCE_IDS[0] ? discBanner(record) : null;
   const source = modelFile(record, id);
   const title = whatIsDue(record, id);
   if (!title || !source.supported || !record.binaryReady || progressOf(id, record.active)) return null;

@@ -1,6 +1,6 @@
 import type { StateRecord } from "../../main/state-record.ts";
 import { element, setText, setVisible } from "../dom.ts";
-import { chosenGame, gameHas } from "../record.ts";
+import { chosenGame, gameHas, lacksTeamDisc } from "../record.ts";
 import { controlOf, noteOf, titleOf } from "./settings-controls.ts";
 import type { SettingKey } from "./settings-keys.ts";
 
@@ -107,7 +107,7 @@ function renderGenerationsText(record: StateRecord): void {
   }
 
   const note = element("generations-disc-note");
-  setVisible(note, !isOwn && !record.teamDiscReady);
+  setVisible(note, lacksTeamDisc(record));
   setText(
     note,
     `Later generations in ${shortName} are made from your Pokémon Colosseum disc. Choose Colosseum on the Play page and set up its disc first; until then ${shortName} plays by Gen 3 rules.`,

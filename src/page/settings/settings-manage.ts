@@ -29,7 +29,8 @@ const OPENERS: Record<string, () => Promise<unknown>> = {
   "send-logs": offerManualReport,
 };
 
-function versionNote({ binaryReady, game }: StateRecord): string {
+function versionNote({ binaryReady, game, repoError }: StateRecord): string {
+  if (repoError) return repoError;
   if (!binaryReady && !game.availableVersion) return "No version of this game is available yet.";
   if (!binaryReady) return `Game ${game.availableVersion} will be installed during setup.`;
   if (!game.needsUpdate) return "Your game is up to date.";
@@ -96,9 +97,13 @@ export function renderTextures(record: StateRecord): void {
   setText(noteOf("textures"), texturesNote(record, on) + services.modelTexturesNote(record));
 }
 
-export function renderVersions({ game, binaryReady, tools }: StateRecord): void {
+export function renderVersions({ game, binaryReady, repoError, tools }: StateRecord): void {
   setText(element("version-launcher"), `v${game.launcherVersion}`);
-  const installed = binaryReady ? game.installedVersion || "Version unavailable" : "Not installed";
+  const installed = binaryReady
+    ? game.installedVersion || "Version unavailable"
+    : repoError
+      ? "Not found"
+      : "Not installed";
   setText(element("version-installed"), installed);
   setText(element("version-available"), game.availableVersion ?? "Not available yet");
   setVisible(element("version-available-row"), game.availableVersion !== game.installedVersion);

@@ -74,10 +74,11 @@ function showLogos(logos: Partial<Record<GameId, unknown>>): void {
 }
 
 /** Reads the logos again when the discs, the language or the HD textures have changed, or a disc was away. */
-export async function syncLogos(config: StateRecord["config"]): Promise<void> {
+export async function syncLogos({ config, texturesInstalled }: StateRecord): Promise<void> {
   const chosen = chosenGame(current()).id;
   const discs = GAME_IDS.map((game) => (game === chosen ? config.rom : config.games[game]?.rom) || "");
-  const key = JSON.stringify([discs, config.settings.language || "en", Boolean(config.settings.textures)]);
+  const { language, textures } = config.settings;
+  const key = JSON.stringify([discs, language || "en", Boolean(textures), texturesInstalled]);
   if (key === logoKey) return;
   logoKey = key;
   const logos: Partial<Record<GameId, string | null>> = await teko.gameLogos().catch(() => ({}));

@@ -82,6 +82,15 @@ describe("the setup guide", () => {
     });
   });
 
+  it("promises XD no later generations while Colosseum's disc is missing", () => {
+    const lacking = guide({ generation4Pokemon: true }, { chosen: "xd", teamDiscReady: false });
+    expect(turnedOn(lacking, (key) => key).join()).not.toMatch(/Generation|rules/);
+    expect(modelsNote(lacking)).toMatchObject({
+      text: expect.stringMatching(/wait for Pokémon Colosseum's disc/),
+      warning: true,
+    });
+  });
+
   it("saves the guide's own choices, and a shown auto as auto", () => {
     const first = guidePayload(guide({ randomizer: true, generation4Pokemon: true }));
     expect(first).toMatchObject({ generation4Pokemon: true, randomizerGen4: true, gen4Models: "auto" });

@@ -1,5 +1,5 @@
 import type { StateRecord } from "../../main/state-record.ts";
-import { chosenGame, gameHas } from "../../page/record.ts";
+import { chosenGame, gameHas, lacksTeamDisc } from "../../page/record.ts";
 import {
   GUIDE_PAGES,
   GUIDE_RULES,
@@ -183,9 +183,10 @@ export function turnedOn(guide: Guide, nameOf: (key: GuideSwitch) => string): st
       guideOn(guide, key) &&
       !(key === "chooseStarters" && startersLocked(guide)),
   ).map(nameOf);
+  const later = gameHas(guide.record, "generations") && !lacksTeamDisc(guide.record);
   const lines = [
-    ...(generations ? [`${generations} Pokémon`] : []),
-    ...(rules?.name && gameHas(guide.record, "generations") ? [`${rules.name} battle rules`] : []),
+    ...(generations && later ? [`${generations} Pokémon`] : []),
+    ...(rules?.name && later ? [`${rules.name} battle rules`] : []),
     ...(guideOn(guide, "randomizer")
       ? [parts.length ? `Randomizer: ${parts.join(", ")}` : "Randomizer"]
       : []),
@@ -198,6 +199,11 @@ const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(
 
 /** Where the models come from, and which Pokémon go without. */
 export function modelsNote(guide: Guide): { text: string; warning: boolean } {
+  if (lacksTeamDisc(guide.record) && gameHas(guide.record, "generations")) {
+    const game = ownName(guide.record);
+    const text = `Later generations, their battle rules and their models wait for Pokémon Colosseum's disc: ${game}'s are made from it. Choose it on the Play page.`;
+    return { text, warning: true };
+  }
   if (!gameHas(guide.record, "pbrAssets")) return { text: "", warning: false };
   const sources = guideSources(guide).map((id) => {
     const who = capitalised(listed(guideRangesOf(guide, id).map((range) => range.who)));

@@ -5,7 +5,7 @@ import { openDialog, showDialog } from "../../page/dialogs.ts";
 import { element, onClick, setAttribute, setText, setVisible } from "../../page/dom.ts";
 import { refresh } from "../../page/draw.ts";
 import { showError } from "../../page/message-bar.ts";
-import { current } from "../../page/record.ts";
+import { current, lacksTeamDisc } from "../../page/record.ts";
 import { services } from "../../page/services.ts";
 import { openSettings } from "../../page/settings/settings.ts";
 import { taskName } from "../../page/task-status.ts";
@@ -22,7 +22,10 @@ type Then = "build" | "play" | null;
 const dialog = element<HTMLDialogElement>("setup-guide");
 let guidePage = 0;
 let guideThen: Then = null;
-let choices: Pick<Guide, "values" | "gen4Auto"> | null = null;
+type Choices = Pick<Guide, "values" | "gen4Auto">;
+let choices: Choices | null = null;
+/** Choices that couldn't be saved, for the next time the guide opens. */
+let unsaved: Choices | null = null;
 let finishing = false;
 /** Finished in this run, whether or not that could be saved. */
 let seen = false;
@@ -38,7 +41,8 @@ export function openSetupGuide(then: Then): void {
   if (!record || dialog.open) return;
   guideThen = then;
   guidePage = 0;
-  choices = savedValues(record);
+  choices = unsaved ?? savedValues(record);
+  unsaved = null;
   dialog.toggleAttribute("data-unsaved", false);
   showDialog("setup-guide");
   renderGuide(record);
@@ -86,29 +90,38 @@ function showGuidePage(index: number): void {
   element("guide-body").scrollTop = 0;
 }
 
-/** Saves the choices and notes whose models are to be made once the game is there. */
-async function applyGuide(): Promise<void> {
+/** Saves the choices and notes whose models are to be made once the game is there; false where they can't be saved. */
+async function applyGuide(): Promise<boolean> {
   const record = current();
   const guide = record && guideNow(record);
-  if (!guide) return;
+  if (!guide) return true;
   try {
     refresh(await teko.saveGuideSettings(guidePayload(guide)));
   } catch (error) {
     showError(error);
-    return;
+    unsaved = choices;
+    return false;
   }
   for (const id of guideSources(guide)) pendingModelOffers[id] = true;
+  return true;
 }
 
 const pendingSources = (record: StateRecord): SourceId[] =>
-  (["pbr", "usum"] as const).filter((id) => pendingModelOffers[id] && isUsable(modelFile(record, id)));
+  (["pbr", "usum"] as const).filter(
+    (id) => !lacksTeamDisc(record) && pendingModelOffers[id] && isUsable(modelFile(record, id)),
+  );
 
 async function finishGuide(apply: boolean, then: Then): Promise<void> {
   // The page is drawn again on the way, which must not make the offers before the game may start.
   finishing = true;
   seen = true;
   dialog.close();
-  if (apply) await applyGuide();
+  if (apply && !(await applyGuide())) {
+    // The next Play shows them again, and doesn't start without them.
+    seen = false;
+    finishing = false;
+    return;
+  }
   await teko.setupGuideSeen().catch(() => undefined);
   finishing = false;
   const record = current();

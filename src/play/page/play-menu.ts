@@ -47,7 +47,7 @@ export function renderPlayMenu(record: StateRecord): void {
 
   const others = otherWays(ways);
   const busy = underWay(record) !== null;
-  const offered = record.romReady && playValues.wizardStep === 0 && others.length > 0;
+  const offered = record.repoReady && record.romReady && playValues.wizardStep === 0 && others.length > 0;
   setVisible(more, offered);
   setDisabled(more, busy || playValues.setupPending !== null);
   element("play-buttons").classList.toggle("joined", offered);

@@ -2,10 +2,11 @@ import "./play.css";
 import "./setup.css";
 import "./stage.css";
 import type { StateRecord } from "../../main/state-record.ts";
+import { teko } from "../../page/bridge.ts";
 import { button, element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw, sync } from "../../page/draw.ts";
-import { showError } from "../../page/message-bar.ts";
-import { onPage } from "../../page/navigation.ts";
+import { messageText, setMessage, showError } from "../../page/message-bar.ts";
+import { currentPage, onPage } from "../../page/navigation.ts";
 import { current, underWay } from "../../page/record.ts";
 import type { Services } from "../../page/services.ts";
 import { openGameSource } from "../../page/settings/settings.ts";
@@ -42,7 +43,7 @@ function renderPlayButton(record: StateRecord, step: Step): void {
   sign?.classList.toggle("icon-way-update", symbol === "↻");
   setText(play.querySelector(".label"), words);
   // Setting up goes on beside a game that an earlier launcher left running.
-  const running = step === 0 && !record.romError ? underWay(record) : record.active;
+  const running = step === 0 && !record.repoError && !record.romError ? underWay(record) : record.active;
   setDisabled(play, running !== null || pending);
 }
 
@@ -80,21 +81,30 @@ function renderSourceChip({ gameSource }: StateRecord): void {
 function pressPlay(): void {
   const step = playValues.wizardStep;
   if (step) void pressStep(step);
+  else if (current()?.repoError) void runWizardAction("chooseRepo");
   else if (current()?.romError) void runWizardAction("chooseRom");
   else if (guideDue(current())) openSetupGuide("play");
   else playOrAsk();
 }
 
 onDraw("chosen-game", renderGames);
-onDraw("game-logos", ({ config }) => void syncLogos(config));
+onDraw("game-logos", (record) => void syncLogos(record));
 onDraw("setup", showWizardStep);
 onDraw("setup", ({ tools }) => renderMacTools(tools));
+/** What the headline tells already, above the button that helps, isn't told again under Play. */
+function dropRepeated({ repoError, romError }: StateRecord): void {
+  const told = playValues.wizardStep === 0 && currentPage() === "play" && (repoError || romError);
+  if (told && messageText() === told) setMessage("");
+}
+
 onDraw("play", renderSourceChip);
+onDraw("play", dropRepeated);
 onDraw("play", () => layoutPlayStage());
 onDraw("setup-guide", renderGuide);
 onDraw("pending-models", offerPendingModels);
 
 onClick("play-button", pressPlay);
+teko.onBackupFailed((message) => setMessage(message, true));
 onClick("custom-source", openGameSource);
 wireGames();
 wireSetupPanel();

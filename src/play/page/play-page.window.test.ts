@@ -6,17 +6,61 @@ import type { GameId } from "../../settings/games.ts";
 const launcher = playPage();
 const { show, asked, text, button } = launcher;
 
-it("a finished game waits for its disc's drive, and plays once that is back", async () => {
-  const romError = "Your Pokémon Colosseum disc file isn't at /media/a.iso any more.";
-  const page = await show({ romReady: false, romError }, { answers: { "choose-rom": () => ({}) } });
-  expect(await text("headline-line")).toBe(romError);
-  expect(await text("status-text")).toBe("Choose your disc to play");
+it.each([
+  {
+    away: {
+      romReady: false,
+      romError:
+        "Your Pokémon Colosseum disc file isn't at /media/a.iso any more. If you moved or renamed it, choose it again under Settings → Manage game → Your disc file.",
+    },
+    line: "Your Pokémon Colosseum disc file isn't at /media/a.iso any more. If you moved or renamed it, choose it again.",
+    status: "Choose your disc to play",
+    words: "Choose disc image",
+    asks: "choose-rom" as const,
+  },
+  {
+    away: {
+      repoReady: false,
+      binaryReady: false,
+      hdVisualsReady: false,
+      repoError:
+        "Pokémon Colosseum isn't at /media/game any more. Connect its drive, or choose where it is now.",
+    },
+    line: "Pokémon Colosseum isn't at /media/game any more. Connect its drive, or choose where it is now.",
+    status: "Choose your game's folder to play",
+    words: "Choose game folder",
+    asks: "choose-repo" as const,
+  },
+])("a finished game waits for its drive, and plays once that is back: $words", async (missing) => {
+  const { away, line, status, words, asks } = missing;
+  const refuse = () => {
+    throw new Error(away.romError ?? away.repoError);
+  };
+  const page = await show(away, { answers: { [asks]: refuse } });
+  expect(await text("headline-line")).toBe(line);
+  expect(await text("status-text")).toBe(status);
+  expect(await page.isVisible("#play-more")).toBe(false);
   await page.click("#play-button");
-  await expect.poll(asked).toContain("choose-rom");
-  await expect.poll(launcher.buttonWords).toBe("Choose disc image");
-  launcher.change({ romReady: true, romError: "" });
+  await expect.poll(asked).toContain(asks);
+  await expect.poll(launcher.buttonWords).toBe(words);
+  // The headline has said it.
+  await expect.poll(() => page.isVisible("#message")).toBe(false);
+  const back = { repoReady: true, binaryReady: true, hdVisualsReady: true, romReady: true };
+  launcher.change({ ...back, romError: "", repoError: "" });
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await expect.poll(launcher.buttonWords).toBe("Play");
+});
+
+it("reads the logos again once the HD textures are there, and says that a save wasn't backed up", async () => {
+  const read = () => asked().filter((channel) => channel === "game-logos").length;
+  // Without a logo they are asked for at each drawing.
+  await show({ texturesInstalled: false }, { answers: { "game-logos": () => ({ colosseum: "", xd: "" }) } });
+  await expect.poll(read).toBe(1);
+  launcher.change({ texturesInstalled: true });
+  await launcher.renew();
+  await expect.poll(read).toBe(2);
+  await launcher.push("backup-failed", "Your save couldn't be backed up after playing.");
+  expect(await text("message-text")).toBe("Your save couldn't be backed up after playing.");
 });
 
 it("a game whose build was removed to free up space is no update", async () => {

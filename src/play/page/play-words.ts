@@ -9,9 +9,12 @@ type Headline = { title: string; line: string };
 
 export function readyHeadline(record: StateRecord): Headline {
   const title = chosenGame(record).name;
-  const { active, binaryReady, game, gameFromBefore, romError } = record;
+  const { active, binaryReady, game, gameFromBefore, repoError, romError } = record;
   if (active?.kind === "play") return { title, line: taskName(active) };
-  if (romError) return { title, line: romError };
+  // The button that chooses the disc stands right below.
+  if (repoError || romError) {
+    return { title, line: repoError || romError.replace(/,? under Settings → [^.]+/, "") };
+  }
   if (gameFromBefore) return { title, line: gameFromBefore.detail };
   if (binaryReady && needsTextureDownload(record))
     return { title, line: "Set up HD visuals to finish setup." };
@@ -46,6 +49,7 @@ function kindOf(record: StateRecord) {
 type PlayIcon = "play" | "update" | "hd";
 
 export function readyButton(record: StateRecord, pending: boolean): { symbol: string; words: string } {
+  if (record.repoError) return { symbol: "", words: pending ? "Choosing…" : "Choose game folder" };
   if (record.romError) return { symbol: "", words: discButton(pending) };
   const { prepare, update, hd, auto } = kindOf(record);
   if (hd) {

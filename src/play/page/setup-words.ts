@@ -13,7 +13,8 @@ const toolsReady = ({ tools }: StateRecord): boolean =>
   tools.ready || (tools.checked === false && tools.privateInstalled === true);
 
 export function requiredStep(record: StateRecord): Step {
-  const { repoReady, romReady, romError, binaryReady, config } = record;
+  const { repoReady, repoError, romReady, romError, binaryReady, config } = record;
+  if (repoError) return 0;
   // A finished game stays one while the drive that holds its disc is away.
   if (repoReady && (romReady || romError) && (config.completedSetup || binaryReady)) return 0;
   if (!repoReady || !toolsReady(record)) return 1;
@@ -34,6 +35,7 @@ function downloadNote(record: StateRecord): string {
     return "Setup files and tools download to the Teko-Launcher-Portable folder beside the launcher.";
   if (needsAppleTools(record))
     return "This Mac needs Apple’s tools first. Open Mac setup help to get started.";
+  if (record.repoReady && toolsReady(record)) return `The build tools are in ${record.toolsFolder}.`;
   const elsewhere = record.repoReady ? "" : ", not to the install location";
   return `Build tools (a few GB) download to ${record.toolsFolder || "the launcher's own folder"}${elsewhere}.`;
 }
@@ -43,6 +45,10 @@ export function downloadStep(record: StateRecord): { title: string; line: string
   if (needsAppleTools(record)) {
     const line = "Check the tools needed before downloading and preparing your game.";
     return { title: "Prepare this Mac", line, note };
+  }
+  if (record.repoReady && toolsReady(record)) {
+    const line = "The setup files and the tools needed to prepare your game are here.";
+    return { title: "Setup files are ready", line, note };
   }
   if (record.repoReady) {
     const line = "The setup files are ready. Download the tools needed to prepare your game.";

@@ -33,6 +33,9 @@ describe("a newcomer's way to the game", () => {
     await expect.poll(() => text("setup-count")).toBe("Step 3 of 3");
 
     await page.click("#setup-back");
+    await page.click("#setup-back");
+    expect(await text("setup-files-title")).toBe("Setup files are ready");
+    await button().click();
     expect(await text("setup-count")).toBe("Step 2 of 3");
     expect(await buttonWords()).toBe("Continue");
     await button().click();
@@ -191,6 +194,33 @@ it("shows the setup guide once, saves its choices and then plays", async () => {
     .toEqual([expect.objectContaining({ generation7Pokemon: true, randomizerGen7: true, battleRules: 6 })]);
   await button().click();
   expect(await page.isVisible("#setup-guide")).toBe(false);
+});
+
+it("the setup guide's choices that can't be saved are there at the next Play, which doesn't start without them", async () => {
+  let full = true;
+  const save = () => {
+    if (full) throw new Error("The drive is full.");
+    return launcher.record;
+  };
+  const answers = {
+    "save-guide-settings": save,
+    "setup-guide-seen": () => undefined,
+    "launch-game": () => ({ ok: true }),
+  };
+  const page = await show({ setupGuideDue: true }, { answers });
+  const finish = async () => {
+    for (let press = 0; press < 5; press++) await page.click("#guide-next");
+  };
+  await button().click();
+  await page.check("[data-guide=generation7Pokemon]");
+  await finish();
+  await expect.poll(() => text("message-text")).toBe("The drive is full.");
+  full = false;
+  await button().click();
+  expect(await page.isChecked("[data-guide=generation7Pokemon]")).toBe(true);
+  expect(asked()).not.toContain("launch-game");
+  await finish();
+  await expect.poll(asked).toContain("launch-game");
 });
 
 it("the setup guide sees a disc that is chosen in it, and keeps the choices over a failure and another dialog", async () => {

@@ -3,6 +3,7 @@ import { readText } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import { slots, taskProgress } from "../../main/tasks/task-slots.ts";
 import { get } from "../../settings/games.ts";
 import { install } from "./language-install.ts";
@@ -40,9 +41,8 @@ export async function ensureLanguage(settings: { language?: unknown }): Promise<
       );
       return;
     }
-    throw new Error(
+    throw refused(
       `Couldn't download the ${pack.name} language pack (${message}). Check your connection, or choose English under Settings → Gameplay.`,
-      { cause: error },
     );
   }
   log(`The ${pack.name} language pack is ready.`);

@@ -6,11 +6,13 @@ import { readWhenFree, renameRetrying } from "../../main/files/busy-files.ts";
 import { isEmptyFolder, removeFolder } from "../../main/files/files.ts";
 import { withoutLogins } from "../../main/logs/redact.ts";
 import type { Launch } from "../../main/programs/child-runner.ts";
-import { errorLines, forkFailed, outOfSpace } from "../../main/programs/failure-lines.ts";
+import { errorLines, forkFailed, offline, outOfSpace } from "../../main/programs/failure-lines.ts";
 import { retrying, sleep } from "../../main/retry.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { dependencyPaths } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { launcherScript } from "../launcher-scripts.ts";
+import { gitRevision } from "../versions/git-revision.ts";
 import { LIBC_PATCH } from "../versions/versions.ts";
 import { type Capture, GIT_PERMANENT, unattended, withGitSettings, withOrigin } from "./source.ts";
 
@@ -43,22 +45,30 @@ export async function checkout(root: string, given: Options): Promise<void> {
   await mkdir(parent, { recursive: true });
   await removeAbandoned(parent, basename(root));
   const temporary = `${root}.download-${randomUUID()}`;
+  const kept = `${root}.download-part`;
+  if (gitRevision(kept) === source.commit) await renameRetrying(kept, temporary);
+  else await removeFolder(kept);
   const { decomp, renderer } = dependencyPaths(temporary, source.game);
   try {
     await shallowCheckout(temporary, source.repository, source.commit, "port source", options);
-    await applyPatches(temporary, options);
     await shallowCheckout(decomp, source.decompRepository, source.decomp, "decomp source", options);
     if (source.renderer) {
       const { repository, commit, decompRepository, decomp: headers } = source.renderer;
       await shallowCheckout(renderer, repository, commit, "renderer source", options);
       await shallowCheckout(join(renderer, "decomp"), decompRepository, headers, "renderer headers", options);
     }
+    await applyPatches(temporary, options);
     // Neither is part of the port's own history.
     await mkdir(join(temporary, ".git", "info"), { recursive: true });
     await appendFile(join(temporary, ".git", "info", "exclude"), "/deps/\n/launcher-source.json\n");
     await writeFile(join(temporary, "launcher-source.json"), JSON.stringify(withoutLogins(source), null, 2));
     if (isEmptyFolder(root)) await removeEmpty(root).catch(() => {});
     await renameRetrying(temporary, root, { platform: options.platform });
+  } catch (error) {
+    // Git can't go on within a repository, but the next try needs none that has come whole.
+    const worthKeeping = offline(asError(error)) && gitRevision(temporary) === source.commit;
+    if (worthKeeping) await renameRetrying(temporary, kept).catch(() => {});
+    throw error;
   } finally {
     await removeFolder(temporary).catch(() => {});
   }
@@ -95,6 +105,8 @@ async function shallowCheckout(
 ): Promise<void> {
   const { git, run, capture, env } = options;
   const inFolder = (words: string[], step: string) => run(git, words, { cwd: folder, env }, "source", step);
+  if (gitRevision(folder) === commit) return;
+  await removeFolder(folder);
   await mkdir(folder, { recursive: true });
   await inFolder(["init", "-q"], `Prepare ${label}`);
   await inFolder(["config", "core.longpaths", "true"], `Prepare ${label}`);

@@ -17,7 +17,7 @@ import { config, readPreferences, useConfig } from "../../main/preferences.ts";
 import { capture, launch } from "../../main/programs/child-runner.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { normalizeOverride, type SourceInput, savedGameSource } from "../../settings/game-source.ts";
-import { pickRef, resolve } from "./source.ts";
+import { resolve } from "./source.ts";
 import { checkout } from "./source-download.ts";
 import { chooseGameSource, currentSource, refreshGameSource } from "./source-tasks.ts";
 
@@ -61,13 +61,20 @@ test("what is entered is checked, and a blank repository is the release's own", 
   for (const [input, message] of bad) expect(() => normalizeOverride(input, pin)).toThrow(message);
 });
 
-test("a ref is a branch first, then the commit a tag marks", () => {
-  const [a, b, c] = ["a", "b", "c"].map((digit) => digit.repeat(40));
-  const tag = `${a}\trefs/tags/v1\n${b}\trefs/tags/v1^{}\n`;
-  expect(pickRef(tag, "v1")).toEqual({ commit: b, branch: null });
-  expect(pickRef(`${tag}${c}\trefs/heads/v1`, "v1")).toEqual({ commit: c, branch: "v1" });
-  expect(pickRef(tag, "refs/tags/v1")).toEqual({ commit: a, branch: null });
-  expect(pickRef("warning: v1", "v1")).toBeNull();
+test("a ref is a branch first, then the commit a tag marks, whatever repository the player's home is", async () => {
+  const home = makeRepository(mkdtempSync(join(folder, "home-")), {});
+  home.git("remote", "add", "origin", home.address);
+  vi.stubEnv("TMPDIR", home.folder);
+  const { address: repository, commit, git } = makeRepository(join(folder, "tagged"), {});
+  const marked = git("rev-parse", "HEAD");
+  git("tag", "-a", "v1", "-m", "The first");
+  git("tag", "plain");
+  const newest = commit({});
+  const found = async (ref: string) => (await resolved({ decomp: { repository, ref } })).decomp;
+  for (const ref of ["v1", "refs/tags/v1", "plain"]) expect(await found(ref)).toBe(marked);
+  git("branch", "v1");
+  for (const ref of ["v1", "main"]) expect(await found(ref)).toBe(newest);
+  vi.unstubAllEnvs();
 });
 
 test("a chosen port brings the decompilation it names; a chosen decompilation keeps the port", async () => {
@@ -159,29 +166,29 @@ test("a login stays in the stored address and is shown nowhere", async () => {
   expect(logged().join("\n")).not.toContain("secret");
 });
 
-test.skipIf(process.platform !== "linux")(
-  "a password reaches the host, and no program's arguments",
-  async () => {
-    const seen: unknown[] = [];
-    const server = createServer(({ headers, url }, answer) => {
-      const running = readdirSync("/proc").map((pid) => readText(`/proc/${pid}/cmdline`) ?? "");
-      seen.push(
-        headers.authorization,
-        running.some((words) => words.includes("info-to-hide")),
-      );
-      answer.end(url?.includes("info/refs") ? `${pin.decomp}\trefs/heads/main\n` : "ref: refs/heads/main\n");
-    }).listen(0, "127.0.0.1");
-    await once(server, "listening");
-    const { port } = server.address() as AddressInfo;
-    const repository = `http://ann:info-to-hide%21@127.0.0.1:${port}/decomp`;
-    const override = { port: null, decomp: { repository, ref: "main" } };
-    const found = await resolve(override, { capture, env: process.env, release: pin });
-    server.close();
-    expect(found.decomp).toBe(pin.decomp);
-    const header = `Basic ${Buffer.from("ann:info-to-hide!").toString("base64")}`;
-    expect(seen.slice(0, 2)).toEqual([header, false]);
-  },
-);
+test.skipIf(process.platform !== "linux").each([
+  ["ann:info-to-hide%21", "ann:info-to-hide!"],
+  ["info-to-hide", "info-to-hide:"],
+])("the login %s reaches the host, and no program's arguments", async (login, sent) => {
+  const seen: unknown[] = [];
+  const server = createServer(({ headers, url }, answer) => {
+    const running = readdirSync("/proc").map((pid) => readText(`/proc/${pid}/cmdline`) ?? "");
+    seen.push(
+      headers.authorization,
+      running.some((words) => words.includes("info-to-hide")),
+    );
+    answer.end(url?.includes("info/refs") ? `${pin.decomp}\trefs/heads/main\n` : "ref: refs/heads/main\n");
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  const repository = `http://${login}@127.0.0.1:${port}/decomp`;
+  const override = { port: null, decomp: { repository, ref: "main" } };
+  const found = await resolve(override, { capture, env: process.env, release: pin });
+  server.close();
+  expect(found.decomp).toBe(pin.decomp);
+  const header = `Basic ${Buffer.from(sent).toString("base64")}`;
+  expect(seen.slice(0, 2)).toEqual([header, false]);
+});
 
 test("a repository that wants a login fails at once: no dialog of the desktop's asks for one", async () => {
   const server = createServer((_, answer) =>

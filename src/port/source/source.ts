@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { mkdtemp } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { devNull, tmpdir } from "node:os";
 import { join } from "node:path";
 import { trustedCertificatesFile } from "../../main/certificates.ts";
 import { attempt, removeFolder } from "../../main/files/files.ts";
@@ -33,10 +33,10 @@ export type Capture = (
 export const GIT_PERMANENT =
   /not our ref|couldn't find remote ref|repository not found|authentication failed|could not read username|terminated by/i;
 
-/** The header that tells a web address's name and password; null when it holds no password. */
+/** The header that tells a web address's login, which can be a token alone; null when it holds none. */
 function loginHeader(repository: string): string | null {
   const { protocol, username, password } = attempt(() => new URL(repository)) ?? {};
-  if (!password || !protocol?.startsWith("http")) return null;
+  if (!(username || password) || !protocol?.startsWith("http")) return null;
   const login = `${username}:${password}`;
   const plain = attempt(() => decodeURIComponent(login)) ?? login;
   return `Authorization: Basic ${Buffer.from(plain).toString("base64")}`;
@@ -69,7 +69,7 @@ export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string,
 
 /**
  * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
- * a program of its own, so a password goes beside it. Git knows neither the system's proxy nor its certificates; a
+ * a program of its own, so a login goes beside it. Git knows neither the system's proxy nor its certificates; a
  * player's own setting for either wins.
  */
 export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {
@@ -87,7 +87,7 @@ type Renderer = NonNullable<GameRelease["renderer"]>;
 const PORT_SCRIPT = "tools/ci/linux-build.sh";
 
 /** The commit a ref stands for in what `git ls-remote` printed, and the branch when it is one. */
-export function pickRef(output: string, ref: string): { commit: string; branch: string | null } | null {
+function pickRef(output: string, ref: string): { commit: string; branch: string | null } | null {
   const commits = new Map<string, string>();
   for (const line of output.split("\n")) {
     const [commit, name] = line.trim().split(/\s+/);
@@ -96,7 +96,8 @@ export function pickRef(output: string, ref: string): { commit: string; branch: 
   const branch = commits.get(`refs/heads/${ref}`);
   if (branch) return { commit: branch, branch: ref };
   // An annotated tag is an object of its own; the name with ^{} is the commit it marks.
-  const commit = commits.get(`refs/tags/${ref}^{}`) ?? commits.get(`refs/tags/${ref}`) ?? commits.get(ref);
+  const names = [`refs/tags/${ref}^{}`, `refs/tags/${ref}`, `${ref}^{}`, ref];
+  const commit = names.map((name) => commits.get(name)).find(Boolean);
   return commit ? { commit, branch: null } : null;
 }
 
@@ -168,8 +169,8 @@ type Git = ReturnType<typeof createGit>;
 
 function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
   const quiet = unattended(env);
-  const reach = (repository: string, args: string[], folder = tmpdir()) =>
-    retrying(async () => capture(git, args, folder, await withOrigin(quiet, repository)), {
+  const reach = (repository: string, args: string[], folder: string, settings = quiet) =>
+    retrying(async () => capture(git, args, folder, await withOrigin(settings, repository)), {
       wait,
       permanent: (error) => GIT_PERMANENT.test(error.message),
     });
@@ -177,7 +178,11 @@ function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
   return {
     async commitOf({ repository, ref }: SourcePart): Promise<{ commit: string; branch: string | null }> {
       if (isCommit(ref)) return { commit: ref, branch: null };
-      const found = pickRef(await reach(repository, ["ls-remote", "origin", ref]), ref);
+      // Where the home folder is a repository, git would ask that one's own origin.
+      const nowhere = { ...quiet, GIT_DIR: devNull };
+      // Git tells what an annotated tag marks only when asked for it by name.
+      const words = ["ls-remote", "origin", ref, `${ref}^{}`];
+      const found = pickRef(await reach(repository, words, tmpdir(), nowhere), ref);
       if (!found) throw new Error(`Could not find "${ref}" in ${withoutLogin(repository)}.`);
       return found;
     },

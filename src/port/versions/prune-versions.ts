@@ -4,9 +4,9 @@ import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import { inside, isFolder, isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
-import { linkFolder, SHARED_FOLDERS, waitingName } from "./shared-folders.ts";
+import { linkFolder, moveOrCopy, SHARED_FOLDERS, waitingName } from "./shared-folders.ts";
 
-type Options = {
+export type PruneOptions = {
   /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */
   protect?: readonly string[];
   onError?: (error: Error, folder: string) => void;
@@ -21,6 +21,8 @@ const LEFTOVER = new RegExp(`^(.+)\\.(?:previous|failed|interrupted)-${UUID}$`);
 
 /** What the launcher writes into the versions it downloads. */
 const sourceMark = (folder: string): string => join(resolve(folder), "launcher-source.json");
+/** Whether a version is the launcher's own, and not one that the player has made or brought. */
+export const isDownloaded = (folder: string): boolean => existsSync(sourceMark(folder));
 
 const listed = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
 
@@ -34,7 +36,7 @@ const holds = (folder: string, paths: readonly string[]): boolean =>
 async function remove(
   folder: string,
   spared: readonly string[],
-  { shouldStop, onKept, onError }: Options,
+  { shouldStop, onKept, onError }: PruneOptions,
   prepare?: () => Promise<void>,
 ): Promise<boolean> {
   const mark = sourceMark(folder);
@@ -58,28 +60,23 @@ async function remove(
 export async function pruneSnapshots(
   base: string,
   keep: readonly string[],
-  options: Options = {},
+  options: PruneOptions = {},
 ): Promise<string[]> {
   const releases = `${base}.releases`;
   const spared = [...keep, ...(options.protect ?? [])];
   const candidates = (await listed(releases)).map((name) => join(releases, name));
-  if (superseded(base, releases, keep)) candidates.push(base);
+  // The first install goes once updates replaced it, if the launcher downloaded it itself.
+  if (keep.length && isDownloaded(base)) candidates.push(base);
 
   await finishAdoptions(keep).catch((error: Error) => options.onError?.(error, releases));
   const adopted = new Map<string, string>();
   const removed: string[] = [];
   for (const candidate of candidates) {
     if (options.shouldStop?.()) break;
-    const prepare = () => saveSharedFolders(candidate, keep, adopted);
+    const prepare = () => saveSharedFolders(candidate, keep, adopted, options.shouldStop);
     if (await remove(candidate, spared, options, prepare)) removed.push(candidate);
   }
   return removed;
-}
-
-/** The first install goes once updates replaced it, if the launcher downloaded it itself. */
-function superseded(base: string, releases: string, keep: readonly string[]): boolean {
-  const updated = keep.length > 0 && keep.every((version) => inside(releases, resolve(version)));
-  return updated && existsSync(sourceMark(base));
 }
 
 /** Ends what a launcher stopped halfway through, so that every kept version has the shared folders again. */
@@ -112,6 +109,7 @@ async function saveSharedFolders(
   candidate: string,
   keep: readonly string[],
   adopted: Map<string, string>,
+  shouldStop?: () => boolean,
 ): Promise<void> {
   for (const name of SHARED_FOLDERS) {
     for (const version of keep) {
@@ -126,7 +124,7 @@ async function saveSharedFolders(
         linkFolder(elsewhere, path);
       } else if (leadsSomewhere(target)) {
         // First into the version, then in the link's place: at no moment is the folder only in what goes.
-        await renameRetrying(real, waitingName(path));
+        await moveOrCopy(real, waitingName(path), shouldStop);
         adopted.set(target, path);
         unlinkSync(path);
         await renameRetrying(waitingName(path), path);
@@ -149,20 +147,25 @@ async function bringHome(folder: string, place: string): Promise<void> {
   if (isLink(place) && !leadsSomewhere(place)) unlinkSync(place);
   mkdirSync(place, { recursive: true });
   for (const name of await listed(folder)) {
-    if (!isThere(join(place, name))) await renameRetrying(join(folder, name), join(place, name));
+    if (!isThere(join(place, name))) await moveOrCopy(join(folder, name), join(place, name));
   }
 }
 
-/** Removes the builds that a rebuild replaced, or that failed, from a kept version; gives the folders removed. */
-export async function pruneBuildLeftovers(root: string, options: Options = {}): Promise<string[]> {
-  const removed: string[] = [];
-  for (const name of await listed(root)) {
+/** The builds in a version that a rebuild replaced, or that failed. */
+export async function buildLeftovers(root: string): Promise<string[]> {
+  const leftovers = (await listed(root)).filter((name) => {
     const stem = LEFTOVER.exec(name)?.[1];
-    if (!stem) continue;
-    if (options.shouldStop?.()) break;
-    const folder = join(root, name);
     // While its journal is there, the old build may still have to come back.
-    if (existsSync(join(root, `${stem}.launcher-transaction.json`))) continue;
+    return stem && !existsSync(join(root, `${stem}.launcher-transaction.json`));
+  });
+  return leftovers.map((name) => join(root, name));
+}
+
+/** Removes them; gives the folders removed. */
+export async function pruneBuildLeftovers(root: string, options: PruneOptions = {}): Promise<string[]> {
+  const removed: string[] = [];
+  for (const folder of await buildLeftovers(root)) {
+    if (options.shouldStop?.()) break;
     if (await remove(folder, options.protect ?? [], options)) removed.push(folder);
   }
   return removed;

@@ -41,7 +41,7 @@ export async function carryUserFiles(
       link(real, to);
     } catch (error) {
       if (!NO_LINKS.has((error as NodeJS.ErrnoException).code ?? "") || isThere(to)) throw error;
-      await renameRetrying(real, to);
+      await moveOrCopy(real, to);
       moved.push({ from: real, to });
     }
   }
@@ -57,19 +57,42 @@ export const bringOwnFiles = (previous: string, next: string): Promise<void> =>
     log(`Not all of your own files in ${previous} could be copied to the new version: ${error.message}`),
   );
 
-async function copyOwnFiles(previous: string, next: string): Promise<void> {
-  const shared: readonly string[] = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
+/** The name of a copy until it is whole. */
+const copyingName = (path: string): string => `${path}.copying`;
+
+/** The same, for a version that goes right afterwards: it fails when not all could be copied. */
+export async function copyOwnFiles(previous: string, next: string): Promise<void> {
+  const places = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
+  const shared: readonly string[] = places.flatMap((name) => [name, copyingName(name)]);
   const mods = namesIn(join(previous, "mods"))
     .filter((name) => !shared.includes(name))
     .map((name) => join("mods", name));
   for (const name of ["bindings.txt", ...mods]) {
     const [from, to] = [join(previous, name), join(next, name)];
     if (!leadsSomewhere(from) || isThere(to)) continue;
-    // Under its name only once it is whole: a copy that was cut off would pass for the next version's own.
-    const copy = `${to}.copying`;
-    await removeFolder(copy);
-    await cp(from, copy, { recursive: true, dereference: true });
-    await renameRetrying(copy, to);
+    await copyWhole(from, to);
+  }
+}
+
+/** Under its name only once it is whole: a copy that was cut off would pass for the next version's own. */
+async function copyWhole(from: string, to: string, shouldStop = () => false): Promise<void> {
+  const copy = copyingName(to);
+  await removeFolder(copy);
+  const filter = () => {
+    if (shouldStop()) throw new Error("The launcher has something else to do, and goes on with it later.");
+    return true;
+  };
+  await cp(from, copy, { recursive: true, dereference: true, filter });
+  await renameRetrying(copy, to);
+}
+
+/** Between two drives nothing can be moved: the copy left behind goes with its version. */
+export async function moveOrCopy(from: string, to: string, shouldStop?: () => boolean): Promise<void> {
+  try {
+    await renameRetrying(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    await copyWhole(from, to, shouldStop);
   }
 }
 

@@ -106,7 +106,7 @@ test("a version is downloaded at its commits, patched, built and then current", 
     "Prepare port source",
     "Download port source",
     "Select port source",
-    "Prepare port source",
+    "Prepare decomp source",
   ]);
   expect(readdirSync(dirname(root))).toHaveLength(1);
   expect([isPort(root), matchesSource(root, source)]).toEqual([true, true]);

@@ -4,7 +4,9 @@ import { join } from "node:path";
 import { writeNew } from "../../main/files/atomic-file.ts";
 import { readWhenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
+import { isFull, writeTrouble } from "../../main/files/write-trouble.ts";
 import { root } from "../../main/portable.ts";
+import type { TaskError } from "../../main/tasks/task-error.ts";
 import { ids } from "../../settings/games.ts";
 import { cardFiles, isWorthBackup } from "../belongings.ts";
 import { type Computer, HERE, homeFolder } from "../card-folders.ts";
@@ -76,8 +78,8 @@ export function backupSaves(
   }
   const id = newId();
   const directory = join(backups, id);
-  mkdirSync(join(directory, "files"), { recursive: true, mode: 0o700 });
   try {
+    mkdirSync(join(directory, "files"), { recursive: true, mode: 0o700 });
     const files = names.map((name) => ({ name, hash: copyVerified(card, join(directory, "files"), name) }));
     const createdAt = new Date().toISOString();
     const manifest: Manifest = {
@@ -93,7 +95,8 @@ export function backupSaves(
   } catch (error) {
     // What can't be removed is no backup without its manifest.
     attempt(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }));
-    throw error;
+    // The folder that is named is one that the player knows.
+    throw isFull(error as TaskError) ? writeTrouble(error, directory) : error;
   }
   return { id, directory, count: names.length };
 }

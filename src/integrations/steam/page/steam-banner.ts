@@ -13,11 +13,12 @@ let asked = 0;
 
 export const steam = (): SteamStatus => status;
 
-function steamBannerText({ needsFix, inSteam, available }: SteamStatus) {
+function steamBannerText({ needsFix, missing, obstacle, inSteam, available }: SteamStatus) {
+  if (obstacle) return { title: "Can't add to Steam", mark: "!", detail: obstacle };
   if (needsFix) {
     const detail = available
-      ? "Steam's shortcut is missing --no-sandbox. Select to fix it"
-      : "In Steam, add --no-sandbox to its launch options";
+      ? `Steam's shortcut is missing ${missing}. Select to fix it`
+      : `In Steam, add ${missing} to its launch options`;
     return { title: "Fix for Game Mode", mark: "!", detail };
   }
   if (!inSteam) return { title: "Add to Steam", mark: "+", detail: STEAM_DETAIL };
@@ -29,12 +30,13 @@ function steamBannerText({ needsFix, inSteam, available }: SteamStatus) {
 
 /** `working` is what goes on while the shortcut is being written. */
 export function renderSteamBanner(working?: string): void {
-  const { available = false, inSteam = false, needsFix = false } = status;
-  if (banner.hidden && !available && !inSteam) return;
+  const { available = false, inSteam = false, needsFix = false, obstacle } = status;
+  const shown = available || inSteam || obstacle !== undefined;
+  if (banner.hidden && !shown) return;
   const { title, mark, detail } = steamBannerText(status);
-  setVisible(banner, available || inSteam);
+  setVisible(banner, shown);
   banner.classList.toggle("in-steam", inSteam && !needsFix);
-  banner.classList.toggle("needs-fix", needsFix);
+  banner.classList.toggle("needs-fix", needsFix || obstacle !== undefined);
   banner.classList.toggle("busy", working !== undefined);
   setDisabled(banner, !available || working !== undefined);
   setText(element("steam-banner-title"), title);

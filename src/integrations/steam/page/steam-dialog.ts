@@ -33,8 +33,8 @@ const STEAM_MODES = {
   },
   fix: {
     kicker: "Fix for Game Mode",
-    intro: (name: string) =>
-      `${name} is in your Steam library, but its shortcut is missing the --no-sandbox launch option, so it won't open in Game Mode. Let the launcher fix it: it keeps the shortcut's play time, collections and controller layout, and adds the artwork.`,
+    intro: (name: string, missing = "") =>
+      `${name} is in your Steam library, but its shortcut is missing the ${missing} launch option${missing.includes(" ") ? "s" : ""}, so it won't open in Game Mode. Let the launcher fix it: it keeps the shortcut's play time, collections and controller layout, and adds the artwork.`,
     cancel: "Not now",
     confirm: "Fix shortcut",
   },
@@ -53,7 +53,7 @@ export function openSteamDialog(mode: SteamMode): void {
   const { kicker, intro, cancel, confirm } = STEAM_MODES[mode];
   setText(element("steam-add-kicker"), kicker);
   setText(element("steam-add-title"), name);
-  setText(element("steam-add-intro"), intro(name));
+  setText(element("steam-add-intro"), intro(name, steam().missing));
   setText(element("steam-add-cancel"), cancel);
   setText(element("steam-add-confirm"), confirm);
   skipLauncher.checked = (mode === "update" || mode === "fix") && steam().skipLauncher === true;

@@ -97,6 +97,14 @@ export const tekoUpdateFlow = {
   offer: (words: OnlineWords): void => openUpdateModal(updates.flow ? null : words),
 };
 
+if (!inJukeboxWindow())
+  teko.onOnlineTrades(({ room }) => {
+    const record = current();
+    if (!record || record.inTradeRoom === Boolean(room)) return;
+    record.inTradeRoom = Boolean(room);
+    // One that waited for the room goes on.
+    renderUpdateUi();
+  });
 onDraw("app-update", ({ appUpdate }) => renderAppUpdate(appUpdate));
 onClick("check-updates", () => void checkForUpdates().catch(showError));
 onClick("install-app-update", () => void teko.installAppUpdate().catch(showError));

@@ -22,12 +22,13 @@ let updateCardShown = false;
 /** What the player would lose with its dialog: changes in an editor, or a text being written. */
 const IN_THE_MIDDLE = "dialog[data-unsaved][open], dialog[open] textarea:not(:placeholder-shown)";
 
-/** Whether a task, the game, a setup action or a battle is under way, or the player in the middle of something. */
+/** Whether a task, the game, a setup action, a battle or a trade is under way, or the player in the middle of something. */
 export const occupied = (): boolean =>
   Boolean(
     current()?.active ||
       services.setupPending() ||
       current()?.online.battle ||
+      current()?.inTradeRoom ||
       document.querySelector(IN_THE_MIDDLE),
   );
 

@@ -37,15 +37,19 @@ function failUpdate(error: string): void {
 
 export const stopWith = (error: unknown): void => failUpdate(errorText(error));
 
+/** The game that isn't chosen, when it is updated too. */
+const secondGame = () => (updatesBoth() ? (current()?.otherGame ?? null) : null);
+
+export const isUpdateLeft = (): boolean => hasUpdate(currentPlan()) || (secondGame()?.needsUpdate ?? false);
+
 export async function startUpdate(): Promise<void> {
-  const plan = currentPlan();
-  const { launcher, game, laterGame } = plan;
-  if (!hasUpdate(plan) || launcher?.kind === "portable") {
+  const { launcher, game, laterGame } = currentPlan();
+  if (!isUpdateLeft() || launcher?.kind === "portable") {
     closeUpdateModal();
     if (launcher) await followLink(teko.openReleasesPage());
     return;
   }
-  const second = updatesBoth() ? current()?.otherGame : null;
+  const second = secondGame();
   const other = second ? { id: second.id, name: second.name } : undefined;
   const versions = launcher && { from: launcher.from, to: launcher.to };
   const flow: Flow = { phase: launcher ? "launcher" : "game", launcher: versions, game, laterGame, other };
@@ -108,11 +112,9 @@ async function updateGameNow(flow: Flow): Promise<void> {
       return failUpdate(messageText() || "The game update stopped. The activity log says why.");
   }
   if (flow.other && !(await updateOtherGame(flow, flow.other))) return;
-  if (!flow.gameSkipped) {
-    // Hidden, the message under Play says that it is done.
-    if (updateDialog.open) setMessage("");
-    else updates.flow = null;
-  }
+  // Hidden, the message under Play says that it is done.
+  if (!updateDialog.open) updates.flow = null;
+  else if (!flow.gameSkipped) setMessage("");
   change(flow, { phase: "done" });
 }
 

@@ -9,7 +9,7 @@ import { saveSettings } from "../../../page/settings/settings-save.ts";
 import { runWizardAction } from "../../../play/page/setup-actions.ts";
 import { followLink } from "../../page/follow-link.ts";
 import type { ModalAction } from "../update-modal-view.ts";
-import { hasUpdate, releaseOf } from "../update-plan.ts";
+import { releaseOf } from "../update-plan.ts";
 import {
   closeUpdateModal,
   hideUpdateCard,
@@ -18,7 +18,7 @@ import {
   renderUpdateUi,
   snoozeUpdates,
 } from "./update-drawing.ts";
-import { advanceUpdate, resumeUpdate, startUpdate, stopWith } from "./update-flow.ts";
+import { advanceUpdate, isUpdateLeft, resumeUpdate, startUpdate, stopWith } from "./update-flow.ts";
 import { autoBox, bothBox, updateDialog, updateModal } from "./update-modal.ts";
 import { currentPlan, setUpdatesBoth, updates } from "./update-state.ts";
 
@@ -46,7 +46,7 @@ const ACTIONS: Record<ModalAction, () => unknown> = {
   releases: closingThen(() => followLink(teko.openReleasesPage())),
   update() {
     const { state, message } = current()?.appUpdate ?? {};
-    if (updates.flow && !hasUpdate(currentPlan())) {
+    if (updates.flow && !isUpdateLeft()) {
       if (state === "error") return stopWith(new Error(message));
       setMessage("Nothing is left to update.");
     }

@@ -27,7 +27,7 @@ export const coreRequests = ({ state }: { state: () => StateRecord | Promise<Sta
     "save-activity-log": async (sender) => {
       const file = await chooseSavePath(sender, {
         title: "Save activity log",
-        defaultPath: join(downloadsFolder(), "Colosseum-activity.log"),
+        defaultPath: join(downloadsFolder(), "Quarn-activity.log"),
         filters: [{ name: "Activity log", extensions: ["log"] }],
       });
       if (!file) return { cancelled: true };

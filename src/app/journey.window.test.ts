@@ -178,7 +178,7 @@ async function battleOnlineWithIt(): Promise<void> {
   const { open, choose, press } = onlinePresses(player);
   const { battles, rivals } = world.services.rooms;
   await open("battles");
-  await shows(".party-card", "these stay home: Lucario isn't a Pokémon both games have.");
+  await shows(".party-card", "these stay home: Lucario is a Generation 4 Pokémon, which play only under");
   await choose({ Rules: "Diamond and Pearl (Gen 4)" });
   await field("Show on the room list").uncheck();
   await press("Create room");

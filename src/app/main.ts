@@ -153,7 +153,8 @@ function quitInOrder(): void {
     // It holds the disc open, and with it the drive that the disc is on.
     else jukeboxStopWorker();
   });
-  app.on("before-quit", () => {
+  // Not before its windows have closed: one with unsaved changes may stay, and the launcher with it.
+  app.on("will-quit", () => {
     leaveRooms();
     flushPartialOutput();
     endWorkers();

@@ -512,6 +512,34 @@ test("without Colosseum's disc a battle or co-op by later rules is refused, and 
   );
 });
 
+test.each([
+  ["colosseum", 358, 0x224],
+  ["xd", 375, 0x252],
+] as const)(
+  "%s's save with a move and an item of rules that are off is asked about",
+  async (game, move, item) => {
+    const asked = vi.spyOn(dialog, "showMessageBox");
+    const party = [
+      { species: 25, moves: [33, move] },
+      { species: 26, item },
+      { species: 1, moves: [354], item: 200 },
+    ];
+    place.save(join(place.cards[game], "card-a"), game, { party });
+    open({ battleRules: 4 }, game);
+    await played();
+    expect(asked).not.toHaveBeenCalled();
+    place.open(game, { settings: {} });
+    await expect(played()).rejects.toThrow("turn their generations and battle rules on");
+    expect(asked).toHaveBeenLastCalledWith(
+      expect.objectContaining({
+        detail: expect.stringMatching(
+          /^2 of your save's Pokémon know moves or hold items that the game doesn't have/,
+        ),
+      }),
+    );
+  },
+);
+
 test("a file that is too large or can't be written stops the play", async () => {
   mkdirSync(join(place.data, "game-cache/pokemon-packs-colosseum.bin.tmp"), { recursive: true });
   await expect(played()).rejects.toThrow("couldn't be written");

@@ -17,7 +17,7 @@ import { givingWay } from "../main/tasks/give-way.ts";
 import { teamDisc } from "../port/team-disc.ts";
 import type { GameTables, TableSpecies } from "../rules/later/game-tables.ts";
 
-export const MOVES = { offset: 0x11c7c4, size: 0x38, last: 357, name: 0x20 };
+const MOVES = { offset: 0x11c7c4, size: 0x38, last: 357, name: 0x20 };
 const LAST_ABILITY = 77;
 /** In the running game: the TMs and then the HMs. */
 const MACHINES = { address: 0x80368018, size: 8, move: 6 };

@@ -65,8 +65,11 @@ export const isReadingDex = (): boolean => Boolean(asked?.names && !asked.isKnow
 
 /** For species that the list lacks while their generation is off. */
 export function knowLater(species: Readonly<Record<number, DexEntry>>): void {
-  unlisted = species;
+  unlisted = { ...unlisted, ...species };
 }
+
+/** Whether the chosen game lacks a species with these settings and packs. Not before its list is read. */
+export const isAway = (species: number): boolean => dex.size > 0 && !dex.has(species);
 
 export const dexEntry = (species: number): DexEntry | undefined => dex.get(species) ?? unlisted[species];
 export const speciesName = (species: number): string => dexEntry(species)?.name ?? `Pokémon #${species}`;

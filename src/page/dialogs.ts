@@ -21,6 +21,21 @@ export function closeModal(spared = "[data-unsaved]"): void {
   for (const dialog of openDialogs()) if (!dialog.matches(spared)) dialog.close();
 }
 
+/** The player's own way out of a dialog. One that asks something first refuses its `cancel` event, and stays. */
+function leave(dialog: HTMLDialogElement | null | undefined): void {
+  if (dialog?.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
+}
+
+export const leaveDialog = (): void => leave(openDialog());
+
+/** From the top, down to one that stays. */
+export function leaveDialogs(): void {
+  for (const dialog of openDialogs().toReversed()) {
+    leave(dialog);
+    if (dialog.open) return;
+  }
+}
+
 /** Shows a dialog over any that is open: last in the document, too, where a controller looks for the one on top. */
 export function showOver(dialog: HTMLDialogElement): void {
   if (dialog.open) return;
@@ -47,11 +62,23 @@ function wireDoubleClicks(): void {
   document.addEventListener("click", take, true);
 }
 
+/** Left to itself, the browser closes a dialog on the second Escape without asking it. */
+function wireEscape(): void {
+  // After everything in the page that the key may close first.
+  window.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape" || event.defaultPrevented || event.isComposing || !event.isTrusted) return;
+    if (openMenu() || !openDialog()) return;
+    event.preventDefault();
+    if (!event.repeat) leaveDialog();
+  });
+}
+
 /** Buttons marked data-close-modal close the dialog they sit in; a press beside a dialog does nothing. */
 export function wireDialogs(): void {
   wireDoubleClicks();
+  wireEscape();
   document.addEventListener("click", (event) => {
     const button = event.target instanceof Element ? event.target.closest("[data-close-modal]") : null;
-    button?.closest("dialog")?.close();
+    leave(button?.closest("dialog"));
   });
 }

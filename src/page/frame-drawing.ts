@@ -3,7 +3,7 @@ import type { Feature } from "../settings/games.ts";
 import { element, setText } from "./dom.ts";
 import { onDraw, onGameChange } from "./draw.ts";
 import { resetLog } from "./log-drawer.ts";
-import { setMessage } from "./message-bar.ts";
+import { dropAnswered, setMessage } from "./message-bar.ts";
 import { currentPage, pages, showPage } from "./navigation.ts";
 import { gameHas, underWay } from "./record.ts";
 import { services } from "./services.ts";
@@ -37,6 +37,7 @@ function versionSummary({ game, binaryReady, repoError }: StateRecord): string {
 }
 
 let troubleShown: string | null = null;
+let wasUnderWay = false;
 
 onDraw("log-reset", ({ logResetSequence }) => {
   if (Number.isFinite(logResetSequence)) resetLog(logResetSequence);
@@ -45,12 +46,17 @@ onGameChange(() => services.tekoJukebox.reset());
 onDraw("chosen-game", resetPages);
 onDraw("chosen-game", applyFeatureGate);
 onDraw("platform", (record) => setText(element("platform-name"), record.platform.name));
-onDraw("task", (record) => renderActivity(underWay(record)));
+onDraw("task", (record) => {
+  const now = underWay(record);
+  if (wasUnderWay && !now) dropAnswered();
+  wasUnderWay = now !== null;
+  renderActivity(now);
+});
 onDraw("versions", (record) => setText(element("version-summary"), versionSummary(record)));
 // Why nothing can be kept, or a play started from outside opened the launcher instead: said once.
 onDraw("direct-play-failure", ({ dataFolderTrouble, directPlayFailure }) => {
   const trouble = dataFolderTrouble ?? directPlayFailure;
   if (!trouble || trouble === troubleShown) return;
   troubleShown = trouble;
-  setMessage(trouble, true);
+  setMessage(trouble, true, trouble === dataFolderTrouble);
 });

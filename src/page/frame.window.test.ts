@@ -133,6 +133,22 @@ describe("failures", () => {
     expect(await text("console-badge")).toBe("Live");
   });
 
+  it("go with what they were refused for, or with their page", async () => {
+    const record = stateRecord({ active: building });
+    const page = await show({ record, answers: { "window-toggle-maximize": refuse(words) } });
+    const refused = async () => {
+      await page.click("#window-maximize");
+      await expect.poll(() => visible("message")).toBe(true);
+    };
+    await refused();
+    record.active = null;
+    await open.push("activity", null);
+    await expect.poll(() => visible("message")).toBe(false);
+    await refused();
+    await page.click("#nav-saves");
+    expect(await visible("message")).toBe(false);
+  });
+
   it("offer OpenGL beside the very failure it was offered for", async () => {
     const failure = "The game lost the graphics card.";
     let message = failure;

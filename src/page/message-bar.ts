@@ -3,9 +3,13 @@ import { element, setText, setVisible } from "./dom.ts";
 import { errorText } from "./errors.ts";
 import { renderOpenglOffer } from "./opengl-offer.ts";
 
-/** Shows one message; an empty text hides the bar. */
-export function setMessage(text: string, error = false): void {
+/** Whether it outlasts the page on which it was shown. */
+let stays = false;
+
+/** Shows one message, which goes with the page that is open; an empty text hides the bar. */
+export function setMessage(text: string, error = false, lasting = false): void {
   const bar = element("message");
+  stays = lasting;
   setText(element("message-text"), text);
   renderOpenglOffer();
   setVisible(bar, text !== "");
@@ -13,6 +17,17 @@ export function setMessage(text: string, error = false): void {
 }
 
 export const messageText = (): string => element("message-text").textContent ?? "";
+
+export function leaveMessage(): void {
+  if (!stays) setMessage("");
+}
+
+const ASKS_TO_WAIT = /\bclose (it|the game|\w+) first\b|\b(finish|wait for) the current task\b/i;
+
+/** Nothing runs any more: what was refused for that could be done now. */
+export function dropAnswered(): void {
+  if (ASKS_TO_WAIT.test(messageText())) setMessage("");
+}
 
 /** Every failure the page meets ends here, in the main process's own words. */
 export function showError(error: unknown): void {

@@ -3,6 +3,7 @@ import { inJukeboxWindow } from "./bridge.ts";
 import { openDialog, openMenu } from "./dialogs.ts";
 import { element, setAttribute, setVisible } from "./dom.ts";
 import { shrinkConsole } from "./log-drawer.ts";
+import { leaveMessage } from "./message-bar.ts";
 import { type Services, services } from "./services.ts";
 
 type PageModule = Exclude<Extract<keyof Services, `teko${string}`>, "tekoOpenSplitSettings">;
@@ -64,6 +65,7 @@ export function showPage(key: string): void {
     page = next;
     // Left open on a hidden page, it would keep the controller within it.
     openMenu()?.hidePopover();
+    leaveMessage();
     // It covers part of the navigation.
     setVisible(element("update-card"), false);
     pageHooks[previous]?.hide?.();

@@ -7,6 +7,9 @@ import {
   generationNeeded,
   HIDDEN_ABILITY,
   HIDDEN_POWER,
+  itemGeneration,
+  moveGeneration,
+  speciesGeneration,
   type TeamSet,
 } from "../rules/team-sets.ts";
 import {
@@ -82,13 +85,17 @@ export function nameBook(data: BuilderData, offer: PartyOffer): NameBook {
   const later = laterOffers(data);
   // A form goes by the data's name, which is Showdown's: "Raichu-Alola", not "Alolan Raichu".
   const formName = (id: number) => later.at(-1)?.species[id]?.name;
-  // Without the forms that this party can't have: "Deoxys-Attack" is then its Deoxys.
-  const others = later.at(-1)?.dex.filter(({ national }) => national < FIRST_FORM) ?? [];
+  const named = ({ id, name, national }: ListedPokemon) => ({
+    id,
+    name: (national >= FIRST_FORM && formName(id)) || name,
+  });
+  const isForm = ({ national }: ListedPokemon) => national >= FIRST_FORM;
+  const all = later.at(-1)?.dex ?? [];
+  const own = new Set(offer.pickable.map(({ id }) => id));
   return {
-    species: [...offer.pickable, ...others].map(({ id, name, national }) => ({
-      id,
-      name: (national >= FIRST_FORM && formName(id)) || name,
-    })),
+    // Without the forms that this party can't have: "Deoxys-Attack" is then its Deoxys.
+    species: [...offer.pickable, ...all.filter((one) => !isForm(one))].map(named),
+    laterForms: all.filter((one) => isForm(one) && !own.has(one.id)).map(named),
     moves: offer.moves,
     items: [...data.items, ...later.flatMap(({ items }) => items)],
     balls: data.balls,
@@ -103,11 +110,22 @@ export const writingBook = (data: BuilderData, offer: PartyOffer): NameBook => (
   moves: [data, ...laterOffers(data)].flatMap(({ moves }) => moves),
 });
 
+/** The later generations that a party has anything of: 5 and 6 came into the game together. */
+function laterIn(sets: readonly TeamSet[]): string {
+  const needed = sets.flatMap(({ species, item, moves }) => [
+    speciesGeneration(species),
+    itemGeneration(item),
+    ...moves.map(moveGeneration),
+  ]);
+  const names = [4, 5, 6, 7].filter((one) => needed.includes(one === 5 ? 6 : one)).map(String);
+  return [names.slice(0, -1).join(", "), ...names.slice(-1)].filter(Boolean).join(" and ");
+}
+
 /** Why a party can't go down to a generation; null when it can. */
 export function generationProblem(sets: readonly TeamSet[], to: number): string | null {
   const needed = generationNeeded(sets);
   if (to === 3 && needed >= 4)
-    return "Take out its Generation 4 Pokémon, moves and items first: a Generation 3 party can't have them.";
+    return `Take out its Generation ${laterIn(sets)} Pokémon, moves and items first: a Generation 3 party can't have them.`;
   if (to < 7 && needed >= 7)
     return "Take out its Generation 7 Pokémon, moves and items first: only a Generation 7 party can have them.";
   if (to < 6 && (needed >= 6 || sets.some(({ ability }) => ability === HIDDEN_ABILITY)))

@@ -37,8 +37,8 @@ test.each<[string, Partial<TeamSet>]>([
   ],
   ["PIKACHU (Pikachu)\n- Feint Attack\n-Surf\n- surf\n- Cut\n- Fly\n- Dig", { moves: [185, 57, 15, 19] }],
   ["Unown-B (M)", { species: 201 }],
-  ["Deoxys-Attack", { species: 410 }],
-  ["Raichu-Alola", { species: 26 }],
+  ["A @ B (Pikachu) (F) @ Light Ball", { nickname: "A @ B", gender: "F", item: 202 }],
+  ["A @ B (Pikachu)", { nickname: "A @ B" }],
   ["Nidoran-F", { species: 29 }],
   ["Pikachu\n- hidden power fire", { moves: [237], ivs: [31, 30, 31, 30, 31, 30] }],
   ["Pikachu\n- Hidden Power [Dragon]\nIVs: 0 Atk / 99 Def", { moves: [237], ivs: [31, 0, 31, 31, 31, 31] }],
@@ -85,6 +85,19 @@ test("what can't be used is told", () => {
     "Mew: no held item called Hat.",
     "Abra: a party has six Pokémon at most.",
   ]);
+});
+
+test.each([
+  [3, "Deoxys-Attack", 410, 6],
+  [3, "Raichu-Alola", 26, 6],
+  [4, "Rotom-Wash", 505, 6],
+  [6, "Rotom-Wash", 754, 0],
+])("in generation %i %s is told where only a later party can have it", (generation, name, species, needs) => {
+  const { sets, problems } = read(name, generation);
+  expect(sets.map((set) => set.species)).toEqual([species]);
+  expect(problems).toEqual(
+    needs ? [expect.stringContaining(`${name}: only a Generation ${needs} party can have that form`)] : [],
+  );
 });
 
 test("every Pokémon, move, item and ability goes by a name that Showdown knows, and comes back by Showdown's", () => {

@@ -27,6 +27,8 @@ import type { Named } from "./battle-data/offers.ts";
 /** The names of the player's disc, for one generation of party. */
 export type NameBook = {
   species: readonly Named[];
+  /** The forms with stats of their own that only a later generation's party can have. */
+  laterForms: readonly Named[];
   moves: readonly Named[];
   items: readonly Named[];
   balls: readonly Named[];
@@ -72,7 +74,10 @@ function blocksOf(text: string): string[][] {
 }
 
 function firstLine(line: string) {
-  const [who = "", item = ""] = line.split(/\s@\s/).map((part) => part.trim());
+  const parts = line.split(/\s@\s/).map((part) => part.trim());
+  // A nickname may hold the sign too. What ends the line without an item is the species or the gender.
+  const item = parts.length > 1 && !parts.at(-1)?.endsWith(")") ? parts.pop() : "";
+  const who = parts.join(" @ ");
   const gender = /\(([MF])\)$/.exec(who);
   const names = who.slice(0, gender?.index).trim();
   const inner = /\(([^()]+)\)$/.exec(names);
@@ -180,6 +185,11 @@ export function parseShowdown(
       const set = defaultSet(species.id);
       set.nickname = searchKey(nickname) === searchKey(species.name) ? "" : cleanNickname(nickname);
       set.gender = genders(dex.gender(species.id)).find((one) => one === gender) ?? "";
+      const form = named(dex.laterForms, name);
+      if (form)
+        problems.push(
+          `${name}: only a Generation ${speciesGeneration(form.id)} party can have that form, so it's ${species.name}.`,
+        );
       const reading: Reading = { set, name: species.name, dex, problems };
       if (item) readItem(reading, item, generation);
       for (const line of lines.slice(0, MOST_LINES)) readLine(reading, line);

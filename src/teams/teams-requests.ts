@@ -5,7 +5,7 @@ import { config, requireFeature } from "../main/preferences.ts";
 import { asError } from "../main/tasks/task-error.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady } from "../port/checkout.ts";
-import { teamDisc } from "../port/team-disc.ts";
+import { partyDisc } from "../port/team-disc.ts";
 import { loadBattleData } from "./battle-data/battle-data.ts";
 import { fairyBattleData } from "./battle-data/fairy-data.ts";
 import { generationDex } from "./battle-data/generation-dex.ts";
@@ -24,13 +24,14 @@ async function withDex(rom: string, offer: LaterOffer) {
 
 export async function builderData(): Promise<BuilderData> {
   requireFeature("teamBuilder", "The team builder");
-  const rom = teamDisc();
+  const rom = partyDisc();
   const data = await loadBattleData(rom);
   const later = laterOffers(data);
   return {
     ...data,
     generations: Object.fromEntries(await Promise.all(later.map((offer) => withDex(rom, offer)))),
-    fairy: fairyBattleData(),
+    // Its moves come with the later generations' files.
+    fairy: later.length ? fairyBattleData() : null,
     gameTakesSets: !binaryReady(config.repo, config.game) || onlineFeatures(config.repo).members,
     categories: Object.fromEntries(later.map(({ generation }) => [generation, moveCategories(generation)])),
   };

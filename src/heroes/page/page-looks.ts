@@ -31,14 +31,18 @@ export const saving = saver({
   failed: (error) => tellSaving(errorText(error)),
 });
 
-/** Follows the chosen game, its save and the imported characters; the player's choices stay the page's. */
+/**
+ * Follows the chosen game, its save and the imported characters; the player's choices stay the page's. The save's hero
+ * comes first, which isn't a change to save.
+ */
 export async function refreshLooks(): Promise<HeroLooks> {
   const answer = await teko.heroLooks();
   const { game, heroes, saveHero, imported, unreadFile } = answer;
   setImported(imported);
   if (!looks && unreadFile)
     saveFailure = `Your heroes' colours couldn't be read. They are kept in ${unreadFile}.`;
-  looks = { ...(looks ?? answer), game, heroes, saveHero, imported };
+  const { shown } = looks?.game === game ? looks : { shown: saveHero };
+  looks = { ...(looks ?? answer), game, heroes, saveHero, imported, shown };
   return looks;
 }
 

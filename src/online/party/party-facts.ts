@@ -2,13 +2,14 @@ import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { discList } from "../../pokedex/disc/kept-disc.ts";
-import { teamDisc } from "../../port/team-disc.ts";
+import { partyDisc } from "../../port/team-disc.ts";
 import { chosenMechanics, type RoomRules } from "../../rules/formats.ts";
 import type { CrossOptions } from "../../rules/rooms/crossplay.ts";
 import type { Names } from "../../rules/rooms/members.ts";
-import { GENDER, HIDDEN_ABILITY } from "../../rules/team-sets.ts";
+import { GENDER, HIDDEN_ABILITY, validSpecies } from "../../rules/team-sets.ts";
 import { allFields } from "../../settings/game-fields.ts";
 import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
+import { generationDex } from "../../teams/battle-data/generation-dex.ts";
 import {
   type BattleData,
   laterOffers,
@@ -17,44 +18,49 @@ import {
   type SpeciesFacts,
 } from "../../teams/battle-data/offers.ts";
 
-/** What the checks of a party need from Colosseum's disc. They go on without what can't be read. */
+/** What the checks of a party need from the player's discs. They go on without what can't be read. */
 
 type Facts = {
-  disc: string;
+  discs: string;
   data?: BattleData;
-  /** Why there is no data. */
-  failure?: string;
   /** As the Pokédex names them. */
   species: readonly { id: number; name: string }[];
 };
 
 let facts: Facts | null = null;
 
-const colosseumDisc = (): string => allFields(config).colosseum?.rom ?? "";
+/** Either may be the one that is read. */
+const discs = (): string =>
+  Object.values(allFields(config))
+    .map((fields) => fields?.rom)
+    .join("\n");
 
-export const partyFactsAreRead = (): boolean => facts?.disc === colosseumDisc();
+export const partyFactsAreRead = (): boolean => facts?.discs === discs();
 
 /** Comes before a party is checked. Never fails, and is quick from the second time on. */
 export async function readPartyFacts(): Promise<void> {
-  const read: Facts = { disc: colosseumDisc(), species: [] };
+  const read: Facts = { discs: discs(), species: [] };
   try {
-    read.data = await loadBattleData(teamDisc());
-    read.species = await discList(read.disc);
+    const disc = partyDisc();
+    read.data = await loadBattleData(disc);
+    // XD's list ends with two whose numbers are other Pokémon's in a party.
+    read.species = (await discList(disc)).filter(({ id }) => validSpecies(id));
+    const latest = laterOffers(read.data).at(-1);
+    // A form as the page calls it, which checks the same party.
+    if (latest) read.species = [...read.species, ...(await generationDex(disc, latest.generation))];
   } catch (error) {
-    if (!read.data) read.failure = asError(error).message;
+    if (!read.data)
+      log(`Team builder: couldn't read genders and abilities from the disc (${asError(error).message}).`);
   }
   facts = read;
 }
 
-function speciesOf(generation: number, wanted: "genders" | "abilities"): Offer["species"] {
-  const { data, failure } = facts ?? {};
-  if (failure) log(`Team builder: couldn't read ${wanted} from the disc (${failure}).`);
-  return (generation >= 4 ? data?.generations[generation] : data)?.species ?? {};
-}
+const speciesOf = (generation: number): Offer["species"] | undefined =>
+  (generation >= 4 ? facts?.data?.generations[generation] : facts?.data)?.species;
 
 export function genderRatios(generation: number): (species: number) => number {
-  const all = speciesOf(generation, "genders");
-  return (species) => all[species]?.gender ?? GENDER.none;
+  const all = speciesOf(generation);
+  return (species) => all?.[species]?.gender ?? GENDER.none;
 }
 
 /** The disc's own names win. Each is looked for only once a sentence needs it: most parties have no problem. */
@@ -83,11 +89,10 @@ export function crossLater(rules: RoomRules): CrossOptions | undefined {
   const { battleRules, fairy } = rules;
   if (battleRules < 4 && !fairy) return undefined;
   const mechanics = chosenMechanics(rules);
-  let species: Offer["species"] | undefined;
-  const hasSlot = (wanted: number) => (id: number) => {
-    species ??= speciesOf(Math.max(battleRules, 4), "abilities");
-    return species[id]?.abilities.some(({ slot }) => slot === wanted) ?? false;
-  };
+  // Only what was read can say that a Pokémon has no such ability.
+  const species = speciesOf(Math.max(battleRules, 4));
+  const hasSlot = (wanted: number) => (id: number) =>
+    !species || (species[id]?.abilities.some(({ slot }) => slot === wanted) ?? false);
   return {
     later: battleRules >= 4,
     gen6: battleRules >= 6,

@@ -6,6 +6,7 @@ import { fullDisc } from "../../../world/index.ts";
 import { cardsHome } from "../../../world/saves/cards.ts";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { useFolders } from "../../main/folders.ts";
+import { activityLog, startNewLog } from "../../main/logs/log.ts";
 import { readPreferences, useConfig } from "../../main/preferences.ts";
 import { running } from "../../port/running/running.ts";
 import { normalize } from "../../rules/formats.ts";
@@ -93,6 +94,19 @@ test("a Flygon whose Levitate is its second ability goes to a room for both game
   for (const battleRules of [3, 4, 6, 7])
     expect(crossStory(members, normalize({ battleRules })).reasons).toEqual([]);
 }, 120_000);
+
+test("what couldn't be read of an ability isn't held against a Pokémon, and is logged once", async () => {
+  setUp(GAME, {});
+  startNewLog();
+  await readPartyFacts();
+  place.save(card, "colosseum", { party: [{ species: 229, ability: 1 }] });
+  const { members } = readStoryParty(card)!;
+  for (const _ of [1, 2]) expect(crossStory(members, normalize({ battleRules: 4 })).reasons).toEqual([]);
+  const lines = activityLog
+    .snapshot()
+    .filter(({ text }) => text.includes("couldn't read genders and abilities"));
+  expect(lines).toHaveLength(1);
+});
 
 test("XD's numbers become Colosseum's", () => {
   const party = [

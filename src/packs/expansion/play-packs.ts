@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { u16 } from "../../formats/bytes.ts";
 import {
   COLOSSEUM_RULES,
+  FIRST_LATER_ITEM,
   FIRST_LATER_ROW,
   isPackSpecies,
   speciesFromColosseum,
@@ -19,9 +20,11 @@ import { validateRom } from "../../port/disc-check.ts";
 import { packsFileLimit } from "../../port/probes.ts";
 import { type GenerationSettings, learnsetGeneration, normalize } from "../../rules/generations.ts";
 import { roomSettings } from "../../rules/rooms/room-settings.ts";
+import { itemGeneration, MOVE_LAST } from "../../rules/team-sets.ts";
 import { currentSaveDirectory } from "../../saves/cards.ts";
 import { newestCopy } from "../../saves/model/card.ts";
-import { allPlaces } from "../../saves/model/places.ts";
+import { allPlaces, bytesAt, isOccupied } from "../../saves/model/places.ts";
+import { type PokemonFields, read } from "../../saves/pokemon/record.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { keepRows } from "../folder/kept-rows.ts";
 import { hasPackEntries } from "../folder/read-packs.ts";
@@ -52,6 +55,8 @@ type Contents = Compiled &
   Pick<PlayPacks, "rules"> & {
     /** The species numbers of the Pokémon in it. */
     added: number[];
+    /** The later moves that the game has with it. */
+    moves: number[];
     /** What is wrong with the first of a pack that was left out. */
     fault: string;
   };
@@ -77,6 +82,7 @@ const NOTHING: Contents = {
   problems: [],
   rules: normalize({}),
   added: [],
+  moves: [],
   fault: "",
 };
 
@@ -84,8 +90,11 @@ const NOTHING: Contents = {
 const AWAY =
   "To have all of your save's Pokémon in the game, turn their generations on under Settings → Later generations, and put their packs back into the packs folder.";
 
-/** The species that the player plays on without, until the next press of Play. */
-const agreed = new Set<number>();
+const RULES_AWAY =
+  "To have them in the game, turn their generations and battle rules on under Settings → Later generations.";
+
+/** What the player plays on without, until the next press of Play. */
+const agreed = { species: new Set<number>(), carried: false };
 
 /** One thing that the file may hold, and what the log calls it when it can't be read. */
 type Plan = {
@@ -162,6 +171,7 @@ async function contentsOf({ rules, packs }: Plan, { disc, folder, root }: Play):
     ...compiled,
     rules,
     added: [...loaded.pokemon, ...loaded.generationPokemon].map(({ id }) => id),
+    moves: loaded.built.moves.map(({ id }) => id),
     fault: loaded.problems.map(problemText)[0] ?? "",
   };
 }
@@ -187,24 +197,54 @@ async function write(file: string, chunks: readonly Chunk[], root: string): Prom
   }
 }
 
-/** Asks before a story whose save has Pokémon that the game won't know; `missing` says what couldn't be read. */
-async function askToGoWithout({ added, fault }: Contents, missing: string): Promise<void> {
+/** Whether a Pokémon knows a move or holds an item that the game won't have. */
+function carriesMore({ moves, rules }: Contents, pokemon: PokemonFields): boolean {
+  const { item } = pokemon;
+  return (
+    pokemon.moves.some(({ id, shadow }) => !shadow && id > MOVE_LAST && !moves.includes(id)) ||
+    (item >= FIRST_LATER_ITEM && itemGeneration(item) > rules.battleRules)
+  );
+}
+
+/** Asks before a story whose save has what the game won't know; `missing` says what couldn't be read. */
+async function askToGoWithout(contents: Contents, missing: string): Promise<void> {
+  const { added, fault } = contents;
   const game = activeGame().id;
   const firstLater = speciesFromColosseum(game, FIRST_LATER_ROW);
   const save = attempt(() => newestCopy(currentSaveDirectory(), game));
-  const unknown = (save ? allPlaces(save.ctx) : [])
-    .map(({ buffer, at }) => u16(buffer, at))
-    .filter((species) => isPackSpecies(species) || species >= firstLater)
-    .filter((species) => !added.includes(speciesToColosseum(game, species)) && !agreed.has(species));
-  if (!unknown.length) return;
-  const why = missing || (unknown.some(isPackSpecies) && fault) || AWAY;
+  const all = (save ? allPlaces(save.ctx).filter(isOccupied) : []).map((spot) => {
+    const species = u16(spot.buffer, spot.at);
+    const isLater = isPackSpecies(species) || species >= firstLater;
+    return { species, spot, isAway: isLater && !added.includes(speciesToColosseum(game, species)) };
+  });
+  const unknown = all
+    .filter(({ species, isAway }) => isAway && !agreed.species.has(species))
+    .map(({ species }) => species);
+  const carrying = agreed.carried
+    ? []
+    : all.filter(
+        ({ spot, isAway }) => !isAway && save && carriesMore(contents, read(game, bytesAt(save.ctx, spot))),
+      );
+  if (!unknown.length && !carrying.length) return;
+  const away = unknown.length ? AWAY : RULES_AWAY;
+  const why = missing || (unknown.some(isPackSpecies) && fault) || away;
+  const carried = `${carrying.length} of your save's Pokémon ${carrying.length === 1 ? "knows a move or holds an item" : "know moves or hold items"} that the game doesn't have with these settings.`;
   const question = {
-    message: "Play without your packs' and later generations' Pokémon?",
-    detail: `Your save has ${unknown.length} of them, which the game won't know. ${why}`,
+    message: unknown.length
+      ? "Play without your packs' and later generations' Pokémon?"
+      : "Play without later generations' moves and items?",
+    detail: [
+      unknown.length && `Your save has ${unknown.length} of them, which the game won't know.`,
+      carrying.length && carried,
+      why,
+    ]
+      .filter(Boolean)
+      .join(" "),
     button: "Play without them",
   };
   if (!(await confirmed({ window: mainWindow() }, question))) throw stopsPlay(why);
-  for (const species of unknown) agreed.add(species);
+  for (const species of unknown) agreed.species.add(species);
+  agreed.carried = true;
 }
 
 /** Fails when the game mustn't be started without what couldn't be made; all else that is missing is logged. */
@@ -225,7 +265,10 @@ export async function preparePlayPacks(play: Play): Promise<PlayPacks> {
   const { chunks, sprites, rules, added } = contents;
   const own = added.filter(isPackSpecies).length;
   const later = added.length > own;
-  if (!play.restarted) agreed.clear();
+  if (!play.restarted) {
+    agreed.species.clear();
+    agreed.carried = false;
+  }
   if (!battle && !play.guest) await askToGoWithout(contents, missing);
   const relearner = supports("moveRelearner") && settings.moveRelearner !== false;
   if (!chunks.length && (battle || !relearner)) return { file: null, rules, own, later, sprites };

@@ -1,5 +1,5 @@
 import { inJukeboxWindow, teko } from "../bridge.ts";
-import { closeModal, openDialog, openMenu } from "../dialogs.ts";
+import { leaveDialog, leaveDialogs, openDialog, openMenu } from "../dialogs.ts";
 import { element } from "../dom.ts";
 import { consoleOpen, setConsoleOpen, showActivityLog } from "../log-drawer.ts";
 import { showError } from "../message-bar.ts";
@@ -12,11 +12,11 @@ import { start } from "./gamepad-nav.ts";
 /** B: the nearest thing that can be left. */
 function gamepadBack(): void {
   if (services.closePlayMenu()) return;
-  const [dropped, dialog] = [openMenu(), openDialog()];
+  const dropped = openMenu();
   if (dropped) {
     dropped.hidePopover();
-  } else if (dialog) {
-    dialog.close();
+  } else if (openDialog()) {
+    leaveDialog();
   } else if (consoleOpen()) {
     setConsoleOpen(false);
   } else if (currentPage() !== "play") {
@@ -30,7 +30,7 @@ function gamepadBack(): void {
 }
 
 function menu(): void {
-  if (openDialog()) closeModal(":not(*)");
+  if (openDialog()) leaveDialogs();
   else showPage(currentPage() === "settings" ? "play" : "settings");
 }
 

@@ -60,13 +60,9 @@ const RULES_NOTES: Record<number, string> = {
 };
 
 function renderRulesNote(record: StateRecord): void {
-  const { id, shortName } = chosenGame(record);
+  const { shortName } = chosenGame(record);
   const rules = RULES_NOTES[Number(record.config.settings.battleRules)] ?? `${shortName}'s own battle rules.`;
-  const online =
-    id === "colosseum"
-      ? "Online battles use the room's rules."
-      : `${shortName}'s online battles use Gen 3 rules for now.`;
-  setText(noteOf("battleRules"), `${rules} ${online}`);
+  setText(noteOf("battleRules"), `${rules} Online battles use the room's rules.`);
 }
 
 const GENERATIONS = [

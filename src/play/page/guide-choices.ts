@@ -105,12 +105,7 @@ export const GUIDE_SWITCHES = {
     "Teaching a TM doesn't use it up, as in later games.",
   ),
   skipMovies: at("extras", "skipMovies", "Skip movies", "Straight past the logos and the opening movies."),
-  chooseHero: at(
-    "extras",
-    "playAs",
-    "Choose your hero",
-    "Play as Brendan, May, Red or Leaf instead of the game's own hero.",
-  ),
+  chooseHero: at("extras", "playAs", "Choose your hero", "A New Game asks whom you want to play as."),
   chooseStarters: at("extras", "starters", "", "Begin a New Game with any Pokémon you like."),
   moveRelearner: at(
     "extras",

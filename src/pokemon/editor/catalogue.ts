@@ -10,6 +10,7 @@ import {
   speciesToColosseum,
   TYPE_NAMES,
 } from "../../generations/numbering.ts";
+import { attempt } from "../../main/files/files.ts";
 import { config } from "../../main/preferences.ts";
 import type { Rows } from "../../packs/folder/kept-rows.ts";
 import { generationPokemon } from "../../packs/generation-pokemon.ts";
@@ -20,7 +21,7 @@ import { FORM_FEMALE, type PackPokemon } from "../../packs/pack-pokemon.ts";
 import { applyBuiltToPokedex } from "../../packs/pokedex-entries.ts";
 import { type LoadedPacks, readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { ROW } from "../../packs/rows/row-layout.ts";
-import { teamDisc } from "../../port/team-disc.ts";
+import { partyDisc, teamDisc } from "../../port/team-disc.ts";
 import { rowOf } from "../../rules/form-rows.ts";
 import type { Built } from "../../rules/later/build.ts";
 import { ownRows, rowLevelUp, type TableSpecies } from "../../rules/later/game-tables.ts";
@@ -29,7 +30,7 @@ import type { GameId } from "../../settings/games.ts";
 import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
 import { fairyData } from "../../teams/battle-data/fairy-data.ts";
 import { listDiscPokemon, listPackPokemon } from "../../teams/battle-data/generation-dex.ts";
-import { abilitiesUnder, abilityBook, builtFor } from "../../teams/battle-data/later-offer.ts";
+import { abilitiesUnder, abilityBook, builtFor, laterNames } from "../../teams/battle-data/later-offer.ts";
 import { atLevel } from "../../teams/battle-data/learning.ts";
 import {
   type BattleData,
@@ -64,6 +65,8 @@ export type Catalogue = {
   items: HeldItem[];
   /** Only to name what a Pokémon carries already. */
   otherItems: Named[];
+  /** What other settings would bring: a Pokémon keeps it when they are turned off. */
+  turnedOff: { moves: Named[]; items: Named[] };
 };
 
 const FEMALE_VARIANT = 0x80;
@@ -100,9 +103,49 @@ function xdOwn({ tables, generationPokemon: there }: LoadedPacks, sources?: Mode
   return generationPokemon(tables, { ...built, species }, { sources, listing: true }).pokemon;
 }
 
+type Offered = Omit<Catalogue, "turnedOff">;
+
+function withTurnedOff(offered: Offered): Catalogue {
+  const all = laterNames();
+  const missing = (named: readonly Named[], there: readonly Named[]) => {
+    const ids = new Set(there.map(({ id }) => id));
+    return named.filter(({ id }) => !ids.has(id));
+  };
+  const { moves, items, otherItems } = offered;
+  const turnedOff = {
+    moves: missing(all.moves, moves),
+    items: missing(all.items, [...items, ...otherItems]),
+  };
+  return { ...offered, turnedOff };
+}
+
+const otherItemsOf = ({ balls, otherItems }: BattleData): Named[] =>
+  [...balls, ...otherItems].map(({ id, name }) => ({ id, name }));
+
+/** Without Colosseum's disc XD has neither packs nor later generations, whatever the settings say. */
+async function ownCatalogue(rom: string): Promise<Catalogue> {
+  const battle = await loadBattleData(rom);
+  const listed = await listDiscPokemon(rom);
+  return withTurnedOff({
+    generation: COLOSSEUM_RULES,
+    battleRules: COLOSSEUM_RULES,
+    species: listed.flatMap((one) => {
+      const id = speciesToColosseum("xd", one.id);
+      const facts = battle.species[id];
+      return facts ? [{ ...one, ...facts, id, ownName: one.name, looks: [] }] : [];
+    }),
+    moves: battle.moves,
+    items: battle.items,
+    otherItems: otherItemsOf(battle),
+  });
+}
+
 /** `rows` are those of the packs' Pokémon in it. */
 export async function editorCatalogue(game: GameId): Promise<{ catalog: Catalogue; rows: Rows }> {
-  const rom = teamDisc("The Pokémon editor reads its Pokémon");
+  const reader = "The Pokémon editor reads its Pokémon";
+  if (game === "xd" && !attempt(() => teamDisc()))
+    return { catalog: await ownCatalogue(partyDisc(reader)), rows: new Map() };
+  const rom = teamDisc(reader);
   const battle = await loadBattleData(rom);
   const loaded = await readPokemonPacks(rom, config.settings, { listing: true });
   const { tables, built } = loaded;
@@ -148,14 +191,14 @@ export async function editorCatalogue(game: GameId): Promise<{ catalog: Catalogu
   }
 
   const { gen7Moves, gen6Moves, laterMoves, hiddenAbilities } = receiver;
-  const catalog = {
+  const catalog = withTurnedOff({
     generation: gen7Moves ? 7 : gen6Moves || hiddenAbilities ? 6 : laterMoves ? 4 : COLOSSEUM_RULES,
     battleRules: rules,
     species: [...disc, ...later].flatMap(withFacts),
     moves: movesUnder(battle, built, fairy?.moves ?? []),
     items: (battle.generations[rules] ?? battle).items,
-    otherItems: [...battle.balls, ...battle.otherItems].map(({ id, name }) => ({ id, name })),
-  };
+    otherItems: otherItemsOf(battle),
+  });
   return { catalog, rows: loaded.rows };
 }
 

@@ -2,8 +2,10 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { worldBuilderData } from "../../../world/creatures/builder-data.ts";
 import { writeFiles } from "../../../world/files.ts";
+import { fullDisc } from "../../../world/index.ts";
 import { packPokemon } from "../../../world/packs/packs.ts";
 import { cardsHome } from "../../../world/saves/cards.ts";
+import { readPreferences, useConfig } from "../../main/preferences.ts";
 import { pokemonPacksDirectory } from "../../packs/pack-pokemon.ts";
 import { isInTrade, tellArrivals, tradeInProgress } from "../../trades/trades.ts";
 import { editorRequests } from "./editor-requests.ts";
@@ -64,4 +66,32 @@ test("a pack's Pokémon keeps its number once it was offered, also when a pack c
     [253, "Second"],
     [252, "First"],
   ]);
+}, 120_000);
+
+test("XD without Colosseum's disc edits what its own disc has, and names what is turned off", async () => {
+  const home = cardsHome();
+  onTestFinished(home.remove);
+  for (const [name, value] of Object.entries(home.env)) vi.stubEnv(name, value);
+  onTestFinished((await worldBuilderData()).remove);
+  const rom = await fullDisc("xd");
+  useConfig(readPreferences({ game: "xd", rom: "", games: { xd: { rom } } }));
+  const party = [{ species: 414, moves: [33, 375], item: 0x252 }];
+  home.save(join(home.cards.xd, "card-a"), "xd", { party });
+
+  const opened = await editorRequests["pokemon-edit-open"]!(SENDER, PLACE);
+  const { catalog, values } = opened;
+  expect(values).toMatchObject({ species: 472, moves: [33, 358], item: 0x224 });
+  expect(catalog.species.find(({ id }) => id === 472)).toMatchObject({ name: "Munchlax" });
+  const named = (list: { id: number; name: string }[], id: number) => list.find((one) => one.id === id)?.name;
+  expect([named(catalog.turnedOff.moves, 358), named(catalog.turnedOff.moves, 33)]).toEqual([
+    "Roost",
+    undefined,
+  ]);
+  expect(named(catalog.turnedOff.items, 0x224)).toEqual(expect.any(String));
+  const edit = (changes: object) =>
+    editorRequests["pokemon-edit-save"]!(SENDER, { ...opened, values: changes });
+  await expect(edit({ moves: [33, 359] })).rejects.toThrow("The game doesn't have one of those moves.");
+  await edit({ species: 25, moves: [358, 85] });
+  const { values: saved } = await editorRequests["pokemon-edit-open"]!(SENDER, PLACE);
+  expect(saved).toMatchObject({ species: 25, moves: [358, 85], item: 0x224 });
 }, 120_000);

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { livedInWorld } from "../../../world/index.ts";
 import { openLauncher } from "../../../world/launcher.ts";
+import { plugInController } from "../../../world/page/controller.ts";
 import { barriers } from "../../../world/page/page-checks.ts";
 import { lendDialogs } from "../../../world/page/team-dialogs.ts";
 import type { EditOpened } from "./editor-requests.ts";
@@ -60,4 +61,47 @@ test.each([
   await open("{ area: 'party', box: 0, slot: 4 }");
   const locked = ["Species", "Nature", "HP IVs", "Nickname"].map((label) => field(label).isDisabled());
   expect(await Promise.all(locked)).toEqual([true, true, true, false]);
+});
+
+test("every way out of an edited Pokémon asks first, and one that wasn't changed just closes", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "pokemon-editor-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const world = await livedInWorld(folder);
+  onTestFinished(world.close);
+  const { page, close, process: child } = await openLauncher(world);
+  onTestFinished(close);
+  const pad = await plugInController(page);
+  await page.locator("#nav-pokemon").click();
+  const editor = page.locator("#pokemon-editor");
+  const question = page.getByRole("dialog", { name: /^Drop your changes to / });
+  async function edit(): Promise<void> {
+    await page.getByRole("button", { name: "Edit Pokémon" }).click();
+    await editor.waitFor();
+  }
+  await page.locator("#pokemon-storage .sprite-tile").first().click();
+
+  await edit();
+  await page.keyboard.press("Escape");
+  await editor.waitFor({ state: "hidden" });
+
+  await edit();
+  await page.getByLabel("Nickname", { exact: true }).fill("Ada");
+  const waysOut: Record<string, () => Promise<unknown>> = {
+    Escape: () => page.keyboard.press("Escape"),
+    "×": () => editor.getByRole("button", { name: "Close", exact: true }).click(),
+    B: () => pad("back"),
+    "the window": () => page.locator("#window-close").click(),
+  };
+  for (const [way, leave] of Object.entries(waysOut)) {
+    await leave();
+    await question.waitFor({ timeout: 5000 }).catch(() => expect.fail(`${way} asked nothing`));
+    // The browser lets a page refuse only every other Escape.
+    await page.keyboard.press("Escape");
+    await question.waitFor({ state: "hidden" });
+  }
+  expect(await page.getByLabel("Nickname", { exact: true }).inputValue()).toBe("Ada");
+
+  await page.locator("#window-close").click();
+  await question.getByRole("button", { name: "Drop changes" }).click();
+  await expect.poll(() => child.exitCode, { timeout: 20_000 }).toBe(0);
 });

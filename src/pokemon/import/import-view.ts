@@ -1,6 +1,7 @@
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { TradeSummary } from "../../trades/summary.ts";
+import type { LaterSpecies } from "../model/later-species.ts";
 
 /** What the import window is drawn from. */
 
@@ -27,7 +28,6 @@ export type PlaceView = PokemonPlace & {
 };
 
 /** What the data files say of a species. */
-export type LaterSpecies = { name: string; types: string[]; stats: number[] };
 
 export type FileView = FileFacts &
   Stored<PlaceView> & {

@@ -1,6 +1,4 @@
 import { basename } from "node:path";
-import { STAT_KEYS } from "../../generations/data-types.ts";
-import { generationOf, numberOf } from "../../generations/numbering.ts";
 import type { Sender } from "../../main/bridge.ts";
 import { choosePaths } from "../../main/dialogs.ts";
 import { broadcast } from "../../main/events.ts";
@@ -19,7 +17,8 @@ import type { GameId } from "../../settings/games.ts";
 import { summary } from "../../trades/summary.ts";
 import { type Purpose, reachSave, saveNow, tradeReceiver } from "../../trades/trade-access.ts";
 import { isInTrade } from "../../trades/trades.ts";
-import { type ImportEntry, speciesData } from "./entry.ts";
+import { laterSpeciesOf } from "../model/later-species.ts";
+import type { ImportEntry } from "./entry.ts";
 import { type ImportFile, mapStored, readFile } from "./import-file.ts";
 import {
   ALREADY,
@@ -28,7 +27,6 @@ import {
   type ImportKind,
   type ImportResult,
   type ImportWindowView,
-  type LaterSpecies,
 } from "./import-view.ts";
 import { type ImportJudgement, judge } from "./judge.ts";
 
@@ -68,14 +66,6 @@ const importProblem = (kind: ImportKind): string | null =>
 function requireUsable(kind: ImportKind): void {
   const problem = importProblem(kind);
   if (problem) throw new Error(problem);
-}
-
-function laterSpeciesOf(species: number): LaterSpecies | null {
-  const number = numberOf(species);
-  const data = generationOf(number) > 3 ? speciesData(number) : undefined;
-  if (!data) return null;
-  const { name, gameName = name, types, stats } = data;
-  return { name: gameName, types: [...types], stats: STAT_KEYS.map((key) => stats[key]) };
 }
 
 /** Of a Pokémon that a trade has, a fresh copy would pass for it when the trade is called off, and what it learned be lost. */

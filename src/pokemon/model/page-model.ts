@@ -1,14 +1,16 @@
 /** The chosen game's save for the Pokémon page: the running game's own, else the card's. Read afresh each time. */
+import { speciesToColosseum } from "../../generations/numbering.ts";
 import { activeGame } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { poolFor } from "../../saves/access/save-access.ts";
 import { damageOf, readCard } from "../../saves/model/card.ts";
-import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
+import { everyPokemon, type ModelPokemon, type SaveModel } from "../../saves/model/save-model.ts";
 import { offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
 import { isRunning, liveGame } from "../../saves/presence.ts";
 import { SHADOWTRADE, saveDirectoryOf, whyNoSave } from "../../trades/trade-access.ts";
 import { trades } from "../../trades/trades.ts";
 import { formChoices } from "./forms.ts";
+import { laterSpeciesOf } from "./later-species.ts";
 import type { PagePokemon, PageSave, PokemonPageView } from "./page-view.ts";
 
 const CONTINUE = "Continue your save in the game to see its Pokémon as they are now and trade.";
@@ -34,6 +36,16 @@ function forPage(model: SaveModel): PageSave {
   return { ...model, party: model.party.map(extend), boxes };
 }
 
+function laterSpeciesIn(model: SaveModel): PokemonPageView["laterSpecies"] {
+  const all = new Set(everyPokemon(model).map(({ species }) => species));
+  return Object.fromEntries(
+    [...all].flatMap((species) => {
+      const later = laterSpeciesOf(speciesToColosseum(model.game, species));
+      return later ? [[species, later]] : [];
+    }),
+  );
+}
+
 export function pokemonPage(): PokemonPageView {
   const game = activeGame().id;
   const gameRunning = isRunning(game);
@@ -51,6 +63,7 @@ export function pokemonPage(): PokemonPageView {
   }
   return {
     game,
+    laterSpecies: model ? laterSpeciesIn(model) : {},
     source: model?.source ?? null,
     model: model && forPage(model),
     notice,

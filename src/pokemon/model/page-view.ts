@@ -2,6 +2,7 @@ import type { LiveHead } from "../../saves/access/save-access.ts";
 import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { ShadowtradeView } from "../../trades/shadowtrade/shadowtrade-view.ts";
+import type { LaterSpecies } from "./later-species.ts";
 
 /** The Pokémon page as the page is given it. */
 
@@ -30,6 +31,8 @@ export type PageSave = Omit<SaveModel, "party" | "boxes"> & {
 
 export type PokemonPageView = {
   game: GameId;
+  /** The save's later Pokémon by their numbers in it, also of generations that are off. */
+  laterSpecies: Record<number, LaterSpecies>;
   source: "live" | "card" | null;
   model: PageSave | null;
   notice: string | null;

@@ -9,12 +9,15 @@ import { chosenGame, current } from "../../page/record.ts";
 import type { EditSaved } from "../../saves/editor/edit-save.ts";
 import { openPokemonEditor } from "../editor/page/pokemon-editor.ts";
 import type { FormChoices, PagePokemon } from "../model/page-view.ts";
+import { whyAway } from "./names.ts";
 import { held, redraw, refresh, selectedPokemon } from "./page-state.ts";
 import { placeOf } from "./shelf.ts";
 
 export function editProblem(pokemon: PagePokemon): string | null {
   const { view, online, local } = held;
   if (!view?.model) return "No Pokémon selected.";
+  const away = whyAway(pokemon);
+  if (away) return away;
   if (view.gameRunning || !view.canEdit) return "Close the game to edit Pokémon in your save.";
   if (pokemon.egg) return "Eggs can't be edited.";
   const trading = view.trades.busy || online?.room?.trade || local?.trade;

@@ -1,6 +1,6 @@
 /** What the Pokémon page holds, and the few things that every part of it does: read again, draw. */
 import { teko } from "../../page/bridge.ts";
-import { isReadingDex, readDex } from "../../page/dex.ts";
+import { isReadingDex, knowLater, readDex } from "../../page/dex.ts";
 import { errorText } from "../../page/errors.ts";
 import { showError } from "../../page/message-bar.ts";
 import { chosenGame, current } from "../../page/record.ts";
@@ -67,6 +67,7 @@ async function read(): Promise<void> {
   const before = held.view;
   const tradesBefore = before?.trades;
   const names = readDex(view.game);
+  knowLater(view.laterSpecies);
   if (isReadingDex()) {
     await Promise.race([names, new Promise((late) => setTimeout(late, NAMES_WAIT_MS))]);
     if (isReadingDex()) void names.then(redraw);

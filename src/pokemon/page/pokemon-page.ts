@@ -118,7 +118,10 @@ function openTrade(): TemplateResult | null {
 function draw(): void {
   const root = element("page-pokemon");
   const hadFocus = root.contains(document.activeElement);
-  render(openTrade() ?? overview(), root);
+  const trade = openTrade();
+  // What was said before it would lie over its steps.
+  if (trade && !find("trade-window")) setMessage("");
+  render(trade ?? overview(), root);
   // When the pressed button has gone, the keyboard goes on from the top of the page, not of the window.
   if (hadFocus && !root.contains(document.activeElement))
     (find("trade-window") ?? find("pokemon-overview"))?.focus();

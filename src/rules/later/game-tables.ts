@@ -32,6 +32,8 @@ export const rowStats = (row: Uint8Array): number[] =>
   STAT_KEYS.map((_, stat) => u16(row, SPECIES_ROW.stats + stat * 2));
 
 /** XD's rows have them at another place. */
+export const XD_LEVEL_UP = 0xc4;
+
 export function rowLevelUp(row: Uint8Array, first = SPECIES_ROW.levelUp): LevelMove[] {
   const places = Array.from({ length: LEVEL_MOVES }, (_, slot) => first + slot * 4);
   return places

@@ -214,7 +214,12 @@ describe("rooms for both games", () => {
   const NO_ITEM = "which the other game doesn't have as a held item.";
 
   test.each<[CrossOptions, Given, string[]]>([
-    [{}, { species: 413, moves: [355] }, ["P413 isn't a Pokémon both games have."]],
+    [{}, { species: 260, moves: [355] }, ["P260 isn't a Pokémon both games have."]],
+    [
+      { later: true },
+      { species: 754 },
+      ["P754 is a Generation 6 Pokémon, which play only under X and Y battle rules."],
+    ],
     [
       {},
       { moves: [360, 400, 1, 1], item: 175 },

@@ -1,12 +1,13 @@
 /** What both games keep alike: names, species, moves, items and the trainers' models. */
-import { marked, s16, u8, u16, u32, view } from "../../formats/bytes.ts";
+import { marked, u8, u16, u32, view } from "../../formats/bytes.ts";
 import type { Disc } from "../../formats/disc/disc.ts";
 import { ABILITY_MESSAGES, SPECIES, TABLES, table } from "../../formats/disc/game-tables.ts";
 import { dolOffset } from "../../formats/disc/main-program.ts";
 import { displayName } from "../../formats/disc/messages.ts";
+import { ITEM_TEXTS, itemRows, MOVE_TEXTS, moveRows } from "../../formats/disc/named-rows.ts";
 import { bodySprite, spritesOf } from "../../formats/disc/sprites.ts";
 import { attempt } from "../../main/files/files.ts";
-import { rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
+import { rowAbilities, rowLevelUp, XD_LEVEL_UP } from "../../rules/later/game-tables.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { DiscSpecies, DiscStory, Item, Move } from "../story-data.ts";
 
@@ -15,18 +16,8 @@ type Messages = ReadonlyMap<number, string>;
 const LAST_ABILITY = 77;
 const LAST_PLAIN_MOVE = 354;
 const SPECIES_ROW = { national: 0x12, name: 0x18 };
-const XD_LEVEL_UP = 0xc4;
-const MOVE_ROW = { size: 0x38, target: 3, name: 0x20 };
-const MOVES = {
-  colosseum: { at: 0x11c7c4, last: 356, power: 0x16 },
-  xd: { at: 0xa0a60, last: 374, power: 0x18 },
-};
-const ITEM_ROW = { size: 0x28, price: 6, coupons: 8, name: 0x10 };
-/** Colosseum's are addresses of the main program, XD's places in common_rel. */
-const ITEMS = {
-  colosseum: { slots: 0x803681e8, rows: 0x80363ce8, last: 547, count: Infinity },
-  xd: { slots: 0x1dd90, rows: 0x1e234, last: 593, count: 444 },
-};
+const MOVE_TARGET = 3;
+const ITEM_ROW = { price: 6, coupons: 8 };
 const MODELS = {
   colosseum: { address: 0x80370840, count: 76, size: 12 },
   xd: { address: 0x8040ce88, count: 68, size: 8 },
@@ -84,37 +75,26 @@ function readSpecies(
   return species;
 }
 
-function readMoves({ game, data, messages }: OpenStory): Move[] {
-  const { at, last, power } = MOVES[game];
-  const move = (id: number): Move => {
-    const row = view(data, at + id * MOVE_ROW.size, MOVE_ROW.size);
-    const name = shownName(messages.get(u32(row, MOVE_ROW.name)));
-    return {
+const readMoves = ({ game, data, messages }: OpenStory): Move[] =>
+  moveRows(data, game === "xd")
+    .map(({ id, row, power }) => ({
       id,
-      name,
+      name: shownName(messages.get(u32(row, MOVE_TEXTS.name))),
       shadow: id > LAST_PLAIN_MOVE,
-      power: s16(row, power),
-      target: u8(row, MOVE_ROW.target),
-    };
-  };
-  return from1(last).map(move).filter(isNamed);
-}
+      power,
+      target: u8(row, MOVE_TARGET),
+    }))
+    .filter(isNamed);
 
-function readItems({ disc, game, data, messages }: OpenStory): Item[] {
-  const { slots, rows, last, count } = ITEMS[game];
-  const bytes = game === "xd" ? data : disc.dol();
-  const [slotsAt = 0, rowsAt = 0] = [slots, rows].map((place) =>
-    game === "xd" ? place : dolOffset(bytes, place),
-  );
-  const item = (id: number): Item[] => {
-    const slot = u16(bytes, slotsAt + id * 2);
-    if (!slot || slot >= count) return [];
-    const row = view(bytes, rowsAt + slot * ITEM_ROW.size, ITEM_ROW.size);
-    const name = shownName(messages.get(u32(row, ITEM_ROW.name)));
-    return [{ id, name, price: u16(row, ITEM_ROW.price), coupons: u16(row, ITEM_ROW.coupons) }];
-  };
-  return from1(last).flatMap(item).filter(isNamed);
-}
+const readItems = ({ disc, game, data, messages }: OpenStory): Item[] =>
+  itemRows({ data, dol: disc.dol() }, game === "xd")
+    .map(({ id, row }) => ({
+      id,
+      name: shownName(messages.get(u32(row, ITEM_TEXTS.name))),
+      price: u16(row, ITEM_ROW.price),
+      coupons: u16(row, ITEM_ROW.coupons),
+    }))
+    .filter(isNamed);
 
 export function readTables(
   story: OpenStory,

@@ -43,12 +43,24 @@ test("the disc's moves, items and balls, read once", () => {
   );
 });
 
-test("another game's disc is refused and not kept", async () => {
-  const xd = await fullDisc("xd");
-  const both = await Promise.allSettled([loadBattleData(xd), loadBattleData(xd)]);
-  expect(both).toMatchObject([{ status: "rejected" }, { status: "rejected" }]);
+test("XD's disc alone gives a Generation 3 party the same, and no later generation", async () => {
+  const alone = await loadBattleData(await fullDisc("xd"));
+  expect(alone.generations).toEqual({});
+  const own = ({ items, ...offer }: BattleData) => ({ items, moves: offer.moves, balls: offer.balls });
+  expect(own(alone)).toEqual(own(data));
+  const known = (offer: BattleData) =>
+    Object.keys(data.species).map((id) => {
+      const { learnset, ...others } = offer.species[Number(id)]!;
+      return { id, ...others, moves: learnset.map(([move]) => move).sort((a, b) => a - b) };
+    });
+  expect(known(alone)).toEqual(known(data));
+  // Bonsly, by Colosseum's number.
+  expect(alone.species[464]?.abilities).not.toEqual([]);
+}, 60_000);
 
-  // Others are answered while the disc is read again, and one who can't wait finishes the same reading.
+test("a disc is read while others are answered, and one who can't wait finishes the same reading", async () => {
+  // Another disc takes the place of what was kept.
+  await loadBattleData(await fullDisc("xd"));
   const loading = loadBattleData(rom);
   expect(await Promise.race([loading, setImmediate("answered")])).toBe("answered");
   data = battleData(rom);

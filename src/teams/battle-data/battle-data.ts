@@ -12,6 +12,8 @@ function* readBattleData(rom: string): Steps<BattleData> {
   const files = readOfferFiles(rom);
   yield;
   const disc = yield* discOffer(files);
+  // Later generations are made from Colosseum's tables.
+  if (files.xd) return { ...disc, generations: {} };
   yield;
   const tables = packTables(rom);
   const generations: Record<number, LaterOffer> = {};
@@ -46,7 +48,7 @@ function takeStep(reading: Reading): void {
   }
 }
 
-/** `rom` is Colosseum's disc (`teamDisc()`). Everyone gets the same record: copy what is to be changed. */
+/** `rom` is the disc of `partyDisc()`. Everyone gets the same record: copy what is to be changed. */
 export async function loadBattleData(rom: string): Promise<BattleData> {
   const reading = readingOf(rom);
   const giveWay = givingWay();

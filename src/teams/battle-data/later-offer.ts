@@ -24,12 +24,14 @@ import {
   type LaterOffer,
   type LaterSpeciesFacts,
   type Learned,
+  type Named,
   type Offer,
 } from "./offers.ts";
 
 /** Ruby's Cacophony is in no later game, so Air Lock has its number there. */
 const CACOPHONY = 76;
 const AIR_LOCK = 77;
+const LATEST = 7;
 
 const generationBuilt = new WeakMap<PackTables, Map<string, Built>>();
 
@@ -67,6 +69,15 @@ function itemsOf(generation: number): HeldItem[] {
   const own = items.map((item) => ({ generation, ...item, berry: item.berry === true }));
   return inherits ? [...itemsOf(inherits), ...own] : own;
 }
+
+/** Every move and item that any settings bring, named without a disc. */
+export const laterNames = (): { moves: Named[]; items: Named[] } => ({
+  moves: Object.entries(load(LATEST).moves).map(([number, { name }]) => ({
+    id: colosseumMove(Number(number)),
+    name,
+  })),
+  items: itemsOf(LATEST).map(({ id, name }) => ({ id, name })),
+});
 
 function laterItems(items: readonly HeldItem[], generation: number): HeldItem[] {
   const own = new Set(items.map(({ id }) => id));

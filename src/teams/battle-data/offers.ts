@@ -46,7 +46,9 @@ export type Offer<Species = SpeciesFacts> = {
 
 export type LaterOffer = Offer<LaterSpeciesFacts> & { generation: number };
 
-export type DiscOffer = Offer & {
+export type DiscSpecies = SpeciesFacts & { growthRate: string };
+
+export type DiscOffer = Offer<DiscSpecies> & {
   balls: Described[];
   /** The disc's items that do nothing when held, which a save's Pokémon may still carry. */
   otherItems: Named[];

@@ -14,7 +14,7 @@ import { pageFailed, pageWaiting } from "../../page/parts/page-states.ts";
 import { GENERATIONS, generationOf, type TeamSet } from "../../rules/team-sets.ts";
 import { PARTY_SIZE } from "../../saves/layouts.ts";
 import { NAME_LENGTH, type Party } from "../../settings/online-setup.ts";
-import type { BuilderData } from "../battle-data/offers.ts";
+import { type BuilderData, laterOffers } from "../battle-data/offers.ts";
 import { generationProblem, nameBook, partyOffer, writingBook } from "../party-offer.ts";
 import { formatShowdown, type NameBook, parseShowdown } from "../team-text.ts";
 import { type Builder, focusSlot, pickerFor, SEARCH_LABEL, showSet } from "./builder.ts";
@@ -56,6 +56,15 @@ type Session = Builder & {
 
 const GENERATION_HELP =
   "Gen 3: Colosseum's Pokémon and moves, under any battle rules. Gen 4: adds Diamond, Pearl and Platinum's, under Diamond and Pearl or X and Y battle rules. Gen 6: adds Generation 5 and 6's Pokémon, every move of theirs, hidden abilities and new items, under X and Y battle rules. Gen 7: adds Generation 7's Pokémon, moves and items, under Sun and Moon battle rules.";
+
+const NO_LATER =
+  "Later generations' parties are made from Pokémon Colosseum's disc. Choose Colosseum on the Play page and set up its disc first.";
+
+/** XD's disc alone has none. */
+function lacksLater(): boolean {
+  const data = teamData();
+  return data !== null && !laterOffers(data).length;
+}
 
 let session: Session | null = null;
 
@@ -106,7 +115,9 @@ const rulesOf = ({ options }: Session, generation: number) => ({
 
 function takeOffer(party: Session): void {
   const data = teamData();
-  party.offer = data && partyOffer(data, discPokemon(), rulesOf(party, party.generation));
+  const { generation } = party;
+  const missing = !data || (generation > 3 && lacksLater());
+  party.offer = missing ? null : partyOffer(data, discPokemon(), rulesOf(party, generation));
 }
 
 function setGeneration(party: Session, to: number): void {
@@ -143,10 +154,10 @@ function readText(data: BuilderData, party: Session, text: string): ReadTeam {
 function generationField(party: Session): TemplateResult {
   const { generation: own, loading } = party;
   const lacking = (generation: number) =>
-    !loading && generation > Math.max(own, 4) && !teamData()?.generations[generation];
+    !loading && generation > Math.max(own, lacksLater() ? 3 : 4) && !teamData()?.generations[generation];
   return choice({
     label: "Generation",
-    title: GENERATION_HELP,
+    title: lacksLater() ? NO_LATER : GENERATION_HELP,
     options: GENERATIONS.map((generation) => [generation, `Gen ${generation}`, lacking(generation)]),
     value: own,
     onChange: (generation) => setGeneration(party, generation),
@@ -168,7 +179,7 @@ function mainArea(party: Session) {
   const { offer, picker, sets, current } = party;
   const set = sets[current];
   if (party.loading) return pageWaiting("Reading the Pokédex from your disc…");
-  if (!offer) return pageFailed(loadFailure(), () => readData(party));
+  if (!offer) return pageFailed(loadFailure() || NO_LATER, () => readData(party));
   if (picker) return speciesPicker(party, picker, offer.pickable);
   return set ? keyed(set, setEditor(party, offer, set)) : nothing;
 }

@@ -6,7 +6,7 @@ import { asError } from "../../main/tasks/task-error.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";
 import type { DiscEntry, PackEntry } from "../../pokedex/entries.ts";
 import { pokedexList } from "../../pokedex/list/pokedex-list.ts";
-import { teamDisc } from "../../port/team-disc.ts";
+import { partyDisc } from "../../port/team-disc.ts";
 import { read } from "../../saves/pokemon/record.ts";
 import type { GameId } from "../../settings/games.ts";
 import { battleData } from "../../teams/battle-data/battle-data.ts";
@@ -39,9 +39,9 @@ async function dexOf(game: GameId): Promise<Dex> {
   return last?.game === game ? last.dex : new Map();
 }
 
-/** Species by the game's numbers; moves and items by Colosseum's, whose disc names them for both games. */
+/** Species by the game's numbers; moves and items by Colosseum's, as the discs' tables have them. */
 function namesFor(game: GameId, dex: Dex): CardNames {
-  const battle = attempt(() => battleData(teamDisc()));
+  const battle = attempt(() => battleData(partyDisc()));
   const offers = battle ? [battle, ...laterOffers(battle)] : [];
   const items = [
     ...offers.flatMap(({ items }) => items),

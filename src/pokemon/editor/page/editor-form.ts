@@ -8,6 +8,7 @@ import { LAST_LEVEL } from "../../../rules/experience.ts";
 import { searchKey } from "../../../rules/search-key.ts";
 import { genders } from "../../../rules/team-sets.ts";
 import { type EditValues, SHADOW_KEEPS } from "../../../saves/editor/edit-values.ts";
+import type { Named } from "../../../teams/battle-data/offers.ts";
 import {
   type Editing,
   focusOn,
@@ -112,22 +113,30 @@ function lookField(form: Form) {
   return looks.length > 1 ? labelled("Look", select) : nothing;
 }
 
-function moveNote(editing: Editing): { text: string; warning?: boolean } {
+const notThere = (names: string): string => `The game doesn't have ${names} with these settings.`;
+
+function moveNote(editing: Editing, off: readonly string[]): { text: string; warning?: boolean } {
   if (!editing.set.moves.length)
     return { text: "A Pokémon knows one to four different moves.", warning: true };
-  const unlearned = unlearnedMoves(editing);
-  if (!unlearned.length) return { text: hiddenPowerNote(editing) };
+  const unlearned = unlearnedMoves(editing).filter((name) => !off.includes(name));
+  if (!unlearned.length && !off.length) return { text: hiddenPowerNote(editing) };
   const it = unlearned.length > 1 ? "them" : "it";
-  return {
-    text: `${editing.speciesName} can't learn ${unlearned.join(" or ")} in any Gen ${editing.offer.generation} game. It can still know ${it}.`,
-    warning: true,
-  };
+  const sentences = [
+    off.length && notThere(off.join(" or ")),
+    unlearned.length &&
+      `${editing.speciesName} can't learn ${unlearned.join(" or ")} in any Gen ${editing.offer.generation} game. It can still know ${it}.`,
+  ];
+  return { text: sentences.filter(Boolean).join(" "), warning: true };
 }
 
 export function editorForm(form: Form): TemplateResult {
   const { opened, values, root, redraw } = form;
   const { catalog, shadow } = opened;
   const species = speciesOf(form);
+  const named = (entries: readonly Named[], id: number) => entries.find((one) => one.id === id)?.name;
+  const { turnedOff } = catalog;
+  const offMoves = values.moves.flatMap((move) => named(turnedOff.moves, move) ?? []);
+  const offItem = named(turnedOff.items, values.item);
   const editing: Editing = {
     set: values,
     speciesName: species?.name ?? `#${values.species}`,
@@ -135,8 +144,9 @@ export function editorForm(form: Form): TemplateResult {
     facts: species,
     learnset: new Map(species?.learnset),
     offer: { ...catalog, categoryOf: categoriesUnder(catalog.battleRules) },
-    moveName: () => undefined,
-    itemName: (item) => [...catalog.items, ...catalog.otherItems].find(({ id }) => id === item)?.name,
+    moveName: (move) => named(turnedOff.moves, move),
+    itemName: (item) => named([...catalog.items, ...catalog.otherItems, ...turnedOff.items], item),
+    itemNote: offItem && notThere(offItem),
     locked: shadow ? SHADOW_KEEPS : [],
     root,
     redraw,
@@ -152,7 +162,7 @@ export function editorForm(form: Form): TemplateResult {
       ${shinyField(editing)}
     </div>
     <div class="set-columns">
-      <div>${movesSection(editing, moveNote(editing))}${itemAndAbility(editing)}</div>
+      <div>${movesSection(editing, moveNote(editing, offMoves))}${itemAndAbility(editing)}</div>
       ${statsSection(editing, values.level)}
     </div>
   </div>`;

@@ -5,6 +5,7 @@ import { teko } from "../../../page/bridge.ts";
 import { openDialog } from "../../../page/dialogs.ts";
 import { errorText } from "../../../page/errors.ts";
 import { showError } from "../../../page/message-bar.ts";
+import { askBeforeLosing } from "../../../page/parts/ask-before-losing.ts";
 import { closeList } from "../../../page/parts/list-field.ts";
 import { closeButton, drawingOnce, madeDialog } from "../../../page/parts/made-dialog.ts";
 import type { EditSaved } from "../../../saves/editor/edit-save.ts";
@@ -26,6 +27,28 @@ let gameRunning = false;
 
 const changed = ({ opened, values }: Session): boolean =>
   JSON.stringify(values) !== JSON.stringify(opened.values);
+
+/** Keeps the editor open, and asks, where leaving it would lose changes. */
+function keepChanges(event: Event, leave?: () => void): void {
+  const editor = session;
+  // Once Save is pressed they are on their way.
+  if (!editor?.root.open || editor.saving || !changed(editor)) return;
+  event.preventDefault();
+  askBeforeLosing({
+    id: "pokemon-editor-drop",
+    question: `Drop your changes to ${editor.opened.values.nickname}?`,
+    sentence: "They aren't in your save file yet.",
+    yes: "Drop changes",
+    onYes() {
+      editor.root.close();
+      leave?.();
+    },
+  });
+}
+
+window.addEventListener("beforeunload", (event) =>
+  keepChanges(event, () => void teko.closeWindow().catch(showError)),
+);
 
 async function save(editor: Session): Promise<void> {
   if (editor.saving) return;
@@ -111,6 +134,7 @@ export async function openPokemonEditor(
     },
   };
   session = editor;
+  root.oncancel = (event) => keepChanges(event);
   draw();
   root.showModal();
   focusOn(root, "Nickname");

@@ -1,8 +1,10 @@
 import { expect, test, vi } from "vitest";
+import type { StateRecord } from "../../../main/state-record.ts";
 import { knowLater, shownName } from "../../../page/dex.ts";
+import { setCurrent } from "../../../page/record.ts";
 import { loadTeamData } from "../../../teams/page/team-data.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
-import { abilityOf } from "./facts.ts";
+import { abilityOf, hiddenPowerOf } from "./facts.ts";
 
 const teko = vi.hoisted(() => ({ battleData: vi.fn(), pokedex: async () => ({ species: [], packs: [] }) }));
 vi.mock("../../../page/bridge.ts", () => ({ teko }));
@@ -25,6 +27,15 @@ test("an ability that only later generations gave a Pokémon of the disc is name
   const named = (abilitySlot: number) =>
     abilityOf({ dataSpecies: MACHAMP, abilitySlot } as TradeSummary)?.name;
   expect([0, 1, 2, 3].map(named)).toEqual(["Guts", "No Guard", "Steadfast", "Guts"]);
+});
+
+test.each([
+  [3, true, 70],
+  [6, true, 60],
+  [6, false, 70],
+])("under rules %i, with Colosseum's disc %s, Hidden Power has %i", (battleRules, teamDiscReady, power) => {
+  setCurrent({ teamDiscReady, config: { settings: { battleRules } } } as StateRecord);
+  expect(hiddenPowerOf({ ivs: Array(6).fill(31) } as unknown as TradeSummary).power).toBe(power);
 });
 
 test("a Pokémon without a nickname goes by its species and form, however the game shortens its name", () => {

@@ -1,6 +1,7 @@
 /** What the games would show of a Pokémon, worked out from its raw numbers. */
 import { html, nothing, type TemplateResult } from "lit-html";
-import { genderOf } from "../../../rules/team-sets.ts";
+import { current } from "../../../page/record.ts";
+import { genderOf, hiddenPower } from "../../../rules/team-sets.ts";
 import { laterOffers, type SpeciesFacts } from "../../../teams/battle-data/offers.ts";
 import { itemOf, moveOf, teamData } from "../../../teams/page/team-data.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
@@ -30,6 +31,12 @@ export function abilityOf(summary: TradeSummary) {
 export function heldItem({ item, dataItem }: TradeSummary): { name: string; doc?: string } {
   if (!item) return { name: "Nothing" };
   return itemOf(dataItem || item) ?? { name: `Item #${item}` };
+}
+
+/** By the battle rules that the chosen game plays; without Colosseum's disc XD has its own alone. */
+export function hiddenPowerOf({ ivs }: TradeSummary): ReturnType<typeof hiddenPower> {
+  const record = current();
+  return hiddenPower(ivs, record?.teamDiscReady ? record.config.settings.battleRules : undefined);
 }
 
 export function moveFacts({ id, dataId, pp, ppUps }: TradeSummary["moves"][number]) {

@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { dexEntry, shownName, speciesName } from "../../../page/dex.ts";
 import { typeKey, typePills } from "../../../page/parts/type-pill.ts";
-import { hiddenPower, NATURES, natureEffect, natureLabel } from "../../../rules/team-sets.ts";
+import { NATURES, natureEffect, natureLabel } from "../../../rules/team-sets.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
 import { framedPicture, gameLabel, picture } from "../names.ts";
 import {
@@ -11,6 +11,7 @@ import {
   editedBanner,
   genderMark,
   heldItem,
+  hiddenPowerOf,
   MOST_EVS,
   MOST_IVS,
   moveFacts,
@@ -54,7 +55,7 @@ function facts(summary: TradeSummary): TemplateResult {
   const leaning = effect ? ` +${SHORT[effect.up]} −${SHORT[effect.down]}` : "";
   const ability = abilityOf(summary);
   const item = heldItem(summary);
-  const power = hiddenPower(summary.ivs);
+  const power = hiddenPowerOf(summary);
   return html`<dl class="offer-facts">
     ${fact("Nature", `${NATURES[summary.nature] ?? "?"}${leaning}`, natureLabel(summary.nature))}
     ${fact("Ability", ability?.name ?? "?", ability?.doc)}

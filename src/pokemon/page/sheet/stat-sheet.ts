@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { dexEntry, evolutionName, shownName, speciesName } from "../../../page/dex.ts";
 import { typePill } from "../../../page/parts/type-pill.ts";
-import { hiddenPower, natureEffect, natureLabel, STAT_NAMES } from "../../../rules/team-sets.ts";
+import { natureEffect, natureLabel, STAT_NAMES } from "../../../rules/team-sets.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
 import { gameLabel, picture } from "../names.ts";
 import {
@@ -11,6 +11,7 @@ import {
   editedBanner,
   genderMark,
   heldItem,
+  hiddenPowerOf,
   MOST_EVS,
   MOST_IVS,
   moveFacts,
@@ -109,7 +110,7 @@ function pokerus(byte: number): string {
 function facts(summary: TradeSummary): TemplateResult {
   const ability = abilityOf(summary);
   const item = summary.heldKeyItem ? { name: "A key item (it can't travel)" } : heldItem(summary);
-  const power = hiddenPower(summary.ivs);
+  const power = hiddenPowerOf(summary);
   const origin = [ORIGINS[summary.origin] ?? `#${summary.origin}`, LANGUAGES[summary.language]];
   const markings = MARKINGS.filter((_, bit) => summary.markings & (1 << bit));
   return html`<dl>

@@ -23,6 +23,8 @@ export type Editing = {
   /** For what it has that the offer hasn't. */
   moveName(id: number): string | undefined;
   itemName(id: number): string | undefined;
+  /** In place of the held item's description. */
+  itemNote?: string;
   locked?: readonly (keyof SetValues)[];
   /** What the editor is drawn in. */
   root: ParentNode;

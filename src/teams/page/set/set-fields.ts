@@ -91,7 +91,7 @@ function itemField(editing: Editing): TemplateResult {
     onPick: (item) => change(editing, { item }),
     onNext: () => focusOn(root, "Ability", "Nature"),
   });
-  const doc = offer.items.find(({ id }) => id === set.item)?.doc;
+  const doc = editing.itemNote ?? offer.items.find(({ id }) => id === set.item)?.doc;
   return labelled("Held item", field, doc || "Choose an item for it to hold in battle.");
 }
 

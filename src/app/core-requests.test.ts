@@ -43,7 +43,7 @@ describe("the activity log", () => {
     const copy = vi.spyOn(clipboard, "writeText").mockResolvedValue();
     log("Chose a game.\r\n\r\nReady.");
     logOutput("Loading", "stdout", logOutput("Load", "stdout"));
-    expect(await ask("copy-activity-log")).toEqual({ copied: true });
+    expect(await ask("copy-activity-log")).toEqual({ copied: true, isWhole: true });
     expect(copy).toHaveBeenCalledWith("[launcher] Chose a game.\n[launcher] Ready.\n[stdout] Loading\n");
   });
 
@@ -134,7 +134,9 @@ test("the player's logs are sent without their name", async () => {
   const [embed] = message.embeds;
   expect(embed!.description).toBe("**What's wrong**\nin ~/games");
   expect(embed!.fields.at(-1)).toMatchObject({ name: "Contact", value: "ann" });
-  expect(sessionLog().read()).toContain(`Sent the logs to the developers (report ${offer.id}).`);
+  expect(readFileSync(sessionLog().file(), "utf8")).toContain(
+    `Sent the logs to the developers (report ${offer.id}).`,
+  );
   await server.close();
 });
 

@@ -20,8 +20,9 @@ export const coreRequests = ({ state }: { state: () => StateRecord | Promise<Sta
     stop: () => stopActive(),
 
     "copy-activity-log": async () => {
-      await copyText(sessionLog().read(unfinishedLines()));
-      return { copied: true };
+      const { text, isWhole } = await sessionLog().read(unfinishedLines());
+      await copyText(text);
+      return { copied: true, isWhole };
     },
     "save-activity-log": async (sender) => {
       const file = await chooseSavePath(sender, {

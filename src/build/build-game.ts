@@ -50,7 +50,7 @@ export async function build(forceFresh = false) {
     settings: { ...config.settings },
   };
   const card = currentSaveDirectory();
-  makeSaveBackup("before-port-update");
+  await makeSaveBackup("before-port-update");
   await ensureBuildTools();
   const source = requireSource();
   const root = await folderToBuild(played.repo, source, forceFresh);

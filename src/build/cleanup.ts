@@ -90,7 +90,7 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
   await removeTextureDownload(root);
   // Before the build: beside a game that can't be played every version stays.
   await removeOldVersions();
-  makeSaveBackup("before-cleanup");
+  await makeSaveBackup("before-cleanup");
   await removeBuild(root);
   log("Removed the game's build. It builds again the next time you play.");
   await removeOldBuildTools();

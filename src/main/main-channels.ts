@@ -9,7 +9,7 @@ export const mainChannels = {
   stop: request<[], boolean>(),
   "setup-guide-seen": request<[], void>(),
   "save-guide-settings": request<[settings: Record<string, unknown>], StateRecord>(),
-  "copy-activity-log": request<[], { copied: true }>(),
+  "copy-activity-log": request<[], { copied: true; isWhole: boolean }>(),
   "save-activity-log": request<[], { saved: true } | Cancelled>(),
   "window-state": request<[], WindowState>(),
   "window-minimize": request<[], { minimized: boolean }>(),

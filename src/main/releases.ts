@@ -1,11 +1,17 @@
 import type { AnyRecord } from "../rules/values.ts";
 import type { GameRelease, RendererAddresses } from "../settings/game-source.ts";
 import { get } from "../settings/games.ts";
+import { fileMemory } from "./files/file-memory.ts";
 import { readRecord } from "./files/files.ts";
 import { shippedFile } from "./folders.ts";
 
-/** A data file shipped with the launcher; null when it is missing or isn't a record. */
-export const shippedRecord = (name: string): AnyRecord | null => readRecord(shippedFile("data", name));
+const shipped = fileMemory<AnyRecord | null>();
+
+/** A data file shipped with the launcher; null when it is missing or isn't a record. Not to be changed. */
+export function shippedRecord(name: string): AnyRecord | null {
+  const file = shippedFile("data", name);
+  return shipped(file, () => readRecord(file));
+}
 
 const REQUIRED = ["version", "repository", "commit", "decompRepository", "decomp"] as const;
 

@@ -3,6 +3,8 @@ import type { Answers } from "../main/bridge.ts";
 import { openFolder } from "../main/desktop.ts";
 import type { StateRecord } from "../main/state-record.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
+import { playFolder } from "../play/run.ts";
+import { drawForPlays } from "./expansion/play-packs.ts";
 import { makePokemonPack } from "./make-pack.ts";
 import { chooseSource } from "./models/choose-source.ts";
 import { installModelTextures, makeModels } from "./models/make-models.ts";
@@ -12,7 +14,10 @@ import { SOURCE_NAMES, type SourceId } from "./source-names.ts";
 
 export const packsRequests = ({ state }: { state: () => StateRecord }) => {
   const make = (id: SourceId) =>
-    exclusive(`${id}Models`, `Make ${SOURCE_NAMES[id].assets}`, () => makeModels(id)).then(state);
+    exclusive(`${id}Models`, `Make ${SOURCE_NAMES[id].assets}`, async () => {
+      await makeModels(id);
+      await drawForPlays(playFolder());
+    }).then(state);
   return {
     "make-pbr-models": () => make("pbr"),
     "make-usum-models": () => make("usum"),

@@ -21,8 +21,9 @@ async function copyLog(): Promise<void> {
   setText(label, "Copy log");
   setText(result, "");
   try {
-    await teko.copyActivityLog();
-    setText(result, "Full session copied.");
+    const { isWhole } = await teko.copyActivityLog();
+    const cut = "Copied without the middle of this long log. Save log keeps all of it.";
+    setText(result, isWhole ? "Full session copied." : cut);
     setText(label, "Copied");
   } catch (error) {
     setConsoleOpen(true);

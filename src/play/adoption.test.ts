@@ -132,9 +132,9 @@ test("a game that never links is stopped, no program that has its process id sin
   expect([gameLeftRunning(), presenceOf("colosseum")]).toEqual([null, "closed"]);
 });
 
-test("a save that can't be backed up after a play is told on the page, with the folder that is in the way", () => {
+test("a save that can't be backed up after a play is told on the page, with the folder that is in the way", async () => {
   writeFileSync(backupRoot(), "in the way");
-  backUpAfterPlay("colosseum");
+  await backUpAfterPlay("colosseum");
   const why = expect.stringMatching(
     /^Your save couldn't be backed up after playing\. .*Teko Launcher Backups/,
   );

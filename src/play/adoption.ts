@@ -141,13 +141,13 @@ async function waitForEnd(link: GameLink, game: GameId): Promise<void> {
   void openAdoptLink();
   // The player may be building a game meanwhile, and no backup is made beside that.
   while (slots.active) await sleep(200, undefined, { ref: false });
-  backUpAfterPlay(game);
+  await backUpAfterPlay(game);
 }
 
 /** Never fails: the play is over, and what it saved is on the card. */
-export function backUpAfterPlay(game: GameId): void {
+export async function backUpAfterPlay(game: GameId): Promise<void> {
   try {
-    makeSaveBackup("after-play", game);
+    await makeSaveBackup("after-play", game);
   } catch (error) {
     const message = `Your save couldn't be backed up after playing. ${(error as Error).message}`;
     log(message);

@@ -60,8 +60,8 @@ async function downloadLanguage({ settings, battle }: Run): Promise<void> {
   });
 }
 
-function backUpCard({ restarted, game }: Run): void {
-  if (!restarted) makeSaveBackup("before-play", game.id);
+async function backUpCard({ restarted, game }: Run): Promise<void> {
+  if (!restarted) await makeSaveBackup("before-play", game.id);
 }
 
 const PREPARATION: readonly RunStep[] = [

@@ -48,7 +48,7 @@ export async function play(installation?: Installation | null, battle?: Battle):
     return result;
   } finally {
     // Also when the game couldn't start again after a soft reset.
-    if (played) backUpAfterPlay(played);
+    if (played) await backUpAfterPlay(played);
     played = null;
     void openAdoptLink();
   }

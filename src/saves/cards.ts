@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
+import { givingWay } from "../main/tasks/give-way.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import { allFields } from "../settings/game-fields.ts";
 import { type GameId, ids } from "../settings/games.ts";
@@ -71,12 +72,16 @@ function cardsWithSaves(game: GameId, inUse: string): string[] {
   return [...own.map(({ directory }) => directory), ...(shared ? [shared] : [])];
 }
 
+function refuseBesideProgram(): void {
+  if (slots.active) throw new Error("Stop the running game or task before backing up saves.");
+}
+
 /** Backs up every save of a game, since a New Game may overwrite any; gives the backup of the card in use. */
-export function makeSaveBackup(
+export async function makeSaveBackup(
   reason: BackupReason,
   game: GameId = chosen(),
-): BackupResult | { skipped: true } {
-  if (slots.active) throw new Error("Stop the running game or task before backing up saves.");
+): Promise<BackupResult | { skipped: true }> {
+  refuseBesideProgram();
   if (isAutomatic(reason) && config.settings.autoBackups === false) {
     log(`Saves not backed up ${AUTOMATIC_BACKUPS[reason]}: automatic backups are off under Saves.`);
     return { skipped: true };
@@ -84,7 +89,10 @@ export function makeSaveBackup(
   moveFailed = false;
   const inUse = currentSaveDirectory(game);
   let result: BackupResult = { empty: true, message: "No memory card files to back up yet." };
+  const giveWay = givingWay();
   for (const directory of cardsWithSaves(game, inUse)) {
+    await giveWay();
+    refuseBesideProgram();
     const backup = backupSaves(directory, backupRoot(), reason);
     log(
       "empty" in backup ? backup.message : `Saved ${backup.count} memory card file(s) to ${backup.directory}`,

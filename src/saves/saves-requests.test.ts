@@ -95,7 +95,7 @@ test("the page sees each save with its trainer and party, and the backups of the
   expect(existsSync(join(slot(3), "save-info.txt"))).toBe(false);
 });
 
-test("an XD save that can't leave the shared card is backed up there, not with every look at the page", () => {
+test("an XD save that can't leave the shared card is backed up there, not with every look at the page", async () => {
   useConfig(readPreferences({ game: "xd" }));
   const shared = place.save(slot(1), "xd");
   // Its own card lies on a drive that isn't there.
@@ -106,10 +106,12 @@ test("an XD save that can't leave the shared card is backed up there, not with e
   const own = join(place.cards.xd, "card-a");
   expect(reasons()).toEqual([["before-moving-xd-save", own]]);
   expect(lastLine()).toMatch(/^Could not move the XD save to XD's own memory card: /);
-  makeSaveBackup("before-play");
+  await makeSaveBackup("before-play");
   expect(reasons()[0]).toEqual(["before-play", own]);
   mkdirSync(join(shared, "stray"));
-  expect(() => makeSaveBackup("before-play")).toThrow("Memory card contains an unexpected folder: stray");
+  await expect(makeSaveBackup("before-play")).rejects.toThrow(
+    "Memory card contains an unexpected folder: stray",
+  );
 });
 
 test("an XD save that was backed up on the shared card is restored in XD, and never onto Colosseum's", async () => {
@@ -262,7 +264,7 @@ test("only a backup of the card in use is restored onto it", async () => {
 
 test("deleted saves come back, in any order, each in the slot that it had", async () => {
   for (const number of [1, 2, 3]) place.save(slot(number), "colosseum", { trainer: `SAVE${number}` });
-  makeSaveBackup("manual");
+  await makeSaveBackup("manual");
   useSlot(3, "colosseum");
   answering(1);
   await ask("save-slot", "delete", 1);
@@ -345,18 +347,20 @@ test("the XD save stays on the shared card until neither game runs", () => {
   );
 });
 
-test("automatic backups can be off, a backup asked for never is", () => {
+test("automatic backups can be off, a backup asked for never is", async () => {
   place.save(slot(1));
   place.save(slot(2));
   place.save(join(place.cards.xd, "card-a"), "xd");
-  expect(makeSaveBackup("after-play", "xd")).toMatchObject({ count: 2 });
+  expect(await makeSaveBackup("after-play", "xd")).toMatchObject({ count: 2 });
   config.settings.autoBackups = false;
-  expect(makeSaveBackup("before-play")).toEqual({ skipped: true });
+  expect(await makeSaveBackup("before-play")).toEqual({ skipped: true });
   expect(lastLine()).toBe("Saves not backed up before playing: automatic backups are off under Saves.");
-  const backup = makeSaveBackup("manual");
+  const backup = await makeSaveBackup("manual");
   expect(savesState().backups).toMatchObject([{ id: "id" in backup && backup.id }]);
   slots.active = { ...working, child: null };
-  expect(() => makeSaveBackup("manual")).toThrow("Stop the running game or task before backing up saves.");
+  await expect(makeSaveBackup("manual")).rejects.toThrow(
+    "Stop the running game or task before backing up saves.",
+  );
 });
 
 test("the player reads what an import brings before it replaces anything", async () => {
@@ -437,7 +441,7 @@ test.each([
 
 test("no other save takes the place of one that a trade has still to look at", async () => {
   for (const number of [1, 2]) place.save(slot(number), "colosseum");
-  makeSaveBackup("manual");
+  await makeSaveBackup("manual");
   const [backup] = savesState().backups;
   const file = join(place.home, "save.gci");
   writeFileSync(file, gciFile(colosseumSave()));

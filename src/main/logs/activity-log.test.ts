@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, describe, expect, test } from "vitest";
@@ -57,16 +66,30 @@ describe("the session log", () => {
   afterEach(() => rmSync(folder, { recursive: true }));
   const partial = [{ id: 9, sequence: 9, stream: "stdout" as const, text: "half a li" }];
 
-  test("holds every line, and copies with the unfinished ones last", () => {
+  test("holds every line, and copies with the unfinished ones last", async () => {
     const { log } = make();
     log.write("before", "launcher");
     log.reset();
     log.write("Größe", "stderr");
     expect(readFileSync(log.file(), "utf8")).toBe("[stderr] Größe\n");
     if (process.platform !== "win32") expect(statSync(log.file()).mode & 0o777).toBe(0o600);
-    expect(log.read(partial)).toBe("[stderr] Größe\n[stdout] half a li\n");
+    const text = "[stderr] Größe\n[stdout] half a li\n";
+    expect(await log.read(partial)).toEqual({ text, isWhole: true });
     log.save(join(folder, "copy.log"), partial);
-    expect(readFileSync(join(folder, "copy.log"), "utf8")).toBe(log.read(partial));
+    expect(readFileSync(join(folder, "copy.log"), "utf8")).toBe(text);
+  });
+
+  test("copies the beginning and the end of a log too large for any clipboard", async () => {
+    const { log } = make();
+    log.write("first", "launcher");
+    const size = 3 * 1024 ** 3;
+    truncateSync(log.file(), size);
+    log.write("last", "launcher");
+    const { text, isWhole } = await log.read(partial);
+    expect([isWhole, text.length < 5 * 1024 ** 2]).toEqual([false, true]);
+    expect(text).toMatch(
+      /^\[launcher\] first\n.* bytes of the log left out .*\[launcher\] last\n\[stdout\] half a li\n$/s,
+    );
   });
 
   test("keeps those of the last few starts, and what else lies beside them", () => {
@@ -80,18 +103,18 @@ describe("the session log", () => {
     expect(readdirSync(join(folder, "logs")).sort()).toEqual(kept.sort());
   });
 
-  test("says once that it can't write, and tries again at the next new log", () => {
+  test("says once that it can't write, and tries again at the next new log", async () => {
     const { log, errors } = make();
     writeFileSync(join(folder, "logs"), "in the way");
     log.write("lost", "launcher");
     log.write("lost too", "launcher");
     expect(errors).toHaveLength(1);
-    expect(() => log.read()).toThrow("The session log could not be copied. See the activity log.");
+    await expect(log.read()).rejects.toThrow("The session log could not be copied. See the activity log.");
     expect(() => log.save("x")).toThrow("The session log could not be saved. See the activity log.");
     rmSync(join(folder, "logs"));
     mkdirSync(join(folder, "logs"));
     log.reset();
     log.write("kept", "launcher");
-    expect(log.read()).toBe("[launcher] kept\n");
+    expect(await log.read()).toMatchObject({ text: "[launcher] kept\n" });
   });
 });

@@ -1,19 +1,15 @@
-import {
-  appendFileSync,
-  closeSync,
-  copyFileSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  truncateSync,
-} from "node:fs";
+import { appendFileSync, closeSync, copyFileSync, mkdirSync, openSync, rmSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { attempt, namesIn } from "../files/files.ts";
+import { readBounded, sizeOf } from "../reports/long-text.ts";
 import { refused } from "../tasks/task-error.ts";
 import { type ActivityEntry, type ActivityStream, formatEntries, formatEntry } from "./activity-log.ts";
 
 export type SessionLog = ReturnType<typeof createSessionLog>;
+
+/** The window is held some 35 ms for each MB that goes to the clipboard. */
+const COPY_LIMIT = 2 * 1024 * 1024;
+const COPIED_HEAD = 64 * 1024;
 
 /** How many sessions' logs are kept, the running one's among them. */
 const KEPT_LOGS = 5;
@@ -92,8 +88,13 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
         append(text);
       }
     },
-    read: (partial: readonly ActivityEntry[] = []): string =>
-      readFileSync(file("copied"), "utf8") + formatEntries(partial),
+    /** For the clipboard: a long log comes without its middle, and says so there. */
+    async read(partial: readonly ActivityEntry[] = []): Promise<{ text: string; isWhole: boolean }> {
+      const path = file("copied");
+      const text = await readBounded(path, COPY_LIMIT, COPIED_HEAD);
+      const isWhole = sizeOf(text) <= COPY_LIMIT;
+      return { text: Buffer.concat(text).toString() + formatEntries(partial), isWhole };
+    },
     file: (): string => file(),
     save(destination: string, partial: readonly ActivityEntry[] = []): void {
       copyFileSync(file("saved"), destination);

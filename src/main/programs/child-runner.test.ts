@@ -63,7 +63,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
       "stderr: oops",
       "stdout: [1/4] Compiling a.c",
     ]);
-    expect(sessionLog().read()).toContain("[stdout] [1/4] Compiling a.c\n");
+    expect(readFileSync(sessionLog().file(), "utf8")).toContain("[stdout] [1/4] Compiling a.c\n");
     expect(pushed).toContainEqual([
       "activity",
       expect.objectContaining({ detail: "Building your game", percent: 15 }),
@@ -87,11 +87,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
     await child;
     expect(growing().map(({ text }) => text)).toEqual(["Unpack", "Unpacking", "Unpacking done"]);
     expect(new Set(growing().map(({ id }) => id)).size).toBe(1);
-    expect(
-      sessionLog()
-        .read()
-        .match(/Unpack/g),
-    ).toHaveLength(1);
+    expect(readFileSync(sessionLog().file(), "utf8").match(/Unpack/g)).toHaveLength(1);
   });
 
   test("fails with its reason, its last 80 lines and where the compiler broke down", async () => {
@@ -193,11 +189,7 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
     }, 1);
     await sh("seq 1 100000 | sed 's/^/cc -O2 -c src\\/battle\\/part.c -o build\\/part.o /'", "Build game");
     clearInterval(timer);
-    expect(
-      sessionLog()
-        .read()
-        .match(/part\.o/g),
-    ).toHaveLength(100_000);
+    expect(readFileSync(sessionLog().file(), "utf8").match(/part\.o/g)).toHaveLength(100_000);
     expect(activityLog.snapshot()).toHaveLength(700);
     // The page gets what it can still show, not each of them.
     expect(pushed.length).toBeLessThan(20_000);
@@ -299,7 +291,7 @@ describe.skipIf(process.platform === "win32")("a side command", () => {
     const address = "https://ann:secret@host.invalid/a";
     const error = await failure(capture("/bin/sh", ["-c", `echo "no access to ${address}" >&2; exit 1`]));
     expect(error.message).toBe("/bin/sh exited with code 1: no access to https://host.invalid/a");
-    expect(sessionLog().read()).not.toContain("secret");
+    expect(readFileSync(sessionLog().file(), "utf8")).not.toContain("secret");
     const silent = await failure(capture("/bin/sh", ["-c", "exit 2"]));
     expect(silent.message).toBe("/bin/sh exited with code 2");
   });

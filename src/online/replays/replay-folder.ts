@@ -2,6 +2,7 @@ import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { textWhenFree } from "../../main/files/busy-files.ts";
+import { fileMemory } from "../../main/files/file-memory.ts";
 import { attempt, isSyncMetadata } from "../../main/files/files.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { recordIn } from "../../rules/strangers-json.ts";
@@ -43,6 +44,9 @@ export function read(file: string): Replay {
   return replay;
 }
 
+/** The list is read after every battle and every change to it. */
+const summaries = fileMemory<ReplaySummary>();
+
 function rowsOf(file: string): ReplayRow[] {
   const row: { file: string; name: string; savedAt?: string } = { file, name: basename(file) };
   try {
@@ -50,8 +54,8 @@ function rowsOf(file: string): ReplayRow[] {
     if (!found.isFile()) return [];
     row.savedAt = found.mtime.toISOString();
     if (found.size > MAX_BYTES) throw new Error("Too large to be a replay.");
-    const replay = read(file);
-    return [{ ...row, ...summary(replay), savedAt: replay.savedAt ?? row.savedAt }];
+    const told = summaries(file, () => summary(read(file)));
+    return [{ ...row, ...told, savedAt: told.savedAt ?? row.savedAt }];
   } catch (error) {
     return [{ ...row, error: asError(error).message }];
   }

@@ -71,15 +71,25 @@ async function everyShown(loaded: LoadedPacks, sources?: ModelSources): Promise<
   return shown;
 }
 
+async function spritesDrawn(shown: readonly Shown[], { tables }: LoadedPacks, folder: string) {
+  const headers = await tables.headers();
+  const all = shown.map(({ looks }) => spritesOf(looks.pictures, headers));
+  await drawAhead(folder, all);
+  return all;
+}
+
+/** Does the part of `compile` that takes seconds the first time, so that no play has to. */
+export async function keepSprites(loaded: LoadedPacks, { sources, spriteFolder }: Options): Promise<void> {
+  await spritesDrawn(await everyShown(loaded, sources), loaded, spriteFolder);
+}
+
 export async function compile(loaded: LoadedPacks, { sources, spriteFolder }: Options): Promise<Compiled> {
   await setImmediate();
   const compiled: Compiled = { chunks: tableChunks(loaded), sprites: [], problems: [] };
   await setImmediate();
   const shown = await everyShown(loaded, sources);
   if (!shown.length) return compiled;
-  const headers = await loaded.tables.headers();
-  const spritesOfEach = shown.map(({ looks }) => spritesOf(looks.pictures, headers));
-  await drawAhead(spriteFolder, spritesOfEach);
+  const spritesOfEach = await spritesDrawn(shown, loaded, spriteFolder);
 
   const giveWay = givingWay();
   const store = spriteStore(spriteFolder);

@@ -34,7 +34,7 @@ import { withFairyType } from "../playable-settings.ts";
 import { readPokemonPacks } from "../pokemon-packs.ts";
 import { packsDisc } from "../tables.ts";
 import { type Chunk, fileSize, writeChunks } from "./chunks.ts";
-import { type Compiled, compile } from "./compile.ts";
+import { type Compiled, compile, keepSprites } from "./compile.ts";
 import type { SpriteSet } from "./sprite-store.ts";
 
 const MB = 1024 * 1024;
@@ -139,13 +139,26 @@ export function requireBattleDiscs(rules: unknown): void {
   if (plans.some(({ without }) => without === "refused")) packsDisc(disc);
 }
 
+const spritesIn = (folder: string): string => join(folder, "sprites");
+
+/** Draws the sprites of newly made models, for which the next play would wait. It still does where this fails. */
+export async function drawForPlays(folder: string): Promise<void> {
+  try {
+    const disc = packsDisc(validateRom(config.rom, activeGame().id));
+    const loaded = await readPokemonPacks(disc, config.settings);
+    await keepSprites(loaded, { ...modelLooks(), spriteFolder: spritesIn(folder) });
+  } catch (error) {
+    log(`Your Pokémon's sprites are drawn when you play (${asError(error).message}).`);
+  }
+}
+
 async function contentsOf({ rules, packs }: Plan, { disc, folder, root }: Play): Promise<Contents> {
   const loaded = await readPokemonPacks(packsDisc(disc), rules, {
     respectBinary: false,
     packs: packs === true,
     root,
   });
-  const compiled = await compile(loaded, { ...modelLooks(root), spriteFolder: join(folder, "sprites") });
+  const compiled = await compile(loaded, { ...modelLooks(root), spriteFolder: spritesIn(folder) });
   if (loaded.pokemon.length) keepRows(activeGame().id, loaded.rows);
   for (const problem of loaded.problems) log(`Not loaded: ${problemText(problem)}`);
   for (const problem of compiled.problems) log(`Left out: ${problemText(problem)}`);

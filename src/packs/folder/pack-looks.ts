@@ -1,9 +1,9 @@
 /** The models, pictures and cry in the folder of a pack's Pokémon, each tried before the game gets it. */
-import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { parseModel } from "../../formats/models/hsd-model.ts";
 import { decodePng } from "../../formats/textures/png-reader.ts";
-import { attempt } from "../../main/files/files.ts";
+import { fileMemory } from "../../main/files/file-memory.ts";
+import { attempt, isThere } from "../../main/files/files.ts";
 import { readCry } from "../cry.ts";
 import { type LookFiles, looksOf } from "../models/made-looks.ts";
 import { FILES, type Looks } from "../pack-pokemon.ts";
@@ -19,17 +19,17 @@ const KINDS = {
   wav: { mostMb: 2, check: readCry },
 };
 
-/** What has passed, by kind and content: every Refresh reads the packs anew. */
-const passed = new Set<string>();
+/** Every list and every play asks for all packs anew. */
+const passed = fileMemory<boolean>();
 
 function isGood(root: string, file: string): boolean {
-  const kind = file.slice(-3) as keyof typeof KINDS;
-  const bytes = readPackFile(root, file, KINDS[kind].mostMb);
-  if (!bytes) return false;
-  const mark = kind + createHash("sha1").update(bytes).digest("hex");
-  if (!passed.has(mark)) withFile(file, () => KINDS[kind].check(bytes));
-  passed.add(mark);
-  return true;
+  if (!isThere(file)) return false;
+  return passed(file, () => {
+    const { mostMb, check } = KINDS[file.slice(-3) as keyof typeof KINDS];
+    const bytes = readPackFile(root, file, mostMb);
+    if (bytes) withFile(file, () => check(bytes));
+    return bytes !== null;
+  });
 }
 
 /** Shiny and female files are variants: the game would never show one without the usual file. */

@@ -1,11 +1,18 @@
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { askerOf } from "../../../world/asking.ts";
 import { writeFiles } from "../../../world/files.ts";
+import { fullDisc } from "../../../world/index.ts";
 import { cardRom, wiiDisc } from "../../../world/packs/wii-and-3ds.ts";
 import { installedGames } from "../../../world/port/installed-game.ts";
+import { useWorkers } from "../../../world/workers.ts";
 import { activityLog, startNewLog } from "../../main/logs/log.ts";
+import { config } from "../../main/preferences.ts";
+import type { StateRecord } from "../../main/state-record.ts";
 import { stopActive } from "../../main/tasks/task-slots.ts";
+import { preparePlayPacks } from "../expansion/play-packs.ts";
+import { packsRequests } from "../packs-requests.ts";
 import { ensureModelAssets, ensureModelTextures, makeModels } from "./make-models.ts";
 import { pbrState, usumState } from "./source-state.ts";
 import { pbrModels } from "./sources.ts";
@@ -47,6 +54,24 @@ test("only what is missing, outdated or without its cry is made again", async ()
   expect(logged("Making models for 3 Pokémon")).toHaveLength(1);
   expect(readFileSync(join(pbrModels(), "403/face.png"), "utf8")).toBe("left alone");
 });
+
+test("the first play with new models finds their sprites drawn", async () => {
+  onTestFinished(await useWorkers(join(import.meta.dirname, "../expansion/sprites.worker.ts")));
+  writeFileSync(pbrDisc, wiiDisc({ numbers: [387] }));
+  const disc = await fullDisc("colosseum");
+  config.rom = disc;
+  await askerOf(packsRequests({ state: () => ({}) as StateRecord }))("make-pbr-models");
+  const folder = join(place.data, "game-cache");
+  const sprites = () =>
+    readdirSync(join(folder, "sprites")).map((name) => [
+      name,
+      statSync(join(folder, "sprites", name)).mtimeMs,
+    ]);
+  const drawn = sprites();
+  const { file } = await preparePlayPacks({ disc, folder, settings: config.settings });
+  expect([file !== null, drawn.length > 100]).toEqual([true, true]);
+  expect(sprites()).toEqual(drawn);
+}, 60_000);
 
 test("a converter that fails is logged, and not tried before every play", async () => {
   writeFileSync(pbrDisc, wiiDisc().subarray(0, 0x8000));

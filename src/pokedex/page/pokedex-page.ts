@@ -1,6 +1,7 @@
 /** The Pokédex page. What it holds lasts as long as the launcher runs; nothing of it is saved. */
 import { html, nothing, render } from "lit-html";
 import { teko } from "../../page/bridge.ts";
+import { forgetDex, pokedexList } from "../../page/dex.ts";
 import { errorText } from "../../page/errors.ts";
 import { needsDisc } from "../../page/parts/page-states.ts";
 import { pressNote } from "../../page/parts/press-note.ts";
@@ -168,7 +169,7 @@ async function readList(): Promise<void> {
     forgetList();
     return draw();
   }
-  const asked = teko.pokedex();
+  const asked = pokedexList();
   reading = asked;
   tell({ kind: "waiting", text: "Reading your disc…" });
   try {
@@ -188,6 +189,7 @@ async function readList(): Promise<void> {
 async function startOver(key: string | null): Promise<void> {
   wanted = key;
   reading = null;
+  forgetDex();
   if (shown) shown.outdated = true;
   cry.show(null);
   player.release();
@@ -386,7 +388,8 @@ export async function renewSprites(): Promise<void> {
   await reading?.catch(() => null);
   const entries = list()?.entries;
   if (!entries?.some(({ pack }) => pack)) return;
-  const sprites = new Map((await teko.pokedex()).packs.map(({ key, sprite }) => [key, sprite]));
+  forgetDex();
+  const sprites = new Map((await pokedexList()).packs.map(({ key, sprite }) => [key, sprite]));
   for (const entry of entries) entry.sprite = sprites.get(entry.key) ?? entry.sprite;
   entryList.redraw();
   draw();

@@ -1,7 +1,8 @@
-import { readdirSync, statSync } from "node:fs";
+import { appendFileSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { readRecord } from "../../main/files/files.ts";
-import { recordOf, textOf } from "../../rules/values.ts";
+import { attempt, readRecord, readText } from "../../main/files/files.ts";
+import { dataFolder } from "../../main/folders.ts";
+import { type AnyRecord, listOf, recordOf, textOf } from "../../rules/values.ts";
 import { type Computer, cardHere } from "../card-folders.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { slotOfName } from "../slots/slots.ts";
@@ -42,7 +43,31 @@ const isFresh = ({ folder, changedAt, listedAt, made, others }: Listing, changed
   changedAt === changedNow &&
   made === backupsMade &&
   performance.now() - listedAt < LISTING_KEPT_MS &&
-  !others.some((id) => readBackup(folder, id));
+  !others.some((id) => backupOf(id, manifestIn(folder, id)));
+
+/**
+ * The manifests that earlier runs of the launcher have read, a line each. The first picture waits for the list, and a
+ * hard disk takes 10 ms to find one manifest. A finished backup never changes.
+ */
+const notesFile = (): string => join(dataFolder(), "save-backups.jsonl");
+
+function notedBackups(): SaveBackup[] {
+  const lines = attempt(() => readText(notesFile()))?.split("\n") ?? [];
+  return lines.flatMap((line) => {
+    const noted = recordOf(attempt(() => JSON.parse(line)));
+    return backupOf(textOf(noted.id), noted) ?? [];
+  });
+}
+
+/** Without the notes the next start only takes longer. */
+function note(manifests: ReadonlyMap<string, AnyRecord>): void {
+  // A power cut may have left half a line.
+  const lines = [...manifests].map(([id, { files, ...told }]) => {
+    const names = listOf(files).map((file) => ({ name: recordOf(file).name }));
+    return `\n${JSON.stringify({ ...told, id, files: names })}`;
+  });
+  if (lines.length) attempt(() => appendFileSync(notesFile(), lines.join(""), { mode: 0o600 }));
+}
 
 /** None for a folder that is missing or can't be read: the page has to be drawn all the same. */
 export function listBackups(folder: string = backupRoot()): SaveBackup[] {
@@ -58,22 +83,27 @@ function readBackups(folder: string): SaveBackup[] {
   const known = last?.folder === folder ? last : null;
   if (known && isFresh(known, changedAt)) return known.backups;
   const listedAt = performance.now();
-  const earlier = new Map(known?.backups.map((backup) => [backup.id, backup]));
+  const earlier = new Map((known?.backups ?? notedBackups()).map((backup) => [backup.id, backup]));
+  const read = new Map<string, AnyRecord>();
   const backups: SaveBackup[] = [];
   const others: string[] = [];
   for (const name of readdirSync(folder)) {
     if (name.startsWith(".")) continue;
-    const backup = earlier.get(name) ?? readBackup(folder, name);
+    const manifest = earlier.has(name) ? null : manifestIn(folder, name);
+    const backup = earlier.get(name) ?? backupOf(name, manifest);
     if (backup) backups.push(backup);
     else others.push(name);
+    if (backup && manifest) read.set(name, manifest);
   }
+  note(read);
   backups.sort((a, b) => (a.id < b.id ? 1 : -1));
   last = { folder, changedAt, listedAt, made: backupsMade, backups, others };
   return backups;
 }
 
-function readBackup(folder: string, id: string): SaveBackup | null {
-  const manifest = readRecord(join(folder, id, "manifest.json"));
+const manifestIn = (folder: string, id: string) => readRecord(join(folder, id, "manifest.json"));
+
+function backupOf(id: string, manifest: AnyRecord | null): SaveBackup | null {
   if (manifest?.version !== 1 || !Array.isArray(manifest.files)) return null;
   const { reason, createdAt, source, trainer, files } = manifest;
   const card = cardOf(

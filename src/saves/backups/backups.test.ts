@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import {
+  appendFileSync,
   Dirent,
   mkdirSync,
   readdirSync,
@@ -133,6 +134,32 @@ test("the list has every backup also on a drive that never changes a folder's ti
   const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 11_000);
   expect(unchanged(() => rmSync(first.directory, { recursive: true }))).toBe(1);
   clock.mockRestore();
+});
+
+test("the next start reads only the manifests that are new to it", async () => {
+  const notes = join(place.home, "save-backups.jsonl");
+  useFolders({ data: place.home });
+  const startedAnew = async () => {
+    vi.resetModules();
+    const { useFolders: use } = await import("../../main/folders.ts");
+    use({ data: place.home });
+    return (await import("./backup-list.ts")).listBackups(backups);
+  };
+  write("a.dat");
+  const [gone, first] = [backUp(), backUp()];
+  const before = listBackups(backups);
+  expect(before).toHaveLength(2);
+  // As no launcher does: it shows that the file isn't looked at again.
+  writeFileSync(join(first.directory, "manifest.json"), "");
+  rmSync(gone.directory, { recursive: true });
+  const second = backUp();
+  // A power cut in the middle of a line costs that line alone.
+  appendFileSync(notes, '\n{"version":1,"fil');
+  const listed = await startedAnew();
+  expect(listed.map(({ id }) => id)).toEqual([second.id, first.id]);
+  expect(listed[1]).toEqual(before.find(({ id }) => id === first.id));
+  writeFileSync(join(second.directory, "manifest.json"), "");
+  expect(await startedAnew()).toEqual(listed);
 });
 
 test("backups stay with their card when the portable folder moves to another drive", () => {

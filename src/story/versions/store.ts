@@ -1,8 +1,9 @@
-/** Both games' versions, in one file of the data folder. Every request reads it afresh. */
+/** Both games' versions, in one file of the data folder. */
 import { join } from "node:path";
+import { fileState } from "../../main/files/files.ts";
 import { storedRecord } from "../../main/files/stored-record.ts";
 import { dataFolder } from "../../main/folders.ts";
-import { listOf, recordOf } from "../../rules/values.ts";
+import { type AnyRecord, listOf, recordOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { MAX_VERSIONS, newId, type VersionHead } from "../edit-rules.ts";
 import { type StoredVersion, storedVersion } from "./normalize.ts";
@@ -10,8 +11,10 @@ import { type StoredVersion, storedVersion } from "./normalize.ts";
 /** `active` is the id of the version that is played with. */
 export type GameEntry<Kept> = { active: string | null; versions: Kept[] };
 
+const file = (): string => join(dataFolder(), "story-edits.json");
+
 const store = storedRecord({
-  file: () => join(dataFolder(), "story-edits.json"),
+  file,
   name: "Your story edits",
   unreadLine: (why) => `Story editor: couldn't read your edits (${why}).`,
   asideEnding: () => `damaged-${new Date().toISOString().slice(0, 19).replaceAll(":", "-")}`,
@@ -38,7 +41,22 @@ export function normalizeEntry<Kept extends VersionHead>(
 
 export const { unreadFile } = store;
 
-export const readEntry = (game: GameId): GameEntry<StoredVersion> =>
-  normalizeEntry(store.read()?.[game], storedVersion);
+/** The file as it was last seen: each pause in editing writes both games' versions, and needs the other's for it. */
+let seen: { state: string; saved: AnyRecord } | null = null;
 
-export const writeEntries = (entries: Record<GameId, GameEntry<StoredVersion>>): void => store.write(entries);
+function savedEntries(): AnyRecord | null {
+  const state = fileState(file());
+  if (seen?.state === state) return seen.saved;
+  const saved = store.read();
+  seen = saved && { state, saved };
+  return saved;
+}
+
+export const readEntry = (game: GameId): GameEntry<StoredVersion> =>
+  normalizeEntry(savedEntries()?.[game], storedVersion);
+
+export function writeEntries(entries: Record<GameId, GameEntry<StoredVersion>>): void {
+  seen = null;
+  store.write(entries);
+  seen = { state: fileState(file()), saved: entries };
+}

@@ -72,7 +72,7 @@ test.each(["data", "dol", "bag"] as const)(
   async (name) => {
     const files = readOfferFiles(rom);
     await standsDamage(
-      { bytes: files[name]!, read: (bytes) => discOffer({ ...files, [name]: bytes }), runs: 18 },
+      { bytes: files[name]!, read: (bytes) => [...discOffer({ ...files, [name]: bytes })], runs: 18 },
       /^(This file of the game disc is damaged|The (move data|Pokémon data|game data|game) on this disc isn't)/,
     );
   },

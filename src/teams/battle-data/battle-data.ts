@@ -11,7 +11,7 @@ import type { BattleData, LaterOffer } from "./offers.ts";
 function* readBattleData(rom: string): Steps<BattleData> {
   const files = readOfferFiles(rom);
   yield;
-  const disc = discOffer(files);
+  const disc = yield* discOffer(files);
   // Later generations are made from Colosseum's tables.
   if (files.xd) return { ...disc, generations: {} };
   yield;

@@ -18,6 +18,7 @@ import {
   TYPE_NAMES,
 } from "../../generations/numbering.ts";
 import { attempt } from "../../main/files/files.ts";
+import type { Steps } from "../../main/tasks/give-way.ts";
 import { ROW } from "../../packs/rows/row-layout.ts";
 import { MACHINE_COUNT, machineMoves } from "../../packs/tables.ts";
 import { rowAbilities, rowLevelUp, XD_LEVEL_UP } from "../../rules/later/game-tables.ts";
@@ -30,6 +31,7 @@ import {
   byName,
   type Described,
   type DiscOffer,
+  type DiscSpecies,
   type Learned,
 } from "./offers.ts";
 
@@ -145,11 +147,15 @@ function ownMoves({ row, national }: SpeciesRow, machines: readonly number[], xd
   return all.filter(([move]) => move >= 1 && move <= MOVE_LAST);
 }
 
-function readSpecies({ data, dol, xd }: OfferFiles, messages: Messages): DiscOffer["species"] {
+function* readSpecies({ data, dol, xd }: OfferFiles, messages: Messages): Steps<DiscOffer["species"]> {
   const rows = readSpeciesTable(data, xd);
   // XD's machines aren't read: what they teach is the generation's, and stands in its learnsets.
   const machines = xd ? [] : machineMoves(dol);
-  const own = new Map(rows.map((species) => [species.id, ownMoves(species, machines, xd)]));
+  const own = new Map<number, Learned[]>();
+  for (const species of rows) {
+    own.set(species.id, ownMoves(species, machines, xd));
+    yield;
+  }
   const parents = new Map(
     rows
       // XD's Bonsly and Munchlax can't pass anything on to a Generation 3 party.
@@ -162,19 +168,18 @@ function readSpecies({ data, dol, xd }: OfferFiles, messages: Messages): DiscOff
     name: nameIn(messages, ABILITY_MESSAGES + id),
     doc: prose(messages.get(ABILITY_DOCS + id)),
   });
-  return Object.fromEntries(
-    rows.map(({ id, row }) => [
-      speciesToColosseum(xd ? "xd" : "colosseum", id),
-      {
-        gender: u8(row, ROW.gender),
-        growthRate: String(GROWTH_RATES[u8(row, ROW.growthRate)]),
-        abilities: abilitiesOf(rowAbilities(row), describe),
-        learnset: learnsetOf(id, parents, (form) => own.get(form) ?? []).sort(
-          (a, b) => orderOf(a) - orderOf(b),
-        ),
-      },
-    ]),
-  );
+  const found: Record<number, DiscSpecies> = {};
+  for (const { id, row } of rows) {
+    const learnset = learnsetOf(id, parents, (form) => own.get(form) ?? []);
+    found[speciesToColosseum(xd ? "xd" : "colosseum", id)] = {
+      gender: u8(row, ROW.gender),
+      growthRate: String(GROWTH_RATES[u8(row, ROW.growthRate)]),
+      abilities: abilitiesOf(rowAbilities(row), describe),
+      learnset: learnset.sort((a, b) => orderOf(a) - orderOf(b)),
+    };
+    yield;
+  }
+  return found;
 }
 
 export const readOfferFiles = (rom: string): OfferFiles =>
@@ -185,11 +190,12 @@ export const readOfferFiles = (rom: string): OfferFiles =>
     bag: attempt(() => disc.file(BAG_TEXT.file)),
   }));
 
-export function discOffer(files: OfferFiles): DiscOffer {
+export function* discOffer(files: OfferFiles): Steps<DiscOffer> {
   const messages = readMessages(files.data, TEXT_LIMIT, files.xd ? [TABLES.messages] : MESSAGES);
-  return {
-    moves: readMoves(files, messages),
-    ...readItems(files, messages),
-    species: readSpecies(files, messages),
-  };
+  yield;
+  const moves = readMoves(files, messages);
+  yield;
+  const items = readItems(files, messages);
+  yield;
+  return { moves, ...items, species: yield* readSpecies(files, messages) };
 }

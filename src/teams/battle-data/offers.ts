@@ -46,7 +46,7 @@ export type Offer<Species = SpeciesFacts> = {
 
 export type LaterOffer = Offer<LaterSpeciesFacts> & { generation: number };
 
-type DiscSpecies = SpeciesFacts & { growthRate: string };
+export type DiscSpecies = SpeciesFacts & { growthRate: string };
 
 export type DiscOffer = Offer<DiscSpecies> & {
   balls: Described[];

@@ -81,7 +81,7 @@ test("Colosseum, from the first start to a game that outlives its launcher", asy
   await go("Saves");
   await read("WES");
   const backups = launcher.page.getByLabel("Restore a backup");
-  expect(await backups.innerText()).toMatch(/ · After playing · 1 file$/);
+  expect(await backups.innerText()).toMatch(/ · After playing · 1 file · WES$/);
 
   // A newer launcher brings a newer game.
   await launcher.close();

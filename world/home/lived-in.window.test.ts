@@ -38,8 +38,9 @@ test.each(["colosseum", "xd"] as const)("%s plays at once, and has a save with b
     .filter({ visible: true })
     .first()
     .waitFor();
-  const backups = page.getByLabel("Restore a backup").locator("option");
-  await backups.and(page.locator('[value^="2025-"]')).nth(1).waitFor({ state: "attached" });
+  // After today's come those of two earlier days.
+  await page.getByLabel("Day", { exact: true }).selectOption({ index: 2 });
+  await expect.poll(() => page.getByLabel("Restore a backup").inputValue()).toMatch(/^2025-/);
 });
 
 test("somebody hosts a story that can be joined", async () => {

@@ -89,6 +89,6 @@ export function keptLists(
   const kept = playedLists(data);
   if (kept) return kept;
   const lists = countedAnew(data, versions, last);
-  keepPlayed(data.game, lists);
+  if (versions.length) keepPlayed(data.game, lists);
   return lists;
 }

@@ -20,6 +20,8 @@ const OPTIONS: SessionOptions = {
   features: { rules: true, picks: false, crossplay: false },
   patience: { ping: 10_000, retry: 10, comeBack: 15_000 },
 };
+/** Whose launcher soon notices a dead connection. */
+const QUICK = { patience: { ping: 200, retry: 10, comeBack: 15_000 } };
 const START = { type: "start", seed: 7, side: 1, key: "k", players: [HELLO, { name: "Bob", party: [25] }] };
 
 function followed<One extends Session>(session: One) {
@@ -64,6 +66,15 @@ async function joined(start: object = {}, options: Partial<SessionOptions> = {})
   const bob = player(options);
   await bob.session.join("KQ7M2D", HELLO);
   return { room, ...bob, game: await bob.run() };
+}
+
+/** Ann hosts and Bob joins; both games play. */
+async function singleBattle(bobs: Partial<SessionOptions> = {}) {
+  const server = served(await startRoomServer());
+  const [ann, bob] = [player(), player(bobs)];
+  const code = await ann.session.host(HELLO, { ...ROOM, bestOf: 1 });
+  await bob.session.join(code, HELLO);
+  return { server, ann, bob, code, hosts: await ann.run(), joiners: await bob.run() };
 }
 
 test("nothing a stranger sends becomes a line of its own", async () => {
@@ -162,7 +173,7 @@ test("lines and a result that were lost with the connection are sent again, and 
 
 test("a connection that died without a word is noticed, and the battle goes on", async () => {
   const server = served(await startRoomServer());
-  const [ann, bob] = [player(), player({ patience: { ping: 200, retry: 10, comeBack: 15_000 } })];
+  const [ann, bob] = [player(), player(QUICK)];
   const code = await ann.session.host(HELLO, ROOM);
   await bob.session.join(code, HELLO);
   const [hosts, joiners] = [await ann.run(), await bob.run()];
@@ -177,11 +188,7 @@ test("a connection that died without a word is noticed, and the battle goes on",
 test.each([["cut"], ["silence"]] as const)(
   "a single battle's last turn and end reach the other player after a %s",
   async (trouble) => {
-    const server = served(await startRoomServer());
-    const [ann, bob] = [player(), player({ patience: { ping: 200, retry: 10, comeBack: 15_000 } })];
-    const code = await ann.session.host(HELLO, { ...ROOM, bestOf: 1 });
-    await bob.session.join(code, HELLO);
-    const [hosts, joiners] = [await ann.run(), await bob.run()];
+    const { server, ann, bob, hosts, joiners } = await singleBattle(QUICK);
     server[trouble](/join/);
     joiners.say("act 1", "end 1");
     await joiners.quit();
@@ -197,11 +204,7 @@ test.each([["cut"], ["silence"]] as const)(
 );
 
 test("a player who was away as the other one saw the end still gets the last turn, and the result", async () => {
-  const server = served(await startRoomServer());
-  const [ann, bob] = [player(), player()];
-  const code = await ann.session.host(HELLO, { ...ROOM, bestOf: 1 });
-  await bob.session.join(code, HELLO);
-  const [hosts, joiners] = [await ann.run(), await bob.run()];
+  const { server, ann, bob, code, hosts, joiners } = await singleBattle();
   const mend = server.fail(/key=/, "lose");
   server.cut(/join/);
   await expect.poll(() => hosts.heard().at(-1)).toBe("lost");
@@ -222,11 +225,7 @@ test("a player who was away as the other one saw the end still gets the last tur
 test.each([["hears it, and the room is left at once"], ["had lost the connection without anyone's notice"]])(
   "a last turn reaches a player who %s",
   async (how) => {
-    const server = served(await startRoomServer());
-    const [ann, bob] = [player(), player({ patience: { ping: 200, retry: 10, comeBack: 15_000 } })];
-    const code = await ann.session.host(HELLO, { ...ROOM, bestOf: 1 });
-    await bob.session.join(code, HELLO);
-    const [hosts, joiners] = [await ann.run(), await bob.run()];
+    const { server, ann, bob, hosts, joiners } = await singleBattle(QUICK);
     joiners.say("act 2");
     await expect.poll(() => hosts.heard().at(-1)).toBe("act 2");
     if (how.startsWith("had")) server.silence(/join/);

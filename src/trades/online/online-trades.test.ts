@@ -144,16 +144,20 @@ test.each([
   await eventually(() => expect(speciesOf(michael, "xd")).toEqual([67]));
 });
 
-test("an offer and a verdict lost with the connection are sent again, and the key is never logged", async () => {
+test("an offer, a verdict and Ready lost with the connection are sent again, and the key is never logged", async () => {
   const { wes, michael } = await pair();
-  let lost = 0;
-  server().loseMessages(
-    ({ type }, path) => path.endsWith("/new") && ["offer", "verdict"].includes(String(type)) && ++lost > 0,
-  );
+  const lost: unknown[] = [];
+  server().loseMessages(({ type }, path) => path.endsWith("/new") && lost.push(type) > 0);
   for (const { desk } of [wes, michael]) desk.online.offer(inBox(0));
-  await eventually(() => expect(lost).toBe(2));
+  await eventually(() => expect(lost).toEqual(["offer", "verdict"]));
   server().cut(/\/new$/);
   for (const one of [wes, michael]) await shows(one, { canReady: true, connection: "connected" });
+  server().loseMessages(({ type }) => lost.push(type) > 0);
+  wes.desk.online.ready();
+  await eventually(() => expect(lost).toHaveLength(3));
+  server().loseMessages(() => false);
+  server().cut(/\/new\?/);
+  await shows(michael, { peer: { ready: true } });
   expect(wes.log.join()).not.toContain("key=");
 });
 

@@ -24,7 +24,7 @@ import { type CalledOff, CHANGED, OnlineSteps } from "./online-steps.ts";
 import type { OnlineTradesView } from "./online-view.ts";
 import { type Judgement, offered, type Room, roomView } from "./room.ts";
 import type { PeerOffer, RoomTrade, TradeRoomState } from "./room-state.ts";
-import { TradeSession } from "./trade-session.ts";
+import { type Press, TradeSession } from "./trade-session.ts";
 
 type Options = Surroundings & {
   ask: AskServer;
@@ -85,6 +85,7 @@ export class OnlineTrades {
       server: null,
       mine: null,
       verdicts: new Map(),
+      press: null,
       repeat: false,
     };
     this.room = room;
@@ -129,11 +130,11 @@ export class OnlineTrades {
     }
     // Those that the player saw: the room refuses when either has changed since.
     const { you, peer } = room.server;
-    room.session.say({ type: "ready", mine: you.offer?.hash, theirs: peer.offer?.hash });
+    this.press(room, { type: "ready", mine: you.offer?.hash, theirs: peer.offer?.hash });
   }
 
   unready(): void {
-    this.room?.session.say({ type: "unready" });
+    if (this.room) this.press(this.room, { type: "unready" });
   }
 
   /** The save or the settings may have changed. */
@@ -197,6 +198,11 @@ export class OnlineTrades {
     };
   }
 
+  private press(room: Room, press: Press): void {
+    room.press = press;
+    room.session.say(press);
+  }
+
   private sendOffer({ session, game, mine }: Room): void {
     session.say({ type: "offer", pokemon: mine && { game, data: mine.data } });
   }
@@ -210,6 +216,8 @@ export class OnlineTrades {
     else if (room.mine?.confirmed && held === undefined) room.mine = null;
     if (room.repeat && !state.trade && room.mine?.data !== held) this.sendOffer(room);
     this.judgePeer(room, room.repeat);
+    if (room.repeat && !state.trade && room.press) room.session.say(room.press);
+    room.press = null;
     room.repeat = false;
     try {
       if (state.trade) await this.advance(room, state.trade);

@@ -22,12 +22,14 @@ const REFUSED = new Map([
 
 type Hello = { name: string; game: GameId; launcher: string };
 
+export type Press = { type: "ready"; mine?: string; theirs?: string } | { type: "unready" };
+
 type Said =
   | { type: "offer"; pokemon: WirePokemon | null }
   | { type: "verdict"; hash: string; ok: boolean; reason?: string }
-  | { type: "ready"; mine?: string; theirs?: string }
+  | Press
   | { type: "abort"; tradeId: string; reason: string }
-  | { type: "unready" | "leave" };
+  | { type: "leave" };
 
 type Events = {
   room: [];

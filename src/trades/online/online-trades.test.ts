@@ -238,7 +238,10 @@ test("what the game can't take is refused beforehand, and what isn't a Pokémon 
   michael.takes.xd = {};
   michael.desk.online.lookAgain();
   await shows(wes, { you: { accepted: true } });
-  expect(verdicts).toEqual([true]);
+  michael.takes.xd = { laterPokemon: false };
+  michael.desk.online.lookAgain();
+  await shows(wes, { you: { accepted: false } });
+  expect(verdicts).toEqual([true, false]);
 
   const [seat] = server().trades.rooms.get(room(wes)!.code!.replace("-", ""))!.seats;
   seat?.peer?.onMessage?.({ type: "offer", pokemon: { game: "gba", data: "AAAA" } });

@@ -139,7 +139,8 @@ export class OnlineTrades {
 
   /** The save or the settings may have changed. */
   lookAgain(): void {
-    if (this.room) this.judgePeer(this.room);
+    // A trade under way changes the save itself.
+    if (this.room && !this.underWay) this.judgePeer(this.room, { anew: true });
   }
 
   /** Moves every unfinished trade on as far as it can go now. */
@@ -215,7 +216,7 @@ export class OnlineTrades {
     // The room forgets both offers when a trade ends.
     else if (room.mine?.confirmed && held === undefined) room.mine = null;
     if (room.repeat && !state.trade && room.mine?.data !== held) this.sendOffer(room);
-    this.judgePeer(room, room.repeat);
+    this.judgePeer(room, { repeat: room.repeat });
     if (room.repeat && !state.trade && room.press) room.session.say(room.press);
     room.press = null;
     room.repeat = false;
@@ -227,11 +228,11 @@ export class OnlineTrades {
   }
 
   /** One that was refused may fit by now: this player's offer, their save or their settings have changed. */
-  private judgePeer(room: Room, repeat = false): void {
+  private judgePeer(room: Room, { repeat = false, anew = false } = {}): void {
     const offer = room.server?.peer.offer;
     if (!offer) return;
     const standing = room.verdicts.get(offer.hash);
-    const judgement = standing?.problems.length === 0 ? standing : this.judge(room, offer);
+    const judgement = !anew && standing?.problems.length === 0 ? standing : this.judge(room, offer);
     room.verdicts.set(offer.hash, judgement);
     const reason = judgement.problems[0]?.text;
     // The room answers each verdict with a state, on which it is judged again.

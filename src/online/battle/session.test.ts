@@ -171,7 +171,7 @@ test("lines and a result that were lost with the connection are sent again, and 
   expect(bob.ends).toHaveLength(2);
 });
 
-test("a connection that died without a word is noticed, and the battle goes on", async () => {
+test("a connection that died without a word is noticed, as is a room that lets nobody back in at first", async () => {
   const server = served(await startRoomServer());
   const [ann, bob] = [player(), player(QUICK)];
   const code = await ann.session.host(HELLO, ROOM);
@@ -179,6 +179,7 @@ test("a connection that died without a word is noticed, and the battle goes on",
   const [hosts, joiners] = [await ann.run(), await bob.run()];
   const own: string[] = [];
   bob.session.on("own", (state) => own.push(state));
+  server.fail(/key=/, "hang", 1);
   server.silence(/join/);
   joiners.say("act 1");
   await expect.poll(() => hosts.heard().at(-1)).toBe("act 1");

@@ -432,7 +432,10 @@ test("a spectator who comes back hears the battle again, and its game hears each
     .toEqual(["from 0 act 1", "from 1 act 1", "from 0 act 2", "left"]);
 });
 
-test("a spectator's game ends where its lines do when the room went while the connection was lost", async () => {
+test.each([
+  ["missed the end", "act 1", { reason: "dropped" }],
+  ["had all of it", "end 1", { reason: "over", winner: 1 }],
+])("a room went while a spectator was away, who %s", async (_, said, end) => {
   const room = await scriptedRoom({ type: "watching", status: "battling" });
   const { session, ends, run } = followed(new WatcherSession(OPTIONS));
   await session.watch("KQ7M2D", HELLO);
@@ -442,8 +445,10 @@ test("a spectator's game ends where its lines do when the room went while the co
   await expect.poll(() => room.got).toHaveLength(2);
   room.peers.at(-1)!.close(4404);
   await expect.poll(() => game.heard().at(-1)).toBe("left");
+  game.say(said);
   await game.quit();
-  expect([ends, await session.again()]).toEqual([[{ reason: "dropped" }], false]);
+  expect(await session.again()).toBe(false);
+  expect(ends).toEqual([end]);
 });
 
 test("a stalled opponent and a disagreement are told with what helps", () => {

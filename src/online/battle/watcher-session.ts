@@ -111,12 +111,12 @@ export class WatcherSession extends Session {
 
   /** The room went while this launcher was away. Its games play what they have, which may be all. */
   private endWithLines(): void {
-    if (this.process === "none") return this.finish({ reason: "dropped" }, true);
     const last = this.ahead.at(-1);
     if (last) last.lines.push("left");
     else this.deliver("left");
     this.closedEarly = "dropped";
-    this.emit("own", "back");
+    if (this.process === "none") this.finish({ reason: "dropped" }, true);
+    else this.emit("own", "back");
   }
 
   protected onBattleLine(verb: string, word: string | undefined): void {

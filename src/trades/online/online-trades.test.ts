@@ -147,17 +147,22 @@ test.each([
 test("an offer, a verdict and Ready lost with the connection are sent again, and the key is never logged", async () => {
   const { wes, michael } = await pair();
   const lost: unknown[] = [];
-  server().loseMessages(({ type }, path) => path.endsWith("/new") && lost.push(type) > 0);
+  const loseMessages = () =>
+    server().loseMessages(({ type }, path) => path.includes("/new") && lost.push(type) > 0);
+  loseMessages();
   for (const { desk } of [wes, michael]) desk.online.offer(inBox(0));
   await eventually(() => expect(lost).toEqual(["offer", "verdict"]));
-  server().cut(/\/new$/);
+  server().loseMessages(() => false);
+  server().cut(/\/new/);
   for (const one of [wes, michael]) await shows(one, { canReady: true, connection: "connected" });
-  server().loseMessages(({ type }) => lost.push(type) > 0);
+  loseMessages();
   wes.desk.online.ready();
   await eventually(() => expect(lost).toHaveLength(3));
   server().loseMessages(() => false);
-  server().cut(/\/new\?/);
-  await shows(michael, { peer: { ready: true } });
+  michael.desk.online.ready();
+  await shows(wes, { you: { ready: false }, peer: { ready: true } });
+  server().cut(/\/new/);
+  for (const one of [wes, michael]) await shows(one, { last: { outcome: "traded" } });
   expect(wes.log.join()).not.toContain("key=");
 });
 

@@ -40,6 +40,12 @@ const TWIN = { code: "twin", text: "The other player's save has this very Pokém
 /** Both players read it. */
 const TWIN_CAME = "One of the two saves has the Pokémon it would get already, so the trade was called off.";
 
+/** The room has heard the press, or the offers are no longer those that it was for. */
+function isPast({ type, mine, theirs }: Press, { you, peer, trade }: TradeRoomState): boolean {
+  if (type === "unready") return trade !== null || !you.ready;
+  return trade !== null || you.ready || you.offer?.hash !== mine || peer.offer?.hash !== theirs;
+}
+
 /** Two players swap the Pokémon they choose, in a room joined by its code. */
 export class OnlineTrades {
   /** The trades that a room has committed. */
@@ -217,8 +223,8 @@ export class OnlineTrades {
     else if (room.mine?.confirmed && held === undefined) room.mine = null;
     if (room.repeat && !state.trade && room.mine?.data !== held) this.sendOffer(room);
     this.judgePeer(room, { repeat: room.repeat });
-    if (room.repeat && !state.trade && room.press) room.session.say(room.press);
-    room.press = null;
+    if (room.press && isPast(room.press, state)) room.press = null;
+    if (room.repeat && room.press) room.session.say(room.press);
     room.repeat = false;
     try {
       if (state.trade) await this.advance(room, state.trade);

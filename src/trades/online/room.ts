@@ -25,7 +25,7 @@ export type Room = {
   mine: (Offered & { confirmed: boolean }) | null;
   /** By the hash of the other's offer. */
   verdicts: Map<string, Judgement>;
-  /** The player's last, until the room has said anything since. */
+  /** The player's last, until the room has heard it. */
   press: Press | null;
   /** The connection is back, and what was said last may have been lost with it. */
   repeat: boolean;

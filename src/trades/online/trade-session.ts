@@ -22,7 +22,8 @@ const REFUSED = new Map([
 
 type Hello = { name: string; game: GameId; launcher: string };
 
-export type Press = { type: "ready"; mine?: string; theirs?: string } | { type: "unready" };
+/** Ready, for these two offers, or its undoing. */
+export type Press = { type: "ready" | "unready"; mine?: string; theirs?: string };
 
 type Said =
   | { type: "offer"; pokemon: WirePokemon | null }

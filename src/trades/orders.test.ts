@@ -159,37 +159,26 @@ test.each(Object.entries(TRADES))(
   60_000,
 );
 
-test.each(["Shadowtrade", "online"])(
-  "%s: what came is there once, though its save was damaged before the server knew",
-  async (kind) => {
+test.each(
+  ["Shadowtrade", "online"].flatMap((kind) => [
+    [kind, "before the server knew"],
+    [kind, "while the server was being told"],
+  ]),
+)(
+  "%s: what came is there once, though its save was replaced %s",
+  async (kind, when) => {
     const players = twoPlayers();
     const [own, other] = players;
     const before = census(players);
     const restore = restorer(own);
     const make = await TRADES[kind]!(own, other);
-    const end = server().fail(/ack$/, { status: 500, body: null });
+    const isTold = when.startsWith("while");
+    const end = server().fail(/ack$/, isTold ? "late" : { status: 500, body: null }, isTold ? 1 : undefined);
     void make().catch(() => {});
     await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "given" }]));
-    own.restart();
+    if (!isTold) own.restart();
     await restore();
     end();
-    await ends(players, before);
-  },
-  60_000,
-);
-
-test.each(["Shadowtrade", "online"])(
-  "%s: what came is there once, though its save was replaced while the server was being told",
-  async (kind) => {
-    const players = twoPlayers();
-    const [own, other] = players;
-    const before = census(players);
-    const restore = restorer(own);
-    const make = await TRADES[kind]!(own, other);
-    server().fail(/ack$/, "late", 1);
-    void make().catch(() => {});
-    await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "given" }]));
-    await restore();
     await ends(players, before);
   },
   60_000,

@@ -221,6 +221,10 @@ test.each(ids())("the running %s is shown, and trades in all three ways", async 
 
   world.tell("title");
   await says("#pokemon-notice", "Continue your save in the game");
+  await press("Make a trade code");
+  await says("#trade-start [role=alert]", "is running: continue your save in it");
+  world.tell("continue");
+  await says("#trade-start [role=alert]", /^$/);
   world.tell("exit 0");
   await page.locator("#pokemon-notice").waitFor({ state: "hidden" });
 });

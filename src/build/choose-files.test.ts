@@ -14,7 +14,7 @@ import { slots } from "../main/tasks/task-slots.ts";
 import { teamDisc } from "../port/team-disc.ts";
 import { switchGame } from "../settings/game-fields.ts";
 import { get } from "../settings/games.ts";
-import { chooseLocation, chooseRepo, chooseRom, chooseTeamDisc } from "./choose-files.ts";
+import { chooseLocation, chooseRepo, chooseRom, chooseTeamDisc, setUpAnew } from "./choose-files.ts";
 import { requireRepo } from "./tools/prepare-tools.ts";
 
 let folder: string;
@@ -136,6 +136,37 @@ test("the launcher's own game is left for another folder only if the player agre
   expect(config).toMatchObject({ repo: left, leftInstalls: [] });
 });
 
+test("a game that the player has deleted is set up anew where it was, or in the launcher's folder while its drive is away", async () => {
+  const asked = vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 1, checkboxChecked: false });
+  const stick = join(folder, "stick");
+  const before = join(stick, "Colosseum Game");
+  const gone = {
+    repo: join(stick, "Colosseum Game.releases/now"),
+    installRoot: before,
+    completedSetup: true,
+  };
+  changeConfig(gone);
+  mkdirSync(join(folder, "launcher"), { recursive: true });
+  await setUpAnew(sender);
+  const own = gameFieldOptions.defaultRepo("colosseum");
+  const leftInstalls = [{ repo: gone.repo, installRoot: before }];
+  expect(config).toMatchObject({ repo: own, installRoot: null, completedSetup: false, leftInstalls });
+  expect(asked.mock.lastCall?.at(-1)).toMatchObject({
+    detail: expect.stringContaining(`If its drive comes back, the launcher removes the game in ${gone.repo}`),
+  });
+
+  mkdirSync(stick);
+  changeConfig({ ...gone, leftInstalls: [] });
+  await setUpAnew(sender);
+  expect(config).toMatchObject({ repo: before, installRoot: null, completedSetup: false });
+  // Chosen by its place, a deleted game is no choice of nothing new.
+  rmSync(before, { recursive: true });
+  changeConfig({ completedSetup: true });
+  answer(stick);
+  await chooseRepo(sender);
+  expect(config).toMatchObject({ repo: before, completedSetup: false });
+});
+
 test("a folder without setup files becomes the place for them, if the player agrees", async () => {
   const asked = vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 0, checkboxChecked: false });
   const before = config;
@@ -149,6 +180,7 @@ test("a folder without setup files becomes the place for them, if the player agr
 });
 
 test("folders that can't be the game's are refused", async () => {
+  changeConfig({ completedSetup: false });
   const before = config;
   answer(writeFiles(join(folder, "half"), { "build.sh": "" }));
   await expect(chooseRepo(sender)).rejects.toThrow(

@@ -167,6 +167,8 @@ test.each([
   "fetch-pack: unexpected disconnect while reading sideband packet",
   "fatal: early EOF",
   "error: Try again later: the HD textures couldn't be downloaded (the server answered HTTP 503).",
+  "Build tool download returned HTTP 503.",
+  "The build tool download stopped at 500 of 899 bytes.",
 ])("%j asks for no logs", (line) => {
   expect(hintedError(failed(line), { dataFolder: "/data" })).toMatchObject({ noReport: true });
   const full = "fatal: write error: No space left on device";

@@ -3,17 +3,17 @@ import { posix, win32 } from "node:path";
 import { attempt } from "../main/files/files.ts";
 import { unreachable } from "../main/outside.ts";
 import {
+  CUT_OFF,
   DISK_FULL,
   DLL_INIT_FAILED,
   dllInitFailed,
   FORK_FAILED,
   forkFailed,
-  GIT_CUT_OFF,
   GIT_DISTRUSTS,
   GIT_OFFLINE,
-  GIT_SERVER_DOWN,
   outOfSpace,
   SCRIPT_OFFLINE,
+  SERVER_DOWN,
   saidLine,
 } from "../main/programs/failure-lines.ts";
 import { refused, type TaskError } from "../main/tasks/task-error.ts";
@@ -65,7 +65,7 @@ export function outOfSpaceError(error: TaskError, options: Folders): TaskError |
 function offlineError(error: TaskError): TaskError | null {
   const said = (pattern: RegExp) => pattern.exec(saidLine(error, pattern) ?? "");
   const hostOf = (address = "") => attempt(() => new URL(address).host) ?? address;
-  const down = said(GIT_SERVER_DOWN)?.groups;
+  const down = said(SERVER_DOWN)?.groups;
   if (down) {
     const host = down.address ? hostOf(down.address) : "The server with the game's files";
     return refused(`${host} can't answer at the moment (error ${down.status}). Try again in a few minutes.`);
@@ -78,7 +78,7 @@ function offlineError(error: TaskError): TaskError | null {
       `Something stands between the launcher and ${hostOf(distrusted.address)}, and its certificate isn't trusted (${distrusted.why}). Usually it is an antivirus or a company's network that looks into secure connections: turn that off in your antivirus, or use another network, then try again. A wrong date on this computer does it too.`,
     );
   }
-  if (said(GIT_CUT_OFF)) {
+  if (said(CUT_OFF)) {
     return refused(
       "The connection broke during the download. Check your internet connection, then try again.",
     );

@@ -47,8 +47,8 @@ export const tryAgain = (): void => again?.();
 
 /** Every failure the page meets ends here, in the main process's own words. */
 export function showError(error: unknown, repeat?: () => void): void {
-  // The offer to send the logs arrives just before the failure it belongs to.
-  closeModal("#report-dialog, [data-unsaved]");
+  // The offer to send the logs arrives just before the failure it belongs to, and an update under way tells its own.
+  closeModal("#report-dialog, #update-modal[data-mode=progress], [data-unsaved]");
   setMessage(errorText(error), true);
   if (repeat && ASKS_TO_REPEAT.test(messageText())) offerAgain(repeat);
 }

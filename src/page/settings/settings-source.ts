@@ -54,7 +54,7 @@ async function setGameSource(value: unknown): Promise<void> {
     if (!value) for (const id of ALL) field(id).value = "";
     refresh(record);
   } catch (error) {
-    showError(error);
+    showError(error, () => void setGameSource(value));
   }
 }
 

@@ -1,6 +1,7 @@
 import { closeModal } from "./dialogs.ts";
 import { button, element, setDisabled, setText, setVisible } from "./dom.ts";
 import { errorText } from "./errors.ts";
+import { waitForFocus } from "./lost-focus.ts";
 import { renderOpenglOffer } from "./opengl-offer.ts";
 
 /** Whether it outlasts the page on which it was shown. */
@@ -12,7 +13,7 @@ let again: (() => void) | null = null;
 function offerAgain(repeat: typeof again): void {
   again = repeat;
   setVisible(element("message-again"), repeat !== null);
-  // Off as well as out of sight, it has the focus back when the same fails again.
+  // A control that is off can wait for the focus.
   setDisabled(button("message-again"), repeat === null);
 }
 
@@ -41,9 +42,13 @@ export function dropAnswered(): void {
 }
 
 /** Such as a broken connection or a full drive: the sentence says that the same press can help. */
-const ASKS_TO_REPEAT = /\btry again\b|\binternet connection\b/i;
+const ASKS_TO_REPEAT = /\btry again\b|\bcheck your (internet )?connection\b/i;
 
-export const tryAgain = (): void => again?.();
+export function tryAgain(): void {
+  again?.();
+  // Should the same fail again.
+  waitForFocus(button("message-again"));
+}
 
 /** Every failure the page meets ends here, in the main process's own words. */
 export function showError(error: unknown, repeat?: () => void): void {

@@ -158,7 +158,12 @@ test("a game that the player has deleted is set up anew where it was, or in the 
   mkdirSync(stick);
   changeConfig({ ...gone, leftInstalls: [] });
   await setUpAnew(sender);
-  expect(config).toMatchObject({ repo: before, installRoot: null, completedSetup: false });
+  expect(config).toMatchObject({
+    repo: before,
+    installRoot: null,
+    completedSetup: false,
+    leftInstalls: [],
+  });
   // Chosen by its place, a deleted game is no choice of nothing new.
   rmSync(before, { recursive: true });
   changeConfig({ completedSetup: true });

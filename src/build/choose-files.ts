@@ -134,8 +134,9 @@ type Question = { message: string; detail: string };
 
 /** Has the game in this folder from now on. What it leaves is removed once the game plays there, if the player agrees. */
 async function useFolder(sender: Sender, repo: string, question?: Question): Promise<void> {
-  const isAgain = pathKey(repo) === pathKey(config.repo);
   const isGone = isAway(config);
+  const own = [config.repo, isGone && config.installRoot].filter((path): path is string => Boolean(path));
+  const isAgain = own.some((path) => pathKey(path) === pathKey(repo));
   // Chosen again, the game's own folder is no new start: the version before it would be forgotten, and never removed.
   if (isAgain && !isGone) return;
   if (otherGameFolder(repo)) {

@@ -98,7 +98,7 @@ async function removeLeftInstall(
   } catch (error) {
     logFailure("old game version")(asError(error), left.repo);
   }
-  if (places.some(isDownloaded)) return;
+  if (places.some((place) => !kept.includes(place) && isDownloaded(place))) return;
   const isOther = ({ repo }: LeftInstall) => repo !== left.repo;
   const fields = allFields(config)[id]!;
   const leftInstalls = fields.leftInstalls.filter(isOther);

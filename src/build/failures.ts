@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { statfsSync, statSync } from "node:fs";
 import { posix, win32 } from "node:path";
 import { attempt } from "../main/files/files.ts";
 import { unreachable } from "../main/outside.ts";
@@ -43,17 +43,27 @@ function onSameDrive(one: string, other: string, platform: string): boolean {
   return driveOf(one, platform).toLowerCase() === driveOf(other, platform).toLowerCase();
 }
 
+/** More than the launcher clears away itself where a download or a build failed for want of room. */
+const AMPLE = 10e9;
+
+function hasAmpleRoom(folder: string): boolean {
+  const drive = attempt(() => statfsSync(folder));
+  return drive !== null && drive.bavail * drive.bsize > AMPLE;
+}
+
 export function outOfSpaceError(error: TaskError, options: Folders): TaskError | null {
   if (error.buildHint || !outOfSpace(error)) return null;
   const { dataFolder, gameFolder, platform = process.platform } = options;
-  const place = (what: string, folder: string) =>
+  const place = ({ what, folder }: (typeof drives)[number]) =>
     platform === "win32"
       ? `your ${driveOf(folder, platform)} drive (${what}, ${folder})`
       : `the drive holding ${what} (${folder})`;
-  const places = [place("the launcher's data folder", dataFolder)];
+  const drives = [{ what: "the launcher's data folder", folder: dataFolder }];
   if (gameFolder && !onSameDrive(dataFolder, gameFolder, platform)) {
-    places.push(place("the game folder", gameFolder));
+    drives.push({ what: "the game folder", folder: gameFolder });
   }
+  const tight = drives.filter(({ folder }) => !hasAmpleRoom(folder));
+  const places = (tight.length ? tight : drives).map(place);
   const full = places.join(" or ").replace(/^./, (letter) => letter.toUpperCase());
   const why = saidLine(error, DISK_FULL) ?? "ENOSPC";
   return hinted(

@@ -66,6 +66,23 @@ describe("a newcomer's way to the game", () => {
     expect(await page.locator("#setup-panel").evaluate((panel) => getComputedStyle(panel).opacity)).toBe("1");
   });
 
+  it("tries again from beside the failure, as often as it takes, without a mouse", async () => {
+    const broken =
+      "The connection broke during the download. Check your internet connection, then try again.";
+    let tries = 0;
+    const install = () => {
+      if (++tries < 3) throw new Error(broken);
+      launcher.change({ repoReady: true, tools: { ready: true, mode: "private" } });
+    };
+    const page = await show(newcomer, { answers: { "install-port": install } });
+    await button().click();
+    await page.locator("#message-again").press("Enter");
+    await expect.poll(() => tries).toBe(2);
+    await page.locator("#message-again:focus").press("Enter");
+    await expect.poll(() => text("setup-count")).toBe("Step 2 of 3");
+    expect(await page.isVisible("#message")).toBe(false);
+  });
+
   it("says why a disc was refused and keeps the step", async () => {
     const refusal = "This disc image is not Pokémon Colosseum.";
     const refuse = () => {

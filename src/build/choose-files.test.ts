@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -81,9 +81,12 @@ test("a chosen setup folder starts a game's versions anew", async () => {
   await chooseRepo(sender);
   expect(config).toMatchObject(versions);
 
+  // What a broken connection left of a download there would stay for good.
+  const begun = join(writeFiles(folder, { "built.download-part/build.sh": "" }), "built.download-part");
   mkdirSync(join(folder, "Colosseum Game"));
   answer(folder);
   await chooseLocation(sender);
+  expect(existsSync(begun)).toBe(false);
   expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), completedSetup: false, ...fresh });
 });
 

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from "node:fs";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
-import { inside, isFolder, pathKey } from "../main/files/files.ts";
+import { inside, isFolder, pathKey, removeFolder } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import {
   activeGame,
@@ -17,6 +17,7 @@ import { hooks } from "../main/tasks/task-hooks.ts";
 import { busy } from "../main/tasks/task-slots.ts";
 import { binaryReady, isAway, isPort } from "../port/checkout.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
+import { keptDownload } from "../port/source/source-download.ts";
 import { isDownloaded } from "../port/versions/prune-versions.ts";
 import { relinkUserFolders } from "../port/versions/shared-folders.ts";
 import { allFields, switchGame } from "../settings/game-fields.ts";
@@ -171,6 +172,7 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
       (one) => pathKey(one.repo) !== pathKey(repo),
     );
     const completedSetup = existsSync(binaryOf(repo));
+    if (!isAgain) await removeFolder(keptDownload(config.repo)).catch(() => {});
     changeConfig({ repo, installRoot: null, previousInstall: null, leftInstalls, completedSetup });
   }
   forgetBlockedPath();

@@ -20,7 +20,7 @@ export function writeTrouble(thrown: unknown, file?: string, platform: string = 
   return Object.assign(new Error(message, { cause: error }), { code: error.code, noReport: true });
 }
 
-export const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "EDQUOT";
+const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "EDQUOT";
 
 /** A file can also have been opened to be read, unless the caller knows better. */
 function isLocked({ code, syscall }: TaskError, writing: boolean): boolean {

@@ -216,6 +216,7 @@ const startAnew = (sender: Sender, folder: string): Promise<void> =>
 /** For a game that the player has deleted: in its old place, or in the launcher's own folder while that is away. */
 export async function setUpAnew(sender: Sender): Promise<void> {
   refuseWhileBusy();
+  await endOldVersionRemoval();
   const before = config.installRoot ?? config.repo;
   const isFree = isFolder(dirname(before)) && !isTaken(before);
   await startAnew(sender, isFree ? before : gameFieldOptions.defaultRepo(config.game));

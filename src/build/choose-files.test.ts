@@ -67,6 +67,9 @@ test("XD is given the Colosseum disc that it needs too, and stays the chosen gam
   expect(teamDisc()).toBe(disc);
   expect(config).toMatchObject({ game: "xd", rom: "" });
   expect(config.games.colosseum).toMatchObject({ repo: "/now", rom: disc });
+  rmSync(disc);
+  // XD's settings have only its own disc.
+  expect(() => teamDisc()).toThrow("choose it again on the Play page, with Colosseum chosen.");
 });
 
 test("a chosen setup folder starts a game's versions anew", async () => {

@@ -194,7 +194,11 @@ export async function playTogether(value: unknown): Promise<LaunchResult | Hoste
     );
     return hosted ?? { ok: true };
   }
-  if (asked.mode === "join" && gone && !gone.hosting) throw refused(gone.text);
+  // The gate would speak of a task.
+  if (playing) {
+    const then = asked.mode === "join" ? "join with the host's new code" : "host";
+    throw refused(`Close the game first, then ${then}.`);
+  }
   const own: Room = { mode: asked.mode, relay: new CoopRelay(), state: null };
   room ??= own;
   try {

@@ -183,7 +183,7 @@ test("what later generations brought has its name without Colosseum's disc too",
   setUp(GAME, {});
   await readPartyFacts();
   const { species, move, item } = partyNames();
-  expect([species(474), move(399), item(593)]).toEqual(["Lucario", "Aura Sphere", "Life Orb"]);
+  expect([species?.(474), move?.(399), item?.(593)]).toEqual(["Lucario", "Aura Sphere", "Life Orb"]);
 });
 
 test("a room for both games takes the Story party without those it can't", () => {

@@ -131,6 +131,8 @@ export type Later = {
   partial: boolean;
   /** XD gets none of them without Colosseum's disc, which isn't there. */
   needsDisc?: boolean;
+  /** The packs' Pokémon that are there, but have a fault. */
+  faulty?: string[];
   sets?: CompetitiveSets;
 };
 

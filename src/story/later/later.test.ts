@@ -110,7 +110,8 @@ test("the lists are kept until a Pokémon is added inside a pack, or changed the
   expect(storyTeamsKey()).not.toBe(key);
   // With this fault the game doesn't have it any more.
   writeFileSync(join(pack, "spark/pokemon.json"), JSON.stringify({ name: "Spark", base: "Nobody" }));
-  expect((await laterOf("colosseum", {})).species.filter((one) => one.pack)).toEqual([]);
+  const { species, faulty } = await laterOf("colosseum", {});
+  expect([species.filter((one) => one.pack), faulty]).toEqual([[], ["mine/spark"]]);
 }, 60_000);
 
 test.each([

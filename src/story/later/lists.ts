@@ -10,6 +10,7 @@ import {
   speciesFromColosseum,
   speciesToColosseum,
 } from "../../generations/numbering.ts";
+import { keyOf } from "../../packs/folder/read-packs.ts";
 import { formOf, wholeName } from "../../packs/pokedex-entries.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
@@ -72,9 +73,10 @@ function laterItems(game: GameId, { mechanics }: GenerationSettings, takes: bool
   });
 }
 
-type Lists = Pick<Later, "species" | "moves" | "items">;
+type Lists = Pick<Later, "species" | "moves" | "items" | "faulty">;
 
-const withoutOwn = (story: DiscStory, { species, moves, items }: Lists): Lists => ({
+const withoutOwn = (story: DiscStory, { species, moves, items, ...lists }: Lists): Lists => ({
+  ...lists,
   species: newOnes(species, story.species),
   moves: newOnes(moves, story.moves),
   items: newOnes(items, story.items),
@@ -138,7 +140,8 @@ export async function storyLaterLists(
     name: known[moveNumber(id)]?.name ?? name,
     available: takes && movesNow.has(id),
   }));
-  return withoutOwn(story, { species, moves, items: laterItems(game, chosen, takes) });
+  const faulty = now.problems.flatMap(({ pack, entry }) => (entry ? keyOf(pack, entry) : []));
+  return withoutOwn(story, { species, moves, items: laterItems(game, chosen, takes), faulty });
 }
 
 /** What the game gives with these settings; a Pokémon that they leave out has its own generation's. */

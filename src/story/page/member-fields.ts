@@ -21,7 +21,7 @@ import {
   withSpecies,
 } from "./member-edits.ts";
 import { itemNeedsWhere, NO_ITEM, NO_MOVE, options } from "./options.ts";
-import { gameIsOld, isLeftOut, leftOutText, spriteOf } from "./pieces.ts";
+import { gameIsOld, isFaulty, isLeftOut, leftOutText, spriteOf } from "./pieces.ts";
 import { addedShadows, memberOf, type Slot, slotEdited } from "./teams.ts";
 
 type Shown = Slot & {
@@ -57,14 +57,13 @@ function subtitle({ shadowId, member, k }: Shown): string {
 function basics(shown: Shown) {
   const { member, set } = shown;
   const off = isLeftOut(member);
+  const away = isFaulty(member) ? "has a fault" : "its pack missing";
   return html`<div class="se-basics">
     ${labelled(
       "Pokémon",
       listField({
         label: "Pokémon",
-        text: off
-          ? offText(nameOf(member), member.pack ? "its pack missing" : "its generation off")
-          : nameOf(member),
+        text: off ? offText(nameOf(member), member.pack ? away : "its generation off") : nameOf(member),
         value: off ? undefined : member.species,
         rows: options().species,
         disabled: Boolean(fixedText(shown)),

@@ -2,7 +2,7 @@
 import type { Triple } from "../../../formats/models/model-data.ts";
 import { placeOf, type ReadMatrix } from "../../../turntable/matrices.ts";
 import { addScaled, scaled } from "../../../turntable/vectors.ts";
-import { centreLine, feetOf, medianOf, most } from "../../pose/body.ts";
+import { centreLine, feetOf, medianOf, most, type Sides } from "../../pose/body.ts";
 import { ancestry, distance } from "../../pose/rest.ts";
 import { rotationOf, turnApart } from "../../pose/turns.ts";
 import type { SceneNode, Standing } from "../gltf/scene.ts";
@@ -12,7 +12,7 @@ import type { Hung, Skeleton } from "./skeleton.ts";
 export type Stance = Standing & {
   /** As the mesh was bound, not as the file's nodes stand. */
   bound: boolean;
-  /** Feet that hang from no leg, and the joints whose bones end at them. */
+  /** Feet that hang from no leg, with the joints whose bones end at them, and limbs that hang from nothing. */
   hung: Hung;
 };
 
@@ -27,6 +27,10 @@ const TRUNK = 0.25;
 /** A character that stands further off its place is moved there. To the sides a sword or a tail counts too. */
 const ASIDE: Triple = [0.1, 0.01, 0.1];
 
+/** The joint of the highest skin, which is the head's or a hat's. */
+const highest = (middle: Mesh["middle"]): number =>
+  most([...middle.keys()], (joint) => middle[joint]?.[1] ?? -Infinity);
+
 /**
  * Whether a person who was put as bound stood upright before too, when their joints were as `before` says. Then the
  * file's pose is kept, for it may be better made: with the arms down and closed hands.
@@ -37,9 +41,8 @@ export function stoodUpright(
   before: ReadonlyMap<SceneNode, ReadMatrix>,
 ): boolean {
   const parent = joints.map((joint) => joint.parent);
-  const head = most([...joints.keys()], (joint) => middle[joint]?.[1] ?? -Infinity);
   const { height } = extentOf(positions);
-  return [...feetOf({ parent, middle }), head]
+  return [...feetOf({ parent, middle }), highest(middle)]
     .flatMap((joint) => ancestry({ parent }, joint))
     .every((joint) => {
       const { node } = joints[joint]!;
@@ -82,6 +85,17 @@ export function mendedStance(
     );
     const [leg] = legs.sort((a, b) => away(a) - away(b));
     if (leg !== undefined) hung.set(joints[ankle]!.node.index, joints[leg]!.node.index);
+  }
+  const [right, left] = above as Sides<number[]>;
+  if (!right.some((joint) => left.includes(joint))) {
+    const toHead = ancestry({ parent }, highest(middle)).reverse();
+    const back = toHead.filter((joint) => middle[joint]);
+    for (const [joint, { node }] of joints.entries()) {
+      // On the floor lies what moves no limb: Blender gives vertices without weights a joint there.
+      if (parent[joint]! >= 0 || joint === toHead[0] || isAnkle(joint)) continue;
+      const carrier = back.findLast((one) => place[one]![1] <= place[joint]![1]) ?? back[0]!;
+      hung.set(node.index, joints[carrier]!.node.index);
+    }
   }
 
   /** How far before its joint the foot lies, by the joint or the skin that is furthest off. Nobody's knee tells. */

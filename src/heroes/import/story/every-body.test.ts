@@ -75,6 +75,7 @@ test.each<[string, StickOptions, RigOptions?]>([
   ["with the arms out", {}],
   ["with limbs in halves, and fingers", { halves: true, fingers: true }],
   ["whose feet hang from the root", { looseFeet: true }],
+  ["whose limbs hang from nothing", { looseLimbs: true, halves: true }],
   ["with a big head", { bigHead: true }],
   ["whose arms hang down", { armsDown: true }],
   ["with fingers but no collarbones", { collarbones: false, fingers: true }],
@@ -86,6 +87,7 @@ test.each<[string, StickOptions, RigOptions?]>([
   ["with short forearms, in halves", { arms: "short forearms", halves: true }],
   ["with big hands", { arms: "big hands", fingers: true }],
   ["whose file was saved in the middle of a somersault", { saved: "tumbling", controls: true }],
+  ["whom Blender saved in the middle of a somersault", { saved: "tumbling", inScene: true }],
   ["who holds a big crossbow", { armed: true }],
   [
     "with all of that at once, as a hero without collarbones moves",

@@ -90,6 +90,10 @@ export function readPreferences(saved: Record<string, unknown>) {
       Object.entries(recordOf(saved.jirachiSaveCounts)).filter(([, count]) => Number.isInteger(count)),
     ) as Record<number, number>,
     launcherWindow: normalizeWindowMode(saved.launcherWindow),
+    /** Where the player last found each kind of file. */
+    lastFolders: Object.fromEntries(
+      Object.entries(recordOf(saved.lastFolders)).map(([kind, folder]) => [kind, relocated(textOf(folder))]),
+    ),
     together: remembered(saved.together),
   };
 }

@@ -56,6 +56,7 @@ export function stateRecord({
       jirachiTrainers: [],
       jirachiSaveCounts: {},
       launcherWindow: "normal",
+      lastFolders: {},
       together: { code: "", listed: false },
       ...config,
     },

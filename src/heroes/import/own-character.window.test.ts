@@ -80,6 +80,7 @@ test.each([
     await told("Ready to play");
     await remove();
     await told("Removed Juniper.");
+    expect(await page.locator(":focus").textContent()).toContain("Wes");
     expect(readdirSync(store)).toEqual([]);
   },
 );

@@ -29,6 +29,7 @@ export type StickOptions = {
   stiff?: boolean;
   /** Faces -Z. */
   turned?: boolean;
+  shortToes?: boolean;
   /** Where the feet stand in the file. */
   at?: Place;
   /** How it stands in its file, where not as it was bound. Joints that move no mesh then have no true bind. */
@@ -69,6 +70,7 @@ function bonesOf({
   split,
   wings,
   shadow,
+  shortToes,
   armed,
   crouching,
 }: StickOptions): Bone[] {
@@ -112,7 +114,7 @@ function bonesOf({
       [`shin${side}`, [x * 0.09, 0.5, knee]],
       [`foot${side}`, [x * 0.09, 0.09, -0.02], sole],
       [`toes${side}`, [x * 0.09, 0.03, 0.11], sole],
-      ["", [x * 0.09, 0.03, 0.2]],
+      ["", [x * 0.09, 0.03, shortToes ? 0.13 : 0.2]],
     ];
     chain("hips", ...(blocks ? [leg[0]!, leg.at(-1)!] : leg));
     if (wings)

@@ -98,14 +98,16 @@ export function mendedStance(
     }
   }
 
-  /** How far before its joint the foot lies, by the joint or the skin that is furthest off. Nobody's knee tells. */
-  const ahead = (foot: number): number =>
-    [...(isAnkle(foot) ? joints.keys() : [])]
-      .filter((joint) => ancestry({ parent }, joint).includes(foot))
+  /** How far before the ankle the foot lies, by the joint or the skin that is furthest off. Nobody's knee tells. */
+  const ahead = (side: 0 | 1): number => {
+    const ankle = above[side]!.findLast((joint) => isAnkle(joint) && !above[1 - side]!.includes(joint)) ?? -1;
+    return [...joints.keys()]
+      .filter((joint) => ancestry({ parent }, joint).includes(ankle))
       .flatMap((joint) => [place[joint]!, middle[joint] ?? place[joint]!])
-      .map(([, , z]) => z - place[foot]![2])
+      .map(([, , z]) => z - place[ankle]![2])
       .reduce((far, z) => (Math.abs(z) > Math.abs(far) ? z : far), 0);
-  const away = (!turned && ahead(feet[0]) + ahead(feet[1]) < -height * BEHIND) !== isWrong;
+  };
+  const away = (!turned && ahead(0) + ahead(1) < -height * BEHIND) !== isWrong;
   const centre = centreLine(middle);
   const trunk = Array.from({ length: positions.length / 3 }, (_, i) => i * 3).filter(
     (at) => Math.abs(positions[at]! - centre) < height * TRUNK,

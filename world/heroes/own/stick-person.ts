@@ -29,6 +29,8 @@ export type StickOptions = {
   stiff?: boolean;
   /** Faces -Z. */
   turned?: boolean;
+  /** Faces +X. */
+  sideways?: boolean;
   shortToes?: boolean;
   /** Where the feet stand in the file. */
   at?: Place;
@@ -233,6 +235,7 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
     .createNode("Armature")
     .setTranslation([...(options.at ?? [0, 0, 0])])
     .setRotation(options.turned ? [0, 1, 0, 0] : [0, 0, 0, 1]);
+  if (options.sideways) armature.setRotation([0, Math.SQRT1_2, 0, Math.SQRT1_2]);
   if (options.inScene) armature.setMatrix(lying.toArray());
   const skin = document.createSkin();
   const nodes = new Map<string, Node>();

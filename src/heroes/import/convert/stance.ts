@@ -27,6 +27,28 @@ const TRUNK = 0.25;
 /** A character that stands further off its place is moved there. To the sides a sword or a tail counts too. */
 const ASIDE: Triple = [0.1, 0.01, 0.1];
 
+/** In quarter turns. */
+export const AWAY = 2;
+/** In shares of the height: how near to its mirrored place a joint's partner is. */
+const PARTNER = 0.03;
+/** Of the joints of somebody who is seen from the front, and of one who is seen from the side. */
+const MIRRORED = { front: 0.4, side: 0.1 };
+
+/** Whether a person looks to the side: then their limbs are mirrored from the front to the back. */
+export function facesAside({ middle, positions }: Mesh): boolean {
+  const places = middle.filter((place) => place !== null);
+  const near = extentOf(positions).height * PARTNER;
+  const mirrored = (axis: 0 | 2): number => {
+    const centre = medianOf(places.map((place) => place[axis]));
+    const paired = places.filter((place) => {
+      const partner = place.with(axis, 2 * centre - place[axis]) as Triple;
+      return distance(place, partner) > near && places.some((other) => distance(other, partner) < near);
+    });
+    return paired.length / places.length;
+  };
+  return mirrored(2) > MIRRORED.front && mirrored(0) < MIRRORED.side;
+}
+
 /** The joint of the highest skin, which is the head's or a hat's. */
 const highest = (middle: Mesh["middle"]): number =>
   most([...middle.keys()], (joint) => middle[joint]?.[1] ?? -Infinity);
@@ -61,7 +83,7 @@ export function stoodUpright(
 export function mendedStance(
   { joints }: Skeleton,
   { middle, positions }: Mesh,
-  { turned, bound }: Stance,
+  { quarters, bound }: Stance,
   isWrong = false,
 ): Stance | null {
   const parent = joints.map((joint) => joint.parent);
@@ -107,7 +129,7 @@ export function mendedStance(
       .map(([, , z]) => z - place[ankle]![2])
       .reduce((far, z) => (Math.abs(z) > Math.abs(far) ? z : far), 0);
   };
-  const away = (!turned && ahead(0) + ahead(1) < -height * BEHIND) !== isWrong;
+  const away = (quarters !== AWAY && ahead(0) + ahead(1) < -height * BEHIND) !== isWrong;
   const centre = centreLine(middle);
   const trunk = Array.from({ length: positions.length / 3 }, (_, i) => i * 3).filter(
     (at) => Math.abs(positions[at]! - centre) < height * TRUNK,
@@ -115,5 +137,7 @@ export function mendedStance(
   const stands: Triple = [centre, ground, medianOf(trunk.map((at) => positions[at + 2]!))];
   const [x, y, z] = stands.map((off, axis) => (Math.abs(off) > height * ASIDE[axis]! ? -off : 0)) as Triple;
   const moved: Triple = away ? [-x, y, -z] : [x, y, z];
-  return hung.size || away || moved.some(Boolean) ? { hung, turned: turned !== away, moved, bound } : null;
+  return hung.size || away || moved.some(Boolean)
+    ? { hung, quarters: quarters + (away ? AWAY : 0), moved, bound }
+    : null;
 }

@@ -84,6 +84,7 @@ test.each<[string, StickOptions, RigOptions?]>([
   ["with wings, on a shadow", { wings: true, shadow: true }],
   ["whose file has its middle at the hips", { at: [2, -0.95, 0] }],
   ["who faces away", { turned: true }],
+  ["who looks to the side", { sideways: true }],
   ["with short toes, who faces away", { turned: true, shortToes: true }],
   ["with short forearms, in halves", { arms: "short forearms", halves: true }],
   ["with big hands", { arms: "big hands", fingers: true }],

@@ -1,15 +1,27 @@
 import { closeModal } from "./dialogs.ts";
-import { element, setText, setVisible } from "./dom.ts";
+import { button, element, setDisabled, setText, setVisible } from "./dom.ts";
 import { errorText } from "./errors.ts";
+import { waitForFocus } from "./lost-focus.ts";
 import { renderOpenglOffer } from "./opengl-offer.ts";
 
 /** Whether it outlasts the page on which it was shown. */
 let stays = false;
 
+/** What failed, to be begun anew. */
+let again: (() => void) | null = null;
+
+function offerAgain(repeat: typeof again): void {
+  again = repeat;
+  setVisible(element("message-again"), repeat !== null);
+  // A control that is off can wait for the focus.
+  setDisabled(button("message-again"), repeat === null);
+}
+
 /** Shows one message, which goes with the page that is open; an empty text hides the bar. */
 export function setMessage(text: string, error = false, lasting = false): void {
   const bar = element("message");
   stays = lasting;
+  offerAgain(null);
   setText(element("message-text"), text);
   renderOpenglOffer();
   setVisible(bar, text !== "");
@@ -29,9 +41,19 @@ export function dropAnswered(): void {
   if (ASKS_TO_WAIT.test(messageText())) setMessage("");
 }
 
+/** Such as a broken connection or a full drive: the sentence says that the same press can help. */
+const ASKS_TO_REPEAT = /\btry again\b|\bcheck your (internet )?connection\b/i;
+
+export function tryAgain(): void {
+  again?.();
+  // Should the same fail again.
+  waitForFocus(button("message-again"));
+}
+
 /** Every failure the page meets ends here, in the main process's own words. */
-export function showError(error: unknown): void {
-  // The offer to send the logs arrives just before the failure it belongs to.
-  closeModal("#report-dialog, [data-unsaved]");
+export function showError(error: unknown, repeat?: () => void): void {
+  // The offer to send the logs arrives just before the failure it belongs to, and an update under way tells its own.
+  closeModal("#report-dialog, #update-modal[data-mode=progress], [data-unsaved]");
   setMessage(errorText(error), true);
+  if (repeat && ASKS_TO_REPEAT.test(messageText())) offerAgain(repeat);
 }

@@ -54,7 +54,7 @@ export function stateRecord({
       gba: { bios: "", sockets: {} },
       bonusDisc: "",
       jirachiTrainers: [],
-      jirachiSaveCounts: {},
+      jirachiSaves: {},
       launcherWindow: "normal",
       lastFolders: {},
       together: { code: "", listed: false },

@@ -13,6 +13,7 @@ import {
   gameName,
   portableRoot,
 } from "../main/preferences.ts";
+import { refusedForNow } from "../main/tasks/task-error.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
 import { busy } from "../main/tasks/task-slots.ts";
 import { binaryReady, isAway, isPort } from "../port/checkout.ts";
@@ -30,7 +31,7 @@ import { isTaken } from "./port-source.ts";
 /** The player's choice of the disc, and of the folder the game is set up in. */
 
 export function refuseWhileBusy(): void {
-  if (busy()) throw new Error("Finish the current task before changing game files.");
+  if (busy()) throw refusedForNow("Finish the current task before changing game files.");
 }
 
 function refusePortable(): void {

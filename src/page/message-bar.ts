@@ -1,11 +1,13 @@
 import { closeModal } from "./dialogs.ts";
 import { button, element, setDisabled, setText, setVisible } from "./dom.ts";
-import { errorText } from "./errors.ts";
+import { errorText, isForNow } from "./errors.ts";
 import { waitForFocus } from "./lost-focus.ts";
 import { renderOpenglOffer } from "./opengl-offer.ts";
 
 /** Whether it outlasts the page on which it was shown. */
 let stays = false;
+/** Whether it goes once nothing runs any more. */
+let untilFree = false;
 
 /** What failed, to be begun anew. */
 let again: (() => void) | null = null;
@@ -21,6 +23,7 @@ function offerAgain(repeat: typeof again): void {
 export function setMessage(text: string, error = false, lasting = false): void {
   const bar = element("message");
   stays = lasting;
+  untilFree = false;
   offerAgain(null);
   setText(element("message-text"), text);
   renderOpenglOffer();
@@ -34,11 +37,9 @@ export function leaveMessage(): void {
   if (!stays) setMessage("");
 }
 
-const ASKS_TO_WAIT = /\bclose (it|the game|\w+) first\b|\b(finish|wait for) the current task\b/i;
-
 /** Nothing runs any more: what was refused for that could be done now. */
 export function dropAnswered(): void {
-  if (ASKS_TO_WAIT.test(messageText())) setMessage("");
+  if (untilFree) setMessage("");
 }
 
 /** Such as a broken connection or a full drive: the sentence says that the same press can help. */
@@ -55,5 +56,6 @@ export function showError(error: unknown, repeat?: () => void): void {
   // The offer to send the logs arrives just before the failure it belongs to, and an update under way tells its own.
   closeModal("#report-dialog, #update-modal[data-mode=progress], [data-unsaved]");
   setMessage(errorText(error), true);
+  untilFree = isForNow(error);
   if (repeat && ASKS_TO_REPEAT.test(messageText())) offerAgain(repeat);
 }

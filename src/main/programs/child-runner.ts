@@ -4,7 +4,7 @@ import type { ActivityEntry, OutputStream } from "../logs/activity-log.ts";
 import { completeOutput, log, logOutput } from "../logs/log.ts";
 import { withoutLogin } from "../logs/redact.ts";
 import { createActivityReader } from "../tasks/progress.ts";
-import { asError, refused, type TaskError } from "../tasks/task-error.ts";
+import { asError, refused, refusedForNow, type TaskError } from "../tasks/task-error.ts";
 import { hooks } from "../tasks/task-hooks.ts";
 import type { TaskKind } from "../tasks/task-kinds.ts";
 import { isQuitting, pushActivity, slots, watchStop } from "../tasks/task-slots.ts";
@@ -146,7 +146,7 @@ export async function launch(
   label: string,
 ): Promise<LaunchResult> {
   const isGame = kind === "play";
-  if (slots.active) throw new Error(`Wait for ${slots.active.label} to finish, or stop it first.`);
+  if (slots.active) throw refusedForNow(`Wait for ${slots.active.label} to finish, or stop it first.`);
   refuseWhenQuitting();
   const wasStopped = watchStop();
   log(`▶ ${label}`);

@@ -102,13 +102,13 @@ function boxInSight(element: Element, scroller: Element | null): Rectangle {
 const barOf = (element: Element): Element | null =>
   element.closest("body > :is(header, nav, section, footer)");
 
-function barBetween(one: Element, other: Element): Element | undefined {
-  return [...one.ownerDocument.querySelectorAll("[data-gamepad-bar]")].find(
-    (bar) =>
-      !bar.contains(one) &&
-      !bar.contains(other) &&
-      bar.compareDocumentPosition(one) !== bar.compareDocumentPosition(other),
-  );
+/** The window's own buttons are met only along their bar: a minimized window hears no controller. */
+const takesWindowAway = (control: Element, from: Element): boolean =>
+  control.closest(".window-buttons") !== null && barOf(control) !== barOf(from);
+
+function isBarBetween(bar: Element | null, one: Element, other: Element): boolean {
+  if (!bar || bar === barOf(one) || bar === barOf(other)) return false;
+  return bar.compareDocumentPosition(one) !== bar.compareDocumentPosition(other);
 }
 
 /**
@@ -201,7 +201,7 @@ export function start(options: NavigationOptions): void {
     const ownScroller = scrollerOf(from, area);
     const others = candidates
       .map((control) => ({ control, region: regionOf.get(control) ?? control }))
-      .filter(({ region }) => region !== start)
+      .filter(({ control, region }) => region !== start && !takesWindowAway(control, from))
       .map((other) => ({ ...other, scroller: scrollerOf(other.region.parentElement, area) }));
     const nearest = (places: typeof others, box: Rectangle = start.getBoundingClientRect()) => {
       const rectangles = places.map(({ region, scroller }) =>
@@ -223,11 +223,14 @@ export function start(options: NavigationOptions): void {
     const level = upright ? open : open.filter(({ control }) => barOf(control) === barOf(from));
     // A part that takes the focus to be scrolled is gone through from its edge.
     const inside = upright && scrolls(from) ? others.filter(({ control }) => from.contains(control)) : [];
-    const found =
+    let next =
       nearest(inside, edgeOf(from, direction)) || (ownScroller && upright && nearest(own)) || nearest(level);
     // A bar across the window is never jumped, though none of its controls stands in this column.
-    const bar = upright && found && barBetween(from, found.control);
-    const next = (bar && nearest(open.filter(({ control }) => bar.contains(control)))) || found;
+    for (let nearer = upright ? next : undefined; nearer; ) {
+      next = nearer;
+      const { control } = nearer;
+      nearer = nearest(open.filter((other) => isBarBetween(barOf(other.control), from, control)));
+    }
     if (next) focus(next.control, next.region);
   }
 

@@ -59,6 +59,18 @@ it("steps through the pages as they stand in the bar", async () => {
   }
 });
 
+it("climbs to the bars one by one, and comes to the window's buttons only from beside them", async () => {
+  const pad = await plugIn();
+  await pad.press("menu", "right");
+  expect(await pad.focused()).toBe("open-guide");
+  await pad.press("up");
+  expect(await pad.focused()).toBe("settings-cog");
+  await pad.press("up");
+  expect(await pad.focused()).toBe("open-discord");
+  await pad.press("right");
+  expect(await pad.focused()).toBe("window-minimize");
+});
+
 it("leaves a field it has reached to whoever types on a keyboard", async () => {
   const pad = await plugIn();
   await pad.press("menu", "up");

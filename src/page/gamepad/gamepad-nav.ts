@@ -151,6 +151,8 @@ export function start(options: NavigationOptions): void {
   /** Where the last press left the focus, for when its control is gone by the next. */
   let place: { part: Element | null; box: Rectangle } | null = null;
   let waiting = false;
+  /** What is held as the window gets the focus was pressed elsewhere: B closes the Jukebox's own window. */
+  let comesBack = false;
   let lastFrame = 0;
 
   const scope = (): Element =>
@@ -311,7 +313,8 @@ export function start(options: NavigationOptions): void {
     waiting = false;
     const pads = gate(window.navigator.getGamepads?.() ?? []);
     if (!pads.some((pad) => pad?.connected)) return;
-    const quiet = !document.hasFocus() || Boolean(paused?.());
+    const quiet = comesBack || !document.hasFocus() || Boolean(paused?.());
+    comesBack = false;
     for (const input of repeat(heldInputs(pads, 0.5, letters), now, quiet)) handle(input);
     const axis = quiet ? 0 : scrollAxis(pads);
     if (axis) scrollBy(axis * Math.min(50, now - lastFrame) * 0.9);
@@ -344,6 +347,9 @@ export function start(options: NavigationOptions): void {
   document.addEventListener("keydown", ({ target, key }) => key.length === 1 && release(target), true);
   document.addEventListener("mousemove", ({ movementX, movementY }) => {
     if (movementX || movementY) body.classList.remove("gamepad-active");
+  });
+  window.addEventListener("focus", () => {
+    comesBack = true;
   });
   window.addEventListener("gamepadconnected", wake);
   wake();

@@ -3,6 +3,7 @@ import { plugInController } from "../../../world/page/controller.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
+import { BUTTONS } from "./gamepad-input.ts";
 
 let windows: Awaited<ReturnType<typeof pageWindows>>;
 let open: PageWindow;
@@ -69,6 +70,21 @@ it("climbs to the bars one by one, and comes to the window's buttons only from b
   expect(await pad.focused()).toBe("open-discord");
   await pad.press("right");
   expect(await pad.focused()).toBe("window-minimize");
+});
+
+it("leaves alone what was pressed in another window, and is still held when that one closes", async () => {
+  const pad = await plugIn();
+  await pad.press("menu");
+  await open.page.evaluate((back) => {
+    const buttons = navigator.getGamepads()[0]!.buttons as { pressed: boolean }[];
+    buttons[back] = { pressed: true };
+    window.dispatchEvent(new Event("focus"));
+  }, BUTTONS.back);
+  await pad.press("down");
+  expect(await open.page.locator("html").getAttribute("data-page")).toBe("settings");
+  // Let go, and pressed again.
+  await pad.press("back", "back");
+  expect(await open.page.locator("html").getAttribute("data-page")).toBe("play");
 });
 
 it("leaves a field it has reached to whoever types on a keyboard", async () => {

@@ -76,8 +76,7 @@ it("leaves alone what was pressed in another window, and is still held when that
   const pad = await plugIn();
   await pad.press("menu");
   await open.page.evaluate((back) => {
-    const buttons = navigator.getGamepads()[0]!.buttons as { pressed: boolean }[];
-    buttons[back] = { pressed: true };
+    Object.assign(navigator.getGamepads()[0]!.buttons, { [back]: { pressed: true } });
     window.dispatchEvent(new Event("focus"));
   }, BUTTONS.back);
   await pad.press("down");

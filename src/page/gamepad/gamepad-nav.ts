@@ -1,4 +1,4 @@
-import { awaitsFocus, waitForFocus } from "../lost-focus.ts";
+import { waitForFocus, waitingIn } from "../lost-focus.ts";
 import { nearestTo, nextInDirection, type Rectangle } from "./gamepad-direction.ts";
 import {
   combobox,
@@ -40,6 +40,9 @@ const KEYS: Partial<Record<Input, string>> = {
   confirm: "Enter",
   back: "Escape",
 };
+
+/** Most of what switches its own button off is done sooner, and the focus then never leaves it. */
+const LOOK_MS = 700;
 
 type NavigationOptions = {
   document: Document;
@@ -154,6 +157,8 @@ export function start(options: NavigationOptions): void {
   /** What is held as the window gets the focus was pressed elsewhere: B closes the Jukebox's own window. */
   let comesBack = false;
   let lastFrame = 0;
+  let nextLook = 0;
+  let isLost = false;
 
   const scope = (): Element =>
     [...document.querySelectorAll(":popover-open:not(#window-strip)")].at(-1) ??
@@ -297,9 +302,24 @@ export function start(options: NavigationOptions): void {
     }
     operate(control, candidates, input);
     // The action may have hidden the control that had the focus.
-    if (!focused() && !awaitsFocus(scope())) focusDefault(candidatesNow());
+    if (!focused() && !waitingIn(scope())) focusDefault(candidatesNow());
     const now = focused();
     if (now) place = { part: now.closest(PARTS), box: now.getBoundingClientRect() };
+  }
+
+  /**
+   * What a press has brought about can take the focused control away much later, or keep it off for long. Then another
+   * one has the focus, so that the player sees where they are.
+   */
+  function keepInSight(now: number): void {
+    if (now < nextLook) return;
+    nextLook = now + LOOK_MS;
+    const wasLost = isLost;
+    isLost = body.classList.contains("gamepad-active") && !focused();
+    if (!wasLost || !isLost) return;
+    const due = waitingIn(scope());
+    focusDefault(candidatesNow());
+    if (due) waitForFocus(due, document.activeElement);
   }
 
   function scrollBy(pixels: number): void {
@@ -316,6 +336,7 @@ export function start(options: NavigationOptions): void {
     const quiet = comesBack || !document.hasFocus() || Boolean(paused?.());
     comesBack = false;
     for (const input of repeat(heldInputs(pads, 0.5, letters), now, quiet)) handle(input);
+    if (!quiet) keepInSight(now);
     const axis = quiet ? 0 : scrollAxis(pads);
     if (axis) scrollBy(axis * Math.min(50, now - lastFrame) * 0.9);
     lastFrame = now;

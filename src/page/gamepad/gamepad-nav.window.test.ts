@@ -184,8 +184,15 @@ it("goes on from a button that its own press switched off, or took away", async 
     active: null,
     saveSlots: saves.saveSlots.toSpliced(2, 1, { ...slot, slot: 3, active: true }),
   });
-  await pad.press("up");
-  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Delete save 3");
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel);
+  await expect.poll(focused).toBe("Delete save 3");
+
+  // While the work lasts another one is in sight, and the button has the focus back after it.
+  await page.focus("#backup-saves");
+  await show({ active });
+  await expect.poll(pad.focused).toBe("open-backups");
+  await show({ active: null });
+  expect(await pad.focused()).toBe("backup-saves");
 });
 
 it("shows what its buttons do on one line of the status bar", async () => {

@@ -195,6 +195,20 @@ it("goes on from a button that its own press switched off, or took away", async 
   expect(await pad.focused()).toBe("backup-saves");
 });
 
+it("scrolls to what it reaches so far that its ring shows, and no message lies over it", async () => {
+  const saveSlots = [1, 2, 3].map((slot) => ({ active: slot === 1, hasSave: true, savedAt: null, slot }));
+  const pad = await plugIn({ saveSlots });
+  const { page } = open;
+  await page.click("#nav-saves");
+  await page.focus("#backup-saves");
+  await pad.press("confirm");
+  const message = (await page.locator("#message").boundingBox())!;
+  await page.evaluate(() => document.querySelector("#backup-saves")?.scrollIntoView({ block: "start" }));
+  await pad.press("up");
+  const { y } = (await page.locator(":focus").boundingBox())!;
+  expect(y).toBeGreaterThan(message.y + message.height);
+});
+
 it("shows what its buttons do on one line of the status bar", async () => {
   const pad = await plugIn();
   await pad.press("down");

@@ -109,9 +109,13 @@ const barOf = (element: Element): Element | null =>
 const takesWindowAway = (control: Element, from: Element): boolean =>
   control.closest(".window-buttons") !== null && barOf(control) !== barOf(from);
 
-function isBarBetween(bar: Element | null, one: Element, other: Element): boolean {
-  if (!bar || bar === barOf(one) || bar === barOf(other)) return false;
-  return bar.compareDocumentPosition(one) !== bar.compareDocumentPosition(other);
+/** The bar, or the page between the bars; null on what floats over them. */
+const bandOf = (element: Element): Element | null => barOf(element) ?? element.closest("main");
+
+function isBetween(band: Element | null, one: Element, other: Element): boolean {
+  const [first, last] = [bandOf(one), bandOf(other)];
+  if (!band || !first || !last || band === first || band === last) return false;
+  return band.compareDocumentPosition(first) !== band.compareDocumentPosition(last);
 }
 
 /**
@@ -232,12 +236,14 @@ export function start(options: NavigationOptions): void {
     const inside = upright && scrolls(from) ? others.filter(({ control }) => from.contains(control)) : [];
     let next =
       nearest(inside, edgeOf(from, direction)) || (ownScroller && upright && nearest(own)) || nearest(level);
-    // A bar across the window is never jumped, though none of its controls stands in this column.
+    // A bar across the window is never jumped, though none of its controls stands in this column; nor is the page,
+    // which may still be on its way.
     for (let nearer = upright ? next : undefined; nearer; ) {
       next = nearer;
       const { control } = nearer;
-      nearer = nearest(open.filter((other) => isBarBetween(barOf(other.control), from, control)));
+      nearer = nearest(open.filter((other) => isBetween(bandOf(other.control), from, control)));
     }
+    if (upright && next && isBetween(document.querySelector("main"), from, next.control)) return;
     if (next) focus(next.control, next.region);
   }
 

@@ -70,6 +70,11 @@ it("climbs to the bars one by one, and comes to the window's buttons only from b
   expect(await pad.focused()).toBe("open-discord");
   await pad.press("right");
   expect(await pad.focused()).toBe("window-minimize");
+
+  // A page that isn't there yet is waited for.
+  await open.page.evaluate(() => document.querySelector("#page-settings")?.setAttribute("inert", ""));
+  await pad.press("down", "down", "down");
+  expect(await pad.focused()).toBe("settings-cog");
 });
 
 it("leaves alone what was pressed in another window, and is still held when that one closes", async () => {

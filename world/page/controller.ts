@@ -76,7 +76,11 @@ export const unreachedControls = (page: Page, within: string, first?: Direction)
           way.pop();
           continue;
         }
-        if (document.activeElement !== last.from) last.from.focus();
+        if (document.activeElement !== last.from) {
+          last.from.focus({ preventScroll: true });
+          // The controller has it wholly in view, which a focus alone doesn't see to.
+          last.from.scrollIntoView({ block: "nearest", inline: "nearest" });
+        }
         press(direction);
         const to = document.activeElement as HTMLElement;
         if (to.closest(".window-buttons") && !last.from.closest("#top-bar")) misleading.push(last.from);

@@ -212,6 +212,15 @@ it("scrolls to what it reaches so far that its ring shows, and no message lies o
   await pad.press("up");
   const { y } = (await page.locator(":focus").boundingBox())!;
   expect(y).toBeGreaterThan(message.y + message.height);
+
+  // The log opens by itself on a failure, and takes its height from the page.
+  const low = page.locator("#import-dolphin-save");
+  await low.evaluate((one) => one.scrollIntoView({ block: "end" }));
+  await low.focus();
+  await open.push("log", { id: 1, sequence: 1, stream: "launcher", text: "✕ No." });
+  const drawer = (await page.locator("#console").boundingBox())!;
+  const box = (await low.boundingBox())!;
+  expect(box.y + box.height).toBeLessThan(drawer.y);
 });
 
 it("shows what its buttons do on one line of the status bar", async () => {

@@ -4,12 +4,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { writeWhole } from "../../src/main/files/atomic-file.ts";
 import { useFolders } from "../../src/main/folders.ts";
+import { readSide } from "../../src/saves/belongings.ts";
 import { editPokemon } from "../../src/saves/editor/edit-pokemon.ts";
 import { cardFileName } from "../../src/saves/files/card-files.ts";
 import { loadableCopies, newestPlain, storeCopy } from "../../src/saves/files/colosseum-save.ts";
 import { loadablePacks, newestPack, storePack } from "../../src/saves/files/xd-save.ts";
 import { editCard, readCard } from "../../src/saves/model/card.ts";
 import { findPokemon } from "../../src/saves/model/places.ts";
+import { namedId, SIDE_KINDS } from "../../src/saves/model/side-data.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { putSave } from "../../world/saves/cards.ts";
 import { editTables } from "../../world/saves/edit-tables.ts";
@@ -37,9 +39,16 @@ async function measure(folder: string, game: GameId, extraBoxes: boolean): Promi
   const file = join(folder, cardFileName(game));
   const [newest, every, store] =
     game === "xd" ? [newestPack, loadablePacks, storePack] : [newestPlain, loadableCopies, storeCopy];
+  /** A copy's extra boxes lie in a file of their own. */
+  function sides(plain: Uint8Array): void {
+    for (const kind of SIDE_KINDS) {
+      const id = namedId(game, plain, kind);
+      if (id) readSide(folder, game, kind, id);
+    }
+  }
   const reading = await ratio(
     () => readCard(folder, game),
-    () => newest(readFileSync(file)),
+    () => sides(newest(readFileSync(file))!.plain),
   );
 
   const pokemon = readCard(folder, game)!.boxes[2]!.pokemon[29]!;
@@ -53,7 +62,9 @@ async function measure(folder: string, game: GameId, extraBoxes: boolean): Promi
       }),
     () => {
       const data = readFileSync(file);
-      for (const { slot, plain } of [...every(data)]) store(data, slot, plain);
+      const copies = [...every(data)];
+      sides(copies[0]!.plain);
+      for (const { slot, plain } of copies) store(data, slot, plain);
       writeWhole(file, data);
     },
   );

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout } from "node:timers/promises";
+import type { Locator } from "playwright-core";
 import * as THREE from "three";
 import { relOf } from "../../src/formats/disc/common-rel.ts";
 import { withDisc } from "../../src/formats/disc/disc.ts";
@@ -161,26 +162,35 @@ async function search(world: World): Promise<Row> {
     const { metrics } = await session.send("Performance.getMetrics");
     return metrics.find(({ name }) => name === "TaskDuration")!.value * 1000;
   }
-  await page.getByRole("searchbox", { name: /Pokémon/ }).focus();
-  // The turntable comes to rest first.
-  await setTimeout(IDLE_MS);
   const keys = ["pika", "25", "char", "mew"].flatMap((word) => [
     ...word,
     ...[...word].map(() => "Backspace"),
   ]);
-  const times: number[] = [];
-  for (const key of keys) {
-    const before = await worked();
-    await page.keyboard.press(key);
-    times.push((await worked()) - before);
+  /** The mean of every key typed into a field. */
+  async function typed(field: Locator): Promise<number> {
+    await field.focus();
+    // The turntable comes to rest first.
+    await setTimeout(IDLE_MS);
+    const times: number[] = [];
+    for (const key of keys) {
+      const before = await worked();
+      await page.keyboard.press(key);
+      times.push((await worked()) - before);
+    }
+    return times.reduce((sum, time) => sum + time) / times.length;
   }
+  const field = page.getByRole("searchbox", { name: /Pokémon/ });
+  const searching = await typed(field);
+  await field.evaluate((input) =>
+    input.after(Object.assign(document.createElement("input"), { id: "bare" })),
+  );
+  const bare = await typed(page.locator("#bare"));
   await close();
-  const mean = times.reduce((sum, time) => sum + time) / times.length;
-  const longest = Math.max(...times).toFixed(1);
+  const ms = (time: number) => `${time.toFixed(1)} ms`;
   return {
-    name: `A key typed into the search of ${rows} entries, mean ms (longest ${longest})`,
-    value: mean,
-    goal: 8,
+    name: `A key in the search of ${rows} entries (${ms(searching)}), against a bare field (${ms(bare)})`,
+    value: searching / bare,
+    goal: 1.5,
   };
 }
 

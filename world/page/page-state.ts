@@ -54,7 +54,7 @@ export function stateRecord({
       gba: { bios: "", sockets: {} },
       bonusDisc: "",
       jirachiTrainers: [],
-      jirachiSaveCounts: {},
+      jirachiSaves: {},
       launcherWindow: "normal",
       together: { code: "", listed: false },
       ...config,

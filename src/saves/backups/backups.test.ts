@@ -13,7 +13,7 @@ import {
 } from "node:fs";
 import { join, relative } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { cardsHome } from "../../../world/saves/cards.ts";
 import { useFolders } from "../../main/folders.ts";
 import { running } from "../../port/running/running.ts";
@@ -21,7 +21,7 @@ import { buildSafely } from "../../port/versions/build-transaction.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { cardAccess } from "../access/card-access.ts";
 import { cardFiles, isCardFile } from "../belongings.ts";
-import type { Computer } from "../card-folders.ts";
+import { type Computer, slotDirectory } from "../card-folders.ts";
 import { replaceFiles } from "../files/replace-files.ts";
 import { holdCardsInside, moveBuildKeepingSaves } from "../slots/move-saves.ts";
 import { moveSharedXdSave } from "../slots/shared-xd-save.ts";
@@ -183,6 +183,17 @@ test("backups stay with their card when the portable folder moves to another dri
   rmSync(moved, { recursive: true });
   const there = { env: { PORTABLE_EXECUTABLE_DIR: place.home }, platform: "win32" };
   expect(ofMoved(there)).toMatchObject([{ slot: 2 }, { slot: 2 }]);
+});
+
+test("backups stay with their card under each name that a linked home has", () => {
+  write("a.dat");
+  backUp();
+  const link = `${place.home} linked`;
+  symlinkSync(place.home, link);
+  onTestFinished(() => rmSync(link));
+  const there = { env: { HOME: link, XDG_DATA_HOME: join(link, "data") }, platform: "linux" };
+  const own = slotDirectory("colosseum", 1, there);
+  expect(backupsOf((card, all) => (card === own ? all : []), backups, there)).toHaveLength(1);
 });
 
 test("a restore backs up the card first and keeps what the backup lacks", () => {

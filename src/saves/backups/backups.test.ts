@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import {
+import fs, {
   appendFileSync,
   Dirent,
   mkdirSync,
@@ -11,6 +11,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join, relative } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -46,6 +47,19 @@ beforeEach(() => {
 const write = (name: string, text = name) => writeFileSync(join(card, name), text);
 const read = (name: string) => readFileSync(join(card, name), "utf8");
 const backUp = (folder = card) => backupSaves(folder, backups) as Backup;
+
+test("a full drive is named by the folder that the player knows, wherever in the backup it filled up", () => {
+  write("a.dat");
+  for (const step of ["mkdirSync", "fsyncSync"] as const) {
+    const full = vi.spyOn(fs, step).mockImplementation(() => {
+      throw Object.assign(new Error("no space"), { code: "ENOSPC", syscall: step.replace("Sync", "") });
+    });
+    syncBuiltinESMExports();
+    expect(() => backUp()).toThrow(`The drive holding ${backups} is full.`);
+    full.mockRestore();
+    syncBuiltinESMExports();
+  }
+});
 
 test("a backup holds the card's own files and proves them", () => {
   const names = ["a.dat", "a.stat", "index.txt", "pokemon-packs.json", "x.boxes", "x.boxes2"];

@@ -93,6 +93,10 @@ export function readPreferences(saved: Record<string, unknown>) {
       }),
     ) as Record<number, { count: number; time: number }>,
     launcherWindow: normalizeWindowMode(saved.launcherWindow),
+    /** Where the player last found each kind of file. */
+    lastFolders: Object.fromEntries(
+      Object.entries(recordOf(saved.lastFolders)).map(([kind, folder]) => [kind, relocated(textOf(folder))]),
+    ),
     together: remembered(saved.together),
   };
 }

@@ -56,6 +56,7 @@ export function stateRecord({
       jirachiTrainers: [],
       jirachiSaves: {},
       launcherWindow: "normal",
+      lastFolders: {},
       together: { code: "", listed: false },
       ...config,
     },

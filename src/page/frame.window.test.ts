@@ -354,8 +354,14 @@ describe("sending logs", () => {
     });
     await page.click("#settings-cog");
     await page.click("[data-tab=launcher]");
-    await page.click("#send-logs");
+    await open.push("report-offer", { ...offer, id: "c1", kind: "crash" });
     await page.fill("#report-note", "The music stops.");
+    await page.keyboard.press("Escape");
+    await open.push("report-offer", { ...offer, id: "c2", kind: "crash" });
+    expect(await page.inputValue("#report-note")).toBe("");
+    await page.keyboard.press("Escape");
+    await page.click("#send-logs");
+    expect(await page.inputValue("#report-note")).toBe("The music stops.");
     await page.keyboard.press("Escape");
     await page.click("#send-logs");
     expect(await page.inputValue("#report-note")).toBe("The music stops.");

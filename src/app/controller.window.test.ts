@@ -98,6 +98,8 @@ test.concurrent.for([
     for (const [name, ...more] of ROUND) {
       await pressA(BUTTONS[name] ?? `#nav-${name}`);
       expect(await shown()).toBe(name);
+      // Until its module has come, a page has nothing to miss.
+      await page.locator("main :is(button, input):visible").first().waitFor();
       await lookAround(name, "body", more.length ? [usual] : [usual, extreme]);
       for (const control of more) {
         await pressA(control);

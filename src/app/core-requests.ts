@@ -31,7 +31,7 @@ export const coreRequests = ({ state }: { state: () => StateRecord | Promise<Sta
         filters: [{ name: "Activity log", extensions: ["log"] }],
       });
       if (!file) return { cancelled: true };
-      writeForPlayer("The log", dirname(file), () => sessionLog().save(file, unfinishedLines()));
+      await writeForPlayer("The log", dirname(file), () => sessionLog().save(file, unfinishedLines()));
       return { saved: true };
     },
 

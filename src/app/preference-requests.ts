@@ -5,6 +5,7 @@ import type { Answers } from "../main/bridge.ts";
 import type { mainChannels } from "../main/main-channels.ts";
 import { changeSettings, config, markSetupGuideSeen } from "../main/preferences.ts";
 import type { StateRecord } from "../main/state-record.ts";
+import { refusedForNow } from "../main/tasks/task-error.ts";
 import { busy } from "../main/tasks/task-slots.ts";
 import { type AnyRecord, isRecord, recordOf } from "../rules/values.ts";
 import { normalizeSettings, withGuideSettings } from "../settings/settings.ts";
@@ -30,7 +31,7 @@ export const preferenceRequests = ({ state }: { state: () => StateRecord }) =>
     },
     "save-settings": (_, settings) => {
       if (busy() && !changesOnlyUpdates(settings))
-        throw new Error("Finish the current task before changing settings.");
+        throw refusedForNow("Finish the current task before changing settings.");
       // Read as settings, anything else would put every one of them back to its default.
       if (!isSettings(settings)) throw new Error("These are no settings.");
       const before = config.settings;

@@ -14,6 +14,7 @@ export const buildChannels = {
   "choose-team-disc": request<[], StateRecord>(),
   "choose-repo": request<[], StateRecord>(),
   "choose-location": request<[], StateRecord>(),
+  "set-up-anew": request<[], StateRecord>(),
   "copy-mac-command": request<[index: number], void>(),
   "show-path-folder": request<[], void>(),
 };

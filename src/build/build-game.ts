@@ -4,7 +4,7 @@ import { isThere } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, changeConfig, config, portableRoot } from "../main/preferences.ts";
-import { offline, outOfSpace } from "../main/programs/failure-lines.ts";
+import { outOfSpace } from "../main/programs/failure-lines.ts";
 import { asError } from "../main/tasks/task-error.ts";
 import { watchStop } from "../main/tasks/task-slots.ts";
 import { binaryReady } from "../port/checkout.ts";
@@ -139,7 +139,7 @@ async function installTexturesIfPossible(root: string): Promise<void> {
     await installTextures(root);
   } catch (thrown) {
     const error = asError(thrown);
-    if (wasStopped() || !offline(error)) throw error;
+    if (wasStopped() || outOfSpace(error)) throw error;
     log(
       "The HD textures can't be downloaded now. The game is built without them, and Play offers them again.",
     );

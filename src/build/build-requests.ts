@@ -7,7 +7,7 @@ import { recordOf } from "../rules/values.ts";
 import type { SourceInput } from "../settings/game-source.ts";
 import type { buildChannels } from "./build-channels.ts";
 import { build } from "./build-game.ts";
-import { chooseLocation, chooseRepo, chooseRom, chooseTeamDisc } from "./choose-files.ts";
+import { chooseLocation, chooseRepo, chooseRom, chooseTeamDisc, setUpAnew } from "./choose-files.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
 import { installTextures } from "./hd-visuals.ts";
 import { installPort } from "./port-source.ts";
@@ -36,6 +36,7 @@ export const buildRequests = ({ state }: { state: () => StateRecord }) => {
     "choose-team-disc": (sender) => thenState(chooseTeamDisc(sender)),
     "choose-repo": (sender) => thenState(chooseRepo(sender)),
     "choose-location": (sender) => thenState(chooseLocation(sender)),
+    "set-up-anew": (sender) => thenState(setUpAnew(sender)),
 
     "clean-preview": () => exclusive("measuring", "Preview cleanup", () => clean(true)),
     clean: (sender) =>

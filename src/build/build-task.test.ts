@@ -202,10 +202,11 @@ test("set up anew in another folder, the game has its HD textures at once, and t
   expect(existsSync(left)).toBe(false);
 });
 
-test("without the server of the HD textures the game is built all the same", async () => {
+test("without its HD textures, which can't be had, the game is built all the same", async () => {
   const path = "/teko-upscale-4x-0.zip";
   rmSync(join(config.repo, "mods/textures"), { recursive: true });
-  server.serve(path, { status: 503 });
+  // As for a pack that was taken down.
+  server.serve(path, { status: 404 });
   const before = config.repo;
   await ask("build");
   expect(config.repo).not.toBe(before);

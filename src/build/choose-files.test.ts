@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -14,7 +14,7 @@ import { slots } from "../main/tasks/task-slots.ts";
 import { teamDisc } from "../port/team-disc.ts";
 import { switchGame } from "../settings/game-fields.ts";
 import { get } from "../settings/games.ts";
-import { chooseLocation, chooseRepo, chooseRom, chooseTeamDisc } from "./choose-files.ts";
+import { chooseLocation, chooseRepo, chooseRom, chooseTeamDisc, setUpAnew } from "./choose-files.ts";
 import { requireRepo } from "./tools/prepare-tools.ts";
 
 let folder: string;
@@ -67,6 +67,9 @@ test("XD is given the Colosseum disc that it needs too, and stays the chosen gam
   expect(teamDisc()).toBe(disc);
   expect(config).toMatchObject({ game: "xd", rom: "" });
   expect(config.games.colosseum).toMatchObject({ repo: "/now", rom: disc });
+  rmSync(disc);
+  // XD's settings have only its own disc.
+  expect(() => teamDisc()).toThrow("choose it again on the Play page, with Colosseum chosen.");
 });
 
 test("a chosen setup folder starts a game's versions anew", async () => {
@@ -81,9 +84,12 @@ test("a chosen setup folder starts a game's versions anew", async () => {
   await chooseRepo(sender);
   expect(config).toMatchObject(versions);
 
+  // What a broken connection left of a download there would stay for good.
+  const begun = join(writeFiles(folder, { "built.download-part/build.sh": "" }), "built.download-part");
   mkdirSync(join(folder, "Colosseum Game"));
   answer(folder);
   await chooseLocation(sender);
+  expect(existsSync(begun)).toBe(false);
   expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), completedSetup: false, ...fresh });
 });
 
@@ -136,6 +142,42 @@ test("the launcher's own game is left for another folder only if the player agre
   expect(config).toMatchObject({ repo: left, leftInstalls: [] });
 });
 
+test("a game that the player has deleted is set up anew where it was, or in the launcher's folder while its drive is away", async () => {
+  const asked = vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 1, checkboxChecked: false });
+  const stick = join(folder, "stick");
+  const before = join(stick, "Colosseum Game");
+  const gone = {
+    repo: join(stick, "Colosseum Game.releases/now"),
+    installRoot: before,
+    completedSetup: true,
+  };
+  changeConfig(gone);
+  mkdirSync(join(folder, "launcher"), { recursive: true });
+  await setUpAnew(sender);
+  const own = gameFieldOptions.defaultRepo("colosseum");
+  const leftInstalls = [{ repo: gone.repo, installRoot: before }];
+  expect(config).toMatchObject({ repo: own, installRoot: null, completedSetup: false, leftInstalls });
+  expect(asked.mock.lastCall?.at(-1)).toMatchObject({
+    detail: expect.stringContaining(`If its drive comes back, the launcher removes the game in ${gone.repo}`),
+  });
+
+  mkdirSync(stick);
+  changeConfig({ ...gone, leftInstalls: [] });
+  await setUpAnew(sender);
+  expect(config).toMatchObject({
+    repo: before,
+    installRoot: null,
+    completedSetup: false,
+    leftInstalls: [],
+  });
+  // Chosen by its place, a deleted game is no choice of nothing new.
+  rmSync(before, { recursive: true });
+  changeConfig({ completedSetup: true });
+  answer(stick);
+  await chooseRepo(sender);
+  expect(config).toMatchObject({ repo: before, completedSetup: false });
+});
+
 test("a folder without setup files becomes the place for them, if the player agrees", async () => {
   const asked = vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 0, checkboxChecked: false });
   const before = config;
@@ -149,6 +191,7 @@ test("a folder without setup files becomes the place for them, if the player agr
 });
 
 test("folders that can't be the game's are refused", async () => {
+  changeConfig({ completedSetup: false });
   const before = config;
   answer(writeFiles(join(folder, "half"), { "build.sh": "" }));
   await expect(chooseRepo(sender)).rejects.toThrow(

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from "node:fs";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
-import { inside, pathKey } from "../main/files/files.ts";
+import { inside, isFolder, pathKey, removeFolder } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import {
   activeGame,
@@ -13,10 +13,12 @@ import {
   gameName,
   portableRoot,
 } from "../main/preferences.ts";
+import { refusedForNow } from "../main/tasks/task-error.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
 import { busy } from "../main/tasks/task-slots.ts";
 import { binaryReady, isAway, isPort } from "../port/checkout.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
+import { keptDownload } from "../port/source/source-download.ts";
 import { isDownloaded } from "../port/versions/prune-versions.ts";
 import { relinkUserFolders } from "../port/versions/shared-folders.ts";
 import { allFields, switchGame } from "../settings/game-fields.ts";
@@ -29,7 +31,7 @@ import { isTaken } from "./port-source.ts";
 /** The player's choice of the disc, and of the folder the game is set up in. */
 
 export function refuseWhileBusy(): void {
-  if (busy()) throw new Error("Finish the current task before changing game files.");
+  if (busy()) throw refusedForNow("Finish the current task before changing game files.");
 }
 
 function refusePortable(): void {
@@ -134,19 +136,25 @@ type Question = { message: string; detail: string };
 
 /** Has the game in this folder from now on. What it leaves is removed once the game plays there, if the player agrees. */
 async function useFolder(sender: Sender, repo: string, question?: Question): Promise<void> {
+  const isGone = isAway(config);
+  const own = [config.repo, isGone && config.installRoot].filter((path): path is string => Boolean(path));
+  const isAgain = own.some((path) => pathKey(path) === pathKey(repo));
   // Chosen again, the game's own folder is no new start: the version before it would be forgotten, and never removed.
-  if (pathKey(repo) === pathKey(config.repo)) return;
+  if (isAgain && !isGone) return;
   if (otherGameFolder(repo)) {
     throw new Error("That folder is the other game's. Each game needs its own setup folder.");
   }
-  const left = isDownloaded(config.repo) ? [{ repo: config.repo, installRoot: config.installRoot }] : [];
+  const isMoved = isGone && binaryReady(repo, config.game);
+  const leaves = !isAgain && !isMoved && (isGone || isDownloaded(config.repo));
+  const left = leaves ? [{ repo: config.repo, installRoot: config.installRoot }] : [];
   if (question || left.length) {
     const { message, detail } = question ?? {
       message: `Play ${gameName()} from this folder?`,
       detail: `The game is in ${repo}.`,
     };
+    const when = isGone ? "If its drive comes back" : "Once it plays there";
     const removal = left.length
-      ? ` Once it plays there, the launcher removes the game in ${config.repo}, and brings your HD textures, mods and buttons along.`
+      ? ` ${when}, the launcher removes the game in ${config.repo}, and brings your HD textures, mods and buttons along.`
       : "";
     const sure = await confirmed(sender, {
       type: "question",
@@ -157,7 +165,7 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
     if (!sure) return;
     refuseWhileBusy();
   }
-  if (isAway(config) && binaryReady(repo, config.game)) useMoved(repo);
+  if (isMoved) useMoved(repo);
   else {
     // Where nothing can be saved, the player hears of it before anything is downloaded.
     if (!existsSync(repo)) mkdirSync(repo);
@@ -165,6 +173,7 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
       (one) => pathKey(one.repo) !== pathKey(repo),
     );
     const completedSetup = existsSync(binaryOf(repo));
+    if (!isAgain) await removeFolder(keptDownload(config.repo)).catch(() => {});
     changeConfig({ repo, installRoot: null, previousInstall: null, leftInstalls, completedSetup });
   }
   forgetBlockedPath();
@@ -196,11 +205,22 @@ export async function chooseRepo(sender: Sender): Promise<void> {
   if (existsSync(join(chosen, "build.sh"))) {
     throw new Error(`That folder does not have the setup files this launcher needs for ${gameName()}.`);
   }
-  const folder = folderIn(chosen);
-  await useFolder(sender, folder, {
+  await startAnew(sender, folderIn(chosen));
+}
+
+const startAnew = (sender: Sender, folder: string): Promise<void> =>
+  useFolder(sender, folder, {
     message: `Set ${gameName()} up anew in this folder?`,
     detail: `There are no setup files in it yet. They download to ${folder}, and the game is built there.`,
   });
+
+/** For a game that the player has deleted: in its old place, or in the launcher's own folder while that is away. */
+export async function setUpAnew(sender: Sender): Promise<void> {
+  refuseWhileBusy();
+  await endOldVersionRemoval();
+  const before = config.installRoot ?? config.repo;
+  const isFree = isFolder(dirname(before)) && !isTaken(before);
+  await startAnew(sender, isFree ? before : gameFieldOptions.defaultRepo(config.game));
 }
 
 /** A place for the game's own folder, which Download port source fills unless the game is there. */

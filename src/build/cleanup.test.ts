@@ -1,4 +1,13 @@
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { withHooks } from "../../world/alone.ts";
@@ -149,6 +158,23 @@ test("a game left for another folder goes once that one plays, and what is the p
   expect(lstatSync(join(repo, "mods/textures")).isDirectory()).toBe(true);
   expect(config.leftInstalls).toEqual([]);
   expect(lines()).toContain(`Removed the game you left in ${left} to free up disk space.`);
+});
+
+test("a left game waits for its drive, and the player's files that the new one has others of stay in it", async () => {
+  const [left, repo] = ["stick/Colosseum Game", "game"].map((name) => join(place.home, name)) as [
+    string,
+    string,
+  ];
+  Object.assign(config, { repo, leftInstalls: [{ repo: left, installRoot: left }] });
+  mkdirSync(join(place.home, "stick"));
+  await removeOldVersions();
+  makeCheckout(left, { built: true });
+  writeFiles(left, { "launcher-source.json": "{}", "bindings.txt": "old", "mods/both/mod.txt": "same" });
+  writeFiles(repo, { "bindings.txt": "new", "mods/both/mod.txt": "same" });
+  await removeOldVersions();
+  expect(readdirSync(left)).toEqual(["bindings.txt"]);
+  expect(readText(join(repo, "bindings.txt"))).toBe("new");
+  expect(config.leftInstalls).toEqual([]);
 });
 
 test("what a first setup left that never got through goes, but for a build that may still come back", async () => {

@@ -4,7 +4,7 @@ import { isThere, namesIn, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, binaryOf, config } from "../main/preferences.ts";
-import { refused } from "../main/tasks/task-error.ts";
+import { refusedForNow } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
@@ -76,7 +76,8 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
     return { ok: true };
   }
   const { id, shortName } = activeGame();
-  if (isRunning(id)) throw refused(`Close ${shortName} first: it runs from the build that this removes.`);
+  if (isRunning(id))
+    throw refusedForNow(`Close ${shortName} first: it runs from the build that this removes.`);
   if (cardFolders().some((card) => cleanupWouldRemoveSaves(root, card))) {
     throw new Error(
       "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",

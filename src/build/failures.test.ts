@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import fs, { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { makePort } from "../../world/port/port.ts";
 import { makeResources } from "../../world/port/releases.ts";
 import { startGitHost } from "../../world/servers/git-host.ts";
@@ -95,6 +96,14 @@ test("a full drive is named, and the game's too when it is another one", () => {
   expect(say("linux", folder, join(folder, "resources"))).toMatch(
     `The drive holding the launcher's data folder (${folder}) is full (ENOSPC).`,
   );
+  const room = (size: number) => ({ bavail: size, bsize: 1e9 }) as fs.StatsFs;
+  const drives = vi.spyOn(fs, "statfsSync").mockImplementation((path) => room(path === "D:\\Game" ? 1 : 50));
+  syncBuiltinESMExports();
+  expect(say("win32", "C:\\Data", "D:\\Game")).toMatch(
+    /^Your D: drive \(the game folder, D:\\Game\) is full/,
+  );
+  drives.mockRestore();
+  syncBuiltinESMExports();
   expect(hintedError(Object.assign(error, { buildHint: "unstable-pc" }), { dataFolder: "/data" })).toBeNull();
 });
 
@@ -167,6 +176,8 @@ test.each([
   "fetch-pack: unexpected disconnect while reading sideband packet",
   "fatal: early EOF",
   "error: Try again later: the HD textures couldn't be downloaded (the server answered HTTP 503).",
+  "Build tool download returned HTTP 503.",
+  "The build tool download stopped at 500 of 899 bytes.",
 ])("%j asks for no logs", (line) => {
   expect(hintedError(failed(line), { dataFolder: "/data" })).toMatchObject({ noReport: true });
   const full = "fatal: write error: No space left on device";

@@ -1,19 +1,19 @@
-import { statSync } from "node:fs";
+import { statfsSync, statSync } from "node:fs";
 import { posix, win32 } from "node:path";
 import { attempt } from "../main/files/files.ts";
 import { unreachable } from "../main/outside.ts";
 import {
+  CUT_OFF,
   DISK_FULL,
   DLL_INIT_FAILED,
   dllInitFailed,
   FORK_FAILED,
   forkFailed,
-  GIT_CUT_OFF,
   GIT_DISTRUSTS,
   GIT_OFFLINE,
-  GIT_SERVER_DOWN,
   outOfSpace,
   SCRIPT_OFFLINE,
+  SERVER_DOWN,
   saidLine,
 } from "../main/programs/failure-lines.ts";
 import { refused, type TaskError } from "../main/tasks/task-error.ts";
@@ -43,17 +43,27 @@ function onSameDrive(one: string, other: string, platform: string): boolean {
   return driveOf(one, platform).toLowerCase() === driveOf(other, platform).toLowerCase();
 }
 
+/** More than the launcher clears away itself where a download or a build failed for want of room. */
+const AMPLE = 10e9;
+
+function hasAmpleRoom(folder: string): boolean {
+  const drive = attempt(() => statfsSync(folder));
+  return drive !== null && drive.bavail * drive.bsize > AMPLE;
+}
+
 export function outOfSpaceError(error: TaskError, options: Folders): TaskError | null {
   if (error.buildHint || !outOfSpace(error)) return null;
   const { dataFolder, gameFolder, platform = process.platform } = options;
-  const place = (what: string, folder: string) =>
+  const place = ({ what, folder }: (typeof drives)[number]) =>
     platform === "win32"
       ? `your ${driveOf(folder, platform)} drive (${what}, ${folder})`
       : `the drive holding ${what} (${folder})`;
-  const places = [place("the launcher's data folder", dataFolder)];
+  const drives = [{ what: "the launcher's data folder", folder: dataFolder }];
   if (gameFolder && !onSameDrive(dataFolder, gameFolder, platform)) {
-    places.push(place("the game folder", gameFolder));
+    drives.push({ what: "the game folder", folder: gameFolder });
   }
+  const tight = drives.filter(({ folder }) => !hasAmpleRoom(folder));
+  const places = (tight.length ? tight : drives).map(place);
   const full = places.join(" or ").replace(/^./, (letter) => letter.toUpperCase());
   const why = saidLine(error, DISK_FULL) ?? "ENOSPC";
   return hinted(
@@ -65,7 +75,7 @@ export function outOfSpaceError(error: TaskError, options: Folders): TaskError |
 function offlineError(error: TaskError): TaskError | null {
   const said = (pattern: RegExp) => pattern.exec(saidLine(error, pattern) ?? "");
   const hostOf = (address = "") => attempt(() => new URL(address).host) ?? address;
-  const down = said(GIT_SERVER_DOWN)?.groups;
+  const down = said(SERVER_DOWN)?.groups;
   if (down) {
     const host = down.address ? hostOf(down.address) : "The server with the game's files";
     return refused(`${host} can't answer at the moment (error ${down.status}). Try again in a few minutes.`);
@@ -78,7 +88,7 @@ function offlineError(error: TaskError): TaskError | null {
       `Something stands between the launcher and ${hostOf(distrusted.address)}, and its certificate isn't trusted (${distrusted.why}). Usually it is an antivirus or a company's network that looks into secure connections: turn that off in your antivirus, or use another network, then try again. A wrong date on this computer does it too.`,
     );
   }
-  if (said(GIT_CUT_OFF)) {
+  if (said(CUT_OFF)) {
     return refused(
       "The connection broke during the download. Check your internet connection, then try again.",
     );

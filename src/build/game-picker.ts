@@ -1,5 +1,6 @@
 import { log } from "../main/logs/log.ts";
 import { config, gameFieldOptions, gameName, saveConfig, useConfig } from "../main/preferences.ts";
+import { refusedForNow } from "../main/tasks/task-error.ts";
 import { hooks } from "../main/tasks/task-hooks.ts";
 import { busy } from "../main/tasks/task-slots.ts";
 import { noteInstalledGame, recoverGame } from "../port/start-preferences.ts";
@@ -13,7 +14,7 @@ export function refuseSwitchInBattle(): void {
 }
 
 function refuseWhileBusy(): void {
-  if (busy()) throw new Error("Finish the current task before choosing another game.");
+  if (busy()) throw refusedForNow("Finish the current task before choosing another game.");
   refuseSwitchInBattle();
 }
 

@@ -1,5 +1,5 @@
 import { rmdir } from "node:fs/promises";
-import { basename, dirname } from "node:path";
+import { basename } from "node:path";
 import { isThere } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
@@ -85,19 +85,20 @@ async function removeLeftInstall(
   options: PruneOptions,
 ): Promise<void> {
   const base = left.installRoot ?? left.repo;
+  const places = [left.repo, base];
   // Its drive is away, and may come back.
-  if (options.shouldStop?.() || !isThere(dirname(base))) return;
+  if (options.shouldStop?.() || !places.some(isThere)) return;
   try {
     await carryUserFiles(left.repo, kept[0]!);
-    await copyOwnFiles(left.repo, kept[0]!);
+    const keep = await copyOwnFiles(left.repo, kept[0]!);
     const onError = logFailure("old game version");
-    const removed = await pruneSnapshots(base, kept, { ...options, onError });
+    const removed = await pruneSnapshots(base, kept, { ...options, keep, onError });
     if (removed.length) log(`Removed the game you left in ${left.repo} to free up disk space.`);
     await rmdir(`${base}.releases`).catch(() => {});
   } catch (error) {
     logFailure("old game version")(asError(error), left.repo);
   }
-  if (isDownloaded(left.repo)) return;
+  if (places.some((place) => !kept.includes(place) && isDownloaded(place))) return;
   const isOther = ({ repo }: LeftInstall) => repo !== left.repo;
   const fields = allFields(config)[id]!;
   const leftInstalls = fields.leftInstalls.filter(isOther);

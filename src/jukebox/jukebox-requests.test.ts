@@ -155,11 +155,11 @@ describe("the playlists' file", () => {
 
 describe("the player's own music", () => {
   const music = (game = "colosseum") => join(folder, "mods", "music", game);
-  /** The beginning of each kind of music, the MP3 behind a tag. */
+  /** The beginning of each kind of music, the MP3 behind two tags. */
   const frame = `\xff\xfb\x90\0${"\0".repeat(413)}`;
   const STARTS: Record<string, string> = {
     ".ogg": `OggS${"\0".repeat(24)}\x01vorbis`,
-    ".mp3": `ID3\x03\0\0\0\0\x01\x02${"\xff".repeat(130)}${frame.repeat(3)}`,
+    ".mp3": `ID3\x03\0\0\0\0\x01\x02${"\xff".repeat(130)}ID3\x04\0\0\0\x04\0\0${"\xff".repeat(2 ** 16)}${frame.repeat(3)}`,
     ".flac": "fLaC",
     ".wav": "RIFF....WAVE",
   };

@@ -86,7 +86,10 @@ async function isMusic(file: string, extension: string): Promise<boolean> {
       const { buffer, bytesRead } = await handle.read(new Uint8Array(length), 0, length, at);
       return buffer.subarray(0, bytesRead);
     };
-    return holdsMusic(extension, await readAt(tagLength(await readAt(0, 10)), 2 ** 16));
+    let start = 0;
+    // Some programs put theirs before another's.
+    for (let tag = -1; tag; start += tag) tag = tagLength(await readAt(start, 10));
+    return holdsMusic(extension, await readAt(start, 2 ** 16));
   } finally {
     await handle.close();
   }

@@ -1,6 +1,18 @@
-import { expect, test, vi } from "vitest";
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
 import { dialog } from "../../world/electron.ts";
 import { choosePaths, pressed } from "./dialogs.ts";
+import { useFolders } from "./folders.ts";
+import { readPreferences, savedPreferences, useConfig } from "./preferences.ts";
+
+const start = () => useConfig(readPreferences(savedPreferences()));
+beforeEach(() => {
+  const data = mkdtempSync(join(tmpdir(), "dialogs-"));
+  useFolders({ data, resources: data });
+  start();
+});
 
 test("the second half of a double click opens no second dialog, and another question does", async () => {
   const choose = (title: string) => choosePaths({ window: null }, { title });
@@ -19,7 +31,7 @@ test("the second half of a double click opens no second dialog, and another ques
   expect(open).toHaveBeenLastCalledWith(expect.objectContaining({ title: "A", message: "A" }));
 });
 
-test("a file dialog opens where the player last found a file of its kind", async () => {
+test("a file dialog opens where the player last found a file of its kind, also after a restart", async () => {
   const open = vi.spyOn(dialog, "showOpenDialog");
   const opensIn = async (title: string, name: string, filePaths: string[]) => {
     open.mockResolvedValueOnce({ canceled: !filePaths.length, filePaths });
@@ -32,6 +44,7 @@ test("a file dialog opens where the player last found a file of its kind", async
   );
   expect(await opensIn("For the second song", "Music", [])).toHaveProperty("defaultPath", "/music");
   expect(await opensIn("Your disc", "Discs", ["/discs/a.x"])).toHaveProperty("defaultPath", undefined);
+  start();
   expect(await opensIn("For the third song", "Music", [])).toHaveProperty("defaultPath", "/music");
 });
 

@@ -1,6 +1,7 @@
 import { dirname } from "node:path";
 import { dialog, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from "electron";
 import type { Sender } from "./bridge.ts";
+import { config, trySaveConfig } from "./preferences.ts";
 
 /** The system's dialogs, over the window whose page asked. */
 
@@ -61,19 +62,21 @@ const titled = <Options extends OpenDialogOptions | SaveDialogOptions>(options: 
   ...options,
 });
 
-/** Where the player last found each kind of file. Electron would open Downloads every time. */
-const lastFolders = new Map<string, string>();
-
 /** The files or folders that the player chose; none when they cancelled. */
 export async function choosePaths({ window }: Sender, asked: OpenDialogOptions): Promise<string[]> {
   // A title can name more than the kind, such as the song that a file is for.
   const kind = asked.filters?.[0]?.name ?? asked.title ?? "";
-  const options = titled({ defaultPath: lastFolders.get(kind), ...asked });
+  // Electron would open Downloads every time.
+  const options = titled({ defaultPath: config.lastFolders[kind], ...asked });
   const answer = await once(options.title ?? "", () =>
     window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options),
   );
   const chosen = answer && !answer.canceled ? answer.filePaths : [];
-  if (chosen[0]) lastFolders.set(kind, dirname(chosen[0]));
+  const folder = chosen[0] && dirname(chosen[0]);
+  if (folder && folder !== config.lastFolders[kind]) {
+    config.lastFolders = { ...config.lastFolders, [kind]: folder };
+    trySaveConfig();
+  }
   return chosen;
 }
 

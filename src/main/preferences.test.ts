@@ -78,7 +78,7 @@ test("a damaged file is set aside, never overwritten", () => {
 test("saved values that aren't recognised take their defaults; unknown keys go", () => {
   const record = readPreferences({
     jirachiTrainers: [-1, 2.5, 7, "8"],
-    jirachiSaveCounts: { 7: 40, 8: "41" },
+    jirachiSaves: { 7: { count: 40, time: 1 }, 8: { count: "41" }, 9: 3 },
     changelogSeen: "0.1.64-beta.2",
     changelogBetaSeen: "XYZ",
     launcherWindow: "minimized",
@@ -89,7 +89,7 @@ test("saved values that aren't recognised take their defaults; unknown keys go",
   });
   expect(record).toMatchObject({
     jirachiTrainers: [4294967295, 7],
-    jirachiSaveCounts: { 7: 40 },
+    jirachiSaves: { 7: { count: 40, time: 1 } },
     changelogSeen: "0.1.64",
     changelogBetaSeen: null,
     launcherWindow: "normal",

@@ -85,11 +85,18 @@ export function readPreferences(saved: Record<string, unknown>) {
     jirachiTrainers: listOf(saved.jirachiTrainers)
       .filter((id): id is number => Number.isInteger(id))
       .map((id) => id >>> 0),
-    /** How often each of these had saved by then. An earlier launcher kept only the list. */
-    jirachiSaveCounts: Object.fromEntries(
-      Object.entries(recordOf(saved.jirachiSaveCounts)).filter(([, count]) => Number.isInteger(count)),
-    ) as Record<number, number>,
+    /** How often each of these had saved by then, and when its save was written. An earlier launcher kept only the list. */
+    jirachiSaves: Object.fromEntries(
+      Object.entries(recordOf(saved.jirachiSaves)).flatMap(([trainer, given]) => {
+        const { count, time } = recordOf(given);
+        return typeof count === "number" && typeof time === "number" ? [[trainer, { count, time }]] : [];
+      }),
+    ) as Record<number, { count: number; time: number }>,
     launcherWindow: normalizeWindowMode(saved.launcherWindow),
+    /** Where the player last found each kind of file. */
+    lastFolders: Object.fromEntries(
+      Object.entries(recordOf(saved.lastFolders)).map(([kind, folder]) => [kind, relocated(textOf(folder))]),
+    ),
     together: remembered(saved.together),
   };
 }

@@ -126,7 +126,7 @@ export async function makePokemonPack(given: unknown): Promise<MadePack> {
   if (!stem || RESERVED.test(stem)) throw new Error(`${name} can't be made into a pack folder.`);
 
   const root = pokemonPacksDirectory();
-  const pack = writeForPlayer("The pack", root, () => {
+  const pack = await writeForPlayer("The pack", root, () => {
     mkdirSync(root, { recursive: true });
     // No pack's name begins with a dot, so a half-made one is never read.
     const staging = mkdtempSync(join(root, ".making-"));

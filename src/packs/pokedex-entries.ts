@@ -54,14 +54,16 @@ const abilityName = ({ abilityNames }: PackTables, id: number): string =>
 const abilityNames = (tables: PackTables, ids: readonly number[]): string[] =>
   [...new Set(ids.map((id) => abilityName(tables, id)))].filter(Boolean);
 
+type Numbered = Pick<PackPokemon, "generation" | "national">;
+
 /** The data's name is whole where the game's ten letters aren't. */
-export function wholeName({ generation, national, name }: PackPokemon): string {
+export function wholeName({ generation, national, name }: Numbered & { name: string }): string {
   const entry = generation ? load(generation).species[national] : undefined;
   return entry ? (entry.gameName ?? entry.name) : displayName(name);
 }
 
 /** What sets a later generation's form apart; nothing for any other Pokémon. */
-export function formOf({ generation, national }: PackPokemon): Partial<PackDexEntry> {
+export function formOf({ generation, national }: Numbered): Partial<PackDexEntry> {
   const entry = generation ? formFile(national)?.species[national] : undefined;
   if (!entry?.formOf || !entry.folder) return {};
   const form = entry.folder === "10" ? "10%" : displayName(entry.folder.replace("-", " "));

@@ -79,7 +79,7 @@ export async function action(method: ActionMethod): Promise<void> {
   } catch (error) {
     const text = errorText(error);
     if (stops > stopsBefore) setMessage(text);
-    else showError(error);
+    else showError(error, () => runAction(method));
     await sync();
     const { pathProblem, tools } = current() ?? {};
     if (text === pathProblem?.message) services.showPathProblem();

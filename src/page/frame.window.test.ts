@@ -3,6 +3,7 @@ import { barriers } from "../../world/page/page-checks.ts";
 import { stateRecord } from "../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../world/page/page-window.ts";
 import type { ReportOffer, TaskRecord } from "../main/state-record.ts";
+import { refusedForNow } from "../main/tasks/task-error.ts";
 
 let windows: Awaited<ReturnType<typeof pageWindows>>;
 let open: PageWindow;
@@ -135,16 +136,25 @@ describe("failures", () => {
 
   it("go with what they were refused for, or with their page", async () => {
     const record = stateRecord({ active: building });
-    const page = await show({ record, answers: { "window-toggle-maximize": refuse(words) } });
-    const refused = async () => {
-      await page.click("#window-maximize");
-      await expect.poll(() => visible("message")).toBe(true);
+    let failure: Error = refusedForNow(words);
+    const fail = () => {
+      throw failure;
     };
-    await refused();
-    record.active = null;
-    await open.push("activity", null);
-    await expect.poll(() => visible("message")).toBe(false);
-    await refused();
+    const page = await show({ record, answers: { "window-toggle-maximize": fail } });
+    async function failDuringTask(): Promise<void> {
+      record.active = building;
+      await open.push("activity", building);
+      await page.click("#window-maximize");
+      await expect.poll(() => text("message-text")).toBe(failure.message);
+      record.active = null;
+      await open.push("activity", null);
+      await expect.poll(() => text("console-badge")).toBe("Idle");
+    }
+    await failDuringTask();
+    expect(await visible("message")).toBe(false);
+    failure = new Error("The disc's drive was unplugged.");
+    await failDuringTask();
+    expect(await visible("message")).toBe(true);
     await page.click("#nav-saves");
     expect(await visible("message")).toBe(false);
   });
@@ -344,8 +354,14 @@ describe("sending logs", () => {
     });
     await page.click("#settings-cog");
     await page.click("[data-tab=launcher]");
-    await page.click("#send-logs");
+    await open.push("report-offer", { ...offer, id: "c1", kind: "crash" });
     await page.fill("#report-note", "The music stops.");
+    await page.keyboard.press("Escape");
+    await open.push("report-offer", { ...offer, id: "c2", kind: "crash" });
+    expect(await page.inputValue("#report-note")).toBe("");
+    await page.keyboard.press("Escape");
+    await page.click("#send-logs");
+    expect(await page.inputValue("#report-note")).toBe("The music stops.");
     await page.keyboard.press("Escape");
     await page.click("#send-logs");
     expect(await page.inputValue("#report-note")).toBe("The music stops.");

@@ -10,7 +10,7 @@ import {
   toggleFollowing,
   wireScrolling,
 } from "./log-drawer.ts";
-import { setMessage, showError } from "./message-bar.ts";
+import { setMessage, showError, tryAgain } from "./message-bar.ts";
 import { current } from "./record.ts";
 
 async function copyLog(): Promise<void> {
@@ -43,6 +43,7 @@ export function wireLogButtons(): void {
   for (const id of ["play-stop", "console-stop"])
     onClick(id, () => runAction(current()?.active ? "stop" : "stopGameFromBefore"));
   onClick("message-activity", showActivityLog);
+  onClick("message-again", tryAgain);
   element("task-log").addEventListener("click", showActivityLog);
   onClick("message-close", () => setMessage(""));
   wireScrolling();

@@ -62,7 +62,11 @@ export function setConsoleOpen(next: boolean): void {
   open = next;
   if (!open) expanded = false;
   drawDrawer();
-  if (opens) drawLog();
+  if (opens) {
+    drawLog();
+    // The page above has become lower.
+    document.activeElement?.scrollIntoView({ block: "nearest" });
+  }
   if (open && following) scrollToEnd();
 }
 

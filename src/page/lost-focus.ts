@@ -8,9 +8,9 @@ let standIn: Element | null = null;
 const dialogOf = (target: EventTarget | null): Element | null =>
   target instanceof Element ? target.closest("dialog") : null;
 
-/** Whether a control that waits for the focus is in sight there. */
-export const awaitsFocus = (part: Element): boolean =>
-  [...waiting.values()].some((control) => part.contains(control) && control.checkVisibility());
+/** The control in sight there that waits for the focus. */
+export const waitingIn = (part: Element): HTMLElement | undefined =>
+  [...waiting.values()].find((control) => part.contains(control) && control.checkVisibility());
 
 /** For a control that the focus is meant for, though it is off just now. */
 export function waitForFocus(control: HTMLElement, meanwhile: Element | null = null): void {

@@ -1,15 +1,30 @@
 import { closeModal } from "./dialogs.ts";
-import { element, setText, setVisible } from "./dom.ts";
-import { errorText } from "./errors.ts";
+import { button, element, setDisabled, setText, setVisible } from "./dom.ts";
+import { errorText, isForNow } from "./errors.ts";
+import { waitForFocus } from "./lost-focus.ts";
 import { renderOpenglOffer } from "./opengl-offer.ts";
 
 /** Whether it outlasts the page on which it was shown. */
 let stays = false;
+/** Whether it goes once nothing runs any more. */
+let untilFree = false;
+
+/** What failed, to be begun anew. */
+let again: (() => void) | null = null;
+
+function offerAgain(repeat: typeof again): void {
+  again = repeat;
+  setVisible(element("message-again"), repeat !== null);
+  // A control that is off can wait for the focus.
+  setDisabled(button("message-again"), repeat === null);
+}
 
 /** Shows one message, which goes with the page that is open; an empty text hides the bar. */
 export function setMessage(text: string, error = false, lasting = false): void {
   const bar = element("message");
   stays = lasting;
+  untilFree = false;
+  offerAgain(null);
   setText(element("message-text"), text);
   renderOpenglOffer();
   setVisible(bar, text !== "");
@@ -22,16 +37,25 @@ export function leaveMessage(): void {
   if (!stays) setMessage("");
 }
 
-const ASKS_TO_WAIT = /\bclose (it|the game|\w+) first\b|\b(finish|wait for) the current task\b/i;
-
 /** Nothing runs any more: what was refused for that could be done now. */
 export function dropAnswered(): void {
-  if (ASKS_TO_WAIT.test(messageText())) setMessage("");
+  if (untilFree) setMessage("");
+}
+
+/** Such as a broken connection or a full drive: the sentence says that the same press can help. */
+const ASKS_TO_REPEAT = /\btry again\b|\bcheck your (internet )?connection\b/i;
+
+export function tryAgain(): void {
+  again?.();
+  // Should the same fail again.
+  waitForFocus(button("message-again"));
 }
 
 /** Every failure the page meets ends here, in the main process's own words. */
-export function showError(error: unknown): void {
-  // The offer to send the logs arrives just before the failure it belongs to.
-  closeModal("#report-dialog, [data-unsaved]");
+export function showError(error: unknown, repeat?: () => void): void {
+  // The offer to send the logs arrives just before the failure it belongs to, and an update under way tells its own.
+  closeModal("#report-dialog, #update-modal[data-mode=progress], [data-unsaved]");
   setMessage(errorText(error), true);
+  untilFree = isForNow(error);
+  if (repeat && ASKS_TO_REPEAT.test(messageText())) offerAgain(repeat);
 }

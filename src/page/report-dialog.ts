@@ -33,7 +33,7 @@ const FITS = 9 * MIB;
 let reportOffer: ReportOffer | null = null;
 let reportSent = false;
 let reportAsked = false;
-/** What the player was writing of their own accord, which B or Escape must not lose. */
+/** What the player was writing, which B or Escape must not lose: Send logs in Settings brings it back. */
 let draft = "";
 const reportOffersShown = new Set<string>();
 
@@ -152,7 +152,8 @@ function closeReport(): void {
 async function dismissed(): Promise<void> {
   const offer = reportOffer;
   reportOffer = null;
-  if (offer?.kind === "manual") draft = reportSent ? "" : note().value;
+  // An offer that came by itself and went unanswered takes nothing from it.
+  if (offer?.kind === "manual" || (!reportSent && note().value)) draft = reportSent ? "" : note().value;
   if (!offer || reportSent) return;
   const never = element<HTMLInputElement>("report-never").checked && offer.kind !== "manual";
   await teko.dismissReport({ id: offer.id, never });

@@ -18,6 +18,6 @@ export async function saveModel(
   });
   const file = path && chosenFile(files, path);
   if (!file) return null;
-  writeForPlayer(basename(path), dirname(path), () => writeBesideOthers(path, file.data));
+  await writeForPlayer(basename(path), dirname(path), () => writeBesideOthers(path, file.data));
   return basename(path);
 }

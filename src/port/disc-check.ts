@@ -4,6 +4,7 @@ import { type DiscDescription, describe, withDisc } from "../formats/disc/disc.t
 import { writeWhole } from "../main/files/atomic-file.ts";
 import { attempt } from "../main/files/files.ts";
 import { isAsleep } from "../main/files/sleeping-drives.ts";
+import { activeGame } from "../main/preferences.ts";
 import { refused, type TaskError } from "../main/tasks/task-error.ts";
 import { type Game, type GameId, get, identifyDisc } from "../settings/games.ts";
 
@@ -60,6 +61,12 @@ function otherDisc(gameId: string, title: string, game: Game, ownDisc: string): 
   );
 }
 
+/** Where a game's disc is chosen: the settings have the chosen game's alone. */
+const placeFor = ({ id, shortName }: Game): string =>
+  id === activeGame().id
+    ? "under Settings → Manage game → Your disc file"
+    : `on the Play page, with ${shortName} chosen`;
+
 /** Fails unless there is a file at the path. */
 function requireFile(path: string, game: Game): void {
   let isFile: boolean;
@@ -70,11 +77,10 @@ function requireFile(path: string, game: Game): void {
     if (code !== "ENOENT" && code !== "ENOTDIR") throw error;
     // The whole path tells a moved disc from a drive that isn't plugged in.
     throw refusal(
-      `Your ${game.name} disc file isn't at ${path} any more. If you moved or renamed it, choose it again under Settings → Manage game → Your disc file.`,
+      `Your ${game.name} disc file isn't at ${path} any more. If you moved or renamed it, choose it again ${placeFor(game)}.`,
     );
   }
-  if (!isFile)
-    throw refusal("Choose a game disc file, not a folder, under Settings → Manage game → Your disc file.");
+  if (!isFile) throw refusal(`Choose a game disc file, not a folder, ${placeFor(game)}.`);
 }
 
 /**
@@ -84,7 +90,7 @@ function requireFile(path: string, game: Game): void {
 export function validateRom(file: unknown, gameId?: unknown): string {
   const game = get(gameId);
   if (typeof file !== "string" || !file)
-    throw refusal(`Choose your ${game.name} disc file first, under Settings → Manage game → Your disc file.`);
+    throw refusal(`Choose your ${game.name} disc file first, ${placeFor(game)}.`);
   const path = resolve(file);
   if (isAsleep(path))
     throw refusal(

@@ -89,10 +89,10 @@ export function removeSave(card: string): void {
 export const neededBy = (game: GameId, names: readonly string[]): string[] =>
   names.filter((name) => belongingOf(name) === "packs" || isSideFile(game, name));
 
-type SideFile = { name: string; kind: SideKind; id: string };
+export type SideFile = { name: string; kind: SideKind; id: string };
 
 /** The side files that the copies of a save name. */
-function namedBy(game: GameId, copies: readonly Uint8Array[]): SideFile[] {
+export function namedBy(game: GameId, copies: readonly Uint8Array[]): SideFile[] {
   const files = copies.flatMap((plain) =>
     SIDE_KINDS.flatMap((kind): SideFile[] => {
       const id = namedId(game, plain, kind);
@@ -116,29 +116,4 @@ export function readSide(folder: string, game: GameId, kind: SideKind, id: strin
   const data = contentOf(join(folder, sideFileName(game, kind, id)));
   if (!data || idOf(data) !== id || !isSideData(game, kind, data)) return null;
   return new Uint8Array(data.buffer, data.byteOffset, data.length);
-}
-
-/** Where a save's side files may lie: on its card, on the game's other cards, and in the backups, the newest first. */
-function* foldersWithSides(card: string, backups: string): Generator<string> {
-  yield card;
-  const cards = dirname(card);
-  for (const name of namesIn(cards)) yield join(cards, name);
-  for (const id of namesIn(backups).sort().reverse()) yield join(backups, id, "files");
-}
-
-export type FoundSide = SideFile & { data: Uint8Array };
-
-/** What a save that comes to a card names, wherever on this computer it is. */
-export function findSides(
-  game: GameId,
-  copies: readonly Uint8Array[],
-  { card, backups }: { card: string; backups: string },
-): FoundSide[] {
-  return namedBy(game, copies).flatMap((file): FoundSide[] => {
-    for (const folder of foldersWithSides(card, backups)) {
-      const data = attempt(() => readSide(folder, game, file.kind, file.id));
-      if (data) return [{ ...file, data }];
-    }
-    return [];
-  });
 }

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import { readText } from "../main/files/files.ts";
+import { pathKey, readText, realPath } from "../main/files/files.ts";
 import { root } from "../main/portable.ts";
 import type { GameId } from "../settings/games.ts";
 
@@ -36,9 +36,11 @@ export function cardHere(source: string, computer: Computer = HERE): string {
   const parts = source.split(/[\\/]/);
   const at = parts.lastIndexOf(DATA);
   const recorded = source.slice(0, parts.slice(0, at + 1).join("/").length);
-  // Another player's on this computer, or the one that is meant. The portable folder may have been copied.
-  if (at < 0 || (existsSync(recorded) && !root(computer.env, computer.platform))) return source;
-  return join(portDataDirectory(computer), ...parts.slice(at + 1));
+  const own = portDataDirectory(computer);
+  // One player's home may have two names, by a link. The portable folder may have been copied.
+  const isAnother = existsSync(recorded) && pathKey(realPath(recorded)) !== pathKey(realPath(own));
+  if (at < 0 || (isAnother && !root(computer.env, computer.platform))) return source;
+  return join(own, ...parts.slice(at + 1));
 }
 
 /** What keeps a portable game's cards, caches and crash reports in the portable folder. */

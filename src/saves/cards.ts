@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { givingWay } from "../main/tasks/give-way.ts";
+import { refusedForNow } from "../main/tasks/task-error.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import { allFields } from "../settings/game-fields.ts";
 import { type GameId, ids } from "../settings/games.ts";
@@ -73,7 +74,7 @@ function cardsWithSaves(game: GameId, inUse: string): string[] {
 }
 
 function refuseBesideProgram(): void {
-  if (slots.active) throw new Error("Stop the running game or task before backing up saves.");
+  if (slots.active) throw refusedForNow("Stop the running game or task before backing up saves.");
 }
 
 /** Backs up every save of a game, since a New Game may overwrite any; gives the backup of the card in use. */

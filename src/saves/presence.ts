@@ -1,4 +1,4 @@
-import { refused } from "../main/tasks/task-error.ts";
+import { refusedForNow } from "../main/tasks/task-error.ts";
 import { heldGame, shortGameName } from "../port/running/game-note.ts";
 import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
@@ -35,7 +35,7 @@ export const liveGame = (game: GameId): LiveGame | null =>
 
 /** The game would write over what is put on its card. */
 export const cardIsOpen = (game: GameId): Error =>
-  refused(`Close ${shortGameName(game)} first: it uses its memory card while it runs.`);
+  refusedForNow(`Close ${shortGameName(game)} first: it uses its memory card while it runs.`);
 
 export function refuseOnOpenCard(game: GameId): void {
   if (isRunning(game)) throw cardIsOpen(game);
@@ -61,5 +61,5 @@ export function gameFromBefore(
 /** A second game would share the first one's card, caches and settings. */
 export function refuseBesideGameFromBefore(): void {
   const left = gameFromBefore();
-  if (left) throw refused(left.message);
+  if (left) throw refusedForNow(left.message);
 }

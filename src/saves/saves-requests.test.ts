@@ -330,6 +330,16 @@ test("an import never goes onto the card of a game left running", async () => {
   expect(existsSync(slot(1))).toBe(false);
 });
 
+test("an XD save on the shared card makes room for Colosseum's from Dolphin", async () => {
+  place.save(slot(1), "xd", { trainer: "MICHAEL" });
+  const file = join(place.home, "save.gci");
+  writeFileSync(file, gciFile(colosseumSave()));
+  answering(1);
+  expect(await ask("import-dolphin-save", [file])).toMatchObject({ trainer: "WES" });
+  config.game = "xd";
+  expect(savesState().saveSlots).toMatchObject([{ trainer: "MICHAEL" }]);
+});
+
 test("the XD save stays on the shared card until neither game runs", () => {
   place.save(slot(1), "xd");
   config.game = "xd";

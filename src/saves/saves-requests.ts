@@ -3,6 +3,7 @@ import { openFolder } from "../main/desktop.ts";
 import { confirmed } from "../main/dialogs.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame } from "../main/preferences.ts";
+import { refusedForNow } from "../main/tasks/task-error.ts";
 import { busy } from "../main/tasks/task-slots.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import type { Game, GameId } from "../settings/games.ts";
@@ -21,7 +22,7 @@ import { slotSummary } from "./slots/slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
 function refuseInUse(game: GameId, sentence: string): void {
-  if (busy() || isRunning(game)) throw new Error(sentence);
+  if (busy() || isRunning(game)) throw refusedForNow(sentence);
 }
 
 const SLOTS_IN_USE = "Close the game first: it chooses its saves itself while it runs.";

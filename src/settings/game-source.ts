@@ -40,6 +40,9 @@ export const isCommit = (value: unknown): value is string => typeof value === "s
 
 const trimmed = (value: unknown): string => textOf(value).trim();
 
+/** No report of the log would help with it. */
+const mistyped = (message: string) => Object.assign(new Error(message), { noReport: true });
+
 function normalizePart(
   input: PartInput | undefined,
   what: "game" | "decomp",
@@ -50,10 +53,10 @@ function normalizePart(
   if (!entered && !ref) return null;
   const repository = entered || released || "";
   if (!ADDRESS.test(repository) && !isAbsolute(repository)) {
-    throw new Error(`Enter the ${what} repository as an https:// or git@ address, or a local folder.`);
+    throw mistyped(`Enter the ${what} repository as an https:// or git@ address, or a local folder.`);
   }
   if (!REF.test(ref) || ref.includes("..") || /(?:\/|\.lock)$/.test(ref)) {
-    throw new Error(`Enter a branch, tag or commit for the ${what}.`);
+    throw mistyped(`Enter a branch, tag or commit for the ${what}.`);
   }
   return { repository, ref };
 }

@@ -129,6 +129,10 @@ export type Later = {
   abilities: Record<number, AbilityChoice[]>;
   /** The lists couldn't be made, so nothing is refused for missing from them. */
   partial: boolean;
+  /** XD gets none of them without Colosseum's disc, which isn't there. */
+  needsDisc?: boolean;
+  /** The packs' Pokémon that are there, but have a fault. */
+  faulty?: string[];
   sets?: CompetitiveSets;
 };
 

@@ -9,6 +9,7 @@ import { partyDisc } from "../port/team-disc.ts";
 import { loadBattleData } from "./battle-data/battle-data.ts";
 import { fairyBattleData } from "./battle-data/fairy-data.ts";
 import { generationDex } from "./battle-data/generation-dex.ts";
+import { laterNames } from "./battle-data/later-offer.ts";
 import { type BuilderData, type LaterOffer, laterOffers } from "./battle-data/offers.ts";
 import type { teamsChannels } from "./teams-channels.ts";
 
@@ -30,6 +31,7 @@ export async function builderData(): Promise<BuilderData> {
   return {
     ...data,
     generations: Object.fromEntries(await Promise.all(later.map((offer) => withDex(rom, offer)))),
+    laterNames: later.length ? null : laterNames(),
     // Its moves come with the later generations' files.
     fairy: later.length ? fairyBattleData() : null,
     gameTakesSets: !binaryReady(config.repo, config.game) || onlineFeatures(config.repo).members,

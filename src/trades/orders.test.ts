@@ -1,6 +1,7 @@
-import { cpSync, writeFileSync } from "node:fs";
+import { cpSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import { putSave } from "../../world/saves/cards.ts";
 import { eventually } from "../../world/test-time.ts";
 import {
   candidate,
@@ -158,37 +159,26 @@ test.each(Object.entries(TRADES))(
   60_000,
 );
 
-test.each(["Shadowtrade", "online"])(
-  "%s: what came is there once, though its save was damaged before the server knew",
-  async (kind) => {
+test.each(
+  ["Shadowtrade", "online"].flatMap((kind) => [
+    [kind, "before the server knew"],
+    [kind, "while the server was being told"],
+  ]),
+)(
+  "%s: what came is there once, though its save was replaced %s",
+  async (kind, when) => {
     const players = twoPlayers();
     const [own, other] = players;
     const before = census(players);
     const restore = restorer(own);
     const make = await TRADES[kind]!(own, other);
-    const end = server().fail(/ack$/, { status: 500, body: null });
+    const isTold = when.startsWith("while");
+    const end = server().fail(/ack$/, isTold ? "late" : { status: 500, body: null }, isTold ? 1 : undefined);
     void make().catch(() => {});
     await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "given" }]));
-    own.restart();
+    if (!isTold) own.restart();
     await restore();
     end();
-    await ends(players, before);
-  },
-  60_000,
-);
-
-test.each(["Shadowtrade", "online"])(
-  "%s: what came is there once, though its save was replaced while the server was being told",
-  async (kind) => {
-    const players = twoPlayers();
-    const [own, other] = players;
-    const before = census(players);
-    const restore = restorer(own);
-    const make = await TRADES[kind]!(own, other);
-    server().fail(/ack$/, "late", 1);
-    void make().catch(() => {});
-    await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "given" }]));
-    await restore();
     await ends(players, before);
   },
   60_000,
@@ -235,3 +225,29 @@ test("one that comes as another of the game's saves is chosen isn't put into tha
   own.choose("xd", 1);
   await ends(players, before);
 }, 60_000);
+
+test.each(["Shadowtrade", "online"])(
+  "%s: what comes for a deleted save waits for that one, though a new game has its slot by then",
+  async (kind) => {
+    const players = twoPlayers();
+    const [own, other] = players;
+    const before = census(players);
+    const make = await TRADES[kind]!(own, other);
+    const reachable = server().fail(/offer|deposit|cancel/, { status: 503, body: null });
+    void make().catch(() => {});
+    await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "taken", doubt: null }]));
+    own.restart();
+    const card = own.card("xd");
+    const restore = restorer(own, false);
+    await own.desk.settle("xd", false, async () => rmSync(card, { recursive: true }));
+    own.deleted.add(card);
+    putSave(card, "xd", { trainerId: 99 });
+    const begun = own.pokemon("xd");
+    reachable();
+    for (const player of [own, other, own]) await player.syncAll();
+    expect(own.pokemon("xd")).toEqual(begun);
+    await restore();
+    await ends(players, before);
+  },
+  60_000,
+);

@@ -1,8 +1,9 @@
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import fc from "fast-check";
 import { expect, test } from "vitest";
+import { putSave } from "../../world/saves/cards.ts";
 import {
   candidate,
   census,
@@ -14,6 +15,7 @@ import {
 import { told, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
+import { readCard } from "../saves/model/card.ts";
 import { type GameId, ids, isGameId } from "../settings/games.ts";
 import { fromBase64 } from "./journal.ts";
 import { sentFrom } from "./part.ts";
@@ -130,7 +132,9 @@ async function restoreDamaged(backup: Backup): Promise<void> {
   if (readFileSync(file).length < whole.length) writeFileSync(file, whole);
 }
 
-/** The same for one that was deleted, and the copy played since. */
+const NEW_TRAINER = 9;
+
+/** The same for one that was deleted, and the copy played since, and a new game begun in its slot. */
 async function restoreDeleted(backup: Backup): Promise<void> {
   const { player, game } = backup;
   await player.quit();
@@ -142,8 +146,10 @@ async function restoreDeleted(backup: Backup): Promise<void> {
     return folder;
   });
   await visitCopy(player, game).catch(() => {});
+  putSave(card, game, { trainerId: NEW_TRAINER });
+  await player.syncAll();
   await restore(backup).catch(() => {});
-  if (!existsSync(card)) cpSync(last, card, { recursive: true });
+  if (readCard(card, game)?.trainerId === NEW_TRAINER) cpSync(last, card, { recursive: true });
   player.deleted.clear();
 }
 

@@ -14,8 +14,8 @@ export type AskServer = (path: string, options: { body: unknown }) => Promise<Ro
 /** A Pokémon of a game's save that an unfinished trade may still take, give or announce. */
 export type Claim = { game: GameId; identity: PokemonIdentity };
 
-/** One of a game's saves. A trade of an earlier launcher doesn't say which. */
-export type SaveSlot = { game: GameId; slot?: number };
+/** One of a game's saves, by its slot and its trainer's id. A trade of an earlier launcher may lack them. */
+export type SaveSlot = { game: GameId; slot?: number; saveTrainer?: number };
 
 /** What every kind of trade is made with. */
 export type Surroundings = JournalPlace & {

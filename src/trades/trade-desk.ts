@@ -27,8 +27,10 @@ export type DeskOptions = {
   receiverFor(game: GameId): TradeReceiver;
   saveNow(game: GameId): SaveModel | null;
   slotInUse(game: GameId): number;
-  /** What has to be done with a save to have it played again; null where it is gone for good. */
-  wayBack(game: GameId, slot: number): "played again" | "restored" | null;
+  hasSave(game: GameId, slot: number): boolean;
+  /** The id of the trainer in a slot's save, as far as it can be read. */
+  trainerIn(game: GameId, slot: number): number | undefined;
+  canBeRestored(game: GameId, slot: number): boolean;
   describe(arrival: Arrival): Promise<ArrivalCard>;
   onChange(what: TradeKind | "arrivals"): void;
   onSaveChanged(game: GameId): void;
@@ -56,11 +58,15 @@ export function openTradeDesk(options: DeskOptions) {
       .some((part) => claimsOf(part).some((claim) => samePokemon(claim, identity)));
 
   /** One whose save is gone for good goes on with the save that there is. */
-  function elsewhere({ game, slot }: SaveSlot): string | null {
-    const wayBack = slot !== undefined && slot !== slotInUse(game) && options.wayBack(game, slot);
-    return wayBack
-      ? `This trade began with ${shortGameName(game)}'s save ${slot}: it goes on once that save is ${wayBack}.`
-      : null;
+  function elsewhere({ game, slot, saveTrainer }: SaveSlot): string | null {
+    if (slot === undefined) return null;
+    // A new game may have been saved in its place.
+    const isAnother =
+      saveTrainer !== undefined && (options.trainerIn(game, slot) ?? saveTrainer) !== saveTrainer;
+    const isThere = options.hasSave(game, slot) && !isAnother;
+    if (isThere ? slot === slotInUse(game) : !options.canBeRestored(game, slot)) return null;
+    const then = isThere ? "played again" : "restored";
+    return `This trade began with ${shortGameName(game)}'s save ${slot}: it goes on once that save is ${then}.`;
   }
 
   /** Does what no trade may see half done: an operation keeps the card that it began with. */
@@ -106,7 +112,7 @@ export function openTradeDesk(options: DeskOptions) {
     onChange: () => onChange("arrivals"),
     describe: options.describe,
     onDone: shown,
-    elsewhere,
+    elsewhere: ({ game, slot }) => elsewhere({ game, slot }),
     onRestored: ({ game }) => onSaveChanged(game),
     isClaimed,
     isInDoubt: (game) =>

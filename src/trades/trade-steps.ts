@@ -115,7 +115,10 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     const { identity, place } = sent;
     const again = part.doubt !== null;
     const beside = relativesIn(save.ctx, identity);
-    if (!again) sent.beside = beside;
+    if (!again) {
+      sent.beside = beside;
+      part.saveTrainer = save.model.trainerId;
+    }
     const doubt = { identity, relatives: beside.length };
     const keepUp = (ctx: SaveContext): boolean => {
       const { data, record } = sent;
@@ -226,7 +229,8 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
 
   /** To be called before a backup takes a save's place. What came may be gone with it, and what went be there again. */
   async replace(game: GameId): Promise<void> {
-    const parts = this.parts.filter((part) => part.game === game && !this.options.elsewhere(part));
+    const played = this.options.slotInUse(game);
+    const parts = this.parts.filter((part) => part.game === game && (part.slot ?? played) === played);
     for (const part of parts) {
       part.replaced = true;
       const { placed } = part;

@@ -9,6 +9,7 @@ import { asError } from "../main/tasks/task-error.ts";
 import { backupsOf } from "../saves/backups/backup-list.ts";
 import { slotDirectory } from "../saves/card-folders.ts";
 import { slotInUse } from "../saves/cards.ts";
+import { readCard } from "../saves/model/card.ts";
 import type { FoundPokemon } from "../saves/model/places.ts";
 import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
 import { liveGame } from "../saves/presence.ts";
@@ -51,10 +52,9 @@ const AFTER_CHANGE: Record<TradeKind | "arrivals", () => void> = {
   },
 };
 
-function wayBack(game: GameId, slot: number) {
-  if (listSlots(game).some((one) => one.slot === slot && one.save)) return "played again";
+function canBeRestored(game: GameId, slot: number): boolean {
   const card = slotDirectory(game, slot);
-  return backupsOf((source, backups) => (source === card ? backups : [])).length ? "restored" : null;
+  return backupsOf((source, backups) => (source === card ? backups : [])).length > 0;
 }
 
 export function desk(): TradeDesk {
@@ -71,7 +71,9 @@ export function desk(): TradeDesk {
     receiverFor: tradeReceiver,
     saveNow,
     slotInUse,
-    wayBack,
+    hasSave: (game, slot) => listSlots(game).some((one) => one.slot === slot && one.save),
+    trainerIn: (game, slot) => attempt(() => readCard(slotDirectory(game, slot), game))?.trainerId,
+    canBeRestored,
     describe: async (arrival) => (await import("./arrivals/arrival-card.ts")).describeArrival(arrival),
     // A view that can't be made is no reason to fail the step that changed it.
     onChange: (what) => void attempt(AFTER_CHANGE[what]),

@@ -32,8 +32,8 @@ export async function plugInController(page: Page): Promise<(...inputs: Input[])
 
 /**
  * The controls within a part of the page that a plugged-in controller's directions don't lead to from the one that
- * has the focus, and those from which a press sideways leads to the buttons that take the window away. With `first`
- * that direction is pressed on each of them, which takes half as long again.
+ * has the focus, and those outside the top bar from which a press leads to the buttons that take the window away. With
+ * `first` that direction is pressed on each of them, which takes half as long again.
  */
 export const unreachedControls = (page: Page, within: string, first?: Direction): Promise<string[]> =>
   page.evaluate(
@@ -76,15 +76,14 @@ export const unreachedControls = (page: Page, within: string, first?: Direction)
           way.pop();
           continue;
         }
-        if (document.activeElement !== last.from) last.from.focus();
+        if (document.activeElement !== last.from) {
+          last.from.focus({ preventScroll: true });
+          // The controller has it wholly in view, which a focus alone doesn't see to.
+          last.from.scrollIntoView({ block: "nearest", inline: "nearest" });
+        }
         press(direction);
         const to = document.activeElement as HTMLElement;
-        if (
-          to.closest(".window-buttons") &&
-          !last.from.closest("#top-bar") &&
-          sideways.some((own) => own === direction)
-        )
-          misleading.push(last.from);
+        if (to.closest(".window-buttons") && !last.from.closest("#top-bar")) misleading.push(last.from);
         if (!left.delete(to)) continue;
         const rank = (own: number) => (own === tried ? 2 : Number(own === direction));
         const untried = waysFrom(to).sort((a, b) => rank(a) - rank(b));

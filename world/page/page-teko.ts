@@ -11,7 +11,7 @@ Object.assign(window, {
   teko: makeTeko({
     async invoke(channel, ...args) {
       const { result, error } = await answerRequest(channel, args);
-      if (error !== undefined) throw new Error(`Error invoking remote method '${channel}': Error: ${error}`);
+      if (error !== undefined) throw new Error(`Error invoking remote method '${channel}': ${error}`);
       return result;
     },
     subscribe(event, callback) {

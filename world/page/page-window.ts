@@ -109,7 +109,7 @@ async function makeWindow(electron: ElectronApplication, bridge: string) {
       if (!answer) throw new Error(`This test has no answer to ${channel}.`);
       return { result: await answer(...args) };
     } catch (error) {
-      return { error: (error as Error).message };
+      return { error: String(error) };
     }
   });
   await page.addInitScript(bridge);

@@ -108,12 +108,9 @@ export function tradingPlayer(saves: Partial<Record<GameId, SaveContent>>) {
       receiverFor: (game) => ({ ...takingAll(game), ...player.takes[game] }),
       saveNow: (game) => reach(game)?.read()?.model ?? null,
       slotInUse: (game) => slots[game],
-      wayBack: (game, slot) =>
-        existsSync(card(game, slot))
-          ? "played again"
-          : player.deleted.has(card(game, slot))
-            ? "restored"
-            : null,
+      hasSave: (game, slot) => existsSync(card(game, slot)),
+      trainerIn: (game, slot) => attempt(() => readCard(card(game, slot), game))?.trainerId,
+      canBeRestored: (game, slot) => player.deleted.has(card(game, slot)),
       describe: async () => ({ lines: [], art: [] }),
       onChange: wrote,
       onSaveChanged() {},

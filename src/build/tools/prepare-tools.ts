@@ -4,7 +4,7 @@ import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, gameName, portableRoot } from "../../main/preferences.ts";
 import { launch } from "../../main/programs/child-runner.ts";
-import { asError, refused, type TaskError } from "../../main/tasks/task-error.ts";
+import { asError, refused, refusedForNow, type TaskError } from "../../main/tasks/task-error.ts";
 import { pushActivity, slots } from "../../main/tasks/task-slots.ts";
 import { mainWindow } from "../../main/window/window.ts";
 import { isAway, isPort } from "../../port/checkout.ts";
@@ -50,8 +50,8 @@ const nothingToDo = (tools: ToolsStatus): boolean =>
 
 export async function prepareBuildTools({ repair = false, compared }: Preparation = {}): Promise<void> {
   requireBuildablePath();
-  if (slots.preparingTools) throw new Error("Wait for build tools to finish preparing.");
-  if (slots.active) throw new Error(`Wait for ${slots.active.label} to finish, or stop it first.`);
+  if (slots.preparingTools) throw refusedForNow("Wait for build tools to finish preparing.");
+  if (slots.active) throw refusedForNow(`Wait for ${slots.active.label} to finish, or stop it first.`);
   slots.preparingTools = true;
   try {
     const tools = await checkTools(process.platform === "darwin");

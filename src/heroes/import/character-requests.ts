@@ -8,7 +8,7 @@ import { firstBytes } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { config, requireFeature } from "../../main/preferences.ts";
-import { refused } from "../../main/tasks/task-error.ts";
+import { refusedForNow } from "../../main/tasks/task-error.ts";
 import { chosenDisc } from "../../pokedex/chosen-disc.ts";
 import { saveModel } from "../../pokedex/save-model.ts";
 import { oneOf, textOf } from "../../rules/values.ts";
@@ -65,7 +65,9 @@ export const characterRequests = {
   "hero-remove-model": (_, id) => {
     requireCustomize();
     if (isBeingPlayed(textOf(id)))
-      throw refused("The story is being played as this character. Close the game first, then remove it.");
+      throw refusedForNow(
+        "The story is being played as this character. Close the game first, then remove it.",
+      );
     heroStopWorker();
     return characters().remove(textOf(id));
   },

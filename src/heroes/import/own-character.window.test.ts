@@ -58,6 +58,8 @@ test.each([
     await press("Play the story as Juniper");
     await page.locator("#nav-play").click();
     await press("Play");
+    await told("Preparing the heroes…");
+    await told("Preparing Juniper…");
     const said = async () =>
       JSON.stringify(await page.evaluate("teko.state()")).match(
         /(hero: |The story plays|The imported)[^"\\]*/g,
@@ -80,6 +82,7 @@ test.each([
     await told("Ready to play");
     await remove();
     await told("Removed Juniper.");
+    expect(await page.locator(":focus").textContent()).toContain("Wes");
     expect(readdirSync(store)).toEqual([]);
   },
 );

@@ -7,6 +7,7 @@ import { colorsOf, looks } from "./page-looks.ts";
 import { swatch } from "./swatch.ts";
 
 const chosenTab = () => document.querySelector<HTMLElement>('#customize-heroes [aria-selected="true"]');
+export const focusChosenHero = (): void => chosenTab()?.focus();
 
 export function chooseHero(id: string): void {
   showHero(id);
@@ -25,7 +26,7 @@ function walk(event: KeyboardEvent): void {
   if (!next) return;
   event.preventDefault();
   chooseHero(next);
-  chosenTab()?.focus();
+  focusChosenHero();
 }
 
 const tab = (one: Hero) =>

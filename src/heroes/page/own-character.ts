@@ -7,7 +7,7 @@ import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
 import type { ImportedHero, Roles } from "../catalogue/hero-record.ts";
 import { ROLES, type Role } from "../catalogue/roles.ts";
 import type { HeroLooks } from "../customize/answers.ts";
-import { chooseHero } from "./hero-list.ts";
+import { chooseHero, focusChosenHero } from "./hero-list.ts";
 import { chosen, releaseStage, retry, showMotion, tell } from "./hero-stage.ts";
 import { importNote } from "./notes.ts";
 import { draw, looks, refreshLooks } from "./page-looks.ts";
@@ -44,6 +44,8 @@ async function remove({ id, label }: ImportedHero): Promise<string> {
   }
   const { heroes, shown } = await refreshLooks();
   chooseHero(shown !== id && heroes.includes(shown) ? shown : "wes");
+  // The button that had it went with the character.
+  focusChosenHero();
   return `Removed ${label}.`;
 }
 

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { asError } from "../../main/tasks/task-error.ts";
+import { taskProgress } from "../../main/tasks/task-slots.ts";
 import { jobWorker } from "../../main/workers/workers.ts";
 import type { Run } from "../../play/run.ts";
 import { recordOf } from "../../rules/values.ts";
@@ -33,7 +34,11 @@ function madeFolder(
   root: string,
 ): Promise<string> {
   const job = { rom, game, root: join(dataFolder(), root) };
-  return knownFolder(job, () => builder.ask(operation, job));
+  return knownFolder(job, () => {
+    // For the first play of a disc, and after an update of the launcher.
+    taskProgress("Preparing the heroes…");
+    return builder.ask(operation, job);
+  });
 }
 
 function makeFieldModels(rom: string, game: GameId): Promise<string | null> {

@@ -6,7 +6,7 @@ import { dataFolder, shippedFile } from "../../main/folders.ts";
 import { launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { config } from "../../main/preferences.ts";
-import { asError, type TaskError } from "../../main/tasks/task-error.ts";
+import { asError, refusedForNow, type TaskError } from "../../main/tasks/task-error.ts";
 import { hooks } from "../../main/tasks/task-hooks.ts";
 import { busy } from "../../main/tasks/task-slots.ts";
 import { channelLabel } from "../../settings/update-channel.ts";
@@ -180,7 +180,8 @@ export function automaticMode(createUpdater: () => SelfUpdater, windowStands: Pr
       if (!following || appUpdate().state !== "ready") {
         throw new Error("No launcher update is ready to install.");
       }
-      if (busy()) throw new Error("Finish the current task or close the game before installing the update.");
+      if (busy())
+        throw refusedForNow("Finish the current task or close the game before installing the update.");
       if (hooks.inBattle())
         throw new Error("Leave the battle on the Online page before installing the update.");
       if (inTradeRoom())

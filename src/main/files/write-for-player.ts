@@ -3,9 +3,13 @@ import { refused } from "../tasks/task-error.ts";
 import { writeTrouble } from "./write-trouble.ts";
 
 /** Runs what writes `what` into a folder of the player's. The system's own words for a failure go into the log alone. */
-export function writeForPlayer<Result>(what: string, folder: string, write: () => Result): Result {
+export async function writeForPlayer<Result>(
+  what: string,
+  folder: string,
+  write: () => Result | Promise<Result>,
+): Promise<Result> {
   try {
-    return write();
+    return await write();
   } catch (thrown) {
     const error = writeTrouble(thrown);
     if (error.noReport) throw error;

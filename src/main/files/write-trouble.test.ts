@@ -17,6 +17,12 @@ test.each<[string, Error, string | undefined, string]>([
     undefined,
     full("/media/stick"),
   ],
+  [
+    "a full drive with the launcher's own files",
+    failure("ENOSPC", "write"),
+    "/data/prompts/a",
+    full("/data"),
+  ],
   ["a full drive that isn't named", failure("ENOSPC", "write"), undefined, full("/data")],
   [
     "our own folder, missing and not to be made",

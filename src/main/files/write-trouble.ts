@@ -13,14 +13,17 @@ export function writeTrouble(thrown: unknown, file?: string, platform: string = 
   if (error.buildHint || error.noReport) return error;
   const written = file ?? error.dest ?? error.path;
   let message: string;
-  if (isFull(error)) message = full(written ? dirname(written) : dataFolder());
+  if (isFull(error)) message = full(written && !isOurs(written) ? dirname(written) : dataFolder());
   else if (written && isLocked(error, file !== undefined)) message = locked(written);
   else if (written && platform === "win32" && isInUse(error)) message = inUse(written);
   else return error;
   return Object.assign(new Error(message, { cause: error }), { code: error.code, noReport: true });
 }
 
-export const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "EDQUOT";
+/** Of the launcher's own files the player knows only where they all lie. */
+const isOurs = (written: string): boolean => hasDataFolder() && inside(dataFolder(), written);
+
+const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "EDQUOT";
 
 /** A file can also have been opened to be read, unless the caller knows better. */
 function isLocked({ code, syscall }: TaskError, writing: boolean): boolean {
@@ -42,6 +45,6 @@ const inUse = (written: string): string =>
   `Windows doesn't let the launcher change ${written}. Close the programs that may have it open, then try again.`;
 
 const locked = (written: string): string =>
-  hasDataFolder() && inside(dataFolder(), written)
+  isOurs(written)
     ? `The launcher can't save anything in its data folder (${dataFolder()}). Check that its drive isn't write-protected and that you may change the folder, then try again.`
     : `Nothing can be saved in ${dirname(written)}. Choose another folder, or check that its drive isn't write-protected.`;

@@ -75,7 +75,7 @@ describe("the session log", () => {
     if (process.platform !== "win32") expect(statSync(log.file()).mode & 0o777).toBe(0o600);
     const text = "[stderr] Größe\n[stdout] half a li\n";
     expect(await log.read(partial)).toEqual({ text, isWhole: true });
-    log.save(join(folder, "copy.log"), partial);
+    await log.save(join(folder, "copy.log"), partial);
     expect(readFileSync(join(folder, "copy.log"), "utf8")).toBe(text);
   });
 
@@ -110,7 +110,7 @@ describe("the session log", () => {
     log.write("lost too", "launcher");
     expect(errors).toHaveLength(1);
     await expect(log.read()).rejects.toThrow("The session log could not be copied. See the activity log.");
-    expect(() => log.save("x")).toThrow("The session log could not be saved. See the activity log.");
+    await expect(log.save("x")).rejects.toThrow("The session log could not be saved. See the activity log.");
     rmSync(join(folder, "logs"));
     mkdirSync(join(folder, "logs"));
     log.reset();

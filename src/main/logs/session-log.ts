@@ -1,4 +1,5 @@
-import { appendFileSync, closeSync, copyFileSync, mkdirSync, openSync, rmSync, truncateSync } from "node:fs";
+import { appendFileSync, closeSync, mkdirSync, openSync, rmSync, truncateSync } from "node:fs";
+import { appendFile, copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import { attempt, namesIn } from "../files/files.ts";
 import { readBounded, sizeOf } from "../reports/long-text.ts";
@@ -96,9 +97,10 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
       return { text: Buffer.concat(text).toString() + formatEntries(partial), isWhole };
     },
     file: (): string => file(),
-    save(destination: string, partial: readonly ActivityEntry[] = []): void {
-      copyFileSync(file("saved"), destination);
-      appendFileSync(destination, formatEntries(partial));
+    /** Beside the window, which a long log would hold for seconds. */
+    async save(destination: string, partial: readonly ActivityEntry[] = []): Promise<void> {
+      await copyFile(file("saved"), destination);
+      await appendFile(destination, formatEntries(partial));
     },
   };
 }

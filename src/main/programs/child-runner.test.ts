@@ -159,6 +159,15 @@ describe.skipIf(process.platform === "win32")("a program run for the player", ()
     expect(await sh("true")).toEqual({ ok: true });
   });
 
+  test("says that its folder has gone, with the drive it was on, and not that the program has", async () => {
+    const cwd = join(folder, "unplugged");
+    const error = await failure(launch("/bin/sh", ["-c", "true"], { cwd }, "build", "Build game"));
+    expect(error).toMatchObject({
+      message: `${cwd} isn't there any more. Connect its drive, then try again.`,
+      noReport: true,
+    });
+  });
+
   test("leaves the way free when the computer has no files left to open", async () => {
     const script = join(folder, "crowded.mjs");
     const runner = (name: string) => JSON.stringify(new URL(name, import.meta.url).href);

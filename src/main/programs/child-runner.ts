@@ -4,7 +4,7 @@ import type { ActivityEntry, OutputStream } from "../logs/activity-log.ts";
 import { completeOutput, log, logOutput } from "../logs/log.ts";
 import { withoutLogin } from "../logs/redact.ts";
 import { createActivityReader } from "../tasks/progress.ts";
-import { asError, type TaskError } from "../tasks/task-error.ts";
+import { asError, refused, refusedForNow, type TaskError } from "../tasks/task-error.ts";
 import { hooks } from "../tasks/task-hooks.ts";
 import type { TaskKind } from "../tasks/task-kinds.ts";
 import { isQuitting, pushActivity, slots, watchStop } from "../tasks/task-slots.ts";
@@ -46,7 +46,7 @@ function refuseWhenQuitting(): void {
  */
 function logged(thrown: unknown, stopped: boolean): TaskError {
   const error = asError(thrown);
-  log(`${stopped || offline(error) ? "" : "✕ "}${error.message}`);
+  log(`${stopped || error.noReport || offline(error) ? "" : "✕ "}${error.message}`);
   error.activityLogged = true;
   return error;
 }
@@ -130,6 +130,13 @@ function createOutputRecord(isGame: boolean) {
   };
 }
 
+/** Where the folder has gone with its drive, the system says that the program isn't there. */
+function withoutFolder(error: TaskError, folder?: string): TaskError | null {
+  if (!folder || error.code !== "ENOENT" || existsSync(folder)) return null;
+  const gone = refused(`${folder} isn't there any more. Connect its drive, then try again.`);
+  return Object.assign(gone, { code: error.code });
+}
+
 /** Runs a program as the one child the player sees and can stop. */
 export async function launch(
   command: string,
@@ -139,7 +146,7 @@ export async function launch(
   label: string,
 ): Promise<LaunchResult> {
   const isGame = kind === "play";
-  if (slots.active) throw new Error(`Wait for ${slots.active.label} to finish, or stop it first.`);
+  if (slots.active) throw refusedForNow(`Wait for ${slots.active.label} to finish, or stop it first.`);
   refuseWhenQuitting();
   const wasStopped = watchStop();
   log(`▶ ${label}`);
@@ -202,8 +209,11 @@ export async function launch(
     return { ok: true };
   } catch (thrown) {
     const error = asError(thrown);
-    const explained = isGame && spawnFailed(error);
-    throw logged(explained ? explainSpawnFailure(error, command, options.cwd) : error, wasStopped());
+    const explained =
+      isGame && spawnFailed(error)
+        ? explainSpawnFailure(error, command, options.cwd)
+        : withoutFolder(error, options.cwd);
+    throw logged(explained ?? error, wasStopped());
   }
 }
 

@@ -19,15 +19,15 @@ export const FORK_FAILED =
 export const DLL_INIT_FAILED =
   /\b(?:3221225794|0xC0000142)\b|-1073741502(?!\w)|STATUS_DLL_INIT_FAILED|application was unable to start correctly|did not demangle \S+ \(it printed ''\)/i;
 
-/** How git says that a server is there, and can't serve anyone now. */
-export const GIT_SERVER_DOWN =
-  /(?:unable to access '(?<address>[^']+)'.*)?The requested URL returned error: (?<status>5\d\d|429|408)/;
+/** How git and our own downloads say that a server is there, and can't serve anyone now. */
+export const SERVER_DOWN =
+  /(?:(?:unable to access '(?<address>[^']+)'.*)?The requested URL returned error:|download returned HTTP) (?<status>5\d\d|429|408)/;
 /** How it says that it reached nobody, or that nobody answered: in as many words as there are kinds of network. */
 export const GIT_OFFLINE =
   /unable to access '(?<address>[^']+)': (?<why>(?!.*certificate|The requested URL|Protocol|URL ).+)/;
-/** How it says that the connection broke before all had come. */
-export const GIT_CUT_OFF =
-  /\bRPC failed\b|\bearly EOF\b|\bunexpected disconnect\b|remote end hung up|^ssh: connect to host/;
+/** How both say that the connection broke before all had come. */
+export const CUT_OFF =
+  /\bRPC failed\b|\bearly EOF\b|\bunexpected disconnect\b|remote end hung up|^ssh: connect to host|download (?:stopped at \d+ of|timed out)/;
 /** How it says that it didn't take the one it reached for the host. */
 export const GIT_DISTRUSTS = /unable to access '(?<address>[^']+)': (?<why>(?:SSL|server) certificate .+)/;
 /** The launcher's own scripts say it to the player. */
@@ -66,6 +66,4 @@ export const dllInitFailed = (error: Failure, platform: string = process.platfor
 /** Whether a server couldn't be reached, or the connection to it broke. */
 export const offline = (error: Failure): boolean =>
   !outOfSpace(error) &&
-  [GIT_SERVER_DOWN, GIT_OFFLINE, GIT_DISTRUSTS, GIT_CUT_OFF, SCRIPT_OFFLINE].some((pattern) =>
-    says(error, pattern),
-  );
+  [SERVER_DOWN, GIT_OFFLINE, GIT_DISTRUSTS, CUT_OFF, SCRIPT_OFFLINE].some((pattern) => says(error, pattern));

@@ -2,6 +2,7 @@ import { broadcast } from "../events.ts";
 import { log } from "../logs/log.ts";
 import { changeSettings, config } from "../preferences.ts";
 import type { OpenglOffer } from "../state-record.ts";
+import { refusedForNow } from "../tasks/task-error.ts";
 import { busy } from "../tasks/task-slots.ts";
 import { newId } from "./log-report.ts";
 
@@ -20,7 +21,7 @@ export function offerOpengl(error?: Error | null, again: OpenglOffer["again"] = 
 
 /** The player accepts. */
 export function useOpengl(id: unknown): void {
-  if (busy()) throw new Error("Finish the current task before changing settings.");
+  if (busy()) throw refusedForNow("Finish the current task before changing settings.");
   if (!offer || offer.id !== id) throw new Error("Choose OpenGL under Settings → Graphics → Renderer.");
   changeSettings({ ...config.settings, renderer: "opengl" });
   log("The game now draws with OpenGL. Vulkan is under Settings → Graphics → Renderer.");

@@ -4,10 +4,11 @@ import { createServer as createHttpsServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
-import { session } from "../../../world/electron.ts";
+import { isAwake, session } from "../../../world/electron.ts";
 import { OWN_CERTIFICATE, systemCertificates } from "../../../world/servers/certificates.ts";
 import { NO_ANSWER, UNREACHABLE } from "./address.ts";
 import { askRoomServer } from "./request.ts";
+import { RoomSocket } from "./room-socket.ts";
 import { openRoomSocket } from "./socket.ts";
 
 async function serve(answer?: RequestListener) {
@@ -49,6 +50,16 @@ test("a message that comes with the opening waits for its listener", async () =>
   socket.resume();
   expect(String((await first)[0])).toBe("first");
   socket.terminate();
+});
+
+test("a room opened again while the last socket still closes keeps the computer awake once", async () => {
+  new WebSocketServer({ server: await serve() });
+  const room = new RoomSocket({ onMessage() {}, onClose() {} });
+  await room.open("/room");
+  await room.open("/room");
+  expect(isAwake()).toBe(true);
+  room.close();
+  expect(isAwake()).toBe(false);
 });
 
 test("a room is reached through a proxy that looks into HTTPS, as the system trusts it", async () => {

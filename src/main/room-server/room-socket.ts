@@ -150,6 +150,8 @@ export class RoomSocket {
   private async comeBack(): Promise<void> {
     const away = { until: performance.now() + this.patience.comeBack };
     const lasts = (): boolean => this.away === away && performance.now() < away.until;
+    /** A room can open its door and then say nothing: that try has to end, too. */
+    let giveUp = 0;
     this.away = away;
     this.listeners.onConnection?.("lost");
     while (lasts()) {
@@ -158,7 +160,9 @@ export class RoomSocket {
       this.rested = sleep(this.patience.retry, undefined, { ref: false });
       const way = this.listeners.wayBack?.(CUT);
       if (!way) break;
-      if (lasts() && !this.isOpen) await this.open(way.path, way.hello).catch(() => {});
+      if (!lasts() || (this.isOpen && performance.now() < giveUp)) continue;
+      giveUp = performance.now() + this.patience.ping;
+      await this.open(way.path, way.hello).catch(() => {});
     }
     if (this.away === away) this.end(CUT, "");
   }

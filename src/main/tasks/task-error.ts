@@ -25,5 +25,9 @@ export type TaskError = Error & {
 /** A failure that says itself what the player can do: a report of the log would help nobody. */
 export const refused = (message: string): TaskError => Object.assign(new Error(message), { noReport: true });
 
+/** A refusal for what runs right now. Its name crosses the bridge, so that the message goes once nothing runs. */
+export const refusedForNow = (message: string): TaskError =>
+  Object.assign(refused(message), { name: "BusyError" });
+
 export const asError = (thrown: unknown): TaskError =>
   thrown instanceof Error ? thrown : new Error(String(thrown));

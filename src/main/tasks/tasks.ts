@@ -5,7 +5,7 @@ import { log, startNewLog } from "../logs/log.ts";
 import { activeGame, config } from "../preferences.ts";
 import { offerOpengl } from "../reports/opengl-offer.ts";
 import { clearReportOffer, offerReport } from "../reports/report-offer.ts";
-import { asError, type TaskError } from "./task-error.ts";
+import { asError, refusedForNow, type TaskError } from "./task-error.ts";
 import { hooks } from "./task-hooks.ts";
 import type { TaskKind } from "./task-kinds.ts";
 import { pushActivity, slots, watchStop } from "./task-slots.ts";
@@ -39,7 +39,7 @@ export async function exclusive<T>(
 ): Promise<T> {
   // Nothing is awaited before the slot is taken, so two requests never both pass.
   if (slots.operation || slots.active || slots.preparingTools) {
-    throw new Error("Wait for the current task to finish, or stop it first.");
+    throw refusedForNow("Wait for the current task to finish, or stop it first.");
   }
   if (newLog) {
     startNewLog();

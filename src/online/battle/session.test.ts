@@ -171,7 +171,7 @@ test("lines and a result that were lost with the connection are sent again, and 
   expect(bob.ends).toHaveLength(2);
 });
 
-test("a connection that died without a word is noticed, and the battle goes on", async () => {
+test("a connection that died without a word is noticed, as is a room that lets nobody back in at first", async () => {
   const server = served(await startRoomServer());
   const [ann, bob] = [player(), player(QUICK)];
   const code = await ann.session.host(HELLO, ROOM);
@@ -179,6 +179,7 @@ test("a connection that died without a word is noticed, and the battle goes on",
   const [hosts, joiners] = [await ann.run(), await bob.run()];
   const own: string[] = [];
   bob.session.on("own", (state) => own.push(state));
+  server.fail(/key=/, "hang", 1);
   server.silence(/join/);
   joiners.say("act 1");
   await expect.poll(() => hosts.heard().at(-1)).toBe("act 1");
@@ -431,7 +432,10 @@ test("a spectator who comes back hears the battle again, and its game hears each
     .toEqual(["from 0 act 1", "from 1 act 1", "from 0 act 2", "left"]);
 });
 
-test("a spectator's game ends where its lines do when the room went while the connection was lost", async () => {
+test.each([
+  ["missed the end", "act 1", { reason: "dropped" }],
+  ["had all of it", "end 1", { reason: "over", winner: 1 }],
+])("a room went while a spectator was away, who %s", async (_, said, end) => {
   const room = await scriptedRoom({ type: "watching", status: "battling" });
   const { session, ends, run } = followed(new WatcherSession(OPTIONS));
   await session.watch("KQ7M2D", HELLO);
@@ -441,8 +445,10 @@ test("a spectator's game ends where its lines do when the room went while the co
   await expect.poll(() => room.got).toHaveLength(2);
   room.peers.at(-1)!.close(4404);
   await expect.poll(() => game.heard().at(-1)).toBe("left");
+  game.say(said);
   await game.quit();
-  expect([ends, await session.again()]).toEqual([[{ reason: "dropped" }], false]);
+  expect(await session.again()).toBe(false);
+  expect(ends).toEqual([end]);
 });
 
 test("a stalled opponent and a disagreement are told with what helps", () => {

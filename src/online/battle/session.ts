@@ -116,6 +116,8 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   /** Lines for the current game that came before its process started. */
   protected pending: string[] = [];
   protected awaited: PendingAnswer<AnyRecord> | null = null;
+  /** What it means that a game closes in the midst of its battle. */
+  protected closedEarly: "closed" | "dropped" = "closed";
 
   private wake = (): void => {};
 
@@ -170,7 +172,7 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   /** Asked before each run of the game: waits until one is due and prepares it, or none will be. */
   async again(): Promise<boolean> {
     // Whoever closes a game in the midst of it leaves the room.
-    if (await this.needsGame()) this.finish({ reason: "closed" }, true);
+    if (await this.needsGame()) this.finish({ reason: this.closedEarly }, true);
     while (!this.closing) {
       const { start, process } = this;
       if (start && process === "battle due") {

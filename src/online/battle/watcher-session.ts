@@ -109,6 +109,16 @@ export class WatcherSession extends Session {
     }
   }
 
+  /** The room went while this launcher was away. Its games play what they have, which may be all. */
+  private endWithLines(): void {
+    const last = this.ahead.at(-1);
+    if (last) last.lines.push("left");
+    else this.deliver("left");
+    this.closedEarly = "dropped";
+    if (this.process === "none") this.finish({ reason: "dropped" }, true);
+    else this.emit("own", "back");
+  }
+
   protected onBattleLine(verb: string, word: string | undefined): void {
     if (verb === "desync") {
       this.room.close();
@@ -129,9 +139,8 @@ export class WatcherSession extends Session {
     const hasAll = this.roomOver || this.over;
     if (!this.admitted) this.awaited?.reject(new Error(NO_LONGER_OPEN));
     else if (!this.start && (hasAll || code === GONE)) this.finish({ reason: "room-closed" }, true);
-    // The room went while this launcher was away, and the rest of the battle with it.
-    else if (this.room.isAway && !hasAll) this.breakOff("dropped");
     else {
+      if (this.room.isAway && !hasAll) this.endWithLines();
       this.over = true;
       this.emit("end-session");
     }

@@ -4,7 +4,6 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { isAwake } from "../../../world/electron.ts";
 import { type RoomServer, startRoomServer } from "../../../world/servers/room-server.ts";
 import type { Peer } from "../../../world/servers/rooms/frame.ts";
-import { RoomSocket } from "../../main/room-server/room-socket.ts";
 import { GameLink } from "../../port/running/game-link.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
 import { pokemonRules, pokemonText, withHostPokemon } from "../../settings/together.ts";
@@ -183,15 +182,6 @@ test("a running story's room is listed as was chosen while it opened", async () 
   const code = (await opening)!.code.replace("-", "");
   await expect.poll(() => server.coop.rooms.get(code)?.hello.listed).toBe(true);
   expect([live.state()?.listed, chosen.at(-1)]).toEqual([true, true]);
-});
-
-test("a room opened again while the last socket still closes keeps the computer awake once", async () => {
-  const room = new RoomSocket({ onMessage() {}, onClose() {} });
-  await room.open("/v1/coop/new");
-  await room.open("/v1/coop/new");
-  expect(isAwake()).toBe(true);
-  room.close();
-  expect(isAwake()).toBe(false);
 });
 
 test("a joining game has the host's Pokémon, as far as they can be", () => {

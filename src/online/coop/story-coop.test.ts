@@ -158,7 +158,11 @@ test("a guest's game doesn't start once the host has gone, and a soft reset then
   await eventually(() => expect(logged()).toContain("TEKO_MULTIPLAYER=join"));
   host.close();
   await gone();
-  await expect(playTogether(request)).rejects.toThrow("Close the game, then join with the host's new code.");
+  for (const [asked, then] of [
+    [request, "join with the host's new code"],
+    [{ mode: "host" }, "host"],
+  ])
+    await expect(playTogether(asked)).rejects.toThrow(`Close the game first, then ${then}.`);
   place.tell("exit 75", "exit 0");
   await playing;
   expect(logged().filter((line) => line === "TEKO_MULTIPLAYER=join")).toHaveLength(1);

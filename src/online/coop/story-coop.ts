@@ -8,7 +8,7 @@ import { launcherVersion } from "../../main/launcher.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, trySaveConfig } from "../../main/preferences.ts";
 import type { LaunchResult } from "../../main/programs/child-runner.ts";
-import { asError, refused } from "../../main/tasks/task-error.ts";
+import { asError, refused, refusedForNow } from "../../main/tasks/task-error.ts";
 import { playLabel } from "../../main/tasks/tasks.ts";
 import { storyRules } from "../../packs/play-additions.ts";
 import { withFairyType } from "../../packs/playable-settings.ts";
@@ -194,7 +194,11 @@ export async function playTogether(value: unknown): Promise<LaunchResult | Hoste
     );
     return hosted ?? { ok: true };
   }
-  if (asked.mode === "join" && gone && !gone.hosting) throw refused(gone.text);
+  // The gate would speak of a task.
+  if (playing) {
+    const then = asked.mode === "join" ? "join with the host's new code" : "host";
+    throw refusedForNow(`Close the game first, then ${then}.`);
+  }
   const own: Room = { mode: asked.mode, relay: new CoopRelay(), state: null };
   room ??= own;
   try {

@@ -10,6 +10,7 @@ import { GENDER, HIDDEN_ABILITY, validSpecies } from "../../rules/team-sets.ts";
 import { allFields } from "../../settings/game-fields.ts";
 import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
 import { generationDex } from "../../teams/battle-data/generation-dex.ts";
+import { laterNames } from "../../teams/battle-data/later-offer.ts";
 import {
   type BattleData,
   laterOffers,
@@ -69,16 +70,20 @@ export function partyNames(): Names {
     const data = facts?.data;
     return data ? [data, ...laterOffers(data).reverse()] : [];
   };
+  // XD alone has none of the later generations' own.
+  const later = (list: "species" | "moves" | "items", id: number) =>
+    laterNames()[list].find((one) => one.id === id)?.name;
   const named = (list: "moves" | "items") => (id: number) =>
     sources()
       .flatMap((source): Named[] => source[list])
-      .find((one) => one.id === id)?.name;
+      .find((one) => one.id === id)?.name ?? later(list, id);
   return {
     species: (id) =>
       facts?.species.find((one) => one.id === id)?.name ??
       sources()
         .map(({ species }) => species[id]?.name)
-        .find(Boolean),
+        .find(Boolean) ??
+      later("species", id),
     move: named("moves"),
     item: named("items"),
   };

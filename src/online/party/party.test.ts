@@ -15,7 +15,7 @@ import { cardFileName } from "../../saves/files/card-files.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import { createRoom } from "../battle/enter-room.ts";
 import { partyFor } from "./battle-party.ts";
-import { readPartyFacts } from "./party-facts.ts";
+import { partyNames, readPartyFacts } from "./party-facts.ts";
 import { onlineReadiness } from "./readiness.ts";
 import { readStoryParty, wireMember } from "./story-party.ts";
 import { crossStory, readStory } from "./story-state.ts";
@@ -178,6 +178,13 @@ test("a built party goes with its genders, by species alone to an old game, and 
   setUp(OLD_GAME, built());
   expect(partyFor(normalize({}), { cross: false })).toEqual({ party: SIX });
 }, 120_000);
+
+test("what later generations brought has its name without Colosseum's disc too", async () => {
+  setUp(GAME, {});
+  await readPartyFacts();
+  const { species, move, item } = partyNames();
+  expect([species?.(474), move?.(399), item?.(593)]).toEqual(["Lucario", "Aura Sphere", "Life Orb"]);
+});
 
 test("a room for both games takes the Story party without those it can't", () => {
   setUp(GAME, { selected: "story" });

@@ -22,7 +22,7 @@ import { packLooks } from "./pack-looks.ts";
 type Found = { pack: Pack; folder: string; key: string };
 
 /** By its folders. Macs and USB sticks write the same é in two ways, and a save may come from either. */
-const keyOf = (pack: string, folder: string): string => `${pack}/${folder}`.normalize("NFC");
+export const keyOf = (pack: string, folder: string): string => `${pack}/${folder}`.normalize("NFC");
 type Reading = { target: Target; looks: LooksOptions; rowsFor(keys: string[]): Rows };
 
 /** Whether any pack holds a Pokémon, good or bad; `unreadable` where a folder can't be listed. */

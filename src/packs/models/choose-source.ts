@@ -3,6 +3,7 @@ import type { Sender } from "../../main/bridge.ts";
 import { choosePaths } from "../../main/dialogs.ts";
 import { log } from "../../main/logs/log.ts";
 import { changeConfig } from "../../main/preferences.ts";
+import { refusedForNow } from "../../main/tasks/task-error.ts";
 import { slots } from "../../main/tasks/task-slots.ts";
 import { SOURCE_NAMES, type SourceId } from "../source-names.ts";
 import { CONVERTERS, judge } from "./converters.ts";
@@ -21,7 +22,7 @@ const DIALOGS = {
 
 function refuseWhileMaking(id: SourceId): void {
   if (slots.active?.kind !== `${id}Models`) return;
-  throw new Error(`Wait for the ${SOURCE_NAMES[id].assets} to be made, or stop it first.`);
+  throw refusedForNow(`Wait for the ${SOURCE_NAMES[id].assets} to be made, or stop it first.`);
 }
 
 export async function chooseSource(sender: Sender, id: SourceId): Promise<void> {

@@ -1,4 +1,5 @@
 /** What the page says of a source of models. */
+import { COLOSSEUM_RULES } from "../../generations/numbering.ts";
 import type { StateRecord, TaskRecord } from "../../main/state-record.ts";
 import { chosenGame, gameHas, lacksTeamDisc } from "../../page/record.ts";
 import { isUsable, modelFile } from "../../play/page/model-files.ts";
@@ -45,8 +46,8 @@ type Banner = { title: string; detail: string; action: "Make now" | "Open Settin
 
 /** Whether the settings give the game anything that is made from Colosseum's disc. */
 function needsTeamDisc({ config: { settings }, pbr, usum }: StateRecord): boolean {
-  const { generation4Pokemon, generation6Pokemon, generation7Pokemon } = settings;
-  return Boolean(generation4Pokemon || generation6Pokemon || generation7Pokemon || pbr.wanted || usum.wanted);
+  const { battleRules, generationPokemon } = settings;
+  return battleRules > COLOSSEUM_RULES || generationPokemon.length > 0 || pbr.wanted + usum.wanted > 0;
 }
 
 function discBanner(record: StateRecord): Banner | null {

@@ -23,6 +23,12 @@ const WIDE = {
   odds: box(500, 380, 800, 70),
   activity: box(1800, 1050, 100, 24),
 };
+/** The Play page with the left game's half folded up. */
+const PLAY = {
+  game: box(20, 282, 290, 107),
+  play: box(320, 610, 440, 66),
+  updates: box(268, 734, 127, 24),
+};
 /** The end of a tab in a low window. */
 const LOW = {
   cog: box(808, 50, 74, 34),
@@ -59,6 +65,10 @@ it.each<[keyof typeof WIDE, Direction, keyof typeof WIDE | "nothing"]>([
   ["odds", "down", "activity"],
 ])("in a wide window from %s %s to %s", (from, direction, to) => {
   expect(next(WIDE, from, direction)).toBe(to);
+});
+
+it("goes down to Play, though it stands a little to the side of what follows it", () => {
+  expect([next(PLAY, "game", "down"), next(PLAY, "play", "down")]).toEqual(["play", "updates"]);
 });
 
 it.each<[keyof typeof LOW, Direction, keyof typeof LOW | "nothing"]>([

@@ -47,7 +47,7 @@ const staysLevel = (start: Lane, { ahead, aside }: Way): boolean =>
 function isNearer(a: Way, b: Way, sideways: boolean): boolean {
   if (!a.aside !== !b.aside) {
     const [straight, other] = a.aside ? [b, a] : [a, b];
-    if (sideways || straight.ahead < 3 * other.end) return straight === a;
+    if (sideways || straight.ahead < other.end + other.aside) return straight === a;
   }
   const cost = ({ ahead, aside }: Way) => 13 * ahead ** 2 + aside ** 2;
   return cost(a) === cost(b) ? a.offCentre < b.offCentre : cost(a) < cost(b);

@@ -1,4 +1,4 @@
-import { awaitsFocus, waitForFocus } from "../lost-focus.ts";
+import { waitForFocus, waitingIn } from "../lost-focus.ts";
 import { nearestTo, nextInDirection, type Rectangle } from "./gamepad-direction.ts";
 import {
   combobox,
@@ -40,6 +40,9 @@ const KEYS: Partial<Record<Input, string>> = {
   confirm: "Enter",
   back: "Escape",
 };
+
+/** Most of what switches its own button off is done sooner, and the focus then never leaves it. */
+const LOOK_MS = 700;
 
 type NavigationOptions = {
   document: Document;
@@ -102,13 +105,17 @@ function boxInSight(element: Element, scroller: Element | null): Rectangle {
 const barOf = (element: Element): Element | null =>
   element.closest("body > :is(header, nav, section, footer)");
 
-function barBetween(one: Element, other: Element): Element | undefined {
-  return [...one.ownerDocument.querySelectorAll("[data-gamepad-bar]")].find(
-    (bar) =>
-      !bar.contains(one) &&
-      !bar.contains(other) &&
-      bar.compareDocumentPosition(one) !== bar.compareDocumentPosition(other),
-  );
+/** The window's own buttons are met only along their bar: a minimized window hears no controller. */
+const takesWindowAway = (control: Element, from: Element): boolean =>
+  control.closest(".window-buttons") !== null && barOf(control) !== barOf(from);
+
+/** The bar, or the page between the bars; null on what floats over them. */
+const bandOf = (element: Element): Element | null => barOf(element) ?? element.closest("main");
+
+function isBetween(band: Element | null, one: Element, other: Element): boolean {
+  const [first, last] = [bandOf(one), bandOf(other)];
+  if (!band || !first || !last || band === first || band === last) return false;
+  return band.compareDocumentPosition(first) !== band.compareDocumentPosition(last);
 }
 
 /**
@@ -151,7 +158,11 @@ export function start(options: NavigationOptions): void {
   /** Where the last press left the focus, for when its control is gone by the next. */
   let place: { part: Element | null; box: Rectangle } | null = null;
   let waiting = false;
+  /** What is held as the window gets the focus was pressed elsewhere: B closes the Jukebox's own window. */
+  let comesBack = false;
   let lastFrame = 0;
+  let nextLook = 0;
+  let isLost = false;
 
   const scope = (): Element =>
     [...document.querySelectorAll(":popover-open:not(#window-strip)")].at(-1) ??
@@ -201,7 +212,7 @@ export function start(options: NavigationOptions): void {
     const ownScroller = scrollerOf(from, area);
     const others = candidates
       .map((control) => ({ control, region: regionOf.get(control) ?? control }))
-      .filter(({ region }) => region !== start)
+      .filter(({ control, region }) => region !== start && !takesWindowAway(control, from))
       .map((other) => ({ ...other, scroller: scrollerOf(other.region.parentElement, area) }));
     const nearest = (places: typeof others, box: Rectangle = start.getBoundingClientRect()) => {
       const rectangles = places.map(({ region, scroller }) =>
@@ -223,11 +234,16 @@ export function start(options: NavigationOptions): void {
     const level = upright ? open : open.filter(({ control }) => barOf(control) === barOf(from));
     // A part that takes the focus to be scrolled is gone through from its edge.
     const inside = upright && scrolls(from) ? others.filter(({ control }) => from.contains(control)) : [];
-    const found =
+    let next =
       nearest(inside, edgeOf(from, direction)) || (ownScroller && upright && nearest(own)) || nearest(level);
-    // A bar across the window is never jumped, though none of its controls stands in this column.
-    const bar = upright && found && barBetween(from, found.control);
-    const next = (bar && nearest(open.filter(({ control }) => bar.contains(control)))) || found;
+    // A bar across the window is never jumped, though none of its controls stands in this column; nor is the page,
+    // which may still be on its way.
+    for (let nearer = upright ? next : undefined; nearer; ) {
+      next = nearer;
+      const { control } = nearer;
+      nearer = nearest(open.filter((other) => isBetween(bandOf(other.control), from, control)));
+    }
+    if (upright && next && isBetween(document.querySelector("main"), from, next.control)) return;
     if (next) focus(next.control, next.region);
   }
 
@@ -292,9 +308,24 @@ export function start(options: NavigationOptions): void {
     }
     operate(control, candidates, input);
     // The action may have hidden the control that had the focus.
-    if (!focused() && !awaitsFocus(scope())) focusDefault(candidatesNow());
+    if (!focused() && !waitingIn(scope())) focusDefault(candidatesNow());
     const now = focused();
     if (now) place = { part: now.closest(PARTS), box: now.getBoundingClientRect() };
+  }
+
+  /**
+   * What a press has brought about can take the focused control away much later, or keep it off for long. Then another
+   * one has the focus, so that the player sees where they are.
+   */
+  function keepInSight(now: number): void {
+    if (now < nextLook) return;
+    nextLook = now + LOOK_MS;
+    const wasLost = isLost;
+    isLost = body.classList.contains("gamepad-active") && !focused();
+    if (!wasLost || !isLost) return;
+    const due = waitingIn(scope());
+    focusDefault(candidatesNow());
+    if (due) waitForFocus(due, document.activeElement);
   }
 
   function scrollBy(pixels: number): void {
@@ -308,8 +339,10 @@ export function start(options: NavigationOptions): void {
     waiting = false;
     const pads = gate(window.navigator.getGamepads?.() ?? []);
     if (!pads.some((pad) => pad?.connected)) return;
-    const quiet = !document.hasFocus() || Boolean(paused?.());
+    const quiet = comesBack || !document.hasFocus() || Boolean(paused?.());
+    comesBack = false;
     for (const input of repeat(heldInputs(pads, 0.5, letters), now, quiet)) handle(input);
+    if (!quiet) keepInSight(now);
     const axis = quiet ? 0 : scrollAxis(pads);
     if (axis) scrollBy(axis * Math.min(50, now - lastFrame) * 0.9);
     lastFrame = now;
@@ -341,6 +374,9 @@ export function start(options: NavigationOptions): void {
   document.addEventListener("keydown", ({ target, key }) => key.length === 1 && release(target), true);
   document.addEventListener("mousemove", ({ movementX, movementY }) => {
     if (movementX || movementY) body.classList.remove("gamepad-active");
+  });
+  window.addEventListener("focus", () => {
+    comesBack = true;
   });
   window.addEventListener("gamepadconnected", wake);
   wake();

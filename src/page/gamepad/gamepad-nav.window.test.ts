@@ -3,6 +3,7 @@ import { plugInController } from "../../../world/page/controller.ts";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { type PageWindow, pageWindows } from "../../../world/page/page-window.ts";
 import { normalizeSettings } from "../../settings/settings.ts";
+import { BUTTONS } from "./gamepad-input.ts";
 
 let windows: Awaited<ReturnType<typeof pageWindows>>;
 let open: PageWindow;
@@ -57,6 +58,37 @@ it("steps through the pages as they stand in the bar", async () => {
     await pad.press("next");
     expect(await pad.focused()).toBe(button);
   }
+});
+
+it("climbs to the bars one by one, and comes to the window's buttons only from beside them", async () => {
+  const pad = await plugIn();
+  await pad.press("menu", "right");
+  expect(await pad.focused()).toBe("open-guide");
+  await pad.press("up");
+  expect(await pad.focused()).toBe("settings-cog");
+  await pad.press("up");
+  expect(await pad.focused()).toBe("open-discord");
+  await pad.press("right");
+  expect(await pad.focused()).toBe("window-minimize");
+
+  // A page that isn't there yet is waited for.
+  await open.page.evaluate(() => document.querySelector("#page-settings")?.setAttribute("inert", ""));
+  await pad.press("down", "down", "down");
+  expect(await pad.focused()).toBe("settings-cog");
+});
+
+it("leaves alone what was pressed in another window, and is still held when that one closes", async () => {
+  const pad = await plugIn();
+  await pad.press("menu");
+  await open.page.evaluate((back) => {
+    Object.assign(navigator.getGamepads()[0]!.buttons, { [back]: { pressed: true } });
+    window.dispatchEvent(new Event("focus"));
+  }, BUTTONS.back);
+  await pad.press("down");
+  expect(await open.page.locator("html").getAttribute("data-page")).toBe("settings");
+  // Let go, and pressed again.
+  await pad.press("back", "back");
+  expect(await open.page.locator("html").getAttribute("data-page")).toBe("play");
 });
 
 it("leaves a field it has reached to whoever types on a keyboard", async () => {
@@ -157,8 +189,38 @@ it("goes on from a button that its own press switched off, or took away", async 
     active: null,
     saveSlots: saves.saveSlots.toSpliced(2, 1, { ...slot, slot: 3, active: true }),
   });
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel);
+  await expect.poll(focused).toBe("Delete save 3");
+
+  // While the work lasts another one is in sight, and the button has the focus back after it.
+  await page.focus("#backup-saves");
+  await show({ active });
+  await expect.poll(pad.focused).toBe("open-backups");
+  await show({ active: null });
+  expect(await pad.focused()).toBe("backup-saves");
+});
+
+it("scrolls to what it reaches so far that its ring shows, and no message lies over it", async () => {
+  const saveSlots = [1, 2, 3].map((slot) => ({ active: slot === 1, hasSave: true, savedAt: null, slot }));
+  const pad = await plugIn({ saveSlots });
+  const { page } = open;
+  await page.click("#nav-saves");
+  await page.focus("#backup-saves");
+  await pad.press("confirm");
+  const message = (await page.locator("#message").boundingBox())!;
+  await page.evaluate(() => document.querySelector("#backup-saves")?.scrollIntoView({ block: "start" }));
   await pad.press("up");
-  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Delete save 3");
+  const { y } = (await page.locator(":focus").boundingBox())!;
+  expect(y).toBeGreaterThan(message.y + message.height);
+
+  // The log opens by itself on a failure, and takes its height from the page.
+  const low = page.locator("#import-dolphin-save");
+  await low.evaluate((one) => one.scrollIntoView({ block: "end" }));
+  await low.focus();
+  await open.push("log", { id: 1, sequence: 1, stream: "launcher", text: "✕ No." });
+  const drawer = (await page.locator("#console").boundingBox())!;
+  const box = (await low.boundingBox())!;
+  expect(box.y + box.height).toBeLessThan(drawer.y);
 });
 
 it("shows what its buttons do on one line of the status bar", async () => {

@@ -18,6 +18,9 @@ window.addEventListener(
 /** Whatever is drawn meanwhile must leave it alone. */
 export const isInHand = (field: Element): boolean => field === held;
 
+/** Has what was typed so far count, as leaving the field would. */
+export const takeTyped = (): void => void held?.dispatchEvent(new Event("change", { bubbles: true }));
+
 /** Gives a text or number field its value, unless the player has it in hand. */
 export const unlessInHand = directive(
   class extends Directive {

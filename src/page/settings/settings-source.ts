@@ -53,8 +53,10 @@ async function setGameSource(value: unknown): Promise<void> {
     const record = await teko.setGameSource(value);
     if (!value) for (const id of ALL) field(id).value = "";
     refresh(record);
+    // The button that gives a source up goes with it.
+    if (!value) element("source-use").focus();
   } catch (error) {
-    showError(error);
+    showError(error, () => void setGameSource(value));
   }
 }
 

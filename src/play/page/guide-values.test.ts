@@ -89,6 +89,9 @@ describe("the setup guide", () => {
       text: expect.stringMatching(/wait for Pokémon Colosseum's disc/),
       warning: true,
     });
+    // Choosing it on the Play page is only offered to those who need it.
+    const plain = guide({ battleRules: 3 }, { chosen: "xd", teamDiscReady: false });
+    expect(modelsNote(plain)).toEqual({ text: "", warning: false });
   });
 
   it("saves the guide's own choices, and a shown auto as auto", () => {

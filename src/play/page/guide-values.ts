@@ -1,3 +1,4 @@
+import { COLOSSEUM_RULES } from "../../generations/numbering.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { chosenGame, gameHas, lacksTeamDisc } from "../../page/record.ts";
 import {
@@ -197,9 +198,14 @@ export function turnedOn(guide: Guide, nameOf: (key: GuideSwitch) => string): st
 
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
+/** Whether anything is chosen that XD is given from Colosseum's disc. */
+const needsTeamDisc = (guide: Guide): boolean =>
+  gameHas(guide.record, "generations") &&
+  (laterOn(guide).length > 0 || guide.values.battleRules > COLOSSEUM_RULES || guideSources(guide).length > 0);
+
 /** Where the models come from, and which Pokémon go without. */
 export function modelsNote(guide: Guide): { text: string; warning: boolean } {
-  if (lacksTeamDisc(guide.record) && gameHas(guide.record, "generations")) {
+  if (lacksTeamDisc(guide.record) && needsTeamDisc(guide)) {
     const game = ownName(guide.record);
     const text = `Later generations, their battle rules and their models wait for Pokémon Colosseum's disc: ${game}'s are made from it. Choose it on the Play page.`;
     return { text, warning: true };

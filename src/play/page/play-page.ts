@@ -32,6 +32,8 @@ import { layoutPlayStage, skipEntrances, tweenPlayStage, watchStage } from "./st
 /** The Play page: the launcher's home. It draws itself from every record and puts its parts together here. */
 
 const play = button("play-button");
+/** For a game that the player has deleted, and wants back. */
+const anew = button("play-anew");
 
 function renderPlayButton(record: StateRecord, step: Step): void {
   const pending = playValues.setupPending !== null;
@@ -45,6 +47,8 @@ function renderPlayButton(record: StateRecord, step: Step): void {
   // Setting up goes on beside a game that an earlier launcher left running.
   const running = step === 0 && !record.repoError && !record.romError ? underWay(record) : record.active;
   setDisabled(play, running !== null || pending);
+  setVisible(anew, step === 0 && record.repoError !== "");
+  setDisabled(anew, play.disabled);
 }
 
 /** Draws the step that is due, or the page ready to play. */
@@ -104,6 +108,10 @@ onDraw("setup-guide", renderGuide);
 onDraw("pending-models", offerPendingModels);
 
 onClick("play-button", pressPlay);
+onClick("play-anew", async () => {
+  await runWizardAction("setUpAnew");
+  if (anew.hidden) play.focus();
+});
 teko.onBackupFailed((message) => setMessage(message, true));
 onClick("custom-source", openGameSource);
 wireGames();

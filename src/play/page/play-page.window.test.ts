@@ -45,6 +45,8 @@ it.each([
   await expect.poll(launcher.buttonWords).toBe(words);
   // The headline has said it.
   await expect.poll(() => page.isVisible("#message")).toBe(false);
+  // Deleted, the game has nowhere to be found.
+  expect(await page.isVisible("#play-anew")).toBe(asks === "choose-repo");
   const back = { repoReady: true, binaryReady: true, hdVisualsReady: true, romReady: true };
   launcher.change({ ...back, romError: "", repoError: "" });
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));

@@ -38,7 +38,7 @@ describe("the Play button", () => {
       { hdVisualsReady: false },
       " Finish HD setup",
       ["Play now"],
-      "Set up HD visuals to finish setup.",
+      "Set up HD visuals to finish setup. ▾ Play now starts the game without them.",
     ],
   ])("speaks for %s", (_name, parts, button, others, line) => {
     const record = stateRecord(parts);

@@ -17,7 +17,7 @@ export function readyHeadline(record: StateRecord): Headline {
   }
   if (gameFromBefore) return { title, line: gameFromBefore.detail };
   if (binaryReady && needsTextureDownload(record))
-    return { title, line: "Set up HD visuals to finish setup." };
+    return { title, line: "Set up HD visuals to finish setup. ▾ Play now starts the game without them." };
   if (!binaryReady) {
     const line =
       "This version of the game is not set up yet. Prepare & play gets it ready and starts it, or ▾ Prepare only gets it ready for later.";

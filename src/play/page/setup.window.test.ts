@@ -66,6 +66,49 @@ describe("a newcomer's way to the game", () => {
     expect(await page.locator("#setup-panel").evaluate((panel) => getComputedStyle(panel).opacity)).toBe("1");
   });
 
+  it("tries again from beside the failure, as often as it takes, without a mouse", async () => {
+    const broken =
+      "The connection broke during the download. Check your internet connection, then try again.";
+    let tries = 0;
+    const install = () => {
+      if (++tries < 3) throw new Error(broken);
+      launcher.change({ repoReady: true, tools: { ready: true, mode: "private" } });
+    };
+    const page = await show(newcomer, { answers: { "install-port": install } });
+    await button().click();
+    await page.locator("#message-again").press("Enter");
+    await expect.poll(() => tries).toBe(2);
+    await page.locator("#message-again:focus").press("Enter");
+    await expect.poll(() => text("setup-count")).toBe("Step 2 of 3");
+    expect(await page.isVisible("#message")).toBe(false);
+  });
+
+  it("keeps its button in sight over the log that a failure has opened", async () => {
+    const failing = held();
+    const page = await show(newcomer, { answers: { "install-port": failing.request } });
+    await page.setViewportSize({ width: 1080, height: 760 });
+    await button().click();
+    await page.locator("#setup-panel[data-busy]").waitFor();
+    await launcher.push("log", {
+      id: 1,
+      sequence: 1,
+      stream: "launcher",
+      text: "✕ Download port source: No.",
+    });
+    await page.locator("#console").waitFor();
+    await atRest(page);
+    failing.answer();
+    await page.locator("#setup-panel:not([data-busy])").waitFor();
+    const hidden = () =>
+      page.evaluate(() => {
+        const [play, log] = ["#play-button", "#console"].map((id) =>
+          document.querySelector(id)!.getBoundingClientRect(),
+        );
+        return play!.bottom - log!.top;
+      });
+    await expect.poll(hidden).toBeLessThan(0);
+  });
+
   it("says why a disc was refused and keeps the step", async () => {
     const refusal = "This disc image is not Pokémon Colosseum.";
     const refuse = () => {

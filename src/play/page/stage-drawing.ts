@@ -186,7 +186,6 @@ export function watchStage(): void {
     // The open log takes its height from the page; Play is what the player needs next.
     page.scrollTop = page.scrollHeight;
   });
-  observer.observe(page);
-  observer.observe(playPanel);
+  for (const part of [page, setupPanel, playPanel]) observer.observe(part);
   for (const game of GAME_IDS) logoOf(game).addEventListener("load", () => layoutPlayStage());
 }

@@ -85,7 +85,9 @@ test("every way out of an edited Pokémon asks first, and one that wasn't change
   await editor.waitFor({ state: "hidden" });
 
   await edit();
-  await page.getByLabel("Nickname", { exact: true }).fill("Ada");
+  const level = page.getByLabel("Level", { exact: true });
+  // It is still being typed when Escape is pressed.
+  await level.fill("77");
   const waysOut: Record<string, () => Promise<unknown>> = {
     Escape: () => page.keyboard.press("Escape"),
     "×": () => editor.getByRole("button", { name: "Close", exact: true }).click(),
@@ -99,7 +101,7 @@ test("every way out of an edited Pokémon asks first, and one that wasn't change
     await page.keyboard.press("Escape");
     await question.waitFor({ state: "hidden" });
   }
-  expect(await page.getByLabel("Nickname", { exact: true }).inputValue()).toBe("Ada");
+  expect(await level.inputValue()).toBe("77");
 
   await page.locator("#window-close").click();
   await question.getByRole("button", { name: "Drop changes" }).click();

@@ -10,6 +10,10 @@ import { fullSave } from "../../../world/saves/played.ts";
 import { config } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { running } from "../../port/running/running.ts";
+import { listBackups } from "../../saves/backups/backup-list.ts";
+import { restoreBackup } from "../../saves/backups/restore.ts";
+import { cardDirectory } from "../../saves/cards.ts";
+import { reachSave } from "../../trades/trade-access.ts";
 import { gbaBackupFolder } from "../gba/gba-link.ts";
 import { blocks, factsOf, partyOf } from "../handheld/gen3-save.ts";
 import { le16, listOf } from "../handheld/little-endian.ts";
@@ -154,10 +158,15 @@ test("gives each Colosseum trainer one Jirachi", async () => {
   expect(config.jirachiTrainers).toEqual([trainerId]);
 
   await expect(receive()).rejects.toThrow("already been given");
-  // Traded away, and played on since.
+  await reachSave("colosseum").tradeTake(saved("colosseum")!.party[2]!);
+  await expect(receive()).rejects.toThrow("already been given");
+  const [beforeGift] = listBackups().slice(-1);
+  restoreBackup(beforeGift?.id, cardDirectory("colosseum"));
+  expect(await receive()).toMatchObject({ message: expect.stringContaining("JIRACHI is in your party") });
+  // Played on since.
   save("colosseum", { trainerId, counts: [6, 7, 8] });
   await expect(receive()).rejects.toThrow("already been given");
-  // A backup from before the gift took the save's place.
+  // One from before the gift came back from Dolphin.
   save("colosseum", { trainerId, counts: [2, 3, 4] });
   expect(await receive()).toMatchObject({ message: expect.stringContaining("JIRACHI is in your party") });
   config.game = "xd";

@@ -9,6 +9,7 @@ import { attempt, realPath } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, changeConfig, config } from "../../main/preferences.ts";
 import type { SaveAccess } from "../../saves/access/save-access.ts";
+import { cardFileName } from "../../saves/files/card-files.ts";
 import { readCard } from "../../saves/model/card.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
 import { gameFromBefore } from "../../saves/presence.ts";
@@ -116,7 +117,18 @@ const GIFT = {
   missing: () => "There's no Colosseum save yet: play and save once, then receive Jirachi.",
 } satisfies Purpose;
 
-const colosseumSave = () => attempt(() => readCard(saveDirectoryOf("colosseum"), "colosseum"));
+/** On the card, with the time at which it was written. */
+function colosseumSave() {
+  const card = saveDirectoryOf("colosseum");
+  const save = attempt(() => readCard(card, "colosseum"));
+  return save && { ...save, time: statSync(join(card, cardFileName("colosseum"))).mtimeMs };
+}
+
+/** A backup from before the gift hasn't had it. Away from the game a save changes without being counted. */
+function hadJirachi({ trainerId, saveCount, time }: NonNullable<ReturnType<typeof colosseumSave>>): boolean {
+  const given = config.jirachiSaves[trainerId];
+  return given !== undefined && (saveCount === given.count ? time >= given.time : saveCount > given.count);
+}
 
 /** The Colosseum save and the id of its trainer, once it can be given Jirachi. */
 function waitingSave(): { access: SaveAccess; trainerId: number } {
@@ -127,9 +139,7 @@ function waitingSave(): { access: SaveAccess; trainerId: number } {
   // Also of a running game: a new one that was never saved has to be saved first.
   const save = colosseumSave();
   if (!save) throw new Error(GIFT.missing());
-  // A backup from before the gift hasn't had it.
-  if (save.saveCount > (config.jirachiSaveCounts[save.trainerId] ?? Number.POSITIVE_INFINITY))
-    throw new Error(GIVEN_BEFORE);
+  if (hadJirachi(save)) throw new Error(GIVEN_BEFORE);
   return { access, trainerId: save.trainerId };
 }
 
@@ -151,10 +161,11 @@ export async function receiveInColosseum(sender: Sender): Promise<string> {
     );
   }
   if (given.already) throw new Error(GIVEN_BEFORE);
-  const { jirachiTrainers, jirachiSaveCounts } = config;
+  const { jirachiTrainers, jirachiSaves } = config;
+  const { saveCount: count = 0, time = 0 } = colosseumSave() ?? {};
   changeConfig({
     jirachiTrainers: [...new Set([...jirachiTrainers, trainerId])],
-    jirachiSaveCounts: { ...jirachiSaveCounts, [trainerId]: colosseumSave()?.saveCount ?? 0 },
+    jirachiSaves: { ...jirachiSaves, [trainerId]: { count, time } },
   });
   log(`WISHMAKER Jirachi is in the Colosseum save (trainer ${trainerId}, ${whereIn(given)}).`);
   broadcast("pokemon-changed", "colosseum");

@@ -4,7 +4,7 @@ import { numberOf, speciesToColosseum } from "../../generations/numbering.ts";
 import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
-import { asError } from "../../main/tasks/task-error.ts";
+import { asError, refusedForNow } from "../../main/tasks/task-error.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
 import { changeForm as changeBytes, changerOf, type FormChange } from "../../rules/forms.ts";
 import { editCard } from "../../saves/model/card.ts";
@@ -44,7 +44,7 @@ export async function changeForm(
   const game = activeGame().id;
   const name = shortGameName(game);
   if (isRunning(game)) {
-    throw new Error(`Close ${name} first: its form changes in your save while the game is closed.`);
+    throw refusedForNow(`Close ${name} first: its form changes in your save while the game is closed.`);
   }
   let newest: { form: FormChange; now: FoundPokemon } | undefined;
   await editCard(saveDirectoryOf(game), game, (ctx) => {

@@ -37,5 +37,5 @@ export function whyAway({ egg, species }: Pictured): string | null {
     return `${shortName} doesn't have it without your Pokémon Colosseum disc: choose Colosseum on the Play page and set up its disc.`;
   return generation
     ? `${shortName} doesn't have it with these settings: turn on Generation ${generation} Pokémon under Settings → Later generations.`
-    : `${shortName} doesn't have it without its pack: put that back into the packs folder.`;
+    : `${shortName} doesn't have it without its pack: put that back into the packs folder. If it's there, the Pokédex page says what is wrong with it.`;
 }

@@ -142,8 +142,17 @@ async function readOnlineTrades(): Promise<void> {
   redraw();
 }
 
+/** What a trade was refused for is past once the save is reached another way: the player has continued it. */
+async function readView(): Promise<void> {
+  const source = held.view?.source;
+  await refresh();
+  if (held.view?.source === source) return;
+  session.failure = { online: null, local: null };
+  redraw();
+}
+
 function readSave(): void {
-  void refresh();
+  void readView();
   void refreshEcards();
   // Whether the two games can trade goes by both saves, so the start card needs it as much as the window.
   readLocalTrades().catch(ignore);

@@ -154,6 +154,11 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await page.keyboard.press("Enter");
   // Until the trade window is there, "Boxes" would be the page's own.
   await page.locator("#trade-picker").waitFor();
+  const reachAgain = world.services.rooms.fail(/key=/, "lose");
+  world.services.rooms.cut(/trades/);
+  await says("#trade-window", "Reconnecting to the trade room…");
+  expect(await page.locator(".trade-cards .presence.away").count()).toBe(2);
+  reachAgain();
   await press(...SECOND_BOX, /Egg/);
   await says("#trade-picker", "Eggs can't be traded.");
   await press(/Sparky/);
@@ -216,6 +221,10 @@ test.each(ids())("the running %s is shown, and trades in all three ways", async 
 
   world.tell("title");
   await says("#pokemon-notice", "Continue your save in the game");
+  await press("Make a trade code");
+  await says("#trade-start [role=alert]", "is running: continue your save in it");
+  world.tell("continue");
+  await says("#trade-start [role=alert]", /^$/);
   world.tell("exit 0");
   await page.locator("#pokemon-notice").waitFor({ state: "hidden" });
 });

@@ -34,12 +34,12 @@ test("the chosen language is downloaded before the first play in it, or the play
   writeFileSync(join(place, ".release"), '{"version":"0.9","sha256":"older"}');
   await ensureLanguage({ language: "fr" });
   expect(logged().at(-1)).toBe(
-    "Couldn't download the new Français language pack (The language pack download returned HTTP 404.): the game plays with the one it has.",
+    "Couldn't download the new Français language pack (The language pack download returned HTTP 404): the game plays with the one it has.",
   );
 
   rmSync(place, { recursive: true });
   await expect(ensureLanguage({ language: "fr" })).rejects.toThrow(
-    "Couldn't download the Français language pack (The language pack download returned HTTP 404.). Check your connection, or choose English under Settings → Gameplay.",
+    "Couldn't download the Français language pack (The language pack download returned HTTP 404). Check your connection, or choose English under Settings → Gameplay.",
   );
   await server.close();
   rmSync(folder, { recursive: true });

@@ -34,7 +34,7 @@ export async function ensureLanguage(settings: { language?: unknown }): Promise<
     const { aside } = await install(languages, pack, onProgress);
     if (aside) log(`Your own ${pack.name} language folder is kept as ${aside}.`);
   } catch (error) {
-    const { message } = error as Error;
+    const message = (error as Error).message.replace(/\.$/, "");
     if (chosenFolder(settings, languages)) {
       log(
         `Couldn't download the new ${pack.name} language pack (${message}): the game plays with the one it has.`,

@@ -33,6 +33,9 @@ const TRIES = 3;
 /** What `tools/link.py` holds when the port names one distribution's C library. */
 const ONE_LIBC = "'/lib/x86_64-linux-gnu/libc.so.6'";
 
+/** What had come of a version when its connection broke, for the next try. */
+export const keptDownload = (root: string): string => `${root}.download-part`;
+
 /** Downloads a game version. The folder appears only when it is complete. */
 export async function checkout(root: string, given: Options): Promise<void> {
   // Git refuses a folder that isn't its user's own, as all are on many a shared or external drive.
@@ -45,7 +48,7 @@ export async function checkout(root: string, given: Options): Promise<void> {
   await mkdir(parent, { recursive: true });
   await removeAbandoned(parent, basename(root));
   const temporary = `${root}.download-${randomUUID()}`;
-  const kept = `${root}.download-part`;
+  const kept = keptDownload(root);
   if (gitRevision(kept) === source.commit) await renameRetrying(kept, temporary);
   else await removeFolder(kept);
   const { decomp, renderer } = dependencyPaths(temporary, source.game);

@@ -106,7 +106,7 @@ function pinIn(script: string, name: string): string | null {
   return new RegExp(`^${name}=(.*)$`, "m").exec(script)?.[1]?.trim() ?? null;
 }
 
-const unpinned = (name: string) => new Error(`That game commit's ${PORT_SCRIPT} does not pin ${name}.`);
+const unpinned = (name: string) => refused(`That game commit's ${PORT_SCRIPT} does not pin ${name}.`);
 
 /** The renderer commit that an older port's script names; newer ones name none. */
 function rendererPin(script: string): string | null {
@@ -183,7 +183,7 @@ function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
       // Git tells what an annotated tag marks only when asked for it by name.
       const words = ["ls-remote", "origin", ref, `${ref}^{}`];
       const found = pickRef(await reach(repository, words, tmpdir(), nowhere), ref);
-      if (!found) throw new Error(`Could not find "${ref}" in ${withoutLogin(repository)}.`);
+      if (!found) throw refused(`Could not find "${ref}" in ${withoutLogin(repository)}.`);
       return found;
     },
 
@@ -235,6 +235,6 @@ async function rendererAt(
     ["--filter=blob:none"],
   );
   const decomp = /^160000 commit ([0-9a-f]{40})\t/m.exec(listed)?.[1];
-  if (!decomp) throw new Error("That renderer commit has no decomp submodule.");
+  if (!decomp) throw refused("That renderer commit has no decomp submodule.");
   return { ...from, commit, decomp };
 }

@@ -9,6 +9,8 @@ import { linkFolder, moveOrCopy, SHARED_FOLDERS, waitingName } from "./shared-fo
 export type PruneOptions = {
   /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */
   protect?: readonly string[];
+  /** Paths that stay where they are while all around them goes. */
+  keep?: readonly string[];
   onError?: (error: Error, folder: string) => void;
   /** Asked before every file, so that a task waits for one file at most. */
   shouldStop?: () => boolean;
@@ -36,7 +38,7 @@ const holds = (folder: string, paths: readonly string[]): boolean =>
 async function remove(
   folder: string,
   spared: readonly string[],
-  { shouldStop, onKept, onError }: PruneOptions,
+  { shouldStop, keep = [], onKept, onError }: PruneOptions,
   prepare?: () => Promise<void>,
 ): Promise<boolean> {
   const mark = sourceMark(folder);
@@ -44,8 +46,8 @@ async function remove(
     if (!isFolder(folder) || holds(folder, spared)) return false;
     await prepare?.();
     // The mark goes last: without it the rest of a first install would never be removed.
-    await removeKeepingRoms(folder, { shouldStop, keep: [mark] });
-    const { gone, kept } = await removeKeepingRoms(folder, { shouldStop });
+    await removeKeepingRoms(folder, { shouldStop, keep: [mark, ...keep] });
+    const { gone, kept } = await removeKeepingRoms(folder, { shouldStop, keep });
     for (const file of kept) onKept?.(file);
     return gone;
   } catch (error) {

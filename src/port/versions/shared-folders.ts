@@ -1,8 +1,16 @@
 import { mkdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
-import { cp } from "node:fs/promises";
+import { cp, readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
-import { isLink, isThere, leadsSomewhere, namesIn, realPath, removeFolder } from "../../main/files/files.ts";
+import {
+  isFolder,
+  isLink,
+  isThere,
+  leadsSomewhere,
+  namesIn,
+  realPath,
+  removeFolder,
+} from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
@@ -52,7 +60,7 @@ export async function carryUserFiles(
  * Copies what else the player keeps where the game reads it, its own folder, which goes some day with all that only it
  * has. What the next version brings stays. A failure is logged: the game plays without them.
  */
-export const bringOwnFiles = (previous: string, next: string): Promise<void> =>
+export const bringOwnFiles = (previous: string, next: string): Promise<unknown> =>
   copyOwnFiles(previous, next).catch((error: Error) =>
     log(`Not all of your own files in ${previous} could be copied to the new version: ${error.message}`),
   );
@@ -60,18 +68,35 @@ export const bringOwnFiles = (previous: string, next: string): Promise<void> =>
 /** The name of a copy until it is whole. */
 const copyingName = (path: string): string => `${path}.copying`;
 
-/** The same, for a version that goes right afterwards: it fails when not all could be copied. */
-export async function copyOwnFiles(previous: string, next: string): Promise<void> {
+/**
+ * The same, for a version that goes right afterwards: it fails when not all could be copied. Gives what had to stay,
+ * as the next version has something else under its name.
+ */
+export async function copyOwnFiles(previous: string, next: string): Promise<string[]> {
   const places = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
   const shared: readonly string[] = places.flatMap((name) => [name, copyingName(name)]);
   const mods = namesIn(join(previous, "mods"))
     .filter((name) => !shared.includes(name))
     .map((name) => join("mods", name));
+  const staying: string[] = [];
   for (const name of ["bindings.txt", ...mods]) {
     const [from, to] = [join(previous, name), join(next, name)];
-    if (!leadsSomewhere(from) || isThere(to)) continue;
-    await copyWhole(from, to);
+    if (!leadsSomewhere(from)) continue;
+    if (!isThere(to)) await copyWhole(from, to);
+    else if (!(await isContained(from, to))) staying.push(from);
   }
+  return staying;
+}
+
+/** Whether a file, or all that is in a folder, is in the other place too. */
+async function isContained(path: string, other: string): Promise<boolean> {
+  if (isFolder(path)) {
+    for (const name of namesIn(path))
+      if (!(await isContained(join(path, name), join(other, name)))) return false;
+    return isFolder(other);
+  }
+  const [own, others] = await Promise.all([path, other].map((file) => readFile(file).catch(() => null)));
+  return own != null && others != null && own.equals(others);
 }
 
 /** Under its name only once it is whole: a copy that was cut off would pass for the next version's own. */

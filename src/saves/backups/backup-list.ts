@@ -106,11 +106,9 @@ const manifestIn = (folder: string, id: string) => readRecord(join(folder, id, "
 function backupOf(id: string, manifest: AnyRecord | null): SaveBackup | null {
   if (manifest?.version !== 1 || !Array.isArray(manifest.files)) return null;
   const { reason, createdAt, source, trainer, files } = manifest;
-  const card = cardOf(
-    textOf(source),
-    files.map((file) => recordOf(file).name),
-  );
-  return {
+  const names = files.map((file) => recordOf(file).name);
+  const card = cardOf(textOf(source), names);
+  const backup = {
     id,
     reason: textOf(reason),
     createdAt: textOf(createdAt),
@@ -119,7 +117,16 @@ function backupOf(id: string, manifest: AnyRecord | null): SaveBackup | null {
     source: card,
     slot: slotOfName(card.split(SEPARATOR).at(-1) ?? ""),
   };
+  filesOf.set(backup, names);
+  return backup;
 }
+
+/** The names in each backup. The page needs only how many there are. */
+const filesOf = new WeakMap<SaveBackup, unknown[]>();
+
+/** The ids of those that have a file, the newest first. */
+export const backupsWith = (name: string, folder: string): string[] =>
+  listBackups(folder).flatMap((backup) => (filesOf.get(backup)?.includes(name) ? backup.id : []));
 
 /** Of the computer that made the backup. */
 const SEPARATOR = /[\\/]/;

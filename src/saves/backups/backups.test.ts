@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import {
+import fs, {
   appendFileSync,
   Dirent,
   mkdirSync,
@@ -11,9 +11,10 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join, relative } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { cardsHome } from "../../../world/saves/cards.ts";
 import { useFolders } from "../../main/folders.ts";
 import { running } from "../../port/running/running.ts";
@@ -21,7 +22,7 @@ import { buildSafely } from "../../port/versions/build-transaction.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { cardAccess } from "../access/card-access.ts";
 import { cardFiles, isCardFile } from "../belongings.ts";
-import type { Computer } from "../card-folders.ts";
+import { type Computer, slotDirectory } from "../card-folders.ts";
 import { replaceFiles } from "../files/replace-files.ts";
 import { holdCardsInside, moveBuildKeepingSaves } from "../slots/move-saves.ts";
 import { moveSharedXdSave } from "../slots/shared-xd-save.ts";
@@ -46,6 +47,19 @@ beforeEach(() => {
 const write = (name: string, text = name) => writeFileSync(join(card, name), text);
 const read = (name: string) => readFileSync(join(card, name), "utf8");
 const backUp = (folder = card) => backupSaves(folder, backups) as Backup;
+
+test("a full drive is named by the folder that the player knows, wherever in the backup it filled up", () => {
+  write("a.dat");
+  for (const step of ["mkdirSync", "fsyncSync"] as const) {
+    const full = vi.spyOn(fs, step).mockImplementation(() => {
+      throw Object.assign(new Error("no space"), { code: "ENOSPC", syscall: step.replace("Sync", "") });
+    });
+    syncBuiltinESMExports();
+    expect(() => backUp()).toThrow(`The drive holding ${backups} is full.`);
+    full.mockRestore();
+    syncBuiltinESMExports();
+  }
+});
 
 test("a backup holds the card's own files and proves them", () => {
   const names = ["a.dat", "a.stat", "index.txt", "pokemon-packs.json", "x.boxes", "x.boxes2"];
@@ -183,6 +197,17 @@ test("backups stay with their card when the portable folder moves to another dri
   rmSync(moved, { recursive: true });
   const there = { env: { PORTABLE_EXECUTABLE_DIR: place.home }, platform: "win32" };
   expect(ofMoved(there)).toMatchObject([{ slot: 2 }, { slot: 2 }]);
+});
+
+test("backups stay with their card under each name that a linked home has", () => {
+  write("a.dat");
+  backUp();
+  const link = `${place.home} linked`;
+  symlinkSync(place.home, link);
+  onTestFinished(() => rmSync(link));
+  const there = { env: { HOME: link, XDG_DATA_HOME: join(link, "data") }, platform: "linux" };
+  const own = slotDirectory("colosseum", 1, there);
+  expect(backupsOf((card, all) => (card === own ? all : []), backups, there)).toHaveLength(1);
 });
 
 test("a restore backs up the card first and keeps what the backup lacks", () => {

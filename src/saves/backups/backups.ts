@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { writeNew } from "../../main/files/atomic-file.ts";
 import { readWhenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
-import { isFull, writeTrouble } from "../../main/files/write-trouble.ts";
+import { writeTrouble } from "../../main/files/write-trouble.ts";
 import { root } from "../../main/portable.ts";
-import type { TaskError } from "../../main/tasks/task-error.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { ids } from "../../settings/games.ts";
 import { cardFiles, isWorthBackup } from "../belongings.ts";
 import { type Computer, HERE, homeFolder } from "../card-folders.ts";
@@ -92,11 +92,12 @@ export function backupSaves(
     };
     writeNew(join(directory, "manifest.json"), JSON.stringify(manifest, null, 2), 0o600);
     backupsMade++;
-  } catch (error) {
+  } catch (thrown) {
+    const error = asError(thrown);
     // What can't be removed is no backup without its manifest.
     attempt(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }));
-    // The folder that is named is one that the player knows.
-    throw isFull(error as TaskError) ? writeTrouble(error, directory) : error;
+    // The folder that is named is one that the player knows, and not the one that was being written.
+    throw error.noReport || error.syscall === "mkdir" ? writeTrouble(error.cause ?? error, directory) : error;
   }
   return { id, directory, count: names.length };
 }

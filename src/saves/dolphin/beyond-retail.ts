@@ -1,6 +1,6 @@
 import { u16 } from "../../formats/bytes.ts";
 import type { GameId } from "../../settings/games.ts";
-import type { FoundSide } from "../belongings.ts";
+import type { FoundSide } from "../backups/find-sides.ts";
 import { contextOf } from "../model/context.ts";
 import { allPlaces, isOccupied } from "../model/places.ts";
 import { FIRST_ENTRY_ID, shadowIdOf } from "../model/shadows.ts";

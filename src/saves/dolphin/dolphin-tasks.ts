@@ -13,6 +13,7 @@ import { exportName, RETAIL } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
 import { namedId } from "../model/side-data.ts";
 import { refuseOnOpenCard } from "../presence.ts";
+import { moveSharedXdSave, sharedXdCard } from "../slots/shared-xd-save.ts";
 import { loadedPlain } from "../stamps/loaded-plain.ts";
 import { isRun } from "../stamps/run-stamp.ts";
 import { type BeyondRetail, beyondRetail } from "./beyond-retail.ts";
@@ -122,7 +123,11 @@ export async function importDolphinSave(
   const card = currentSaveDirectory();
   if (!(await confirmed(sender, question(chosen, card, game)))) return { cancelled: true };
   const { converted, skipped } = chosen;
-  const written = await replaceSave(game, () => importGci(converted, card));
+  const written = await replaceSave(game, () => {
+    // One card has no room for both games' saves.
+    if (card === sharedXdCard()) moveSharedXdSave();
+    return importGci(converted, card);
+  });
   const previous = written.previous ? ` Previous saves: ${written.previous}` : "";
   log(`Imported Dolphin ${converted.title} save into ${card}.${previous}`);
   const { trainer, party } = converted;

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { copy } from "../../formats/bytes.ts";
 import { log } from "../../main/logs/log.ts";
+import { refusedForNow } from "../../main/tasks/task-error.ts";
 import { recordOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
@@ -53,7 +54,7 @@ type SaveOptions = {
 export type EditSaved = { ok: true; result: Edited; backup: string | null };
 
 function refuseWhileRunning(game: GameId): void {
-  if (presenceOf(game) !== "closed") throw new Error("Close the game to save changes to your save file.");
+  if (presenceOf(game) !== "closed") throw refusedForNow("Close the game to save changes to your save file.");
 }
 
 const fingerprint = (game: GameId, bytes: Uint8Array): string =>

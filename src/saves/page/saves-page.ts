@@ -32,8 +32,11 @@ async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): 
     const answer = await (slot === undefined ? teko.saveSlot(action) : teko.saveSlot(action, slot));
     if (action === "new" && "slot" in answer)
       setText(element("save-slot-note"), `The next New Game starts save ${answer.slot}.`);
-    if ("backup" in answer)
+    if ("backup" in answer) {
+      // The newest is then the deleted save.
+      chosenBackup = "";
       setMessage(`Save ${slot} is deleted.${answer.backup ? " Restore a backup brings it back." : ""}`);
+    }
   } catch (error) {
     showError(error);
   }

@@ -119,9 +119,14 @@ describe("save slots", () => {
   });
 
   it("say that a save was deleted, and how it comes back", async () => {
-    answers["save-slot"] = () => ({ backup: "/backups/b3" });
+    answers["save-slot"] = () => {
+      record = { ...record, backups: [backup("b3", "before-delete", 4), ...backups] };
+      return { backup: "/backups/b3" };
+    };
+    await open.page.locator("#backup-list").selectOption("b1");
     await open.page.getByRole("button", { name: "Delete save 4" }).click();
     await expect.poll(() => text("message-text")).toBe("Save 4 is deleted. Restore a backup brings it back.");
+    await expect.poll(() => open.page.locator("#backup-list").inputValue()).toBe("b3");
   });
 
   it("say why a save wasn't deleted", async () => {

@@ -150,11 +150,12 @@ describe.each(["colosseum", "xd"] as const)("%s", (game) => {
           ]),
       ),
     });
-    const played = (story: StoryData, edits: object, before?: Numbers) =>
-      compileEdits(story, normalizeVersion(edits, story), { own: before ?? [], others: [] });
+    const played = (story: StoryData, edits: object, own: Numbers = [], ...others: Numbers[]) =>
+      compileEdits(story, normalizeVersion(edits, story), { own, others });
     const full = played(data, shadows(25, ADDED_SHADOWS[game]));
     expect(full).toMatchObject({ moved: 0, given: { length: ADDED_SHADOWS[game] } });
     expect(played(data, shadows(26, 2), full.given).moved).toBe(2);
+    expect(played(data, shadows(26, 2), [], full.given).moved).toBe(2);
     // Where everybody is met, nobody can hold the number of the one that was taken out.
     const busy = { ...data, places: data.places.map((area) => ({ ...area, other: undefined })) };
     const two = played(busy, shadows(25, 2));

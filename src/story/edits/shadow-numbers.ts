@@ -13,7 +13,7 @@ import {
   teamHolders,
   type Version,
 } from "../edit-rules.ts";
-import { type Member, type StoryView, type Trainer, UNUSED_GROUP } from "../story-data.ts";
+import type { Member, StoryView, Trainer } from "../story-data.ts";
 
 /** An added Shadow Pokémon as a play had it. */
 export type Given = { trainer: string; k: number; member: Member };
@@ -40,13 +40,11 @@ function unmetPlaces(data: StoryView, version: Version): Standing[] {
     .flatMap(({ keys }) => keys);
   if (!met.length) return [];
   const taken = new Set([...met, ...Object.keys(version.trainers)]);
-  const unmet = teamHolders(data).filter((trainer) =>
-    sharersOf(data, trainer).every(({ key }) => !taken.has(key)),
+  const unmet = teamHolders(data).filter(
+    (trainer) =>
+      takesAddedShadow(trainer, data) && sharersOf(data, trainer).every(({ key }) => !taken.has(key)),
   );
-  return [
-    ...unmet.filter((trainer) => takesAddedShadow(trainer, data)),
-    ...unmet.filter(({ group }) => group === UNUSED_GROUP),
-  ].flatMap((trainer) =>
+  return unmet.flatMap((trainer) =>
     trainer.team.flatMap((own, k) => {
       const member = own ?? trainer.team.find(Boolean);
       return !member || own?.shadow ? [] : { trainer, k, member };
@@ -86,8 +84,8 @@ export function numberShadows({ data, version, added, played, playable }: Number
   // A copy of a version goes on with its numbers, and another version of the same playthrough takes none of them.
   waiting = place(waiting, (n, one) => !numbers[n] && others.some((list) => isSame(list[n], one)));
   waiting = place(waiting, (n) => !numbers[n] && !others.some((list) => list[n]));
-  waiting = place(waiting, (n) => !numbers[n]);
   let moved = waiting.length;
+  waiting = place(waiting, (n) => !numbers[n]);
   // One that only this play leaves out will be back.
   const isWanted = (given: Given): boolean => {
     const member = memberAt(version.trainers[given.trainer]?.[given.k]);

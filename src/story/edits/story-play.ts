@@ -35,9 +35,10 @@ function tellSkipped(skipped: Skipped, later: Later): void {
   }
   const list = LEFT_OUT.filter(([kind]) => skipped[kind]).map(([kind, words]) => `${skipped[kind]} ${words}`);
   if (!list.length) return;
-  const help = later.shadows.ok
-    ? "turn their generations on under Settings → Later generations, or put their packs back into your packs folder, to play with them"
-    : "update the game to play with them";
+  const on = later.needsDisc
+    ? "set up your Pokémon Colosseum disc"
+    : "turn their generations on under Settings → Later generations, or put their packs back into your packs folder,";
+  const help = `${later.shadows.ok ? on : "update the game"} to play with them`;
   log(`Story editor: left out ${list.join(", ")}: ${help}.`);
 }
 

@@ -5,6 +5,7 @@ import { afterAll, expect, test, vi } from "vitest";
 import { fullDisc } from "../../../world/index.ts";
 import { useFolders } from "../../main/folders.ts";
 import { readPreferences, useConfig } from "../../main/preferences.ts";
+import type { Named } from "../../teams/battle-data/offers.ts";
 import { storyTeamsKey } from "../runs/run-view.ts";
 import { storyDiscData } from "../story-disc.ts";
 import { pick } from "./competitive-moves.ts";
@@ -69,10 +70,18 @@ test.each(["colosseum", "xd"] as const)(
   60_000,
 );
 
-test("XD without Colosseum's disc has no lists, but its own movesets", async () => {
-  const later = await laterOf("xd", {}, "");
-  expect(later).toMatchObject({ partial: true, species: [], abilities: {} });
-  expect(later.sets?.species[1]?.slice(0, 6)).toEqual([73, 7, 202, 0, 188, 0]);
+test("XD without Colosseum's disc only names what it can't have, and has its own movesets", async () => {
+  const settings = { battleRules: 7, generationPokemon: [4, 6, 7] };
+  const withDisc = await laterOf("xd", settings);
+  const later = await laterOf("xd", settings, "");
+  expect(later).toMatchObject({ partial: true, needsDisc: true, abilities: {} });
+  for (const list of ["species", "moves", "items"] as const) {
+    expect(later[list].filter(({ available }) => available)).toEqual([]);
+    const named = (all: Named[]) => new Map(all.map(({ id, name }) => [id, name]));
+    expect(named(later[list])).toEqual(named(withDisc[list]));
+  }
+  const { sets } = await laterOf("xd", {}, "");
+  expect(sets?.species[1]?.slice(0, 6)).toEqual([73, 7, 202, 0, 188, 0]);
 });
 
 test("lists that couldn't be read are read again the next time", async () => {
@@ -101,7 +110,8 @@ test("the lists are kept until a Pokémon is added inside a pack, or changed the
   expect(storyTeamsKey()).not.toBe(key);
   // With this fault the game doesn't have it any more.
   writeFileSync(join(pack, "spark/pokemon.json"), JSON.stringify({ name: "Spark", base: "Nobody" }));
-  expect((await laterOf("colosseum", {})).species.filter((one) => one.pack)).toEqual([]);
+  const { species, faulty } = await laterOf("colosseum", {});
+  expect([species.filter((one) => one.pack), faulty]).toEqual([[], ["mine/spark"]]);
 }, 60_000);
 
 test.each([

@@ -13,7 +13,7 @@ import { tradeReceiver } from "../../trades/trade-access.ts";
 import { ADDED_SHADOWS } from "../edit-rules.ts";
 import type { DiscStory, Later, StoryData } from "../story-data.ts";
 import { competitiveSets } from "./competitive-sets.ts";
-import { storyAbilities, storyLaterLists } from "./lists.ts";
+import { namedLists, storyAbilities, storyLaterLists } from "./lists.ts";
 import { packsTimes } from "./packs-time.ts";
 
 /** A game that isn't built yet will take all of it. */
@@ -46,7 +46,7 @@ async function makeLater(story: DiscStory, { disc, root, chosen, takes }: Source
     ? await orLogged("the later generations' Pokémon", () =>
         storyLaterLists(story, disc, { chosen, takes: takes.later, root }),
       )
-    : undefined;
+    : await orLogged("the later generations' names", () => namedLists(story, chosen));
   const lists = read ?? { species: [], moves: [], items: [] };
   const abilities = disc
     ? await orLogged("the Pokémon's abilities under your battle rules", () =>
@@ -59,7 +59,8 @@ async function makeLater(story: DiscStory, { disc, root, chosen, takes }: Source
     prices: { ok: takes.prices },
     hidden: { ok: takes.hidden, on: chosen.mechanics.includes("hiddenAbilities") },
     abilities: abilities ?? {},
-    partial: !read,
+    partial: !disc || !read,
+    needsDisc: !disc,
     sets: await orLogged("the competitive movesets", () => competitiveSets(story, lists, chosen)),
   };
   return { later, allRead };

@@ -10,15 +10,16 @@ import {
   speciesFromColosseum,
   speciesToColosseum,
 } from "../../generations/numbering.ts";
+import { keyOf } from "../../packs/folder/read-packs.ts";
 import { formOf, wholeName } from "../../packs/pokedex-entries.ts";
 import { readPokemonPacks } from "../../packs/pokemon-packs.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
 import { type GenerationSettings, LATER_GENERATIONS } from "../../rules/generations.ts";
 import { ownRows, rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
-import { HIDDEN_ABILITY } from "../../rules/team-sets.ts";
+import { HIDDEN_ABILITY, speciesGeneration } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
 import { battleData } from "../../teams/battle-data/battle-data.ts";
-import { abilitiesUnder, abilityBook } from "../../teams/battle-data/later-offer.ts";
+import { abilitiesUnder, abilityBook, laterNames } from "../../teams/battle-data/later-offer.ts";
 import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
 import { tradeReceiver } from "../../trades/trade-access.ts";
 import type { AbilityChoice, DiscStory, ItemGroup, Later, LaterItem, LaterSpecies } from "../story-data.ts";
@@ -72,12 +73,38 @@ function laterItems(game: GameId, { mechanics }: GenerationSettings, takes: bool
   });
 }
 
+type Lists = Pick<Later, "species" | "moves" | "items" | "faulty">;
+
+const withoutOwn = (story: DiscStory, { species, moves, items, ...lists }: Lists): Lists => ({
+  ...lists,
+  species: newOnes(species, story.species),
+  moves: newOnes(moves, story.moves),
+  items: newOnes(items, story.items),
+});
+
+/** The names alone, for XD without Colosseum's disc, which has none of them. */
+export function namedLists(story: DiscStory, chosen: GenerationSettings): Lists {
+  const { game } = story;
+  const { species, moves } = laterNames();
+  const nothingMore = { abilities: [], learnset: [], sprite: null, pack: null, setKey: 0, available: false };
+  return withoutOwn(story, {
+    species: species.map(({ id, name }) => ({
+      ...nothingMore,
+      id: storySpecies(game, id),
+      name,
+      generation: speciesGeneration(id),
+    })),
+    moves: moves.map(({ id, name }) => ({ id: moveFromColosseum(game, id), name, available: false })),
+    items: laterItems(game, chosen, false),
+  });
+}
+
 /** `disc` is Colosseum's; `takes`: the installed game plays such additions. */
 export async function storyLaterLists(
   story: DiscStory,
   disc: string,
   { chosen, takes, root }: { chosen: GenerationSettings; takes: boolean; root: string },
-): Promise<Pick<Later, "species" | "moves" | "items">> {
+): Promise<Lists> {
   const { game } = story;
   const all = await readPokemonPacks(
     disc,
@@ -113,11 +140,8 @@ export async function storyLaterLists(
     name: known[moveNumber(id)]?.name ?? name,
     available: takes && movesNow.has(id),
   }));
-  return {
-    species: newOnes(species, story.species),
-    moves: newOnes(moves, story.moves),
-    items: newOnes(laterItems(game, chosen, takes), story.items),
-  };
+  const faulty = now.problems.flatMap(({ pack, entry }) => (entry ? keyOf(pack, entry) : []));
+  return withoutOwn(story, { species, moves, items: laterItems(game, chosen, takes), faulty });
 }
 
 /** What the game gives with these settings; a Pokémon that they leave out has its own generation's. */

@@ -74,7 +74,7 @@ export function bar() {
         <input type="checkbox" role="switch" id="story-play" .checked=${live(version !== null && version.id === state?.active)} ?disabled=${!version} @change=${play} />
       </label>
     </header>
-    <div class="se-versions">
+    <div class="se-versions" data-gamepad-bar>
       <label for="story-version" class="kicker">Version</label>
       ${choice({
         id: "story-version",

@@ -115,7 +115,8 @@ export function moreShadows(): { member: Member; entry: CardEntry | undefined }[
       ? null
       : data.trainers.find((one) => run.trainers[one.key]?.some((held) => held?.shadow === id));
     const entry = trainer && homes.get(trainer.key);
-    return entry ? { member, entry } : [];
+    // One whom nobody meets may only hold the number of an added one that is away.
+    return entry && !entry.area.other ? { member, entry } : [];
   });
 }
 

@@ -21,7 +21,7 @@ import {
   withSpecies,
 } from "./member-edits.ts";
 import { itemNeedsWhere, NO_ITEM, NO_MOVE, options } from "./options.ts";
-import { gameIsOld, isLeftOut, leftOutText, spriteOf } from "./pieces.ts";
+import { gameIsOld, isFaulty, isLeftOut, leftOutText, spriteOf } from "./pieces.ts";
 import { addedShadows, memberOf, type Slot, slotEdited } from "./teams.ts";
 
 type Shown = Slot & {
@@ -36,8 +36,10 @@ const notes = (texts: readonly (string | false | null | undefined)[]) =>
   texts.filter(Boolean).map((text) => html`<p class="note">${text}</p>`);
 const isChecked = ({ target }: Event): boolean => target instanceof HTMLInputElement && target.checked;
 const moveOff = (id: number): boolean => catalogue().moves.get(id)?.available === false;
-const offText = (name: string, why: string): string =>
-  `${name} (${gameIsOld() ? "needs a game update" : why})`;
+function offText(name: string, setting: string): string {
+  const why = story().later.needsDisc ? "needs Colosseum's disc" : setting;
+  return `${name} (${gameIsOld() ? "needs a game update" : why})`;
+}
 const goOnTo = (...labels: string[]): void => focusOn(element("story-detail"), ...labels);
 const fixedText = ({ shadowId }: Shown) => story().shadows[shadowId]?.fixed;
 
@@ -55,14 +57,13 @@ function subtitle({ shadowId, member, k }: Shown): string {
 function basics(shown: Shown) {
   const { member, set } = shown;
   const off = isLeftOut(member);
+  const away = isFaulty(member) ? "has a fault" : "its pack missing";
   return html`<div class="se-basics">
     ${labelled(
       "Pokémon",
       listField({
         label: "Pokémon",
-        text: off
-          ? offText(nameOf(member), member.pack ? "its pack missing" : "its generation off")
-          : nameOf(member),
+        text: off ? offText(nameOf(member), member.pack ? away : "its generation off") : nameOf(member),
         value: off ? undefined : member.species,
         rows: options().species,
         disabled: Boolean(fixedText(shown)),
@@ -108,9 +109,12 @@ function shadowSwitch({ trainer, member, shadowId, set }: Shown) {
 function leftOutNotes(shown: Shown) {
   const { member, trainer, k } = shown;
   const needs = itemNeedsWhere(catalogue().items.get(member.item));
+  const off = story().later.needsDisc
+    ? "XD leaves out later generations' moves without your Pokémon Colosseum disc. To play with them, choose Colosseum on the Play page and set up its disc."
+    : `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`;
   const moves = gameIsOld()
     ? "This version of the game leaves out the moves that need an update. Update the game (Play page) to play with them."
-    : `Moves marked "off" belong to battle rules turned off under Settings → Later generations: the game leaves them out until they're on.`;
+    : off;
   return notes([
     isLeftOut(member) && leftOutText(member, trainer.team[k]),
     member.moves.some(moveOff) && moves,

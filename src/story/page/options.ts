@@ -34,12 +34,16 @@ export const NO_ITEM = "No item";
 /** What a later item needs before the game has it; empty when it has. */
 function itemNeeds(item: AnyItem | undefined): string {
   if (!item?.group || item.available) return "";
+  if (story().later.needsDisc) return "your Pokémon Colosseum disc";
   return story().later.shadows.ok ? ITEM_GROUPS[item.group].needs : "an update of the game (Play page)";
 }
 
 /** The same, with where it is turned on. */
-export const itemNeedsWhere = (item: AnyItem | undefined): string =>
-  itemNeeds(item) && itemNeeds(item) + (story().later.shadows.ok ? " (Settings → Later generations)" : "");
+export function itemNeedsWhere(item: AnyItem | undefined): string {
+  const { needsDisc, shadows } = story().later;
+  const where = needsDisc ? " (set up on the Play page)" : " (Settings → Later generations)";
+  return itemNeeds(item) && itemNeeds(item) + (shadows.ok || needsDisc ? where : "");
+}
 
 type Named = { id: number; name: string };
 type Choice = Extract<ListRow, { value: number }> & { name: string };

@@ -154,7 +154,7 @@ test("in the smallest window a message covers none of the controls above the lis
   }
 });
 
-test("a member that was open has no fields once the run's teams have come", async () => {
+test("once the run's teams have come, an open member has no fields, and only who is met has more Shadow Pokémon", async () => {
   const { main, editor, tile, level, comeBack } = await openEditor({
     ...NO_RUN,
     difficulty: true,
@@ -163,10 +163,26 @@ test("a member that was open has no fields once the run's teams have come", asyn
   await editor.getByRole("button", { name: "Your run" }).click();
   await tile.click();
   await level.waitFor();
-  main.teams = { ...NO_RUN, difficulty: true, state: "ok", when: 1, trainers: {}, shadows: {}, decks: [0] };
+  const { trainers } = stories.colosseum;
+  const [first, last] = [trainers[0]!, trainers.at(-1)!];
+  const [met, unmet] = [first, last].map(({ team }, i) => ({ ...team[0]!, shadow: 68 + i }));
+  main.teams = {
+    ...NO_RUN,
+    difficulty: true,
+    state: "ok",
+    when: 1,
+    trainers: { [first.key]: [met!], [last.key]: [unmet!] },
+    shadows: { 68: met!, 69: unmet! },
+    decks: [0],
+  };
   (await comeBack())();
   await editor.getByText("Your run: each trainer's").waitFor();
   expect(await level.count()).toBe(0);
+  await editor.getByRole("button", { name: /^Shadow Pokémon \d/ }).click();
+  await editor.getByText("More Shadow Pokémon in your run").waitFor();
+  const list = editor.locator("#story-list");
+  expect(await list.getByText(`${first.name} · `).count()).toBe(1);
+  expect(await list.getByText(`${last.name} · `).count()).toBe(0);
 });
 
 test.each(["colosseum", "xd"] as const)(

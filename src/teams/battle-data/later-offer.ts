@@ -2,14 +2,15 @@
 import { u8 } from "../../formats/bytes.ts";
 import { load, loadItems, loadLearnsets } from "../../generations/data-files.ts";
 import type { Generation, MoveEntry } from "../../generations/data-types.ts";
-import { parentsIn } from "../../generations/lookups.ts";
+import { broughtNumbers, parentsIn } from "../../generations/lookups.ts";
 import { abilityNumber, COLOSSEUM_RULES, colosseumMove, gameSpecies } from "../../generations/numbering.ts";
 import type { Steps } from "../../main/tasks/give-way.ts";
 import { type Gathered, gathering } from "../../packs/generation-pokemon.ts";
+import { formOf, wholeName } from "../../packs/pokedex-entries.ts";
 import { ROW } from "../../packs/rows/row-layout.ts";
 import { targetOf } from "../../packs/rows/target.ts";
 import type { PackTables } from "../../packs/tables.ts";
-import { pokemonGenerations } from "../../rules/generations.ts";
+import { LATER_GENERATIONS, pokemonGenerations } from "../../rules/generations.ts";
 import { type Built, build } from "../../rules/later/build.ts";
 import { ownRows, rowAbilities, type TableSpecies } from "../../rules/later/game-tables.ts";
 import { HIDDEN_ABILITY } from "../../rules/team-sets.ts";
@@ -21,10 +22,10 @@ import {
   byName,
   type Described,
   type HeldItem,
+  type LaterNames,
   type LaterOffer,
   type LaterSpeciesFacts,
   type Learned,
-  type Named,
   type Offer,
 } from "./offers.ts";
 
@@ -70,8 +71,17 @@ function itemsOf(generation: number): HeldItem[] {
   return inherits ? [...itemsOf(inherits), ...own] : own;
 }
 
-/** Every move and item that any settings bring, named without a disc. */
-export const laterNames = (): { moves: Named[]; items: Named[] } => ({
+/** Every Pokémon, move and item that any settings bring, named without a disc. */
+export const laterNames = (): LaterNames => ({
+  species: LATER_GENERATIONS.flatMap((generation) =>
+    broughtNumbers(load(generation)).map((national) => {
+      const numbered = { generation, national };
+      return {
+        id: gameSpecies(national),
+        name: formOf(numbered).formName ?? wholeName({ ...numbered, name: "" }),
+      };
+    }),
+  ),
   moves: Object.entries(load(LATEST).moves).map(([number, { name }]) => ({
     id: colosseumMove(Number(number)),
     name,

@@ -74,9 +74,13 @@ export type FairyData = {
   learnsets: ByNumber<Learned[]>;
 };
 
+export type LaterNames = Record<"species" | "moves" | "items", Named[]>;
+
 /** The answer on `battle-data`. */
 export type BuilderData = DiscOffer & {
   generations: ByNumber<LaterOffer & { dex: (ListedPokemon & { generation: number })[] }>;
+  /** What later generations call theirs, where a disc that has none of them must name a party that does. */
+  laterNames: LaterNames | null;
   fairy: FairyData | null;
   /** False for an installed game that makes a built Pokémon from its species alone. */
   gameTakesSets: boolean;

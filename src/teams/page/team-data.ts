@@ -23,6 +23,8 @@ let readUnder = "";
 
 let species = new Map<number, ListedPokemon>();
 let moves = new Map<number, BattleMove>();
+let laterSpecies = new Map<number, Named>();
+let laterMoves = new Map<number, Named>();
 let items = new Map<number, Named & { doc?: string }>();
 
 /** Of two with one number, the last. */
@@ -43,7 +45,14 @@ async function readMissing(): Promise<void> {
   const offers = battle ? [battle, ...later].reverse() : [];
   species = byId([disc ?? [], ...later.map(({ dex }) => dex)]);
   moves = byId(offers.map((offer) => offer.moves));
-  items = byId<Named & { doc?: string }>([battle?.otherItems ?? [], ...offers.map((offer) => offer.items)]);
+  const names = battle?.laterNames;
+  laterSpecies = byId([names?.species ?? []]);
+  laterMoves = byId([names?.moves ?? []]);
+  items = byId<Named & { doc?: string }>([
+    names?.items ?? [],
+    battle?.otherItems ?? [],
+    ...offers.map((offer) => offer.items),
+  ]);
   if (failed) loading = null;
 }
 
@@ -72,10 +81,11 @@ export const discPokemon = (): readonly ListedPokemon[] => disc ?? [];
 export const loadFailure = (): string => failure;
 
 export const listedPokemon = (id: number): ListedPokemon | undefined => species.get(id);
-export const speciesName = (id: number): string => species.get(id)?.name ?? `#${id}`;
+export const speciesName = (id: number): string =>
+  (species.get(id) ?? laterSpecies.get(id))?.name ?? `#${id}`;
 export const moveOf = (id: number): BattleMove | undefined => moves.get(id);
 export const itemOf = (id: number): (Named & { doc?: string }) | undefined => items.get(id);
-export const moveName = (id: number): string | undefined => moveOf(id)?.name;
+export const moveName = (id: number): string | undefined => (moveOf(id) ?? laterMoves.get(id))?.name;
 export const itemName = (id: number): string | undefined => itemOf(id)?.name;
 
 export const speciesSprite = (id: number, size?: Sprite["size"]): TemplateResult =>

@@ -144,16 +144,25 @@ test.each([
   await eventually(() => expect(speciesOf(michael, "xd")).toEqual([67]));
 });
 
-test("an offer and a verdict lost with the connection are sent again, and the key is never logged", async () => {
+test("an offer, a verdict and Ready lost with the connection are sent again, and the key is never logged", async () => {
   const { wes, michael } = await pair();
-  let lost = 0;
-  server().loseMessages(
-    ({ type }, path) => path.endsWith("/new") && ["offer", "verdict"].includes(String(type)) && ++lost > 0,
-  );
+  const lost: unknown[] = [];
+  const loseMessages = () =>
+    server().loseMessages(({ type }, path) => path.includes("/new") && lost.push(type) > 0);
+  loseMessages();
   for (const { desk } of [wes, michael]) desk.online.offer(inBox(0));
-  await eventually(() => expect(lost).toBe(2));
-  server().cut(/\/new$/);
+  await eventually(() => expect(lost).toEqual(["offer", "verdict"]));
+  server().loseMessages(() => false);
+  server().cut(/\/new/);
   for (const one of [wes, michael]) await shows(one, { canReady: true, connection: "connected" });
+  loseMessages();
+  wes.desk.online.ready();
+  await eventually(() => expect(lost).toHaveLength(3));
+  server().loseMessages(() => false);
+  michael.desk.online.ready();
+  await shows(wes, { you: { ready: false }, peer: { ready: true } });
+  server().cut(/\/new/);
+  for (const one of [wes, michael]) await shows(one, { last: { outcome: "traded" } });
   expect(wes.log.join()).not.toContain("key=");
 });
 
@@ -234,7 +243,10 @@ test("what the game can't take is refused beforehand, and what isn't a Pokémon 
   michael.takes.xd = {};
   michael.desk.online.lookAgain();
   await shows(wes, { you: { accepted: true } });
-  expect(verdicts).toEqual([true]);
+  michael.takes.xd = { laterPokemon: false };
+  michael.desk.online.lookAgain();
+  await shows(wes, { you: { accepted: false } });
+  expect(verdicts).toEqual([true, false]);
 
   const [seat] = server().trades.rooms.get(room(wes)!.code!.replace("-", ""))!.seats;
   seat?.peer?.onMessage?.({ type: "offer", pokemon: { game: "gba", data: "AAAA" } });

@@ -24,7 +24,7 @@ import { type CalledOff, CHANGED, OnlineSteps } from "./online-steps.ts";
 import type { OnlineTradesView } from "./online-view.ts";
 import { type Judgement, offered, type Room, roomView } from "./room.ts";
 import type { PeerOffer, RoomTrade, TradeRoomState } from "./room-state.ts";
-import { TradeSession } from "./trade-session.ts";
+import { type Press, TradeSession } from "./trade-session.ts";
 
 type Options = Surroundings & {
   ask: AskServer;
@@ -39,6 +39,12 @@ const FULL = { code: "full", text: "The other player's party and boxes are full.
 const TWIN = { code: "twin", text: "The other player's save has this very Pokémon already." };
 /** Both players read it. */
 const TWIN_CAME = "One of the two saves has the Pokémon it would get already, so the trade was called off.";
+
+/** The room has heard the press, or the offers are no longer those that it was for. */
+function isPast({ type, mine, theirs }: Press, { you, peer, trade }: TradeRoomState): boolean {
+  if (type === "unready") return trade !== null || !you.ready;
+  return trade !== null || you.ready || you.offer?.hash !== mine || peer.offer?.hash !== theirs;
+}
 
 /** Two players swap the Pokémon they choose, in a room joined by its code. */
 export class OnlineTrades {
@@ -85,6 +91,7 @@ export class OnlineTrades {
       server: null,
       mine: null,
       verdicts: new Map(),
+      press: null,
       repeat: false,
     };
     this.room = room;
@@ -129,16 +136,17 @@ export class OnlineTrades {
     }
     // Those that the player saw: the room refuses when either has changed since.
     const { you, peer } = room.server;
-    room.session.say({ type: "ready", mine: you.offer?.hash, theirs: peer.offer?.hash });
+    this.press(room, { type: "ready", mine: you.offer?.hash, theirs: peer.offer?.hash });
   }
 
   unready(): void {
-    this.room?.session.say({ type: "unready" });
+    if (this.room) this.press(this.room, { type: "unready" });
   }
 
   /** The save or the settings may have changed. */
   lookAgain(): void {
-    if (this.room) this.judgePeer(this.room);
+    // A trade under way changes the save itself.
+    if (this.room && !this.underWay) this.judgePeer(this.room, { anew: true });
   }
 
   /** Moves every unfinished trade on as far as it can go now. */
@@ -197,6 +205,11 @@ export class OnlineTrades {
     };
   }
 
+  private press(room: Room, press: Press): void {
+    room.press = press;
+    room.session.say(press);
+  }
+
   private sendOffer({ session, game, mine }: Room): void {
     session.say({ type: "offer", pokemon: mine && { game, data: mine.data } });
   }
@@ -209,7 +222,9 @@ export class OnlineTrades {
     // The room forgets both offers when a trade ends.
     else if (room.mine?.confirmed && held === undefined) room.mine = null;
     if (room.repeat && !state.trade && room.mine?.data !== held) this.sendOffer(room);
-    this.judgePeer(room, room.repeat);
+    this.judgePeer(room, { repeat: room.repeat });
+    if (room.press && isPast(room.press, state)) room.press = null;
+    if (room.repeat && room.press) room.session.say(room.press);
     room.repeat = false;
     try {
       if (state.trade) await this.advance(room, state.trade);
@@ -219,11 +234,11 @@ export class OnlineTrades {
   }
 
   /** One that was refused may fit by now: this player's offer, their save or their settings have changed. */
-  private judgePeer(room: Room, repeat = false): void {
+  private judgePeer(room: Room, { repeat = false, anew = false } = {}): void {
     const offer = room.server?.peer.offer;
     if (!offer) return;
     const standing = room.verdicts.get(offer.hash);
-    const judgement = standing?.problems.length === 0 ? standing : this.judge(room, offer);
+    const judgement = !anew && standing?.problems.length === 0 ? standing : this.judge(room, offer);
     room.verdicts.set(offer.hash, judgement);
     const reason = judgement.problems[0]?.text;
     // The room answers each verdict with a state, on which it is judged again.

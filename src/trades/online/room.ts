@@ -9,7 +9,7 @@ import { summary } from "../summary.ts";
 import type { Offered, OnlineTradeEntry } from "./entry.ts";
 import type { OfferProblem, PeerOfferView, TradeRoomView } from "./online-view.ts";
 import type { PeerOffer, TradeRoomState } from "./room-state.ts";
-import type { TradeSession } from "./trade-session.ts";
+import type { Press, TradeSession } from "./trade-session.ts";
 
 /** This player's side of the open room; nothing of it is written down. */
 
@@ -25,7 +25,9 @@ export type Room = {
   mine: (Offered & { confirmed: boolean }) | null;
   /** By the hash of the other's offer. */
   verdicts: Map<string, Judgement>;
-  /** The connection is back, and the offer and verdict may have been lost with it. */
+  /** The player's last, until the room has heard it. */
+  press: Press | null;
+  /** The connection is back, and what was said last may have been lost with it. */
   repeat: boolean;
 };
 

@@ -22,12 +22,15 @@ const REFUSED = new Map([
 
 type Hello = { name: string; game: GameId; launcher: string };
 
+/** Ready, for these two offers, or its undoing. */
+export type Press = { type: "ready" | "unready"; mine?: string; theirs?: string };
+
 type Said =
   | { type: "offer"; pokemon: WirePokemon | null }
   | { type: "verdict"; hash: string; ok: boolean; reason?: string }
-  | { type: "ready"; mine?: string; theirs?: string }
+  | Press
   | { type: "abort"; tradeId: string; reason: string }
-  | { type: "unready" | "leave" };
+  | { type: "leave" };
 
 type Events = {
   room: [];

@@ -35,8 +35,6 @@ export type ShadowtradeEntry = Part & {
   stage: ShadowtradeStage;
   createdAt: number;
   trainerName: string;
-  /** The id of the save's trainer; an earlier launcher's entry lacks it. */
-  saveTrainer?: number;
   /** The story's Shadow ids that the save can take once this one has left. */
   accepts: number[];
   sent: ShadowText & {

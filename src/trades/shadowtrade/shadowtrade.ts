@@ -168,7 +168,6 @@ export class Shadowtrade extends TradeSteps<ShadowtradeEntry, ShadowtradeHistory
       stage: "taking",
       createdAt: Date.now(),
       trainerName: save.model.trainer,
-      saveTrainer: save.model.trainerId,
       accepts: acceptsAfterTaking(save.model, save.ctx, pokemon),
       sent: {
         ...this.copyNow(save.ctx, identity, pokemon)!,

@@ -10,6 +10,8 @@ export type StickOptions = {
   blocks?: boolean;
   /** The feet hang from the root, and only its own animations keep them at the legs. */
   looseFeet?: boolean;
+  /** As Rigify's deforming bones come: every limb hangs from nothing. */
+  looseLimbs?: boolean;
   bigHead?: boolean;
   armsDown?: boolean;
   arms?: keyof typeof ARMS;
@@ -27,10 +29,15 @@ export type StickOptions = {
   stiff?: boolean;
   /** Faces -Z. */
   turned?: boolean;
+  /** Faces +X. */
+  sideways?: boolean;
+  shortToes?: boolean;
   /** Where the feet stand in the file. */
   at?: Place;
   /** How it stands in its file, where not as it was bound. Joints that move no mesh then have no true bind. */
   saved?: "tumbling" | "reaching";
+  /** As Blender writes whom Mixamo rigged: an armature that lies and is small, and binds that know only the scene. */
+  inScene?: boolean;
   /** The mesh's own node is turned, which means nothing where there is a skin. */
   strayMesh?: boolean;
   /** Holds a crossbow in one hand, which has more vertices than all else together. */
@@ -65,6 +72,7 @@ function bonesOf({
   split,
   wings,
   shadow,
+  shortToes,
   armed,
   crouching,
 }: StickOptions): Bone[] {
@@ -108,7 +116,7 @@ function bonesOf({
       [`shin${side}`, [x * 0.09, 0.5, knee]],
       [`foot${side}`, [x * 0.09, 0.09, -0.02], sole],
       [`toes${side}`, [x * 0.09, 0.03, 0.11], sole],
-      ["", [x * 0.09, 0.03, 0.2]],
+      ["", [x * 0.09, 0.03, shortToes ? 0.13 : 0.2]],
     ];
     chain("hips", ...(blocks ? [leg[0]!, leg.at(-1)!] : leg));
     if (wings)
@@ -198,8 +206,10 @@ export const stickJoint = (name: string): string => name.replace(/^[a-z]+/, (par
 /** One animation, "March". */
 export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> {
   const bones = bonesOf(options);
-  const parentOf = ({ name, parent }: Bone) =>
-    options.looseFeet && name.startsWith("foot") ? "root" : parent;
+  function parentOf({ name, parent }: Bone): string {
+    if (options.looseLimbs && /^(thigh|collar|arm).$/.test(name)) return "";
+    return options.looseFeet && name.startsWith("foot") ? "root" : parent;
+  }
   const document = new Document();
   const buffer = document.createBuffer();
   const accessor = (
@@ -209,14 +219,15 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
   const floats = (type: "SCALAR" | "VEC3" | "VEC4" | "MAT4", values: number[]) =>
     accessor(type, Float32Array.from(values));
 
+  const size = options.inScene ? 0.01 : 1;
+  const sized = (world: Matrix4) => world.clone().scale(new Vector3(size, size, size));
+  const lying = options.inScene ? sized(new Matrix4().makeRotationX(Math.PI / 2)) : new Matrix4();
   const localOf = (bone: Bone, world: Map<string, Matrix4>) => {
-    const local = (world.get(parentOf(bone))?.clone().invert() ?? new Matrix4()).multiply(
-      world.get(bone.name)!,
-    );
-    return {
-      translation: new Vector3().setFromMatrixPosition(local).toArray(),
-      rotation: new Quaternion().setFromRotationMatrix(local).toArray(),
-    };
+    const above = world.get(parentOf(bone));
+    const local = (above ? sized(above) : lying.clone()).invert().multiply(sized(world.get(bone.name)!));
+    const [place, turn] = [new Vector3(), new Quaternion()];
+    local.decompose(place, turn, new Vector3());
+    return { translation: place.toArray(), rotation: turn.toArray() };
   };
   const rest = posed(bones);
   const saved = options.saved ? posed(bones, (name) => SAVED[options.saved!][name] ?? 0) : rest;
@@ -224,6 +235,8 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
     .createNode("Armature")
     .setTranslation([...(options.at ?? [0, 0, 0])])
     .setRotation(options.turned ? [0, 1, 0, 0] : [0, 0, 0, 1]);
+  if (options.sideways) armature.setRotation([0, Math.SQRT1_2, 0, Math.SQRT1_2]);
+  if (options.inScene) armature.setMatrix(lying.toArray());
   const skin = document.createSkin();
   const nodes = new Map<string, Node>();
   for (const bone of bones) {
@@ -238,7 +251,7 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
       bones.flatMap((bone) =>
         options.saved && !bone.width
           ? new Matrix4().toArray()
-          : rest.get(bone.name)!.clone().invert().toArray(),
+          : sized(rest.get(bone.name)!).invert().toArray(),
       ),
     ),
   );

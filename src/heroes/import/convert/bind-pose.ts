@@ -8,6 +8,7 @@ import {
   invertAffine,
   type Matrix,
   multiply,
+  placeOf,
   type ReadMatrix,
 } from "../../../turntable/matrices.ts";
 import { length } from "../../../turntable/vectors.ts";
@@ -18,27 +19,51 @@ import { readSkin } from "./skeleton.ts";
 
 /** In radians. What is turned less was only rounded. */
 const ROUNDED = 0.02;
+/** Whoever stretches out both arms is about as wide as tall. */
+const TALLER = 1.2;
 
 /** Some programs write this for the joints that move no mesh. */
 const saysNothing = (bind: ReadMatrix): boolean => identity().every((part, i) => part === bind[i]);
 
-/** Where the joints were, or nothing where each skin is bent nowhere: then its own node may stand anyhow. */
+type Bound = { node: SceneNode; bind: ReadMatrix };
+
+/**
+ * What the joints of a skin were bound in: its own node, or the whole scene, as Blender has it. Only one of the two has
+ * the size that the mesh is drawn in; else it is the one in which the person stands rather than lies.
+ */
+function frameOf(joints: readonly Bound[], frames: readonly Matrix[]): Matrix | undefined {
+  const sizeOf = (matrix: ReadMatrix) => length(axisOf(matrix, 0));
+  const [first] = joints;
+  const drawn = first ? sizeOf(multiply(first.node.world, first.bind)) : 0;
+  const tall = (frame: Matrix) => {
+    const heights = joints.map(({ bind }) => placeOf(multiply(frame, invertAffine(bind)))[1]);
+    return heights.reduce((a, b) => Math.max(a, b)) - heights.reduce((a, b) => Math.min(a, b));
+  };
+  return frames
+    .filter((frame) => drawn > 0.5 * sizeOf(frame) && drawn < 2 * sizeOf(frame))
+    .reduce<Matrix | undefined>(
+      (best, frame) => (best && tall(best) * TALLER > tall(frame) ? best : frame),
+      undefined,
+    );
+}
+
+/** Where the joints were, or nothing where each skin is bent nowhere: then the file's own pose is as good. */
 function boundWorlds(file: Glb, scene: Scene): Map<SceneNode, Matrix> {
   const bound = new Map<SceneNode, Matrix>();
   const skinned = new Map([...scene.values()].map((node) => [node.record.skin, node]));
   skinned.delete(undefined);
+  const [top] = scene.values();
   let isBent = false;
   for (const [skin, { world }] of skinned) {
-    let first: Matrix | undefined;
-    for (const { node, bind } of readSkin(file, skin, scene)) {
-      if (!bind || saysNothing(bind)) continue;
-      const now = multiply(node.world, bind);
-      first ??= now;
-      isBent ||= turnApart(rotationOf(now), rotationOf(first)) > ROUNDED;
-      if (!bound.has(node)) bound.set(node, multiply(world, invertAffine(bind)));
-    }
-    const size = first ? length(axisOf(first, 0)) / length(axisOf(world, 0)) : 1;
-    if (!(size > 0.5 && size < 2)) return new Map();
+    const joints = readSkin(file, skin, scene).flatMap(({ node, bind }) =>
+      bind && !saysNothing(bind) ? { node, bind } : [],
+    );
+    const turns = joints.map(({ node, bind }) => rotationOf(multiply(node.world, bind)));
+    isBent ||= turns.some((turn) => turnApart(turn, turns[0]!) > ROUNDED);
+    const frame = frameOf(joints, [world, top!.world]);
+    if (joints.length && !frame) return new Map();
+    for (const { node, bind } of joints)
+      if (!bound.has(node)) bound.set(node, multiply(frame!, invertAffine(bind)));
   }
   return isBent ? bound : new Map();
 }

@@ -282,6 +282,15 @@ test.each([png, jpeg])(
   },
 );
 
+test("a colour that only the older kind of material names shows", () => {
+  const KHR_materials_pbrSpecularGlossiness = { diffuseFactor: [1, 0.5, 1, 1], diffuseTexture: { index: 0 } };
+  const image = png(8, 8, new Uint8Array(256).fill(255));
+  const extensions = { KHR_materials_pbrSpecularGlossiness };
+  const json = { materials: [{ extensions }], extensionsRequired: Object.keys(extensions) };
+  const { rgba } = parseModel(converted({ image, json }).pkx).textures[0]!;
+  expect([...rgba.subarray(0, 3)]).toEqual([255, 188, 255].map((part) => expect.closeTo(part, -1)));
+});
+
 test("colours painted on a plain mesh show, and are told of where there is a texture", () => {
   const colours = [1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0.2307, 1, 0, 0.2307, 1, 0, 0.2307, 1];
   const small: Small = {

@@ -15,7 +15,7 @@ import { extentOf, type Mesh, type Model, readMesh, type Skinning } from "./mesh
 import { painted } from "./painted.ts";
 import { writeCharacter } from "./scene-writer.ts";
 import { jointPlaces, readJoints } from "./skeleton.ts";
-import { mendedStance, type Stance, stoodUpright } from "./stance.ts";
+import { AWAY, facesAside, mendedStance, type Stance, stoodUpright } from "./stance.ts";
 
 const UNITS_PER_METRE = 10;
 /** About Wes's. */
@@ -67,13 +67,17 @@ export function convert(
   const stance: Stance = {
     bound: true,
     // VRM 0 has everybody face away.
-    turned: "VRM" in recordOf(file.json.extensions),
+    quarters: "VRM" in recordOf(file.json.extensions) ? AWAY : 0,
     moved: [0, 0, 0],
     hung: new Map(),
   };
   let asFound = read(stance);
   if (asFound.before?.size && stoodUpright(asFound.model.skeleton, asFound.mesh, asFound.before)) {
     stance.bound = false;
+    asFound = read(stance);
+  }
+  if (facesAside(asFound.mesh)) {
+    stance.quarters++;
     asFound = read(stance);
   }
   const mended = mendedStance(asFound.model.skeleton, asFound.mesh, stance, turned);

@@ -1,7 +1,7 @@
 /** Each material becomes one texture of the game's, with its colour multiplied in. */
 import { GX, type Picture } from "../../../formats/textures/gx-texture.ts";
 import { asError } from "../../../main/tasks/task-error.ts";
-import { listOf, oneOf, recordOf, textOf } from "../../../rules/values.ts";
+import { type AnyRecord, listOf, oneOf, recordOf, textOf } from "../../../rules/values.ts";
 import { clamp } from "../../../turntable/vectors.ts";
 import { encoded as fromLight, linear } from "../../colours/lab.ts";
 import type { AlphaMode } from "../character.ts";
@@ -25,10 +25,19 @@ const WRAP = new Map<unknown, number>([
 type Surface = { name: string; alphaMode: AlphaMode; doubleSided: boolean; wrapS: number; wrapT: number };
 export type GameMaterial = Surface & { data: Uint8Array; width: number; height: number; format: number };
 
+/** A material's colour and the texture that has it. Older files, such as many of Sketchfab's, say it in an extension. */
+function colourOf({ pbrMetallicRoughness, extensions }: AnyRecord) {
+  const { diffuseFactor, diffuseTexture } = recordOf(
+    recordOf(extensions).KHR_materials_pbrSpecularGlossiness,
+  );
+  const { baseColorFactor, baseColorTexture } = recordOf(pbrMetallicRoughness);
+  return { factor: baseColorFactor ?? diffuseFactor, texture: baseColorTexture ?? diffuseTexture };
+}
+
 function described({ file: { json }, warn }: Model, index: number) {
   const material = recordOf(listOf(json.materials)[index]);
-  const { baseColorFactor, baseColorTexture } = recordOf(material.pbrMetallicRoughness);
-  const { index: named, texCoord } = recordOf(baseColorTexture);
+  const { factor, texture } = colourOf(material);
+  const { index: named, texCoord } = recordOf(texture);
   if (texCoord) warn("A material uses a second set of texture coordinates; the first is used.");
   const { source, sampler } = named === undefined ? recordOf(null) : entry(json.textures, named, "a texture");
   const { wrapS, wrapT } = recordOf(typeof sampler === "number" && listOf(json.samplers)[sampler]);
@@ -42,7 +51,7 @@ function described({ file: { json }, warn }: Model, index: number) {
   return {
     surface,
     image: source === undefined ? undefined : entry(json.images, source, "an image"),
-    factor: numbers(baseColorFactor, [1, 1, 1, 1], "a material's colour").map((part) => clamp(part, 0, 1)),
+    factor: numbers(factor, [1, 1, 1, 1], "a material's colour").map((part) => clamp(part, 0, 1)),
     cutoff: typeof material.alphaCutoff === "number" ? material.alphaCutoff : 0.5,
   };
 }
@@ -78,7 +87,7 @@ function encoded({ surface, factor, cutoff }: Described, picture: Picture): Game
 }
 
 export const isPlain = ({ file: { json } }: Model, index: number): boolean =>
-  recordOf(recordOf(listOf(json.materials)[index]).pbrMetallicRoughness).baseColorTexture === undefined;
+  colourOf(recordOf(listOf(json.materials)[index])).texture === undefined;
 
 /** In the order of `used`; the `painted` ones show every colour. */
 export function readMaterials(

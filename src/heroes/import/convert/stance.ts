@@ -2,7 +2,7 @@
 import type { Triple } from "../../../formats/models/model-data.ts";
 import { placeOf, type ReadMatrix } from "../../../turntable/matrices.ts";
 import { addScaled, scaled } from "../../../turntable/vectors.ts";
-import { centreLine, feetOf, medianOf, most } from "../../pose/body.ts";
+import { centreLine, feetOf, medianOf, most, type Sides } from "../../pose/body.ts";
 import { ancestry, distance } from "../../pose/rest.ts";
 import { rotationOf, turnApart } from "../../pose/turns.ts";
 import type { SceneNode, Standing } from "../gltf/scene.ts";
@@ -12,7 +12,7 @@ import type { Hung, Skeleton } from "./skeleton.ts";
 export type Stance = Standing & {
   /** As the mesh was bound, not as the file's nodes stand. */
   bound: boolean;
-  /** Feet that hang from no leg, and the joints whose bones end at them. */
+  /** Feet that hang from no leg, with the joints whose bones end at them, and limbs that hang from nothing. */
   hung: Hung;
 };
 
@@ -27,6 +27,32 @@ const TRUNK = 0.25;
 /** A character that stands further off its place is moved there. To the sides a sword or a tail counts too. */
 const ASIDE: Triple = [0.1, 0.01, 0.1];
 
+/** In quarter turns. */
+export const AWAY = 2;
+/** In shares of the height: how near to its mirrored place a joint's partner is. */
+const PARTNER = 0.03;
+/** Of the joints of somebody who is seen from the front, and of one who is seen from the side. */
+const MIRRORED = { front: 0.4, side: 0.1 };
+
+/** Whether a person looks to the side: then their limbs are mirrored from the front to the back. */
+export function facesAside({ middle, positions }: Mesh): boolean {
+  const places = middle.filter((place) => place !== null);
+  const near = extentOf(positions).height * PARTNER;
+  const mirrored = (axis: 0 | 2): number => {
+    const centre = medianOf(places.map((place) => place[axis]));
+    const paired = places.filter((place) => {
+      const partner = place.with(axis, 2 * centre - place[axis]) as Triple;
+      return distance(place, partner) > near && places.some((other) => distance(other, partner) < near);
+    });
+    return paired.length / places.length;
+  };
+  return mirrored(2) > MIRRORED.front && mirrored(0) < MIRRORED.side;
+}
+
+/** The joint of the highest skin, which is the head's or a hat's. */
+const highest = (middle: Mesh["middle"]): number =>
+  most([...middle.keys()], (joint) => middle[joint]?.[1] ?? -Infinity);
+
 /**
  * Whether a person who was put as bound stood upright before too, when their joints were as `before` says. Then the
  * file's pose is kept, for it may be better made: with the arms down and closed hands.
@@ -37,9 +63,8 @@ export function stoodUpright(
   before: ReadonlyMap<SceneNode, ReadMatrix>,
 ): boolean {
   const parent = joints.map((joint) => joint.parent);
-  const head = most([...joints.keys()], (joint) => middle[joint]?.[1] ?? -Infinity);
   const { height } = extentOf(positions);
-  return [...feetOf({ parent, middle }), head]
+  return [...feetOf({ parent, middle }), highest(middle)]
     .flatMap((joint) => ancestry({ parent }, joint))
     .every((joint) => {
       const { node } = joints[joint]!;
@@ -58,7 +83,7 @@ export function stoodUpright(
 export function mendedStance(
   { joints }: Skeleton,
   { middle, positions }: Mesh,
-  { turned, bound }: Stance,
+  { quarters, bound }: Stance,
   isWrong = false,
 ): Stance | null {
   const parent = joints.map((joint) => joint.parent);
@@ -83,15 +108,28 @@ export function mendedStance(
     const [leg] = legs.sort((a, b) => away(a) - away(b));
     if (leg !== undefined) hung.set(joints[ankle]!.node.index, joints[leg]!.node.index);
   }
+  const [right, left] = above as Sides<number[]>;
+  if (!right.some((joint) => left.includes(joint))) {
+    const toHead = ancestry({ parent }, highest(middle)).reverse();
+    const back = toHead.filter((joint) => middle[joint]);
+    for (const [joint, { node }] of joints.entries()) {
+      // On the floor lies what moves no limb: Blender gives vertices without weights a joint there.
+      if (parent[joint]! >= 0 || joint === toHead[0] || isAnkle(joint)) continue;
+      const carrier = back.findLast((one) => place[one]![1] <= place[joint]![1]) ?? back[0]!;
+      hung.set(node.index, joints[carrier]!.node.index);
+    }
+  }
 
-  /** How far before its joint the foot lies, by the joint or the skin that is furthest off. Nobody's knee tells. */
-  const ahead = (foot: number): number =>
-    [...(isAnkle(foot) ? joints.keys() : [])]
-      .filter((joint) => ancestry({ parent }, joint).includes(foot))
+  /** How far before the ankle the foot lies, by the joint or the skin that is furthest off. Nobody's knee tells. */
+  const ahead = (side: 0 | 1): number => {
+    const ankle = above[side]!.findLast((joint) => isAnkle(joint) && !above[1 - side]!.includes(joint)) ?? -1;
+    return [...joints.keys()]
+      .filter((joint) => ancestry({ parent }, joint).includes(ankle))
       .flatMap((joint) => [place[joint]!, middle[joint] ?? place[joint]!])
-      .map(([, , z]) => z - place[foot]![2])
+      .map(([, , z]) => z - place[ankle]![2])
       .reduce((far, z) => (Math.abs(z) > Math.abs(far) ? z : far), 0);
-  const away = (!turned && ahead(feet[0]) + ahead(feet[1]) < -height * BEHIND) !== isWrong;
+  };
+  const away = (quarters !== AWAY && ahead(0) + ahead(1) < -height * BEHIND) !== isWrong;
   const centre = centreLine(middle);
   const trunk = Array.from({ length: positions.length / 3 }, (_, i) => i * 3).filter(
     (at) => Math.abs(positions[at]! - centre) < height * TRUNK,
@@ -99,5 +137,7 @@ export function mendedStance(
   const stands: Triple = [centre, ground, medianOf(trunk.map((at) => positions[at + 2]!))];
   const [x, y, z] = stands.map((off, axis) => (Math.abs(off) > height * ASIDE[axis]! ? -off : 0)) as Triple;
   const moved: Triple = away ? [-x, y, -z] : [x, y, z];
-  return hung.size || away || moved.some(Boolean) ? { hung, turned: turned !== away, moved, bound } : null;
+  return hung.size || away || moved.some(Boolean)
+    ? { hung, quarters: quarters + (away ? AWAY : 0), moved, bound }
+    : null;
 }

@@ -8,8 +8,8 @@ export const GLB_HEAD = 20;
 const FIRST_CHUNK = 12;
 const JSON_CHUNK = 0x4e4f534a;
 const BIN_CHUNK = 0x004e4942;
-/** A model is whole without these: they only change how it is lit, and where its textures lie. */
-const HARMLESS = ["KHR_materials_unlit", "KHR_texture_transform"];
+/** A model is whole without these: they change how it is lit, and where its textures lie. */
+const HARMLESS = ["KHR_materials_unlit", "KHR_materials_pbrSpecularGlossiness", "KHR_texture_transform"];
 /** Kinds of pictures. */
 const PICTURES = ["EXT_texture_webp", "EXT_texture_avif", "KHR_texture_basisu"];
 /** Many entries may name the same bytes, so the file's size alone doesn't bound what is read from it. */

@@ -61,13 +61,16 @@ function rootsOf({ scenes, scene = 0, nodes }: AnyRecord): readonly unknown[] {
   return [...listOf(nodes).keys()].filter((index) => !children.has(index));
 }
 
-/** Where a whole scene is put: turned to face the other way, then moved. */
-export type Standing = { turned: boolean; moved: Triple };
+/** Where a whole scene is put: turned to the left by so many quarters, then moved. */
+export type Standing = { quarters: number; moved: Triple };
 
 /** Above all others. */
-function standingNode({ turned, moved }: Standing): SceneNode {
-  const side = turned ? -1 : 1;
-  const place = [side, 0, 0, 0, 0, 1, 0, 0, 0, 0, side, 0, ...moved, 1];
+function standingNode({ quarters, moved }: Standing): SceneNode {
+  const [sin, cos] = [
+    Math.round(Math.sin((quarters * Math.PI) / 2)),
+    Math.round(Math.cos((quarters * Math.PI) / 2)),
+  ];
+  const place = [cos, 0, -sin, 0, 0, 1, 0, 0, sin, 0, cos, 0, ...moved, 1];
   return { index: -1, record: {}, parent: undefined, local: place, world: place, pose: poseOf(place) };
 }
 

@@ -6,6 +6,7 @@ import { attempt, readText } from "../../../main/files/files.ts";
 import { dataFolder } from "../../../main/folders.ts";
 import { log } from "../../../main/logs/log.ts";
 import { asError } from "../../../main/tasks/task-error.ts";
+import { taskProgress } from "../../../main/tasks/task-slots.ts";
 import { playFolder } from "../../../play/run.ts";
 import { presenceOf } from "../../../saves/presence.ts";
 import { type GameId, ids } from "../../../settings/games.ts";
@@ -35,7 +36,7 @@ function filesOf(id: string) {
 /** The folder of the character's files for a game; null, with the reason logged, where there is none to be had. */
 export async function makeImportedHero(
   rom: string,
-  { id, roles }: Pick<ImportedHero, "id" | "roles">,
+  { id, roles, label }: Pick<ImportedHero, "id" | "roles" | "label">,
   game: GameId,
 ): Promise<string | null> {
   let files: ReturnType<typeof filesOf>;
@@ -48,9 +49,10 @@ export async function makeImportedHero(
   const job = { rom, game, roles, root: join(files.game, game), data: dataFolder(), id };
   const besides = JSON.stringify([id, roles, files.stamp]);
   try {
-    return await knownFolder({ ...job, besides, name: `character-${game}` }, () =>
-      importer.ask("storyFolder", job),
-    );
+    return await knownFolder({ ...job, besides, name: `character-${game}` }, () => {
+      taskProgress(`Preparing ${label}…`);
+      return importer.ask("storyFolder", job);
+    });
   } catch (error) {
     log(
       `The imported character couldn't be made for the story (${asError(error).message}); it plays as the save's own hero.`,

@@ -137,7 +137,7 @@ const roomUnderWay = (room: RoomState, code: TemplateResult) =>
     ${code}
     ${pressButton({ label: copied ? "Copied!" : "Copy", style: "small", onPress: () => copyCode(room.code) })}
     ${room.hosting ? pressButton({ label: "Close", style: "small", onPress: closeRoom }) : nothing}
-    <p class="online-aside" role="status">${roomDetail(room)}</p>
+    <p class="online-aside ${room.lost ? "lost" : ""}" role="status">${roomDetail(room)}</p>
   </div>`;
 
 function hostCard(state: OnlineState, room: RoomState | null): TemplateResult {

@@ -6,6 +6,7 @@ import { openDialog } from "../../../page/dialogs.ts";
 import { errorText } from "../../../page/errors.ts";
 import { showError } from "../../../page/message-bar.ts";
 import { askBeforeLosing } from "../../../page/parts/ask-before-losing.ts";
+import { takeTyped } from "../../../page/parts/in-hand.ts";
 import { closeList } from "../../../page/parts/list-field.ts";
 import { closeButton, drawingOnce, madeDialog } from "../../../page/parts/made-dialog.ts";
 import type { EditSaved } from "../../../saves/editor/edit-save.ts";
@@ -31,8 +32,10 @@ const changed = ({ opened, values }: Session): boolean =>
 /** Keeps the editor open, and asks, where leaving it would lose changes. */
 function keepChanges(event: Event, leave?: () => void): void {
   const editor = session;
+  if (!editor?.root.open) return;
+  takeTyped();
   // Once Save is pressed they are on their way.
-  if (!editor?.root.open || editor.saving || !changed(editor)) return;
+  if (editor.saving || !changed(editor)) return;
   event.preventDefault();
   askBeforeLosing({
     id: "pokemon-editor-drop",

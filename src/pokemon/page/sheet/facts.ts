@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { current } from "../../../page/record.ts";
 import { genderOf, hiddenPower } from "../../../rules/team-sets.ts";
 import { laterOffers, type SpeciesFacts } from "../../../teams/battle-data/offers.ts";
-import { itemOf, moveOf, teamData } from "../../../teams/page/team-data.ts";
+import { itemOf, moveName, moveOf, teamData } from "../../../teams/page/team-data.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
 
 export const MOST_IVS = 186;
@@ -43,7 +43,7 @@ export function moveFacts({ id, dataId, pp, ppUps }: TradeSummary["moves"][numbe
   const move = moveOf(dataId || id);
   return {
     move,
-    name: move?.name ?? `Move #${id}`,
+    name: moveName(dataId || id) ?? `Move #${id}`,
     type: move?.type ?? "?",
     // A power of 1 only says that it is worked out in use.
     power: move && move.power > 1 ? move.power : 0,

@@ -40,9 +40,9 @@ const readyPill = (ready?: boolean) =>
   html`<span class="badge ${ready ? "good" : ""}">${ready ? "Ready ✓" : "Not ready"}</span>`;
 
 function ownCard(room: TradeRoomView, scale: number): TemplateResult {
-  const { you, game } = room;
+  const { you, game, connection } = room;
   return offerCard({
-    presence: "here",
+    presence: connection === "connected" ? "here" : "away",
     name: you?.name ? `You · ${you.name}` : "You",
     tag: gameLabel(game),
     ready: you?.ready,
@@ -83,7 +83,7 @@ function theirCard(room: TradeRoomView, scale: number): TemplateResult {
   const peer = room.peer?.here ? room.peer : null;
   const into = peer?.offer?.evolvesInto;
   return offerCard({
-    presence: peer ? (peer.present ? "here" : "away") : "none",
+    presence: peer ? (peer.present && room.connection === "connected" ? "here" : "away") : "none",
     name: peer ? peer.name || "The other player" : "Waiting for a player",
     tag: peer?.game ? gameLabel(peer.game) : null,
     ready: peer?.ready,

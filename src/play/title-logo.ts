@@ -33,7 +33,7 @@ export function readLogo(game: GameId, rom: string, { packFolder }: LogoOptions 
 }
 
 /** Another disc, language or pack logo gives another key, so a kept logo is never an old one. */
-function cacheKey(game: GameId, rom: string, language = "en", packFolder?: PackFolder): string {
+export function logoKey(game: GameId, rom: string, language = "en", packFolder?: PackFolder): string {
   const { size, mtimeMs } = statSync(rom);
   const own = packLogoFile(packFolder);
   const ownTime = (own && statSync(own, { throwIfNoEntry: false })?.mtimeMs) ?? null;
@@ -53,7 +53,7 @@ export async function cachedLogo(
   rom: string,
   options: LogoOptions = {},
 ): Promise<CachedLogo> {
-  const key = cacheKey(game, rom, options.language, options.packFolder);
+  const key = logoKey(game, rom, options.language, options.packFolder);
   const file = join(folder, `${key}.png`);
   const record = join(folder, `${key}.json`);
   if (existsSync(file)) return { file, hdNames: keptNames(record) };

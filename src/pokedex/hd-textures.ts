@@ -62,17 +62,17 @@ export async function withHdSprites(
 ): Promise<readonly DiscEntry[]> {
   const index = pokedexTextureIndex(true);
   if (!index.size) return entries;
-  const { textures } = await discPokedex(rom);
+  const { sprites } = await discPokedex(rom);
   const giveWay = givingWay();
   const linked: DiscEntry[] = [];
   for (const entry of entries) {
     await giveWay();
-    const { body, shiny } = textures.get(entry.national) ?? {};
+    const { body, shiny } = sprites.get(entry.national) ?? {};
     const link = `${TEXTURE_SCHEME}://sprite/${entry.national}`;
     linked.push({
       ...entry,
-      sprite: (await findReplacement(index, body)) ? link : entry.sprite,
-      spriteShiny: (await findReplacement(index, shiny)) ? `${link}/shiny` : entry.spriteShiny,
+      sprite: (await findReplacement(index, body?.texture())) ? link : entry.sprite,
+      spriteShiny: (await findReplacement(index, shiny?.texture())) ? `${link}/shiny` : entry.spriteShiny,
     });
   }
   return linked;

@@ -19,8 +19,9 @@ const fileBytes = (file: string) => readFile(file).catch(() => null);
 
 /** A link goes on working when its HD image is gone: it then gives the disc's sprite. */
 async function spriteBytes(national: number, shiny: boolean): Promise<Uint8Array | null> {
-  const { entries, textures } = await discPokedex(chosenDisc());
-  const hd = await findReplacement(pokedexTextureIndex(), textures.get(national)?.[shiny ? "shiny" : "body"]);
+  const { entries, sprites } = await discPokedex(chosenDisc());
+  const sprite = sprites.get(national)?.[shiny ? "shiny" : "body"];
+  const hd = await findReplacement(pokedexTextureIndex(), sprite?.texture());
   const entry = entries.find((one) => one.national === national);
   return (hd && (await fileBytes(hd.file))) ?? listImageBytes(shiny ? entry?.spriteShiny : entry?.sprite);
 }

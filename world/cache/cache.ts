@@ -51,7 +51,7 @@ function removeOlder(name: string): void {
 export async function madeOnce(
   name: string,
   print: string,
-  make: (folder: string) => Promise<void>,
+  make: (folder: string) => Promise<unknown>,
 ): Promise<string> {
   const made = join(cacheFolder(), `${name}@${print}`);
   const lock = `${made}.lock`;

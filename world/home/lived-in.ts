@@ -4,11 +4,13 @@ import {
   existsSync,
   linkSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { basename, dirname, join, relative } from "node:path";
+import { basename, dirname, extname, join, relative } from "node:path";
+import { cachedLogo, logoKey } from "../../src/play/title-logo.ts";
 import { isRecord } from "../../src/rules/values.ts";
 import type { GameId } from "../../src/settings/games.ts";
 import { madeOnce, runApart } from "../cache/cache.ts";
@@ -76,6 +78,17 @@ async function makeDollPictures(): Promise<string> {
   );
 }
 
+/** Each game's logo, which the launcher finds again by where the disc lies. */
+async function putLogos({ data, discs }: Places): Promise<void> {
+  for (const game of GAMES) {
+    const disc = await fullDisc(game);
+    const print = fingerprint([join(ROOT, "src/play/title-logo.ts")], [basename(dirname(disc))]);
+    const made = await madeOnce(`logo-${game}`, print, (folder) => cachedLogo(folder, game, disc));
+    const name = join(data, "title-logos", logoKey(game, discs[game]));
+    for (const file of readdirSync(made)) cpSync(join(made, file), name + extname(file));
+  }
+}
+
 let played: Promise<string[]> | undefined;
 
 /** Makes what each game's first play leaves in the data folder: it costs more than all the rest of most tests. */
@@ -113,7 +126,7 @@ type Choices = {
   game?: GameId;
   settings?: Preferences;
   preferences?: Preferences;
-  /** Leaves the heroes' models and the doll's pictures for the launcher to make, as before a game's first play. */
+  /** Leaves the heroes' models, the logos and the doll's pictures for the launcher to make, as before a game's first play. */
   firstPlay?: boolean;
 };
 
@@ -136,8 +149,10 @@ export async function livedInWorld(
   if (!had.length) for (const seen of [places.home, join(places.data, "replays")]) browse(seen);
   writeFileSync(list, JSON.stringify([...all.keys()]));
   await putFullDiscs(places);
-  if (!firstPlay)
+  if (!firstPlay) {
     for (const left of await prepareFirstPlays()) cpSync(left, places.data, { recursive: true });
+    await putLogos(places);
+  }
   const port = join(folder, "port");
   rmSync(port, { recursive: true, force: true });
   cpSync(join(games, "port"), port, { recursive: true });

@@ -6,6 +6,8 @@ export type ArchiveEntry = {
   id: number;
   name: string;
   type: number;
+  /** As they lie in the archive, packed or not. */
+  stored: Uint8Array;
   /**
    * The entry's bytes, unpacked anew at each call. An entry that isn't packed gives a view of the archive's own
    * bytes: copy it to keep or change it.
@@ -31,14 +33,13 @@ export function entries(archive: Uint8Array): ArchiveEntry[] {
     const offset = u32(archive, record + 0x04);
     const packed = u32(archive, record + 0x0c) >= PACKED;
     const size = u32(archive, record + (packed ? 0x14 : 0x08));
+    const stored = archive.subarray(offset, offset + size);
     found.push({
       id: u32(archive, record),
       type: u32(archive, record + 0x20),
       name: zeroEnded(archive, u32(archive, record + 0x24), LONGEST_NAME),
-      data() {
-        const stored = archive.subarray(offset, offset + size);
-        return packed ? lzss(stored) : stored;
-      },
+      stored,
+      data: () => (packed ? lzss(stored) : stored),
     });
   }
   return found;

@@ -21,8 +21,12 @@ const UNOWN_SPRITE = "body201a";
 /** They are packed while the player scrolls, and none is kept on disk. */
 const QUICKEST = 1;
 
-/** `file` is the sprite as the disc has it. Few are ever looked at, so it is decoded only by `png`. */
-export type Sprite = { name: string; file: Uint8Array; disc: DiscTexture; png(): Uint8Array | null };
+/** Few are ever looked at, so a sprite is unpacked only when it is asked for. */
+export type Sprite = Pick<ArchiveEntry, "name" | "stored"> & {
+  /** The same one on every ask: what is known of its HD image is kept with it. */
+  texture(): DiscTexture | null;
+  png(): Uint8Array | null;
+};
 export type SpriteLookup = (id: number | null, name?: string | null) => Sprite | null;
 
 const threeDigits = (id: number): string => String(id).padStart(3, "0");
@@ -37,9 +41,20 @@ function entryLookup(archive: Uint8Array) {
 
 const pictureOf = (entry: ArchiveEntry | undefined) => (entry ? decodeStandalone(entry.data()) : null);
 
-function spritePng(file: Uint8Array): Buffer | null {
-  const picture = decodeStandalone(file);
-  return picture && asPng(picture, QUICKEST);
+function spriteOf(entry: ArchiveEntry): Sprite {
+  let texture: DiscTexture | null = null;
+  return {
+    name: entry.name,
+    stored: entry.stored,
+    texture() {
+      texture ??= standaloneTexture(entry.data())?.disc ?? null;
+      return texture;
+    },
+    png() {
+      const picture = pictureOf(entry);
+      return picture && asPng(picture, QUICKEST);
+    },
+  };
 }
 
 /** A lookup of the body sprites by entry id, else by entry name. It needs the disc no longer. */
@@ -47,10 +62,7 @@ export function spritesOf(disc: Disc): SpriteLookup {
   const find = entryLookup(disc.file("poke_body.fsys"));
   return (id, name) => {
     const entry = find(id, name);
-    if (!entry) return null;
-    const file = entry.data();
-    const texture = standaloneTexture(file);
-    return texture && { name: entry.name, file, disc: texture.disc, png: () => spritePng(file) };
+    return entry ? spriteOf(entry) : null;
   };
 }
 

@@ -26,7 +26,7 @@ const folder = mkdtempSync(join(tmpdir(), "pokedex-discs-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 test.each(["colosseum", "xd"] as const)("reads every Pokémon of %s's disc", async (game) => {
-  const { entries, textures } = await readPokedex(discs[game]);
+  const { entries, sprites } = await readPokedex(discs[game]);
   expect(entries.map(({ id, national }) => [id, national])).toEqual(
     speciesIn(game).map(({ id, national }) => [id, national]),
   );
@@ -41,7 +41,7 @@ test.each(["colosseum", "xd"] as const)("reads every Pokémon of %s's disc", asy
   });
   expect(entries[251]).toMatchObject({ name: "Treecko", types: ["Grass"], evolutions: [253] });
   expect(entries.filter((entry) => !entry.sprite || !entry.spriteShiny || !entry.forms.length)).toEqual([]);
-  expect(textures.get(201)?.shiny).toBeDefined();
+  expect(sprites.get(201)?.shiny?.texture()).toBeTruthy();
   expect(entries[200]?.forms).toHaveLength(56);
   expect(entries[385]?.forms).toHaveLength(game === "xd" ? 8 : 2);
   expect(entries[game === "xd" ? 132 : 195]?.status.note).toBe(

@@ -6,7 +6,6 @@ import { isXd } from "../../formats/disc/game-tables.ts";
 import { modelStems } from "../../formats/disc/model-archives.ts";
 import { readSpeciesTable, type SpeciesRow } from "../../formats/disc/species-table.ts";
 import { bodySprite, type Sprite, shinySprite, spritesOf } from "../../formats/disc/sprites.ts";
-import type { DiscTexture } from "../../formats/textures/gx-texture.ts";
 import { TYPE_NAMES } from "../../generations/numbering.ts";
 import { givingWay } from "../../main/tasks/give-way.ts";
 import { describeBytes } from "../../rules/evolution-ways.ts";
@@ -19,8 +18,8 @@ import { colosseumSources, xdSources } from "./sources.ts";
 export type DiscPokedex = {
   /** By National number. */
   entries: DiscEntry[];
-  /** What the HD images of the sprites are found by, by National number. */
-  textures: Map<number, { body?: DiscTexture; shiny?: DiscTexture }>;
+  /** By National number. */
+  sprites: Map<number, { body: Sprite | null; shiny: Sprite | null }>;
 };
 
 const INCHES_IN_DECIMETRE = 3.937;
@@ -35,7 +34,8 @@ function sizeOf({ height, weight }: SpeciesRow, xd: boolean) {
   };
 }
 
-const linkOf = (sprite: Sprite | null): string | null => sprite && onDemandImageUrl(sprite.file, sprite.png);
+const linkOf = (sprite: Sprite | null): string | null =>
+  sprite && onDemandImageUrl(sprite.stored, sprite.png);
 
 async function readOpenDisc(disc: Disc): Promise<DiscPokedex> {
   const giveWay = givingWay();
@@ -47,16 +47,16 @@ async function readOpenDisc(disc: Disc): Promise<DiscPokedex> {
   const statusOf = classify(rows, xd ? xdSources(disc, data) : colosseumSources(data));
   const stemOf = modelStems(disc);
   await giveWay();
-  const sprites = spritesOf(disc);
+  const lookup = spritesOf(disc);
   const nationals = new Map(rows.map(({ id, national }) => [id, national]));
-  const read: DiscPokedex = { entries: [], textures: new Map() };
+  const read: DiscPokedex = { entries: [], sprites: new Map() };
   for (const row of rows) {
     await giveWay();
     const { id, national, name, abilities, catchRate, stats } = row;
-    const body = bodySprite(sprites, row, xd);
-    const shiny = shinySprite(sprites, body);
+    const body = bodySprite(lookup, row, xd);
+    const shiny = shinySprite(lookup, body);
     const evolutions = row.evolutions.filter(({ into }) => nationals.has(into));
-    read.textures.set(national, { body: body?.disc, shiny: shiny?.disc });
+    read.sprites.set(national, { body, shiny });
     read.entries.push({
       id,
       national,

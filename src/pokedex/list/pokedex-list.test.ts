@@ -168,7 +168,7 @@ test("the player's own models take the place of the disc's, with their forms aft
 
 test("HD images stand in for sprites and textures, and a link outlives its image", async () => {
   const plain = (await listWith()).species[0]!;
-  const sprite = (await discPokedex(discs.colosseum)).textures.get(1)!.body!;
+  const sprite = (await discPokedex(discs.colosseum)).sprites.get(1)!.body!.texture()!;
   const texture = parseModel(pkxIn(discs.colosseum, "pkx_bulbasaur.fsys")).textures[0]!.disc;
   put({
     [`custom-textures/${(await textureNames(sprite))[0]}.png`]: picture(2),

@@ -36,6 +36,7 @@ import { tradeRequests } from "../trades/trade-requests.ts";
 import type { Handlers } from "./channels.ts";
 import { coreRequests } from "./core-requests.ts";
 import { preferenceRequests } from "./preference-requests.ts";
+import { readAhead } from "./read-ahead.ts";
 import { state } from "./state.ts";
 
 /** Every answer the launcher has for its page. */
@@ -44,6 +45,7 @@ export const handlers: Handlers = {
     await wakeDrives(discFiles(), () => broadcast("settings-changed"));
     // A look at a Mac's tools takes seconds, and tells the page when it has found something new.
     checkTools(false).catch(({ message }: Error) => log(message));
+    readAhead();
     return state();
   },
   ...toolRequests({ state }),

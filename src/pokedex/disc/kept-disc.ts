@@ -1,4 +1,4 @@
-/** What the run keeps of a disc: the last disc's Pokémon, and the last model. */
+/** What the run keeps of a disc: the discs' Pokémon, and the last model. */
 import { withDisc } from "../../formats/disc/disc.ts";
 import { isXd } from "../../formats/disc/game-tables.ts";
 import { imageStamp } from "../../formats/disc/image-file.ts";
@@ -8,18 +8,18 @@ import type { DiscEntry } from "../entries.ts";
 import { SHINY_FILTER } from "./disc-forms.ts";
 import { type DiscPokedex, readPokedex } from "./read-pokedex.ts";
 
-let keptList: { stamp: string; read: DiscPokedex } | null = null;
 let keptModel: { stamp: string; archive: string; pkx: Uint8Array } | null = null;
-const reading = new Map<string, Promise<DiscPokedex>>();
+/** By its image. Whoever plays both games, or XD with later generations, asks for both discs in turns. */
+const lists = new Map<string, { stamp: string; read: Promise<DiscPokedex> }>();
 
 /** The same objects on every ask: HD names are kept with the textures. Copy an entry before changing it. */
-export async function discPokedex(rom: string): Promise<DiscPokedex> {
+export function discPokedex(rom: string): Promise<DiscPokedex> {
   const stamp = imageStamp(rom);
-  if (keptList?.stamp === stamp) return keptList.read;
-  const underWay = reading.get(stamp) ?? readPokedex(rom).finally(() => reading.delete(stamp));
-  reading.set(stamp, underWay);
-  const read = await underWay;
-  keptList = { stamp, read };
+  const known = lists.get(rom);
+  if (known?.stamp === stamp) return known.read;
+  const read = readPokedex(rom);
+  lists.set(rom, { stamp, read });
+  read.catch(() => lists.get(rom)?.read === read && lists.delete(rom));
   return read;
 }
 

@@ -38,7 +38,8 @@ export function cardHere(source: string, computer: Computer = HERE): string {
   const recorded = source.slice(0, parts.slice(0, at + 1).join("/").length);
   const own = portDataDirectory(computer);
   // One player's home may have two names, by a link. The portable folder may have been copied.
-  const isAnother = existsSync(recorded) && pathKey(realPath(recorded)) !== pathKey(realPath(own));
+  const isAnother =
+    recorded !== own && existsSync(recorded) && pathKey(realPath(recorded)) !== pathKey(realPath(own));
   if (at < 0 || (isAnother && !root(computer.env, computer.platform))) return source;
   return join(own, ...parts.slice(at + 1));
 }

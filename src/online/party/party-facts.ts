@@ -13,6 +13,7 @@ import { generationDex } from "../../teams/battle-data/generation-dex.ts";
 import { laterNames } from "../../teams/battle-data/later-offer.ts";
 import {
   type BattleData,
+  type LaterNames,
   laterOffers,
   type Named,
   type Offer,
@@ -71,8 +72,11 @@ export function partyNames(): Names {
     return data ? [data, ...laterOffers(data).reverse()] : [];
   };
   // XD alone has none of the later generations' own.
-  const later = (list: "species" | "moves" | "items", id: number) =>
-    laterNames()[list].find((one) => one.id === id)?.name;
+  let names: LaterNames | undefined;
+  const later = (list: keyof LaterNames, id: number) => {
+    names ??= laterNames();
+    return names[list].find((one) => one.id === id)?.name;
+  };
   const named = (list: "moves" | "items") => (id: number) =>
     sources()
       .flatMap((source): Named[] => source[list])

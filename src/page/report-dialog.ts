@@ -153,7 +153,8 @@ async function dismissed(): Promise<void> {
   const offer = reportOffer;
   reportOffer = null;
   // An offer that came by itself and went unanswered takes nothing from it.
-  if (offer?.kind === "manual" || (!reportSent && note().value)) draft = reportSent ? "" : note().value;
+  const written = reportSent ? "" : note().value;
+  if (written || offer?.kind === "manual") draft = written;
   if (!offer || reportSent) return;
   const never = element<HTMLInputElement>("report-never").checked && offer.kind !== "manual";
   await teko.dismissReport({ id: offer.id, never });

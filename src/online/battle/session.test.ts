@@ -77,6 +77,19 @@ async function singleBattle(bobs: Partial<SessionOptions> = {}) {
   return { server, ann, bob, code, hosts: await ann.run(), joiners: await bob.run() };
 }
 
+/** Ann's game has ended already. Both hear the same of it, each once. */
+async function bobSeesItsEnd(
+  { ann, bob, joiners }: Awaited<ReturnType<typeof singleBattle>>,
+  annsEvening: Promise<void>,
+): Promise<void> {
+  joiners.say("end 1");
+  await joiners.quit();
+  expect(await bob.session.again()).toBe(false);
+  bob.session.close();
+  await annsEvening;
+  expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
+}
+
 test("nothing a stranger sends becomes a line of its own", async () => {
   const players = [
     { name: "A\nleft\u2028\0x", party: [1, "2\nclose", 3, 4, 5, 6, 7], members: [[1, "\nquit"]] },
@@ -205,7 +218,8 @@ test.each([["cut"], ["silence"]] as const)(
 );
 
 test("a player who was away as the other one saw the end still gets the last turn, and the result", async () => {
-  const { server, ann, bob, code, hosts, joiners } = await singleBattle();
+  const battle = await singleBattle();
+  const { server, ann, code, hosts, joiners } = battle;
   const mend = server.fail(/key=/, "lose");
   server.cut(/join/);
   await expect.poll(() => hosts.heard().at(-1)).toBe("lost");
@@ -215,18 +229,14 @@ test("a player who was away as the other one saw the end still gets the last tur
   await expect.poll(() => server.battles.rooms.get(code)?.seats[0]?.result).toBeDefined();
   mend();
   await expect.poll(() => joiners.heard().at(-1)).toBe("act 1");
-  joiners.say("end 1");
-  await joiners.quit();
-  expect(await bob.session.again()).toBe(false);
-  bob.session.close();
-  await annsEvening;
-  expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
+  await bobSeesItsEnd(battle, annsEvening);
 });
 
 test.each([["hears it, and the room is left at once"], ["had lost the connection without anyone's notice"]])(
   "a last turn reaches a player who %s",
   async (how) => {
-    const { server, ann, bob, hosts, joiners } = await singleBattle(QUICK);
+    const battle = await singleBattle(QUICK);
+    const { server, ann, hosts, joiners } = battle;
     joiners.say("act 2");
     await expect.poll(() => hosts.heard().at(-1)).toBe("act 2");
     if (how.startsWith("had")) server.silence(/join/);
@@ -235,12 +245,7 @@ test.each([["hears it, and the room is left at once"], ["had lost the connection
     const annsEvening = ann.session.again().then(() => ann.session.close());
     if (how.startsWith("hears")) await annsEvening;
     await expect.poll(() => joiners.heard().at(-1)).toBe("act 1");
-    joiners.say("end 1");
-    await joiners.quit();
-    expect(await bob.session.again()).toBe(false);
-    bob.session.close();
-    await annsEvening;
-    expect([ann.ends, bob.ends]).toEqual(Array(2).fill([{ reason: "over", winner: 1 }]));
+    await bobSeesItsEnd(battle, annsEvening);
   },
 );
 

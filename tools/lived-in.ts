@@ -23,7 +23,7 @@ const world = await livedInWorld(folder, { firstPlay: true }).catch((error: Erro
   process.exit(NO_WORLD);
 });
 console.log(
-  `No release of the games is pinned yet, so the launcher opens in a generated world, kept in ${folder} (npm start -- --real opens it on this computer's own folders). Its games have no window: press Stop to end one.`,
+  `No release of the games is pinned yet, so the launcher opens in a generated world, kept in ${folder} (npm start -- --real opens it on this computer's own folders). Its games have no window: press Stop game to end one.`,
 );
 try {
   if (hasDisplay()) process.exitCode = await launchIn(world);

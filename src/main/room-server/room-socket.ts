@@ -195,8 +195,8 @@ export class RoomSocket {
       const way = this.listeners.wayBack?.(CUT);
       if (!way) break;
       if (!lasts() || (this.isOpen && performance.now() < giveUp)) continue;
-      giveUp = performance.now() + this.patience.ping;
       await this.open(way.path, way.hello).catch(() => {});
+      giveUp = performance.now() + this.patience.ping;
     }
     if (this.away === away) this.end(CUT, "");
   }

@@ -18,7 +18,9 @@ export default defineConfig({
           name: "modules",
           include: tests,
           exclude: [inWindow],
-          setupFiles: ["world/alone.ts"],
+          // A process for each file would take a third longer for all.
+          isolate: false,
+          setupFiles: ["world/fresh.ts"],
           testTimeout: 60_000 * (Number(process.env.DAMAGE_ROUNDS) || 1),
           expect,
           hookTimeout: 60_000,

@@ -8,6 +8,7 @@ import {
   activeGame,
   binaryOf,
   changeConfig,
+  changeGame,
   config,
   gameFieldOptions,
   gameName,
@@ -76,9 +77,7 @@ export async function chooseTeamDisc(sender: Sender): Promise<void> {
   if (config.game === "colosseum") return chooseRom(sender);
   const file = await askForDisc(sender, get("colosseum").name);
   if (!file) return;
-  const rom = validateRom(file, "colosseum");
-  const fields = allFields(switchGame(config, "colosseum", gameFieldOptions)).colosseum!;
-  changeConfig({ games: { ...config.games, colosseum: { ...fields, rom } } });
+  changeGame("colosseum", { rom: validateRom(file, "colosseum") });
 }
 
 export async function chooseRom(sender: Sender): Promise<void> {
@@ -136,8 +135,9 @@ type Question = { message: string; detail: string };
 
 /** Has the game in this folder from now on. What it leaves is removed once the game plays there, if the player agrees. */
 async function useFolder(sender: Sender, repo: string, question?: Question): Promise<void> {
+  const before = config.repo;
   const isGone = isAway(config);
-  const own = [config.repo, isGone && config.installRoot].filter((path): path is string => Boolean(path));
+  const own = [before, isGone && config.installRoot].filter((path): path is string => Boolean(path));
   const isAgain = own.some((path) => pathKey(path) === pathKey(repo));
   // Chosen again, the game's own folder is no new start: the version before it would be forgotten, and never removed.
   if (isAgain && !isGone) return;
@@ -145,8 +145,8 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
     throw new Error("That folder is the other game's. Each game needs its own setup folder.");
   }
   const isMoved = isGone && binaryReady(repo, config.game);
-  const leaves = !isAgain && !isMoved && (isGone || isDownloaded(config.repo));
-  const left = leaves ? [{ repo: config.repo, installRoot: config.installRoot }] : [];
+  const leaves = !isAgain && !isMoved && (isGone || isDownloaded(before));
+  const left = leaves ? [{ repo: before, installRoot: config.installRoot }] : [];
   if (question || left.length) {
     const { message, detail } = question ?? {
       message: `Play ${gameName()} from this folder?`,
@@ -154,7 +154,7 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
     };
     const when = isGone ? "If its drive comes back" : "Once it plays there";
     const removal = left.length
-      ? ` ${when}, the launcher removes the game in ${config.repo}, and brings your HD textures, mods and buttons along.`
+      ? ` ${when}, the launcher removes the game in ${before}, and brings your HD textures, mods and buttons along.`
       : "";
     const sure = await confirmed(sender, {
       type: "question",
@@ -173,11 +173,12 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
       (one) => pathKey(one.repo) !== pathKey(repo),
     );
     const completedSetup = existsSync(binaryOf(repo));
-    if (!isAgain) await removeFolder(keptDownload(config.repo)).catch(() => {});
     changeConfig({ repo, installRoot: null, previousInstall: null, leftInstalls, completedSetup });
   }
   forgetBlockedPath();
   hooks.broadcastOnline();
+  // Last: a task that begins while it goes must find the folder chosen.
+  if (!isAgain) await removeFolder(keptDownload(before)).catch(() => {});
 }
 
 /** The game's own folder in a place that the player chose. */

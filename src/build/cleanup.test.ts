@@ -171,7 +171,15 @@ test("a left game waits for its drive, and the player's files that the new one h
   makeCheckout(left, { built: true });
   writeFiles(left, { "launcher-source.json": "{}", "bindings.txt": "old", "mods/both/mod.txt": "same" });
   writeFiles(repo, { "bindings.txt": "new", "mods/both/mod.txt": "same" });
+  // A version with a file that the launcher uses stays, until that is another one.
+  const before = join(`${left}.releases`, "before");
+  writeFiles(before, { "launcher-source.json": "{}", "a.o": "x", "wii.iso": "x" });
+  config.pbrDisc = join(before, "wii.iso");
   await removeOldVersions();
+  expect([config.leftInstalls.length, existsSync(join(before, "a.o"))]).toEqual([1, true]);
+  config.pbrDisc = "";
+  await removeOldVersions();
+  expect(readdirSync(before)).toEqual(["wii.iso"]);
   expect(readdirSync(left)).toEqual(["bindings.txt"]);
   expect(readText(join(repo, "bindings.txt"))).toBe("new");
   expect(config.leftInstalls).toEqual([]);

@@ -4,7 +4,7 @@ import { isThere, namesIn, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, binaryOf, config } from "../main/preferences.ts";
-import { refusedForNow } from "../main/tasks/task-error.ts";
+import { mayPass, refusedForNow } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
@@ -128,9 +128,11 @@ export async function removeBuildTools(platform: string = process.platform): Pro
   try {
     await removeFolder(folder);
   } catch (error) {
-    throw new Error(
-      `Some build tools could not be removed (${(error as Error).message}). Close programs using files in ${folder}, then try again.`,
-      { cause: error },
+    throw mayPass(
+      new Error(
+        `Some build tools could not be removed (${(error as Error).message}). Close programs using files in ${folder}, then try again.`,
+        { cause: error },
+      ),
     );
   }
   log(

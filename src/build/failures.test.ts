@@ -154,6 +154,8 @@ test("a download that breaks off is told to the player, and what came whole isn'
     const error: TaskError = await download().then(() => expect.fail(), asError);
     expect(hintedError(error, { dataFolder: "/data" })).toMatchObject({
       noReport: true,
+      // Try again stands beside it.
+      name: "PassingError",
       message: expect.stringMatching(message),
     });
     // The page would open the log on a cross.

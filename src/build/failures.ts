@@ -16,7 +16,7 @@ import {
   SERVER_DOWN,
   saidLine,
 } from "../main/programs/failure-lines.ts";
-import { refused, type TaskError } from "../main/tasks/task-error.ts";
+import { mayPass, refused, type TaskError } from "../main/tasks/task-error.ts";
 import { missingTools, missingToolsMessage, toolsFolderOf } from "./tools/tool-files.ts";
 
 /** A failed step told by its cause, with what the player can do about it. */
@@ -26,7 +26,7 @@ type BuildHint = "disk-full" | "mandatory-aslr" | "dll-init-failed" | "damaged-c
 type Folders = { dataFolder: string; gameFolder?: string | null; platform?: string };
 
 export const hinted = (message: string, buildHint: BuildHint, output?: string[]): TaskError =>
-  Object.assign(new Error(message), { buildHint, ...(output && { output }) });
+  mayPass(Object.assign(new Error(message), { buildHint, ...(output && { output }) }));
 
 const pathsOf = (platform: string) => (platform === "win32" ? win32 : posix);
 
@@ -73,28 +73,29 @@ export function outOfSpaceError(error: TaskError, options: Folders): TaskError |
 }
 
 function offlineError(error: TaskError): TaskError | null {
+  const passing = (message: string) => mayPass(refused(message));
   const said = (pattern: RegExp) => pattern.exec(saidLine(error, pattern) ?? "");
   const hostOf = (address = "") => attempt(() => new URL(address).host) ?? address;
   const down = said(SERVER_DOWN)?.groups;
   if (down) {
     const host = down.address ? hostOf(down.address) : "The server with the game's files";
-    return refused(`${host} can't answer at the moment (error ${down.status}). Try again in a few minutes.`);
+    return passing(`${host} can't answer at the moment (error ${down.status}). Try again in a few minutes.`);
   }
   const git = said(GIT_OFFLINE)?.groups;
   if (git) return unreachable(hostOf(git.address), git.why!);
   const distrusted = said(GIT_DISTRUSTS)?.groups;
   if (distrusted) {
-    return refused(
+    return passing(
       `Something stands between the launcher and ${hostOf(distrusted.address)}, and its certificate isn't trusted (${distrusted.why}). Usually it is an antivirus or a company's network that looks into secure connections: turn that off in your antivirus, or use another network, then try again. A wrong date on this computer does it too.`,
     );
   }
   if (said(CUT_OFF)) {
-    return refused(
+    return passing(
       "The connection broke during the download. Check your internet connection, then try again.",
     );
   }
   const script = said(SCRIPT_OFFLINE);
-  return script && refused(`${script[0]}.`);
+  return script && passing(`${script[0]}.`);
 }
 
 function forkFailedError(error: TaskError, platform: string = process.platform): TaskError | null {
@@ -127,7 +128,7 @@ export function deletedToolsError(data: string, platform: string = process.platf
   const missing = missingTools(data, platform);
   if (!missing?.length) return null;
   const told = missingToolsMessage(data, missing, platform);
-  return new Error(`${told} Then try again: the launcher sets the build tools up again.`);
+  return mayPass(new Error(`${told} Then try again: the launcher sets the build tools up again.`));
 }
 
 /** How GCC, clang, Ninja, the shell and Windows itself say that a program may not run. */
@@ -168,5 +169,5 @@ export function blockedToolError(
   const reason = found.reason ? ` (${found.reason.trim().replace(/\.$/, "")})` : "";
   const [what, which] = found.tool ? ["it", "it"] : ["the build tools", "any"];
   const message = `Windows wouldn't run ${tool} while building the game${reason}. Antivirus usually causes this: restore ${what} from your antivirus's quarantine if it took ${which}, and allow ${toolsFolderOf(data, platform)} in your antivirus (in Windows Security: Virus & threat protection, Manage settings, Exclusions), then try again: the launcher sets up any build tools that are missing again.`;
-  return Object.assign(new Error(message), { blockedTool: tool });
+  return mayPass(Object.assign(new Error(message), { blockedTool: tool }));
 }

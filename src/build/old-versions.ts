@@ -1,9 +1,9 @@
 import { rmdir } from "node:fs/promises";
-import { basename } from "node:path";
-import { isThere } from "../main/files/files.ts";
+import { basename, join } from "node:path";
+import { isThere, namesIn } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
-import { changeConfig, config, portableRoot } from "../main/preferences.ts";
+import { changeGame, config, portableRoot } from "../main/preferences.ts";
 import { asError, type TaskError } from "../main/tasks/task-error.ts";
 import { binaryReady, isAway } from "../port/checkout.ts";
 import {
@@ -41,6 +41,8 @@ const logFailure = (what: string) => (error: TaskError, folder: string) => {
   } else log(`Could not remove ${what} ${folder}: ${message}`);
 };
 
+const logOldVersion = logFailure("old game version");
+
 /** One pass over every game. `shouldStop` is asked before each file. */
 export async function removeOldVersions(shouldStop: ShouldStop = () => false): Promise<void> {
   const every = allFields(config);
@@ -56,21 +58,20 @@ async function removeOldGameVersions(
   id: GameId,
   fields: GameFields,
   protect: readonly string[],
-  shouldStop: ShouldStop = () => false,
+  shouldStop: ShouldStop,
 ): Promise<void> {
   // It may be a version that is no longer kept, and still reads its files.
   if (isRunning(id)) return;
   const kept = keptVersions(fields);
   const guarded = protect.filter((path) => !kept.includes(path));
   const options = { protect: guarded, shouldStop, onKept: logKeptRom };
-  if (fields.installRoot && binaryReady(fields.repo, id)) {
-    const onError = logFailure("old game version");
-    const versions = await pruneSnapshots(fields.installRoot, kept, { ...options, onError });
-    if (versions.length) {
-      log(`Removed ${plural(versions.length, "old game version")} to free up disk space.`);
-    }
-  }
   if (binaryReady(fields.repo, id)) {
+    if (fields.installRoot) {
+      const versions = await pruneSnapshots(fields.installRoot, kept, { ...options, onError: logOldVersion });
+      if (versions.length) {
+        log(`Removed ${plural(versions.length, "old game version")} to free up disk space.`);
+      }
+    }
     for (const left of fields.leftInstalls) await removeLeftInstall(id, left, kept, options);
   }
   // A first setup that keeps failing leaves them too, and never gets as far as a game.
@@ -85,26 +86,22 @@ async function removeLeftInstall(
   options: PruneOptions,
 ): Promise<void> {
   const base = left.installRoot ?? left.repo;
-  const places = [left.repo, base];
+  const releases = `${base}.releases`;
   // Its drive is away, and may come back.
-  if (options.shouldStop?.() || !places.some(isThere)) return;
+  if (options.shouldStop?.() || ![base, releases].some(isThere)) return;
   try {
     await carryUserFiles(left.repo, kept[0]!);
     const keep = await copyOwnFiles(left.repo, kept[0]!);
-    const onError = logFailure("old game version");
-    const removed = await pruneSnapshots(base, kept, { ...options, keep, onError });
+    const removed = await pruneSnapshots(base, kept, { ...options, keep, onError: logOldVersion });
     if (removed.length) log(`Removed the game you left in ${left.repo} to free up disk space.`);
-    await rmdir(`${base}.releases`).catch(() => {});
+    await rmdir(releases).catch(() => {});
   } catch (error) {
-    logFailure("old game version")(asError(error), left.repo);
+    logOldVersion(asError(error), left.repo);
   }
-  if (places.some((place) => !kept.includes(place) && isDownloaded(place))) return;
-  const isOther = ({ repo }: LeftInstall) => repo !== left.repo;
-  const fields = allFields(config)[id]!;
-  const leftInstalls = fields.leftInstalls.filter(isOther);
-  changeConfig(
-    id === config.game ? { leftInstalls } : { games: { ...config.games, [id]: { ...fields, leftInstalls } } },
-  );
+  const versions = [base, ...namesIn(releases).map((name) => join(releases, name))];
+  if (versions.some((version) => !kept.includes(version) && isDownloaded(version))) return;
+  const { leftInstalls } = allFields(config)[id]!;
+  changeGame(id, { leftInstalls: leftInstalls.filter(({ repo }) => repo !== left.repo) });
 }
 
 /** Removes the builds that a rebuild replaced, or that failed, from these versions. */

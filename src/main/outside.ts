@@ -1,6 +1,6 @@
 import { net, session } from "electron";
 import { attempt } from "./files/files.ts";
-import { refused, type TaskError } from "./tasks/task-error.ts";
+import { mayPass, refused, type TaskError } from "./tasks/task-error.ts";
 
 /**
  * Asks a server on the internet. The shell answers every `https` address itself, for the page; the launcher's
@@ -71,4 +71,4 @@ export function silenceLimit(ms: number, message: string) {
 
 /** For a server that isn't reached at all, which is nearly always for the player to put right. */
 export const unreachable = (host: string, why: string): TaskError =>
-  refused(`Check your internet connection: the launcher couldn't reach ${host} (${why}).`);
+  mayPass(refused(`Check your internet connection: the launcher couldn't reach ${host} (${why}).`));

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { baseVersion } from "../rules/launcher-versions.ts";
 import { listOf, recordOf, textOf } from "../rules/values.ts";
-import { type FieldOptions, loadGames, storedGames } from "../settings/game-fields.ts";
+import { type FieldOptions, type GameFields, loadGames, storedGames } from "../settings/game-fields.ts";
 import { binaryPath, checkoutPath } from "../settings/game-paths.ts";
 import { savedGameSource } from "../settings/game-source.ts";
 import { type Feature, type Game, type GameId, supports as gameSupports, get } from "../settings/games.ts";
@@ -116,6 +116,12 @@ export function changeConfig(changes: Partial<Preferences>): void {
     config = before;
     throw error;
   }
+}
+
+/** Changes what the preferences hold of one game, be it the chosen one or not. */
+export function changeGame(id: GameId, changes: Partial<GameFields>): void {
+  const { game, games } = config;
+  changeConfig(id === game ? changes : { games: { ...games, [id]: { ...games[id]!, ...changes } } });
 }
 
 /** Takes these as the player's settings, whatever is in them. */

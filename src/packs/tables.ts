@@ -7,6 +7,7 @@ import { ABILITY_MESSAGES } from "../formats/disc/game-tables.ts";
 import { imageStamp } from "../formats/disc/image-file.ts";
 import { dolOffset } from "../formats/disc/main-program.ts";
 import { messageNames } from "../formats/disc/messages.ts";
+import { MOVE_TEXTS, moveRow } from "../formats/disc/named-rows.ts";
 import { readSpeciesTable } from "../formats/disc/species-table.ts";
 import { load } from "../generations/data-files.ts";
 import { numbersIn } from "../generations/lookups.ts";
@@ -17,7 +18,7 @@ import { givingWay } from "../main/tasks/give-way.ts";
 import { teamDisc } from "../port/team-disc.ts";
 import type { GameTables, TableSpecies } from "../rules/later/game-tables.ts";
 
-const MOVES = { offset: 0x11c7c4, size: 0x38, last: 357, name: 0x20 };
+const LAST_MOVE_ROW = 357;
 const LAST_ABILITY = 77;
 /** In the running game: the TMs and then the HMs. */
 const MACHINES = { address: 0x80368018, size: 8, move: 6 };
@@ -86,10 +87,8 @@ const readGameTables = (rom: string): PackTables =>
           .map((id) => [id, nameOf(message(id))] as const)
           .filter(([, name]) => name),
       );
-    const moveRows = numbersIn([0, MOVES.last]).map((id) =>
-      copy(view(data, MOVES.offset + id * MOVES.size, MOVES.size)),
-    );
-    const moveNames = names(MOVES.last, (id) => u32(moveRows[id]!, MOVES.name));
+    const moveRows = numbersIn([0, LAST_MOVE_ROW]).map((id) => copy(moveRow(data, false, id)));
+    const moveNames = names(LAST_MOVE_ROW, (id) => u32(moveRows[id]!, MOVE_TEXTS.name));
     const abilityNames = names(LAST_ABILITY, (id) => ABILITY_MESSAGES + id);
     let headers: SpriteHeaders | undefined;
     return {

@@ -1,8 +1,9 @@
-const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/;
+import type { PageMark } from "../main/tasks/task-error.ts";
 
-/** Whether it was refused for what runs right now. */
-export const isForNow = (error: unknown): boolean =>
-  error instanceof Error && /^Error invoking remote method '[^']*': BusyError: /.test(error.message);
+const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:(\w*Error): )?/;
+
+export const isMarked = (error: unknown, mark: PageMark): boolean =>
+  error instanceof Error && BRIDGE_PREFIX.exec(error.message)?.[1] === mark;
 
 /** The player's words of a failure, without what the bridge puts in front of them. */
 export function errorText(error: unknown): string {

@@ -1,6 +1,6 @@
 import { closeModal } from "./dialogs.ts";
 import { button, element, setDisabled, setText, setVisible } from "./dom.ts";
-import { errorText, isForNow } from "./errors.ts";
+import { errorText, isMarked } from "./errors.ts";
 import { waitForFocus } from "./lost-focus.ts";
 import { renderOpenglOffer } from "./opengl-offer.ts";
 
@@ -42,9 +42,6 @@ export function dropAnswered(): void {
   if (untilFree) setMessage("");
 }
 
-/** Such as a broken connection or a full drive: the sentence says that the same press can help. */
-const ASKS_TO_REPEAT = /\btry again\b|\bcheck your (internet )?connection\b/i;
-
 export function tryAgain(): void {
   again?.();
   // Should the same fail again.
@@ -56,6 +53,6 @@ export function showError(error: unknown, repeat?: () => void): void {
   // The offer to send the logs arrives just before the failure it belongs to, and an update under way tells its own.
   closeModal("#report-dialog, #update-modal[data-mode=progress], [data-unsaved]");
   setMessage(errorText(error), true);
-  untilFree = isForNow(error);
-  if (repeat && ASKS_TO_REPEAT.test(messageText())) offerAgain(repeat);
+  untilFree = isMarked(error, "BusyError");
+  if (repeat && isMarked(error, "PassingError")) offerAgain(repeat);
 }

@@ -138,7 +138,7 @@ test("a save that can't be backed up after a play is told on the page, with the 
   const why = expect.stringMatching(
     /^Your save couldn't be backed up after playing\. .*Teko Launcher Backups/,
   );
-  expect(events).toEqual([...events.slice(0, -1), ["backup-failed", why]]);
+  expect(events.at(-1)).toEqual(["backup-failed", why]);
 });
 
 test("a game that the launcher doesn't know is let go, and the next one finds a fresh link", async () => {

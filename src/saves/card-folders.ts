@@ -35,13 +35,16 @@ export function portDataDirectory(computer: Computer = HERE): string {
 export function cardHere(source: string, computer: Computer = HERE): string {
   const parts = source.split(/[\\/]/);
   const at = parts.lastIndexOf(DATA);
+  if (at < 0) return source;
   const recorded = source.slice(0, parts.slice(0, at + 1).join("/").length);
   const own = portDataDirectory(computer);
-  // One player's home may have two names, by a link. The portable folder may have been copied.
-  const isAnother =
-    recorded !== own && existsSync(recorded) && pathKey(realPath(recorded)) !== pathKey(realPath(own));
-  if (at < 0 || (isAnother && !root(computer.env, computer.platform))) return source;
-  return join(own, ...parts.slice(at + 1));
+  // The portable folder may have been copied. One player's home may have two names, by a link.
+  const isAnothers =
+    !root(computer.env, computer.platform) &&
+    recorded !== own &&
+    existsSync(recorded) &&
+    pathKey(realPath(recorded)) !== pathKey(realPath(own));
+  return isAnothers ? source : join(own, ...parts.slice(at + 1));
 }
 
 /** What keeps a portable game's cards, caches and crash reports in the portable folder. */

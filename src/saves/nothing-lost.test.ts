@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeAll, expect, test } from "vitest";
-import { CARD_WORK, type CardWork } from "../../world/killed/card-work.ts";
+import { CARD_WORK, type CardWork, doCardWork } from "../../world/killed/card-work.ts";
 import { killable } from "../../world/killed/killed.ts";
 import { cardsHome } from "../../world/saves/cards.ts";
 import { colosseumSave, gciFile, xdSave } from "../../world/saves/saves.ts";
@@ -79,7 +79,7 @@ test.each(Object.keys(CARD_WORK) as CardWork[])(
         expect(kept).toEqual(expect.arrayContaining(["earlier", "present"]));
         if (work === "move of the shared XD save") expect(onCards).toContain("xd");
         // The next launcher does it all.
-        CARD_WORK[work](place.home);
+        doCardWork(work, place.home);
       },
     );
     expect(killed).toBeGreaterThan(1);

@@ -335,6 +335,10 @@ test("an XD save on the shared card makes room for Colosseum's from Dolphin", as
   const file = join(place.home, "save.gci");
   writeFileSync(file, gciFile(colosseumSave()));
   answering(1);
+  left("xd")();
+  await expect(ask("import-dolphin-save", [file])).rejects.toThrow(/^Close XD first/);
+  expect(readdirSync(slot(1)).sort()).toEqual(["PokemonXD.dat", "PokemonXD.stat"]);
+  left(null)();
   expect(await ask("import-dolphin-save", [file])).toMatchObject({ trainer: "WES" });
   config.game = "xd";
   expect(savesState().saveSlots).toMatchObject([{ trainer: "MICHAEL" }]);

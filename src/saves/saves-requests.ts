@@ -42,7 +42,7 @@ async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Pro
   switch (action) {
     case "new": {
       const withBackups = savesState().backups.map((backup) => backup.slot);
-      const slot = await leaveSave(game, () => newSlot(game, undefined, withBackups));
+      const slot = await leaveSave(game, () => newSlot(game, withBackups));
       log(
         `The next New Game in ${name} starts a new save (save ${slot}). Your other saves stay as they are.`,
       );

@@ -1,5 +1,6 @@
 import "../alone.ts";
 import { join } from "node:path";
+import { useFolders } from "../../src/main/folders.ts";
 import { listBackups } from "../../src/saves/backups/backup-list.ts";
 import { backupSaves } from "../../src/saves/backups/backups.ts";
 import { restoreBackup } from "../../src/saves/backups/restore.ts";
@@ -18,7 +19,10 @@ export const CARD_WORK = {
 };
 export type CardWork = keyof typeof CARD_WORK;
 
-export const doCardWork = (name: string, home: string): unknown => CARD_WORK[name as CardWork](home);
+export function doCardWork(name: string, home: string): unknown {
+  useFolders({ data: home });
+  return CARD_WORK[name as CardWork](home);
+}
 
 const card = (home: string) => join(home, "data", "teko-port", "card-a");
 const backups = (home: string) => join(home, "backups");

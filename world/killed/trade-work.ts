@@ -10,7 +10,6 @@ export async function moveAndReceive(data: string, card: string, shadow: string)
     card,
     "colosseum",
     (ctx) => leaving && takeFrom(ctx, leaving) && giveTo(ctx, Buffer.from(shadow, "hex")),
-    // As after a backup: the old side files go.
-    { beforeWrite: () => {} },
+    { backUp: () => {} },
   );
 }

@@ -70,8 +70,8 @@ export function playPage(drawing: Parameters<typeof pageWindows>[0] = {}) {
       });
       return open.page;
     },
-    /** Has the page ask for the record again. */
     push: (...event: Parameters<PageWindow["push"]>) => shown().push(...event),
+    /** Has the page ask for the record again. */
     renew: () => shown().push("settings-changed", undefined),
     startTask(task: TaskRecord) {
       launcher.record = { ...launcher.record, active: task };

@@ -9,7 +9,7 @@ import { removeFolder } from "../../main/files/files.ts";
 import { portableRoot } from "../../main/preferences.ts";
 import type { Launch } from "../../main/programs/child-runner.ts";
 import { system32 } from "../../main/programs/system32.ts";
-import { refused } from "../../main/tasks/task-error.ts";
+import { mayPass, refused } from "../../main/tasks/task-error.ts";
 import { foreignLetters, toolsFolderMessage } from "../../port/path-problems.ts";
 import { assetFor, type ToolAsset, toolsetFor } from "../../port/versions/tool-catalog.ts";
 import { checkArchive, type Keep } from "./archive.ts";
@@ -167,7 +167,7 @@ async function requireWorking(data: string, root: string, options: PrepareOption
   const missing = filesMissing(root, platform);
   if (missing.length) {
     const message = `${missingToolsMessage(data, missing, platform)} Then try again.`;
-    throw Object.assign(new Error(message), { missingTools: missing });
+    throw mayPass(Object.assign(new Error(message), { missingTools: missing }));
   }
   if (!privateReady(data, platform)) throw new Error("Downloaded build tools do not match this release.");
   const compiler = join(root, COMPILERS[platform] ?? "");
@@ -182,7 +182,7 @@ async function requireWorking(data: string, root: string, options: PrepareOption
   const problems = (first.requirements ?? []).filter(isMissing).map(({ problem, label }) => problem ?? label);
   progress(null, `Checking build tools again, as some did not run: ${problems.join("; ")}`);
   const second = await patientCheck(data, options);
-  if (!second.ready) throw new Error(String(second.message));
+  if (!second.ready) throw mayPass(new Error(String(second.message)));
 }
 
 /** Puts fresh tools into `root`, and the ones that were there back when anything about them fails. */

@@ -3,6 +3,7 @@ import { relative } from "node:path";
 import { createInterface } from "node:readline";
 import { inside } from "../../main/files/files.ts";
 import { DISK_FULL } from "../../main/programs/failure-lines.ts";
+import { mayPass } from "../../main/tasks/task-error.ts";
 import { filesUnpacked, grouped, type Progress, REPORT_EVERY } from "./unpack.ts";
 
 /** Unpacks with Windows' own tar, by far the fastest there, and reads why it failed. */
@@ -80,11 +81,12 @@ export function unpackNative(
   { stallMs = STALL_MS, folder, cwd }: { stallMs?: number; folder?: string; cwd?: string } = {},
 ): Promise<void> {
   return new Promise((done, fail) => {
+    const failWith = (message: string) => fail(mayPass(new Error(message)));
     const { record, add } = createRecord(progress);
     const child = spawn(tar, args, { cwd, windowsHide: true, stdio: ["ignore", "pipe", "pipe"] });
     const stalled = setTimeout(() => {
       child.kill("SIGKILL");
-      fail(new Error(stallMessage(record, stallMs)));
+      failWith(stallMessage(record, stallMs));
     }, stallMs);
     for (const stream of [child.stdout, child.stderr]) {
       stream.on("data", () => stalled.refresh());
@@ -97,7 +99,7 @@ export function unpackNative(
     child.on("close", (code, signal) => {
       clearTimeout(stalled);
       if (code === 0) done();
-      else fail(new Error(failureMessage(signal ?? `exit code ${code}`, record, folder)));
+      else failWith(failureMessage(signal ?? `exit code ${code}`, record, folder));
     });
   });
 }

@@ -25,11 +25,14 @@ const gameOf = (xd: boolean) => (xd ? "xd" : "colosseum");
 
 const from1 = (last: number): number[] => Array.from({ length: last }, (_, index) => index + 1);
 
-/** `data` is common_rel's data section. */
+/** `data` is common_rel's data section. There is a row before the first move, and in Colosseum one behind the last. */
+export const moveRow = (data: Uint8Array, xd: boolean, id: number): Uint8Array =>
+  view(data, MOVES[gameOf(xd)].at + id * MOVE_SIZE, MOVE_SIZE);
+
 export function moveRows(data: Uint8Array, xd: boolean): (NamedRow & { power: number })[] {
-  const { at, last, power } = MOVES[gameOf(xd)];
+  const { last, power } = MOVES[gameOf(xd)];
   return from1(last).map((id) => {
-    const row = view(data, at + id * MOVE_SIZE, MOVE_SIZE);
+    const row = moveRow(data, xd, id);
     return { id, row, power: s16(row, power) };
   });
 }

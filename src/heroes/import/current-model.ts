@@ -15,8 +15,9 @@ export const sourceOf = (data: string, id: string): { glb: Uint8Array; turned: b
 });
 
 function convertAgain(data: string, id: string, turned: boolean): Uint8Array {
-  const conversion = convert(sourceOf(data, id).glb, { turned });
-  characterStore(data).renew(id, conversion, turned);
+  const store = characterStore(data);
+  const conversion = convert(readFileSync(store.paths(id).glb), { turned });
+  store.renew(id, conversion, turned);
   return conversion.pkx;
 }
 
@@ -30,5 +31,5 @@ export function currentModel(data: string, id: string): Uint8Array {
 
 /** Has a character face the other way from now on. */
 export function turnRound(data: string, id: string): void {
-  convertAgain(data, id, !sourceOf(data, id).turned);
+  convertAgain(data, id, !entryOf(data, id)?.turned);
 }

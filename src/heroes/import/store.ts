@@ -133,7 +133,7 @@ export function characterStore(data: string) {
     },
 
     /** Puts another conversion of the same .glb in place of the one kept. */
-    renew(id: string, { pkx, info }: Pick<NewCharacter, "pkx" | "info">, turned = false): void {
+    renew(id: string, { pkx, info }: Pick<NewCharacter, "pkx" | "info">, turned: boolean): void {
       const file = within(id, INFO);
       const kept = readRecord(file);
       // One that was removed meanwhile must not come back.

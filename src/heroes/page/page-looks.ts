@@ -41,7 +41,7 @@ export async function refreshLooks(): Promise<HeroLooks> {
   setImported(imported);
   if (!looks && unreadFile)
     saveFailure = `Your heroes' colours couldn't be read. They are kept in ${unreadFile}.`;
-  const { shown } = looks?.game === game ? looks : { shown: saveHero };
+  const shown = looks?.game === game ? looks.shown : saveHero;
   looks = { ...(looks ?? answer), game, heroes, saveHero, imported, shown };
   return looks;
 }

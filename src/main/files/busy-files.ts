@@ -3,6 +3,7 @@ import { rename } from "node:fs/promises";
 import { posix, win32 } from "node:path";
 import { PORTABLE_FOLDER } from "../folders.ts";
 import { sleep } from "../retry.ts";
+import { mayPass, type TaskError } from "../tasks/task-error.ts";
 
 /**
  * Reads, and renames into place, waiting out files that Windows keeps busy: virus scanners and the search indexer
@@ -95,7 +96,7 @@ export async function renameRetrying(from: string, to: string, options: Options 
   }
 }
 
-function busyError(from: string, to: string, error: NodeJS.ErrnoException): Error {
+function busyError(from: string, to: string, error: NodeJS.ErrnoException): TaskError {
   const { basename, dirname } = to.includes("\\") ? win32 : posix;
   const folder = dirname(to);
   const oneDrive = to.split(/[\\/]/).some((part) => /^OneDrive( - .+)?$/i.test(part));
@@ -107,5 +108,5 @@ function busyError(from: string, to: string, error: NodeJS.ErrnoException): Erro
     ? `OneDrive syncing ${folder} usually causes this: pause OneDrive and try again, or ${move}.`
     : `Antivirus scanning new files usually causes this: try again, or exclude ${folder} from scanning.`;
   const message = `Windows kept ${basename(from)} in use, so it couldn't be moved into place (${error.code}). ${advice} (${error.message})`;
-  return Object.assign(new Error(message, { cause: error }), { code: error.code });
+  return mayPass(Object.assign(new Error(message, { cause: error }), { code: error.code }));
 }

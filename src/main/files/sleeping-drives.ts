@@ -31,9 +31,13 @@ async function ask(file: string, woke: () => void): Promise<void> {
   const folder = dirname(file);
   let late = asleep.has(folder);
   const answer = touch(file)
-    // A file that is gone is told at once; what fails late is the drive.
-    .then(() => true)
-    .catch(() => !late)
+    // The drive may have woken without the file.
+    .catch(() => stat(folder))
+    // A folder that is gone is told at once; what fails late is the drive.
+    .then(
+      () => true,
+      () => !late,
+    )
     .then((awake) => {
       asked.delete(folder);
       if (awake) asleep.delete(folder);

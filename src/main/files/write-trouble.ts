@@ -1,6 +1,6 @@
 import { dirname } from "node:path";
 import { dataFolder, hasDataFolder } from "../folders.ts";
-import { asError, type TaskError } from "../tasks/task-error.ts";
+import { asError, mayPass, type TaskError } from "../tasks/task-error.ts";
 import { isHeld } from "./busy-files.ts";
 import { inside } from "./files.ts";
 
@@ -17,7 +17,7 @@ export function writeTrouble(thrown: unknown, file?: string, platform: string = 
   else if (written && isLocked(error, file !== undefined)) message = locked(written);
   else if (written && platform === "win32" && isInUse(error)) message = inUse(written);
   else return error;
-  return Object.assign(new Error(message, { cause: error }), { code: error.code, noReport: true });
+  return mayPass(Object.assign(new Error(message, { cause: error }), { code: error.code, noReport: true }));
 }
 
 /** Of the launcher's own files the player knows only where they all lie. */

@@ -4,7 +4,7 @@ import type { ActivityEntry, OutputStream } from "../logs/activity-log.ts";
 import { completeOutput, log, logOutput } from "../logs/log.ts";
 import { withoutLogin } from "../logs/redact.ts";
 import { createActivityReader } from "../tasks/progress.ts";
-import { asError, refused, refusedForNow, type TaskError } from "../tasks/task-error.ts";
+import { asError, mayPass, refused, refusedForNow, type TaskError } from "../tasks/task-error.ts";
 import { hooks } from "../tasks/task-hooks.ts";
 import type { TaskKind } from "../tasks/task-kinds.ts";
 import { isQuitting, pushActivity, slots, watchStop } from "../tasks/task-slots.ts";
@@ -134,7 +134,7 @@ function createOutputRecord(isGame: boolean) {
 function withoutFolder(error: TaskError, folder?: string): TaskError | null {
   if (!folder || error.code !== "ENOENT" || existsSync(folder)) return null;
   const gone = refused(`${folder} isn't there any more. Connect its drive, then try again.`);
-  return Object.assign(gone, { code: error.code });
+  return mayPass(Object.assign(gone, { code: error.code }));
 }
 
 /** Runs a program as the one child the player sees and can stop. */

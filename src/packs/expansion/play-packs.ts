@@ -14,7 +14,7 @@ import { attempt } from "../../main/files/files.ts";
 import { writeTrouble } from "../../main/files/write-trouble.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, config, supports } from "../../main/preferences.ts";
-import { asError, refused } from "../../main/tasks/task-error.ts";
+import { asError, refused, type TaskError } from "../../main/tasks/task-error.ts";
 import { mainWindow } from "../../main/window/window.ts";
 import { validateRom } from "../../port/disc-check.ts";
 import { packsFileLimit } from "../../port/probes.ts";
@@ -176,23 +176,27 @@ async function contentsOf({ rules, packs }: Plan, { disc, folder, root }: Play):
   };
 }
 
-const stopsPlay = (message: string) => Object.assign(refused(message), { stopsPlay: true });
+const stopsPlay = (error: TaskError) => Object.assign(error, { stopsPlay: true });
 
 async function write(file: string, chunks: readonly Chunk[], root: string): Promise<void> {
   const [size, limit] = [fileSize(chunks), packsFileLimit(root)];
   if (size > limit) {
     throw stopsPlay(
-      `The Pokémon for this game come to ${Math.ceil(size / MB)} MB, more than the ${limit / MB} MB the game can read, so it wasn't started: choose fewer generations or models under Settings → Later generations, or take a pack out of the packs folder.`,
+      refused(
+        `The Pokémon for this game come to ${Math.ceil(size / MB)} MB, more than the ${limit / MB} MB the game can read, so it wasn't started: choose fewer generations or models under Settings → Later generations, or take a pack out of the packs folder.`,
+      ),
     );
   }
   try {
     await writeChunks(file, chunks);
   } catch (error) {
-    const { message, noReport } = writeTrouble(error, file);
+    const trouble = writeTrouble(error, file);
     throw stopsPlay(
-      noReport
-        ? message
-        : `The file with this game's Pokémon couldn't be written (${message}), so it wasn't started. Check that the drive has free space, then play again.`,
+      trouble.noReport
+        ? trouble
+        : refused(
+            `The file with this game's Pokémon couldn't be written (${trouble.message}), so it wasn't started. Check that the drive has free space, then play again.`,
+          ),
     );
   }
 }
@@ -206,44 +210,46 @@ function carriesMore({ moves, rules }: Contents, pokemon: PokemonFields): boolea
   );
 }
 
-/** Asks before a story whose save has what the game won't know; `missing` says what couldn't be read. */
-async function askToGoWithout(contents: Contents, missing: string): Promise<void> {
-  const { added, fault } = contents;
+/** What of the save the game won't know: the species, and how many of the others carry what it won't have. */
+function unknownInSave(contents: Contents): { species: number[]; carrying: number } {
   const game = activeGame().id;
   const firstLater = speciesFromColosseum(game, FIRST_LATER_ROW);
   const save = attempt(() => newestCopy(currentSaveDirectory(), game));
-  const all = (save ? allPlaces(save.ctx).filter(isOccupied) : []).map((spot) => {
+  const unknown = { species: [] as number[], carrying: 0 };
+  if (!save) return unknown;
+  for (const spot of allPlaces(save.ctx).filter(isOccupied)) {
     const species = u16(spot.buffer, spot.at);
     const isLater = isPackSpecies(species) || species >= firstLater;
-    return { species, spot, isAway: isLater && !added.includes(speciesToColosseum(game, species)) };
-  });
-  const unknown = all
-    .filter(({ species, isAway }) => isAway && !agreed.species.has(species))
-    .map(({ species }) => species);
-  const carrying = agreed.carried
-    ? []
-    : all.filter(
-        ({ spot, isAway }) => !isAway && save && carriesMore(contents, read(game, bytesAt(save.ctx, spot))),
-      );
-  if (!unknown.length && !carrying.length) return;
-  const away = unknown.length ? AWAY : RULES_AWAY;
-  const why = missing || (unknown.some(isPackSpecies) && fault) || away;
-  const carried = `${carrying.length} of your save's Pokémon ${carrying.length === 1 ? "knows a move or holds an item" : "know moves or hold items"} that the game doesn't have with these settings.`;
+    if (isLater && !contents.added.includes(speciesToColosseum(game, species))) unknown.species.push(species);
+    else if (carriesMore(contents, read(game, bytesAt(save.ctx, spot)))) unknown.carrying++;
+  }
+  return unknown;
+}
+
+/** Asks before a story whose save has what the game won't know; `missing` says what couldn't be read. */
+async function askToGoWithout(contents: Contents, missing: string): Promise<void> {
+  const unknown = unknownInSave(contents);
+  const species = unknown.species.filter((one) => !agreed.species.has(one));
+  const carrying = agreed.carried ? 0 : unknown.carrying;
+  if (!species.length && !carrying) return;
+  const why =
+    missing || (species.some(isPackSpecies) && contents.fault) || (species.length ? AWAY : RULES_AWAY);
+  const carried = carrying === 1 ? "knows a move or holds an item" : "know moves or hold items";
+  const detail = [
+    species.length && `Your save has ${species.length} of them, which the game won't know.`,
+    carrying &&
+      `${carrying} of your save's Pokémon ${carried} that the game doesn't have with these settings.`,
+    why,
+  ];
   const question = {
-    message: unknown.length
+    message: species.length
       ? "Play without your packs' and later generations' Pokémon?"
       : "Play without later generations' moves and items?",
-    detail: [
-      unknown.length && `Your save has ${unknown.length} of them, which the game won't know.`,
-      carrying.length && carried,
-      why,
-    ]
-      .filter(Boolean)
-      .join(" "),
+    detail: detail.filter(Boolean).join(" "),
     button: "Play without them",
   };
-  if (!(await confirmed({ window: mainWindow() }, question))) throw stopsPlay(why);
-  for (const species of unknown) agreed.species.add(species);
+  if (!(await confirmed({ window: mainWindow() }, question))) throw stopsPlay(refused(why));
+  for (const one of species) agreed.species.add(one);
   agreed.carried = true;
 }
 

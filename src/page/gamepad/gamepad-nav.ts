@@ -109,13 +109,13 @@ const barOf = (element: Element): Element | null =>
 const takesWindowAway = (control: Element, from: Element): boolean =>
   control.closest(".window-buttons") !== null && barOf(control) !== barOf(from);
 
-/** The bar, or the page between the bars; null on what floats over them. */
-const bandOf = (element: Element): Element | null => barOf(element) ?? element.closest("main");
+/** The bar, or the page between the bars, which may mark a bar of its own; null on what floats over them. */
+const bandOf = (element: Element): Element | null =>
+  element.closest("[data-gamepad-bar]") ?? barOf(element) ?? element.closest("main");
 
 function isBetween(band: Element | null, one: Element, other: Element): boolean {
-  const [first, last] = [bandOf(one), bandOf(other)];
-  if (!band || !first || !last || band === first || band === last) return false;
-  return band.compareDocumentPosition(first) !== band.compareDocumentPosition(last);
+  if (!band || !bandOf(one) || !bandOf(other) || band.contains(one) || band.contains(other)) return false;
+  return band.compareDocumentPosition(one) !== band.compareDocumentPosition(other);
 }
 
 /**

@@ -91,16 +91,16 @@ function pressPlay(): void {
   else playOrAsk();
 }
 
-onDraw("chosen-game", renderGames);
-onDraw("game-logos", (record) => void syncLogos(record));
-onDraw("setup", showWizardStep);
-onDraw("setup", ({ tools }) => renderMacTools(tools));
 /** What the headline tells already, above the button that helps, isn't told again under Play. */
 function dropRepeated({ repoError, romError }: StateRecord): void {
   const told = playValues.wizardStep === 0 && currentPage() === "play" && (repoError || romError);
   if (told && messageText() === told) setMessage("");
 }
 
+onDraw("chosen-game", renderGames);
+onDraw("game-logos", (record) => void syncLogos(record));
+onDraw("setup", showWizardStep);
+onDraw("setup", ({ tools }) => renderMacTools(tools));
 onDraw("play", renderSourceChip);
 onDraw("play", dropRepeated);
 onDraw("play", () => layoutPlayStage());

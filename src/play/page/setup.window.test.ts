@@ -3,6 +3,7 @@ import { atRest } from "../../../world/launcher.ts";
 import { NO_DISC } from "../../../world/page/page-state.ts";
 import { building, held, newcomer, playPage } from "../../../world/page/play-page.ts";
 import type { StateRecord } from "../../main/state-record.ts";
+import { mayPass } from "../../main/tasks/task-error.ts";
 
 const launcher = playPage();
 const { show, asked, text, button, buttonWords } = launcher;
@@ -67,11 +68,9 @@ describe("a newcomer's way to the game", () => {
   });
 
   it("tries again from beside the failure, as often as it takes, without a mouse", async () => {
-    const broken =
-      "The connection broke during the download. Check your internet connection, then try again.";
     let tries = 0;
     const install = () => {
-      if (++tries < 3) throw new Error(broken);
+      if (++tries < 3) throw mayPass(new Error("The connection broke."));
       launcher.change({ repoReady: true, tools: { ready: true, mode: "private" } });
     };
     const page = await show(newcomer, { answers: { "install-port": install } });
@@ -118,6 +117,7 @@ describe("a newcomer's way to the game", () => {
     const page = await show({ ...newcomer, repoReady: true, tools }, { answers: { "choose-rom": refuse } });
     await button().click();
     await expect.poll(() => text("message-text")).toBe(refusal);
+    expect(await page.isVisible("#message-again")).toBe(false);
     expect(await text("setup-count")).toBe("Step 2 of 3");
     expect(await button().isEnabled()).toBe(true);
     expect(await page.isVisible("#setup-change-rom")).toBe(false);

@@ -27,8 +27,6 @@ export type PlaceView = PokemonPlace & {
   canImport: boolean;
 };
 
-/** What the data files say of a species. */
-
 export type FileView = FileFacts &
   Stored<PlaceView> & {
     name: string;

@@ -160,6 +160,10 @@ test("gives each Colosseum trainer one Jirachi", async () => {
   await expect(receive()).rejects.toThrow("already been given");
   await reachSave("colosseum").tradeTake(saved("colosseum")!.party[2]!);
   await expect(receive()).rejects.toThrow("already been given");
+  const given = config.jirachiSaves;
+  config.jirachiSaves = {};
+  await expect(receive()).rejects.toThrow("already been given");
+  config.jirachiSaves = given;
   const [beforeGift] = listBackups().slice(-1);
   restoreBackup(beforeGift?.id, cardDirectory("colosseum"));
   expect(await receive()).toMatchObject({ message: expect.stringContaining("JIRACHI is in your party") });

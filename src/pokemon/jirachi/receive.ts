@@ -127,7 +127,9 @@ function colosseumSave() {
 /** A backup from before the gift hasn't had it. Away from the game a save changes without being counted. */
 function hadJirachi({ trainerId, saveCount, time }: NonNullable<ReturnType<typeof colosseumSave>>): boolean {
   const given = config.jirachiSaves[trainerId];
-  return given !== undefined && (saveCount === given.count ? time >= given.time : saveCount > given.count);
+  // An earlier launcher kept only whose save it was.
+  if (!given) return config.jirachiTrainers.includes(trainerId);
+  return saveCount === given.count ? time >= given.time : saveCount > given.count;
 }
 
 /** The Colosseum save and the id of its trainer, once it can be given Jirachi. */

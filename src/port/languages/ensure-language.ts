@@ -3,7 +3,7 @@ import { readText } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
-import { refused } from "../../main/tasks/task-error.ts";
+import { mayPass, refused } from "../../main/tasks/task-error.ts";
 import { slots, taskProgress } from "../../main/tasks/task-slots.ts";
 import { get } from "../../settings/games.ts";
 import { install } from "./language-install.ts";
@@ -41,8 +41,10 @@ export async function ensureLanguage(settings: { language?: unknown }): Promise<
       );
       return;
     }
-    throw refused(
-      `Couldn't download the ${pack.name} language pack (${message}). Check your connection, or choose English under Settings → Gameplay.`,
+    throw mayPass(
+      refused(
+        `Couldn't download the ${pack.name} language pack (${message}). Check your connection, or choose English under Settings → Gameplay.`,
+      ),
     );
   }
   log(`The ${pack.name} language pack is ready.`);

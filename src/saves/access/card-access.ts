@@ -29,7 +29,7 @@ export function cardAccess({ game, saveDir, backup }: CardOptions): SaveAccess {
       newest ??= result;
       return changedIt(result) ? result : null;
     };
-    await editCard(saveDir, game, onEveryCopy, { beforeWrite: () => backup?.(reason) });
+    await editCard(saveDir, game, onEveryCopy, { backUp: backup && (() => backup(reason)) });
     return newest!;
   }
 
@@ -43,7 +43,7 @@ export function cardAccess({ game, saveDir, backup }: CardOptions): SaveAccess {
       taken = results.flatMap((result, index) => (changedIt(result) ? [pokemon[index]!] : []));
       return taken.length ? results : null;
     }
-    await editCard(saveDir, game, onEveryCopy, { beforeWrite: () => backup?.("before-trade") });
+    await editCard(saveDir, game, onEveryCopy, { backUp: backup && (() => backup("before-trade")) });
     return results!;
   }
 

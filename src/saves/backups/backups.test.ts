@@ -33,12 +33,14 @@ import { restoreBackup } from "./restore.ts";
 let place: ReturnType<typeof cardsHome>;
 afterEach(() => {
   vi.restoreAllMocks();
+  syncBuiltinESMExports();
   place.remove();
 });
 let card: string;
 let backups: string;
 beforeEach(() => {
   place = cardsHome();
+  useFolders({ data: join(place.home, "launcher") });
   ({ backups } = place);
   card = join(place.cards.colosseum, "card-a");
   mkdirSync(card, { recursive: true });
@@ -48,18 +50,17 @@ const write = (name: string, text = name) => writeFileSync(join(card, name), tex
 const read = (name: string) => readFileSync(join(card, name), "utf8");
 const backUp = (folder = card) => backupSaves(folder, backups) as Backup;
 
-test("a full drive is named by the folder that the player knows, wherever in the backup it filled up", () => {
-  write("a.dat");
-  for (const step of ["mkdirSync", "fsyncSync"] as const) {
-    const full = vi.spyOn(fs, step).mockImplementation(() => {
+test.each(["mkdirSync", "fsyncSync"] as const)(
+  "a drive that is full by the backup's %s is named by the folder that the player knows",
+  (step) => {
+    write("a.dat");
+    vi.spyOn(fs, step).mockImplementation(() => {
       throw Object.assign(new Error("no space"), { code: "ENOSPC", syscall: step.replace("Sync", "") });
     });
     syncBuiltinESMExports();
     expect(() => backUp()).toThrow(`The drive holding ${backups} is full.`);
-    full.mockRestore();
-    syncBuiltinESMExports();
-  }
-});
+  },
+);
 
 test("a backup holds the card's own files and proves them", () => {
   const names = ["a.dat", "a.stat", "index.txt", "pokemon-packs.json", "x.boxes", "x.boxes2"];
@@ -285,7 +286,6 @@ test("every card inside a build folder stays in its place when the build moves",
   writeFileSync(join(saves, "card-slot"), "2\n");
   writeFileSync(join(saves, "pokemon-packs.json"), "{}");
   const aside = `${build}.previous`;
-  useFolders({ data: join(place.home, "launcher") });
   Object.assign(running, { adopted: true, storyGame: "xd" });
   await expect(moveBuildKeepingSaves(build, aside, inside, backups, computer)).rejects.toThrow(
     /^Close XD first/,
@@ -311,7 +311,6 @@ test("a build that fails doesn't undo a trade with a card inside its folder", as
   const build = join(root, "build");
   const computer = { env: { HOME: place.home, XDG_DATA_HOME: build }, platform: "linux" };
   const saveDir = place.save(join(build, "teko-port", "xd", "card-a"), "xd");
-  useFolders({ data: join(place.home, "launcher") });
   const access = cardAccess({ game: "xd", saveDir });
   const sent = access.read()!.model.party[0]!;
   let taking: Promise<unknown> | undefined;

@@ -148,6 +148,6 @@ export async function exportGciSave(sender: Sender): Promise<DolphinExport | Can
   if (!chosen) return { cancelled: true };
   const path = writeGci(save.gci, chosen);
   log(`Exported ${save.title} save to ${path}.`);
-  const { gci, title, party, saveCount, ...told } = save;
+  const { gci, title, ...told } = save;
   return { ...told, file: basename(path), randomized: isRun(card, id) };
 }

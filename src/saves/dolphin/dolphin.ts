@@ -120,8 +120,6 @@ type ExportedSave = BeyondRetail & {
   gci: Uint8Array;
   title: string;
   trainer: string;
-  party: string[];
-  saveCount: number;
   damaged: number;
   retailBoxes: number;
 };
@@ -138,15 +136,13 @@ export function readCardSave(folder: string, game: GameId = "colosseum"): Export
     throw new Error(`This save is damaged: it isn't the size the game writes. ${ADVICE}`);
   }
   const data = readWhenFree(file);
-  const { plain, count, trainer, party, damaged } = loadedSave(game, data, ADVICE);
+  const { plain, trainer, damaged } = loadedSave(game, data, ADVICE);
   const statFile = join(folder, `${name}.stat`);
   const stat = contentOf(statFile);
   return {
     gci: makeGci(game, data, stats.mtime, stat),
     title,
     trainer,
-    party: party.flatMap((member) => (member ? [member.nickname] : [])),
-    saveCount: count,
     damaged,
     ...beyondOnCard(folder, game, plain),
     retailBoxes: RETAIL[game],

@@ -135,7 +135,7 @@ export async function saveEdit(
     if (now) await beforeWrite?.(now);
   }
 
-  const result = await editCard(folder, game, onEveryCopy, { beforeWrite: prepare });
+  const result = await editCard(folder, game, onEveryCopy, { backUp: prepare });
   if (!result)
     throw new Error("That Pokémon has changed or left your save since you opened it: open it again.");
   return { ok: true, result, backup };

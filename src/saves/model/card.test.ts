@@ -82,7 +82,7 @@ describe.each(GAMES)("%s", (game) => {
     const { folder, files } = played();
     const before = files();
     const who = readCard(folder, game)!.party[0]!;
-    const options = { beforeWrite: vi.fn() };
+    const options = { backUp: vi.fn() };
     expect(await editCard(folder, game, () => "looked", options)).toBe("looked");
     expect(await editCard(folder, game, (ctx) => void levelUp(who)(ctx), options)).toBe(null);
     const failing = vi
@@ -93,9 +93,9 @@ describe.each(GAMES)("%s", (game) => {
       });
     await expect(editCard(folder, game, failing, options)).rejects.toThrow("Not this copy.");
     await playOnCard(game, () => expect(editCard(folder, game, levelUp(who), options)).rejects.toThrow());
-    expect(options.beforeWrite).not.toHaveBeenCalled();
-    const beforeWrite = () => Promise.reject(new Error("No room."));
-    await expect(editCard(folder, game, levelUp(who), { beforeWrite })).rejects.toThrow("No room.");
+    expect(options.backUp).not.toHaveBeenCalled();
+    const backUp = () => Promise.reject(new Error("No room."));
+    await expect(editCard(folder, game, levelUp(who), { backUp })).rejects.toThrow("No room.");
     expect(files()).toEqual(before);
   });
 
@@ -117,9 +117,9 @@ describe.each(GAMES)("%s", (game) => {
     const { folder, backups } = played();
     const before = readCard(folder, game)!;
     const backup = backupSaves(folder, backups);
-    const take = (slot: number, beforeWrite?: () => unknown) =>
+    const take = (slot: number, backUp?: () => unknown) =>
       editCard(folder, game, (ctx) => takeFrom(ctx, before.boxes[RETAIL[game]]!.pokemon[slot]!), {
-        beforeWrite,
+        backUp,
       });
     await take(0);
     expect(readCard(folder, game)!.boxes[RETAIL[game]]!.pokemon[0]).toBe(null);

@@ -127,8 +127,11 @@ function writeCardFile(folder: string, { name, data }: CardFile): void {
 }
 
 type EditOptions = {
-  /** Called once every copy has taken the change, and only when there is something to write: for the backup. */
-  beforeWrite?: () => unknown;
+  /**
+   * Called once every copy has taken the change, and only when there is something to write. Side files that no copy
+   * names any more are removed only after it.
+   */
+  backUp?: () => unknown;
 };
 
 /**
@@ -139,7 +142,7 @@ export function editCard<T>(
   folder: string,
   game: GameId,
   change: (ctx: SaveContext) => T | null | undefined,
-  { beforeWrite }: EditOptions = {},
+  { backUp }: EditOptions = {},
 ): Promise<T | null> {
   return holdCard(game, async () => {
     const name = cardFileName(game);
@@ -159,11 +162,15 @@ export function editCard<T>(
     }
     if (!files.delete(name)) return answer;
 
-    await beforeWrite?.();
+    await backUp?.();
     // The save goes last: until it does, its copies name the files they had.
     for (const file of [...files.values(), { name, data }]) writeCardFile(folder, file);
-    const plains = copies.map(({ ctx }) => ctx.plain);
-    if (beforeWrite) removeForgotten(folder, game, plains);
+    if (backUp)
+      removeForgotten(
+        folder,
+        game,
+        copies.map(({ ctx }) => ctx.plain),
+      );
     return answer;
   });
 }

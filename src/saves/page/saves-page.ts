@@ -119,24 +119,19 @@ function backupChoice(
 }
 
 /** Players have thousands, a few for each day that they played. */
-function drawChoices(record: StateRecord, shown: SaveBackup): void {
-  const byDay = new Map<string, SaveBackup[]>();
-  for (const backup of record.backups) {
-    const day = dayOf(backup);
-    const others = byDay.get(day);
-    if (others) others.push(backup);
-    else byDay.set(day, [backup]);
-  }
+function drawChoices(record: StateRecord, shown?: SaveBackup): void {
+  const all = new Set(record.backups.map(dayOf));
   setChoices(
     days,
-    [...byDay].map(([value, [first]]) => ({ value, label: localDay(first?.createdAt ?? value) })),
+    [...all].map((day) => ({ value: day, label: localDay(day) })),
   );
-  days.value = dayOf(shown);
+  days.value = shown ? dayOf(shown) : "";
+  const ofDay = record.backups.filter((backup) => dayOf(backup) === days.value);
   setChoices(
     list,
-    (byDay.get(days.value) ?? []).map((backup) => backupChoice(backup, record)),
+    ofDay.map((backup) => backupChoice(backup, record)),
   );
-  list.value = shown.id;
+  list.value = shown?.id ?? "";
 }
 
 /** The backups, which never change, the one shown, and the saves: the same ones need no new drawing. */
@@ -147,10 +142,7 @@ function renderBackups(record: StateRecord): void {
   const busy = underWay(record) !== null;
   const shown = backups.find(({ id }) => id === chosenBackup) ?? backups[0];
   const key = [shown?.id, ...saveSlots.map(({ slot }) => slot), ...backups.map(({ id }) => id)].join("\n");
-  if (key !== backupsKey) {
-    if (shown) drawChoices(record, shown);
-    else for (const one of [days, list]) setChoices(one, []);
-  }
+  if (key !== backupsKey) drawChoices(record, shown);
   backupsKey = key;
   setVisible(days, days.options.length > 1);
   setDisabled(days, busy);

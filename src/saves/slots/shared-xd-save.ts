@@ -8,6 +8,7 @@ import { neededBy } from "../belongings.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
 import { CARD_FILES } from "../files/card-files.ts";
 import { isSideFile } from "../model/side-data.ts";
+import { refuseOnOpenCard } from "../presence.ts";
 
 /** Early versions of the game kept both games' saves on Colosseum's card. Together they fill it up. */
 
@@ -30,6 +31,8 @@ export function moveSharedXdSave(
 ): { from: string; to: string; backup: string | null } | null {
   const from = sharedXdCard(computer);
   if (!from) return null;
+  // An early version that still runs goes on saving there.
+  refuseOnOpenCard("xd");
   const to = slotDirectory("xd", 1, computer);
   const backup = backupSaves(from, backups, "before-moving-xd-save");
   mkdirSync(to, { recursive: true });

@@ -11,6 +11,7 @@ import {
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { cardsHome } from "../../../world/saves/cards.ts";
+import { useFolders } from "../../main/folders.ts";
 import {
   activeSlot,
   gameCardsDirectory,
@@ -25,6 +26,7 @@ afterEach(() => place.remove());
 let cards: string;
 beforeEach(() => {
   place = cardsHome();
+  useFolders({ data: place.home });
   cards = place.cards.colosseum;
   mkdirSync(cards, { recursive: true });
 });
@@ -103,15 +105,15 @@ test("slots with a whole save are listed, and the one in use", () => {
 });
 
 test("a new save starts on a clean card, unless the one in use still waits for its first", () => {
-  expect(newSlot("colosseum", place.computer)).toBe(1);
+  expect(newSlot("colosseum", [], place.computer)).toBe(1);
   put(1);
   writeFileSync(join(cards, "card-a-2"), "in the way");
-  expect(newSlot("colosseum", place.computer)).toBe(3);
-  expect(newSlot("colosseum", place.computer)).toBe(3);
+  expect(newSlot("colosseum", [], place.computer)).toBe(3);
+  expect(newSlot("colosseum", [], place.computer)).toBe(3);
   expect(inUse()).toBe(3);
   expect(existsSync(join(cards, "card-a-3"))).toBe(false);
   for (let slot = 3; slot <= 99; slot++) mkdirSync(join(cards, `card-a-${slot}`));
-  expect(() => freeSlot("colosseum", place.computer)).toThrow("There are already 99 saves.");
+  expect(() => freeSlot("colosseum", [], place.computer)).toThrow("There are already 99 saves.");
 });
 
 test("deleting a save backs it up, and the newest one left is played next", () => {

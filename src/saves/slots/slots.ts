@@ -73,7 +73,7 @@ export function useSlot(slot: number, game: GameId, computer?: Computer): string
  * The lowest slot with nothing in its place, so that a new save starts on a clean card. Those of deleted saves come
  * last: each comes back to its own.
  */
-export function freeSlot(game: GameId, computer?: Computer, deleted: readonly number[] = []): number {
+export function freeSlot(game: GameId, deleted: readonly number[] = [], computer?: Computer): number {
   const all = Array.from({ length: MAX_SLOT - 1 }, (_, index) => index + 2);
   const free = all.filter((slot) => !isThere(slotDirectory(game, slot, computer)));
   const slot = free.find((one) => !deleted.includes(one)) ?? free[0];
@@ -82,10 +82,10 @@ export function freeSlot(game: GameId, computer?: Computer, deleted: readonly nu
 }
 
 /** Has the next New Game start a new save, and gives its slot. */
-export function newSlot(game: GameId, computer?: Computer, deleted?: readonly number[]): number {
+export function newSlot(game: GameId, deleted?: readonly number[], computer?: Computer): number {
   const inUse = activeSlot(game, computer);
   const hasSave = slotSave(slotDirectory(game, inUse, computer), game);
-  const slot = hasSave ? freeSlot(game, computer, deleted) : inUse;
+  const slot = hasSave ? freeSlot(game, deleted, computer) : inUse;
   useSlot(slot, game, computer);
   return slot;
 }

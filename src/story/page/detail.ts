@@ -1,5 +1,4 @@
 /** The right side: a room, a Shadow Pokémon or a shop. */
-
 import { html, nothing } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { keyed } from "lit-html/directives/keyed.js";

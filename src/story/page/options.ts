@@ -4,6 +4,7 @@ import { searchKey } from "../../rules/search-key.ts";
 import type { ItemGroup, StoryView } from "../story-data.ts";
 import type { AnyItem } from "./catalogue.ts";
 import { story } from "./editor.ts";
+import { gameIsOld } from "./pieces.ts";
 
 const ITEM_GROUPS: Record<ItemGroup, { heading: string; needs: string }> = {
   gen4: { heading: "Generation 4 items", needs: "Diamond and Pearl (Gen 4) battle rules or later" },
@@ -34,15 +35,15 @@ export const NO_ITEM = "No item";
 /** What a later item needs before the game has it; empty when it has. */
 function itemNeeds(item: AnyItem | undefined): string {
   if (!item?.group || item.available) return "";
-  if (story().later.needsDisc) return "your Pokémon Colosseum disc";
-  return story().later.shadows.ok ? ITEM_GROUPS[item.group].needs : "an update of the game (Play page)";
+  if (gameIsOld()) return "an update of the game (Play page)";
+  return story().later.needsDisc ? "your Pokémon Colosseum disc" : ITEM_GROUPS[item.group].needs;
 }
 
 /** The same, with where it is turned on. */
 export function itemNeedsWhere(item: AnyItem | undefined): string {
-  const { needsDisc, shadows } = story().later;
-  const where = needsDisc ? " (set up on the Play page)" : " (Settings → Later generations)";
-  return itemNeeds(item) && itemNeeds(item) + (shadows.ok || needsDisc ? where : "");
+  const needs = itemNeeds(item);
+  if (!needs || gameIsOld()) return needs;
+  return `${needs} (${story().later.needsDisc ? "set up on the Play page" : "Settings → Later generations"})`;
 }
 
 type Named = { id: number; name: string };

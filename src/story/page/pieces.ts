@@ -7,8 +7,6 @@ import { catalogue, nameOf, speciesOf, story } from "./editor.ts";
 /** An old game lacks what the settings have turned on. */
 export const gameIsOld = (): boolean => !story().later.shadows.ok;
 
-const SET_UP_DISC = "To play with it, choose Colosseum on the Play page and set up its disc.";
-
 export const isLeftOut = (member: Member): boolean => speciesOf(member)?.available === false;
 
 export const isFaulty = ({ pack = "" }: Member): boolean => story().later.faulty?.includes(pack) ?? false;
@@ -20,7 +18,7 @@ export function leftOutText(member: Member, own: Member | null | undefined): str
   if (gameIsOld())
     return `This version of the game can't play ${name} yet, so ${instead}. Update the game (Play page) to play with it.`;
   if (story().later.needsDisc)
-    return `XD can't play ${name} without your Pokémon Colosseum disc, so ${instead}. ${SET_UP_DISC}`;
+    return `XD can't play ${name} without your Pokémon Colosseum disc, so ${instead}. To play with it, choose Colosseum on the Play page and set up its disc.`;
   if (isFaulty(member))
     return `${name} has a fault, which the Pokédex page tells, so ${instead} until you mend it.`;
   return member.pack

@@ -69,6 +69,14 @@ test("a change made during a load stays, and a controller steps a number", async
   await tile.getByText("Lv. 78").waitFor();
 });
 
+test("a controller goes up from the lists to the versions, also while there are none", async () => {
+  const { page, editor } = await openEditor();
+  const press = await plugInController(page);
+  await editor.getByRole("button", { name: /^Shops \d+$/ }).focus();
+  await press("up");
+  expect(await page.locator(":focus").textContent()).toBe("New");
+});
+
 test("trainers who share a team show each other's changes, and the disc as it is says what is played instead", async () => {
   const { page, editor, level } = await openEditor();
   await page.locator("#story-search").fill("Calus");

@@ -111,11 +111,11 @@ export async function applyRunToSave(folder: string, run: Run | null, options: O
       throw new Error("These randomizer settings can't be kept in a save. Your save is as it was.");
     return { previous, run: written, frozenCount: frozen };
   };
-  const beforeWrite = (): void => {
+  const backUp = (): void => {
     const made = backupSaves(folder, backups, "before-randomizer-apply");
     backup = "empty" in made ? null : made.directory;
   };
-  const answer = readSave(folder, game).exists ? await editCard(folder, game, change, { beforeWrite }) : null;
+  const answer = readSave(folder, game).exists ? await editCard(folder, game, change, { backUp }) : null;
   if (!answer) throw new Error("There is no save to update yet.");
   return { ...answer, backup };
 }

@@ -5,7 +5,7 @@ import { BUILDER } from "../../builder.ts";
 import { asPkx } from "../../dat/pkx.ts";
 import { bodyOf } from "../../pose/body.ts";
 import type { CharacterInfo } from "../character.ts";
-import { damaged, readGlb } from "../gltf/glb.ts";
+import { damaged, type Glb, readGlb } from "../gltf/glb.ts";
 import { sceneNodes } from "../gltf/scene.ts";
 import { readAnimations } from "./animations.ts";
 import { standAsBound } from "./bind-pose.ts";
@@ -50,6 +50,28 @@ type Options = Partial<Skinning> & {
   turned?: boolean;
 };
 
+/** How a character must be put to stand as the game's people do shows only once it is read, so it is read again. */
+function readStanding(
+  file: Glb,
+  skinning: Skinning,
+  { warn, turned }: Pick<Model, "warn"> & { turned: boolean },
+) {
+  function read(stance: Stance) {
+    const scene = sceneNodes(file.json, stance);
+    const before = stance.bound ? standAsBound(file, scene) : null;
+    const model: Model = { file, scene, skeleton: readJoints(file.json, scene, stance.hung), warn };
+    return { stance, before, model, mesh: readMesh(model, skinning) };
+  }
+  // VRM 0 has everybody face away.
+  const quarters = "VRM" in recordOf(file.json.extensions) ? AWAY : 0;
+  let found = read({ bound: true, quarters, moved: [0, 0, 0], hung: new Map() });
+  if (found.before?.size && stoodUpright(found.model.skeleton, found.mesh, found.before))
+    found = read({ ...found.stance, bound: false });
+  if (facesAside(found.mesh)) found = read({ ...found.stance, quarters: quarters + 1 });
+  const mended = mendedStance(found.model.skeleton, found.mesh, found.stance, turned);
+  return mended ? read(mended) : found;
+}
+
 export function convert(
   glb: Uint8Array,
   { weights = FINE_WEIGHTS, still = new Set(), animated = true, turned = false }: Options = {},
@@ -58,30 +80,7 @@ export function convert(
   const warn = (warning: string) => void warnings.add(warning);
   const file = readGlb(glb);
   if (!listOf(file.json.meshes).length) throw new Error("That model has no meshes.");
-  function read(stance: Stance) {
-    const scene = sceneNodes(file.json, stance);
-    const before = stance.bound ? standAsBound(file, scene) : null;
-    const model: Model = { file, scene, skeleton: readJoints(file.json, scene, stance.hung), warn };
-    return { model, mesh: readMesh(model, { weights, still }), before };
-  }
-  const stance: Stance = {
-    bound: true,
-    // VRM 0 has everybody face away.
-    quarters: "VRM" in recordOf(file.json.extensions) ? AWAY : 0,
-    moved: [0, 0, 0],
-    hung: new Map(),
-  };
-  let asFound = read(stance);
-  if (asFound.before?.size && stoodUpright(asFound.model.skeleton, asFound.mesh, asFound.before)) {
-    stance.bound = false;
-    asFound = read(stance);
-  }
-  if (facesAside(asFound.mesh)) {
-    stance.quarters++;
-    asFound = read(stance);
-  }
-  const mended = mendedStance(asFound.model.skeleton, asFound.mesh, stance, turned);
-  const { model, mesh } = mended ? read(mended) : asFound;
+  const { model, mesh } = readStanding(file, { weights, still }, { warn, turned });
   const { joints } = model.skeleton;
 
   const { scale, height } = scaleToGame(mesh, warn);

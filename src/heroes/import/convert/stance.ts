@@ -2,7 +2,7 @@
 import type { Triple } from "../../../formats/models/model-data.ts";
 import { placeOf, type ReadMatrix } from "../../../turntable/matrices.ts";
 import { addScaled, scaled } from "../../../turntable/vectors.ts";
-import { centreLine, feetOf, medianOf, most, type Sides } from "../../pose/body.ts";
+import { bothSides, centreLine, feetOf, medianOf, most } from "../../pose/body.ts";
 import { ancestry, distance } from "../../pose/rest.ts";
 import { rotationOf, turnApart } from "../../pose/turns.ts";
 import type { SceneNode, Standing } from "../gltf/scene.ts";
@@ -76,66 +76,96 @@ export function stoodUpright(
     });
 }
 
-/**
- * What must be mended, or null for a character that stands well. `isWrong` when the player says that they are found to
- * face the wrong way.
- */
-export function mendedStance(
-  { joints }: Skeleton,
-  { middle, positions }: Mesh,
-  { quarters, bound }: Stance,
-  isWrong = false,
-): Stance | null {
+/** A person with both feet, or null. The joints of a leg carry one foot alone; they begin with the foot. */
+function figureOf({ joints }: Skeleton, { middle, positions }: Mesh) {
   const parent = joints.map((joint) => joint.parent);
   const feet = feetOf({ parent, middle });
   if (feet.includes(-1)) return null;
+  const above = bothSides((side) => ancestry({ parent }, feet[side]));
+  const legs = bothSides((side) => above[side].filter((joint) => !above[1 - side]!.includes(joint)));
   const { ground, height } = extentOf(positions);
   const place = joints.map(({ node }) => placeOf(node.world));
-  const isAnkle = (joint: number) => place[joint]![1] - ground <= height * ANKLE;
-  const above = feet.map((foot) => ancestry({ parent }, foot));
+  const isAnkle = (joint: number): boolean => place[joint]![1] - ground <= height * ANKLE;
+  return { parent, middle, place, ground, height, legs, isAnkle, isJoined: legs[0].length < above[0].length };
+}
+type Figure = NonNullable<ReturnType<typeof figureOf>>;
 
-  const hung = new Map<number, number>();
-  for (const [side, own] of above.entries()) {
-    const ankle = own.findLast((joint) => !above[1 - side]!.includes(joint));
-    if (ankle === undefined || !isAnkle(ankle)) continue;
+/** A joint, and the one that should carry it. */
+type Hanging = [joint: number, carrier: number];
+
+function looseFeet({ parent, middle, place, height, legs, isAnkle }: Figure): Hanging[] {
+  return legs.flatMap((leg): Hanging[] => {
+    const ankle = leg.at(-1)!;
+    if (!isAnkle(ankle)) return [];
     /** From where a joint's bone ends, which is as far beyond the middle of its skin as that is from the joint. */
     const away = (joint: number) =>
       distance(place[ankle]!, addScaled(scaled(middle[joint]!, 2), place[joint]!, -1));
-    const legs = [...joints.keys()].filter(
+    const near = [...place.keys()].filter(
       (joint) =>
         middle[joint] && !ancestry({ parent }, joint).includes(ankle) && away(joint) < height * AT_LEG,
     );
-    const [leg] = legs.sort((a, b) => away(a) - away(b));
-    if (leg !== undefined) hung.set(joints[ankle]!.node.index, joints[leg]!.node.index);
-  }
-  const [right, left] = above as Sides<number[]>;
-  if (!right.some((joint) => left.includes(joint))) {
-    const toHead = ancestry({ parent }, highest(middle)).reverse();
-    const back = toHead.filter((joint) => middle[joint]);
-    for (const [joint, { node }] of joints.entries()) {
-      // On the floor lies what moves no limb: Blender gives vertices without weights a joint there.
-      if (parent[joint]! >= 0 || joint === toHead[0] || isAnkle(joint)) continue;
-      const carrier = back.findLast((one) => place[one]![1] <= place[joint]![1]) ?? back[0]!;
-      hung.set(node.index, joints[carrier]!.node.index);
-    }
-  }
+    return near.length ? [[ankle, most(near, (joint) => -away(joint))]] : [];
+  });
+}
 
-  /** How far before the ankle the foot lies, by the joint or the skin that is furthest off. Nobody's knee tells. */
-  const ahead = (side: 0 | 1): number => {
-    const ankle = above[side]!.findLast((joint) => isAnkle(joint) && !above[1 - side]!.includes(joint)) ?? -1;
-    return [...joints.keys()]
+/** Each goes to the joint of the back that is next below it. */
+function looseLimbs({ parent, middle, place, isAnkle, isJoined }: Figure): Hanging[] {
+  if (isJoined) return [];
+  const toHead = ancestry({ parent }, highest(middle)).reverse();
+  const back = toHead.filter((joint) => middle[joint]);
+  return (
+    [...place.keys()]
+      // On the floor lies what moves no limb: Blender gives vertices without weights a joint there.
+      .filter((joint) => parent[joint]! < 0 && joint !== toHead[0] && !isAnkle(joint))
+      .map(
+        (joint): Hanging => [joint, back.findLast((one) => place[one]![1] <= place[joint]![1]) ?? back[0]!],
+      )
+  );
+}
+
+/** By the joint or the skin that is furthest off each ankle. Nobody's knee tells. */
+function feetPointBack({ parent, middle, place, height, legs, isAnkle }: Figure): boolean {
+  const [right, left] = legs.map((leg) => {
+    const ankle = leg.findLast(isAnkle) ?? -1;
+    return [...place.keys()]
       .filter((joint) => ancestry({ parent }, joint).includes(ankle))
       .flatMap((joint) => [place[joint]!, middle[joint] ?? place[joint]!])
       .map(([, , z]) => z - place[ankle]![2])
       .reduce((far, z) => (Math.abs(z) > Math.abs(far) ? z : far), 0);
-  };
-  const away = (quarters !== AWAY && ahead(0) + ahead(1) < -height * BEHIND) !== isWrong;
+  });
+  return right! + left! < -height * BEHIND;
+}
+
+/** How far a person must be moved to stand in their place. */
+function wayHome({ middle, ground, height }: Figure, { positions }: Mesh): Triple {
   const centre = centreLine(middle);
   const trunk = Array.from({ length: positions.length / 3 }, (_, i) => i * 3).filter(
     (at) => Math.abs(positions[at]! - centre) < height * TRUNK,
   );
   const stands: Triple = [centre, ground, medianOf(trunk.map((at) => positions[at + 2]!))];
-  const [x, y, z] = stands.map((off, axis) => (Math.abs(off) > height * ASIDE[axis]! ? -off : 0)) as Triple;
+  return stands.map((off, axis) => (Math.abs(off) > height * ASIDE[axis]! ? -off : 0)) as Triple;
+}
+
+/**
+ * What must be mended, or null for a character that stands well. `isWrong` when the player says that they are found to
+ * face the wrong way.
+ */
+export function mendedStance(
+  skeleton: Skeleton,
+  mesh: Mesh,
+  { quarters, bound }: Stance,
+  isWrong: boolean,
+): Stance | null {
+  const figure = figureOf(skeleton, mesh);
+  if (!figure) return null;
+  const indexOf = (joint: number): number => skeleton.joints[joint]!.node.index;
+  const hung = new Map(
+    [...looseFeet(figure), ...looseLimbs(figure)].map(
+      ([joint, carrier]) => [indexOf(joint), indexOf(carrier)] as const,
+    ),
+  );
+  const away = (quarters !== AWAY && feetPointBack(figure)) !== isWrong;
+  const [x, y, z] = wayHome(figure, mesh);
   const moved: Triple = away ? [-x, y, -z] : [x, y, z];
   return hung.size || away || moved.some(Boolean)
     ? { hung, quarters: quarters + (away ? AWAY : 0), moved, bound }

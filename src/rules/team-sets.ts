@@ -80,16 +80,18 @@ export const moveGeneration = (id: number): number =>
 export const itemGeneration = (id: number): number =>
   id === ENIGMA_BERRY ? 4 : (LATER.find(({ items }) => inRange(id, items))?.generation ?? 3);
 
+type Contents = readonly Pick<TeamSet, "species" | "item" | "moves">[];
+
+/** Each Pokémon's, item's and move's. */
+export const generationsIn = (sets: Contents): number[] =>
+  sets.flatMap(({ species, item, moves }) => [
+    speciesGeneration(species),
+    itemGeneration(item),
+    ...moves.map(moveGeneration),
+  ]);
+
 /** The earliest generation of party that can have all of these. */
-export const generationNeeded = (sets: readonly Pick<TeamSet, "species" | "item" | "moves">[]): number =>
-  Math.max(
-    3,
-    ...sets.flatMap(({ species, item, moves }) => [
-      speciesGeneration(species),
-      itemGeneration(item),
-      ...moves.map(moveGeneration),
-    ]),
-  );
+export const generationNeeded = (sets: Contents): number => Math.max(3, ...generationsIn(sets));
 
 /** The letters both games can show. */
 export function nicknameLetter(unit: number): boolean {

@@ -5,11 +5,9 @@ import {
   category,
   GENDER,
   generationNeeded,
+  generationsIn,
   HIDDEN_ABILITY,
   HIDDEN_POWER,
-  itemGeneration,
-  moveGeneration,
-  speciesGeneration,
   type TeamSet,
 } from "../rules/team-sets.ts";
 import {
@@ -83,19 +81,18 @@ export function partyOffer(
 /** Holds the later generations' Pokémon and items too, so that a text can be told which party they need. */
 export function nameBook(data: BuilderData, offer: PartyOffer): NameBook {
   const later = laterOffers(data);
-  // A form goes by the data's name, which is Showdown's: "Raichu-Alola", not "Alolan Raichu".
-  const formName = (id: number) => later.at(-1)?.species[id]?.name;
-  const named = ({ id, name, national }: ListedPokemon) => ({
-    id,
-    name: (national >= FIRST_FORM && formName(id)) || name,
-  });
+  const { species, dex = [] } = later.at(-1) ?? {};
   const isForm = ({ national }: ListedPokemon) => national >= FIRST_FORM;
-  const all = later.at(-1)?.dex ?? [];
+  // A form goes by the data's name, which is Showdown's: "Raichu-Alola", not "Alolan Raichu".
+  const named = (one: ListedPokemon) => ({
+    id: one.id,
+    name: (isForm(one) && species?.[one.id]?.name) || one.name,
+  });
   const own = new Set(offer.pickable.map(({ id }) => id));
   return {
     // Without the forms that this party can't have: "Deoxys-Attack" is then its Deoxys.
-    species: [...offer.pickable, ...all.filter((one) => !isForm(one))].map(named),
-    laterForms: all.filter((one) => isForm(one) && !own.has(one.id)).map(named),
+    species: [...offer.pickable, ...dex.filter((one) => !isForm(one))].map(named),
+    laterForms: dex.filter((one) => isForm(one) && !own.has(one.id)).map(named),
     moves: offer.moves,
     items: [...data.items, ...later.flatMap(({ items }) => items)],
     balls: data.balls,
@@ -112,13 +109,9 @@ export const writingBook = (data: BuilderData, offer: PartyOffer): NameBook => (
 
 /** The later generations that a party has anything of: 5 and 6 came into the game together. */
 function laterIn(sets: readonly TeamSet[]): string {
-  const needed = sets.flatMap(({ species, item, moves }) => [
-    speciesGeneration(species),
-    itemGeneration(item),
-    ...moves.map(moveGeneration),
-  ]);
+  const needed = generationsIn(sets);
   const names = [4, 5, 6, 7].filter((one) => needed.includes(one === 5 ? 6 : one)).map(String);
-  return [names.slice(0, -1).join(", "), ...names.slice(-1)].filter(Boolean).join(" and ");
+  return new Intl.ListFormat("en-GB").format(names);
 }
 
 /** Why a party can't go down to a generation; null when it can. */

@@ -1,11 +1,17 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { standsDamage } from "../../world/damage.ts";
 import { putSave } from "../../world/saves/cards.ts";
 import { savedPokemon } from "../../world/saves/pokemon.ts";
 import { eventually } from "../../world/test-time.ts";
-import { census, settle, showAllArrivals, unfinished } from "../../world/trading/counted-players.ts";
+import {
+  allEnded,
+  census,
+  settle,
+  showAllArrivals,
+  unfinished,
+} from "../../world/trading/counted-players.ts";
 import { TRADES } from "../../world/trading/kinds.ts";
 import { told, twoPlayers, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
@@ -120,9 +126,7 @@ test.each(
     await told(own, ...party.map(({ slot }) => `become party 0 ${slot} ${EVOLVED}`), "save");
     await eventually(() => expect(own.access("xd")?.read()?.model.party[1]?.species).toBe(EVOLVED));
     await own.syncAll();
-    await settle(players, server());
-    await showAllArrivals(players);
-    expect([players.flatMap(unfinished), census(players)]).toEqual([[], before]);
+    expect(await allEnded(players, server())).toEqual([[], before]);
   },
   120_000,
 );
@@ -169,9 +173,7 @@ test.each(
     asWrittenBefore(own);
     own.restart();
     expect(unfinished(own)).toHaveLength(1);
-    await settle(players, server());
-    await showAllArrivals(players);
-    expect([players.flatMap(unfinished), census(players)]).toEqual([[], before]);
+    expect(await allEnded(players, server())).toEqual([[], before]);
   },
   120_000,
 );
@@ -190,6 +192,16 @@ test("a save that a trade can't settle with stays in its place, unless it is dam
   writeFileSync(join(own.card("colosseum"), cardFileName("colosseum")), "damaged");
   await own.desk.settle("colosseum", false, nothing);
 }, 120_000);
+
+test("a save that couldn't be replaced, as a journal was locked, keeps no trade from ending", async () => {
+  const [own, other] = twoPlayers();
+  const locked = join(own.journals, "local-trades", "state.json");
+  mkdirSync(locked, { recursive: true });
+  await expect(own.desk.settle("xd", true, nothing)).rejects.toThrow("EISDIR");
+  rmSync(locked, { recursive: true });
+  await (await TRADES.Shadowtrade!(own, other))();
+  expect(unfinished(own)).toEqual([]);
+});
 
 test.each([
   ["Shadowtrade", "shadowtrade"],

@@ -3,13 +3,7 @@ import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { putSave } from "../../world/saves/cards.ts";
 import { eventually } from "../../world/test-time.ts";
-import {
-  candidate,
-  census,
-  settle,
-  showAllArrivals,
-  unfinished,
-} from "../../world/trading/counted-players.ts";
+import { allEnded, candidate, census, unfinished } from "../../world/trading/counted-players.ts";
 import { TRADES } from "../../world/trading/kinds.ts";
 import { told, twoPlayers, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
@@ -20,16 +14,17 @@ import { cardFileName } from "../saves/files/card-files.ts";
 const server = withRoomServer();
 afterEach(() => server().trades.pool.trades.clear());
 
-async function ends(players: TradingPlayer[], before: string[]): Promise<void> {
-  await settle(players, server());
-  await showAllArrivals(players);
-  expect([players.flatMap(unfinished), census(players)]).toEqual([[], before]);
+/** Two players, and the check that once all trades have ended each of their Pokémon is in one place, as it was. */
+function counted() {
+  const players = twoPlayers();
+  const before = census(players);
+  const ends = async () => expect(await allEnded(players, server())).toEqual([[], before]);
+  const [own, other] = players;
+  return { players, own, other, ends };
 }
 
 test("a trade that is off, while the disk is full, doesn't come back with the next start", async () => {
-  const players = twoPlayers();
-  const [own, other] = players;
-  const before = census(players);
+  const { own, other, ends } = counted();
   await own.play("xd");
   await told(own, "next-command unsaved");
   let mend = () => {};
@@ -41,13 +36,11 @@ test("a trade that is off, while the disk is full, doesn't come back with the ne
   mend();
   await own.quit();
   await (await TRADES.online!(own, other))();
-  await ends(players, before);
+  await ends();
 }, 60_000);
 
 test("one that is traded on before it was shown doesn't come back, though its arrival couldn't be let go", async () => {
-  const players = twoPlayers();
-  const [own, other] = players;
-  const before = census(players);
+  const { players, own, other, ends } = counted();
   await (await TRADES.online!(own, other))();
   await eventually(() => expect(own.desk.arrivals.pending()).toHaveLength(1));
   await TRADES.online!(own, other);
@@ -59,19 +52,17 @@ test("one that is traded on before it was shown doesn't come back, though its ar
   for (let round = 0; round < 2; round++) for (const player of players) await player.syncAll();
   own.restart();
   end();
-  await ends(players, before);
+  await ends();
 }, 60_000);
 
 test("a Shadow Pokémon that was let go while its take waited isn't sent", async () => {
-  const players = twoPlayers();
-  const [own] = players;
-  const before = census(players);
+  const { own, ends } = counted();
   await own.play("xd");
   await told(own, "next-command released");
   await expect(own.desk.shadowtrade.offer(own.access("xd")!, candidate(own, "xd", true, 0))).rejects.toThrow(
     "That Pokémon isn't in the save any more.",
   );
-  await ends(players, before);
+  await ends();
 }, 60_000);
 
 test.each([
@@ -80,9 +71,7 @@ test.each([
 ])(
   "an item that changed hands while the game was waited for is there once: trade %s",
   async (_, calledOff) => {
-    const players = twoPlayers();
-    const [own, other] = players;
-    const before = census(players);
+    const { players, own, other, ends } = counted();
     await own.play("xd");
     const make = await TRADES[calledOff ? "online, called off" : "online"]!(own, other);
     await told(own, "menu");
@@ -92,21 +81,18 @@ test.each([
     await told(own, `hold ${area} ${box} ${slot} 200`);
     own.place.tell("field");
     await making;
-    await ends(players, before);
+    await ends();
     const items = players.flatMap((one) => one.pokemon("xd").map(({ item }) => item));
     expect(items.filter(Boolean)).toEqual([200]);
   },
   60_000,
 );
 
-/** Gives what puts XD's save as it is now in place of what it is by then, which may be damaged. */
-function restorer(own: TradingPlayer, isDamaged = true): () => Promise<void> {
+/** Gives what puts XD's save as it is now in place of what it is by then. */
+function restorer(own: TradingPlayer): () => Promise<void> {
   const [card, backup] = [own.card("xd"), join(own.place.home, "backup")];
   cpSync(card, backup, { recursive: true });
-  return async () => {
-    if (isDamaged) writeFileSync(join(card, cardFileName("xd")), "damaged");
-    await own.desk.settle("xd", true, async () => cpSync(backup, card, { recursive: true }));
-  };
+  return () => own.desk.settle("xd", true, async () => cpSync(backup, card, { recursive: true }));
 }
 
 test.each([
@@ -116,10 +102,8 @@ test.each([
 ])(
   "a backup takes a save's place while the pool can't be reached: %s, a Pokémon that is %s there is in one place",
   async (end, state) => {
-    const players = twoPlayers();
-    const [own, other] = players;
-    const before = census(players);
-    const restore = restorer(own, false);
+    const { own, other, ends } = counted();
+    const restore = restorer(own);
     const { trades } = await own.desk.shadowtrade.offer(own.access("xd")!, candidate(own, "xd", true, 0));
     const reachable = server().fail(/./, { status: 503, body: null });
     await restore();
@@ -132,63 +116,54 @@ test.each([
     if (end === "traded")
       await other.desk.shadowtrade.offer(other.access("xd")!, candidate(other, "xd", true, 0));
     else await own.desk.shadowtrade.cancel(trades[0]!.tradeId);
-    await ends(players, before);
+    await ends();
   },
   60_000,
 );
 
-test.each(Object.entries(TRADES))(
-  "%s: a backup from before the trade, put in place of a save that was damaged since, doubles nobody",
-  async (_, trade) => {
-    const players = twoPlayers();
-    const [own, other] = players;
-    const before = census(players);
-    const restore = restorer(own);
-    const make = await trade(own, other);
+/** What breaks a trade off, each giving what ends the trouble. */
+const BREAKS: Record<string, (own: TradingPlayer) => () => void> = {
+  "as what comes is put in": (own) => {
     own.onCommand = (name) => {
       if (!/give|restore/i.test(name)) return;
       own.cut();
       throw new Error("cut");
     };
-    await make().catch(() => {});
-    own.onCommand = null;
-    own.restart();
-    await restore();
-    await ends(players, before);
+    return () => {
+      own.onCommand = null;
+    };
   },
-  60_000,
-);
+  "before the server knows": () => server().fail(/ack$/, { status: 500, body: null }),
+  "as the server is told": () => server().fail(/ack$/, "late", 1),
+};
 
-test.each(
-  ["Shadowtrade", "online"].flatMap((kind) => [
-    [kind, "before the server knew"],
-    [kind, "while the server was being told"],
+test.each([
+  ...Object.keys(TRADES).map((kind) => [kind, "as what comes is put in"]),
+  ...["Shadowtrade", "online"].flatMap((kind) => [
+    [kind, "before the server knows"],
+    [kind, "as the server is told"],
   ]),
-)(
-  "%s: what came is there once, though its save was replaced %s",
+])(
+  "%s: a backup from before the trade, in place of a save that was damaged %s, doubles nobody",
   async (kind, when) => {
-    const players = twoPlayers();
-    const [own, other] = players;
-    const before = census(players);
+    const { own, other, ends } = counted();
     const restore = restorer(own);
     const make = await TRADES[kind]!(own, other);
-    const isTold = when.startsWith("while");
-    const end = server().fail(/ack$/, isTold ? "late" : { status: 500, body: null }, isTold ? 1 : undefined);
+    const mend = BREAKS[when]!(own);
     void make().catch(() => {});
-    await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "given" }]));
-    if (!isTold) own.restart();
+    await eventually(() => expect(own.alive && unfinished(own)[0]?.stage !== "given").toBe(false));
+    if (when !== "as the server is told") own.restart();
+    writeFileSync(join(own.card("xd"), cardFileName("xd")), "damaged");
     await restore();
-    end();
-    await ends(players, before);
+    mend();
+    await ends();
   },
   60_000,
 );
 
 test("a backup restored while the room seemed to have forgotten the trade doubles nobody once it goes on", async () => {
-  const players = twoPlayers();
-  const [own, other] = players;
-  const before = census(players);
-  const restore = restorer(own, false);
+  const { players, own, other, ends } = counted();
+  const restore = restorer(own);
   const make = await TRADES.online!(own, other);
   other.onCommand = () => other.cutAfter(1);
   void make().catch(() => {});
@@ -203,13 +178,11 @@ test("a backup restored while the room seemed to have forgotten the trade double
   other.restart();
   for (let round = 0; round < 2; round++) for (const player of players) await player.syncAll();
   expect(own.desk.online.view().history).toMatchObject([{ returned: false }]);
-  await ends(players, before);
+  await ends();
 }, 60_000);
 
 test("one that comes as another of the game's saves is chosen isn't put into that one too", async () => {
-  const players = twoPlayers();
-  const [own] = players;
-  const before = census(players);
+  const { own, ends } = counted();
   cpSync(own.card("xd"), own.card("xd", 2), { recursive: true });
   const copy = own.pokemon("xd", 2);
   const make = await TRADES["between the player's games"]!(own, own);
@@ -223,22 +196,20 @@ test("one that comes as another of the game's saves is chosen isn't put into tha
   await own.quit();
   expect(own.pokemon("xd", 2)).toEqual(copy);
   own.choose("xd", 1);
-  await ends(players, before);
+  await ends();
 }, 60_000);
 
 test.each(["Shadowtrade", "online"])(
   "%s: what comes for a deleted save waits for that one, though a new game has its slot by then",
   async (kind) => {
-    const players = twoPlayers();
-    const [own, other] = players;
-    const before = census(players);
+    const { own, other, ends } = counted();
     const make = await TRADES[kind]!(own, other);
     const reachable = server().fail(/offer|deposit|cancel/, { status: 503, body: null });
     void make().catch(() => {});
     await eventually(() => expect(unfinished(own)).toMatchObject([{ stage: "taken", doubt: null }]));
     own.restart();
     const card = own.card("xd");
-    const restore = restorer(own, false);
+    const restore = restorer(own);
     await own.desk.settle("xd", false, async () => rmSync(card, { recursive: true }));
     own.deleted.add(card);
     putSave(card, "xd", { trainerId: 99 });
@@ -247,7 +218,7 @@ test.each(["Shadowtrade", "online"])(
     for (const player of [own, other, own]) await player.syncAll();
     expect(own.pokemon("xd")).toEqual(begun);
     await restore();
-    await ends(players, before);
+    await ends();
   },
   60_000,
 );

@@ -4,14 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import fc from "fast-check";
 import { expect, test } from "vitest";
 import { putSave } from "../../world/saves/cards.ts";
-import {
-  candidate,
-  census,
-  countedPlayer,
-  settle,
-  showAllArrivals,
-  unfinished,
-} from "../../world/trading/counted-players.ts";
+import { allEnded, candidate, census, countedPlayer } from "../../world/trading/counted-players.ts";
 import { told, withRoomServer } from "../../world/trading/trade-tests.ts";
 import type { TradingPlayer } from "../../world/trading/trading-player.ts";
 import { cardFileName } from "../saves/files/card-files.ts";
@@ -291,10 +284,7 @@ async function holds(steps: Step[]): Promise<void> {
         one.desk.online.leave();
       }
     }
-    await settle(players, server());
-    await showAllArrivals(players);
-    expect(players.flatMap(unfinished)).toEqual([]);
-    expect(census(players)).toEqual(before);
+    expect(await allEnded(players, server())).toEqual([[], before]);
     expect(census(players, 2)).toEqual(before);
     for (const outcome of players.flatMap(outcomes)) seen.set(outcome, (seen.get(outcome) ?? 0) + 1);
   } finally {

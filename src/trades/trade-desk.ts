@@ -85,16 +85,20 @@ export function openTradeDesk(options: DeskOptions) {
           attempt(() => reach(game).read()),
       );
     if (replaced) replacing.add(game);
-    await Promise.allSettled(unsettled().map(({ sync }) => sync()));
-    return alone(async () => {
-      if (unsettled().length) {
-        throw new Error(
-          "A trade hasn't finished with this save yet. The Pokémon page says what it waits for.",
-        );
-      }
-      if (replaced) for (const { steps } of Object.values(kinds)) await steps.replace(game);
-      return change();
-    }).finally(() => replacing.delete(game));
+    try {
+      await Promise.allSettled(unsettled().map(({ sync }) => sync()));
+      return await alone(async () => {
+        if (unsettled().length) {
+          throw new Error(
+            "A trade hasn't finished with this save yet. The Pokémon page says what it waits for.",
+          );
+        }
+        if (replaced) for (const { steps } of Object.values(kinds)) await steps.replace(game);
+        return change();
+      });
+    } finally {
+      replacing.delete(game);
+    }
   }
 
   async function shown(arrival: Arrival, result: CommandDone): Promise<void> {
@@ -112,6 +116,7 @@ export function openTradeDesk(options: DeskOptions) {
     onChange: () => onChange("arrivals"),
     describe: options.describe,
     onDone: shown,
+    // The trainer is compared with the running game's, which is nearer than the card.
     elsewhere: ({ game, slot }) => elsewhere({ game, slot }),
     onRestored: ({ game }) => onSaveChanged(game),
     isClaimed,

@@ -5,7 +5,7 @@ import type { Picked } from "../saves/model/save-model.ts";
 import { placeFrom } from "../saves/pokemon/identity.ts";
 import { reachSave, SHADOWTRADE } from "./trade-access.ts";
 import { syncLocalTrades, syncTrades } from "./trade-timer.ts";
-import { desk, trades } from "./trades.ts";
+import { desk } from "./trades.ts";
 import type { tradesChannels } from "./trades-channels.ts";
 
 type Actions = Readonly<Record<string, (value: unknown) => unknown>>;
@@ -50,13 +50,13 @@ export const tradeRequests = {
     const picked = pickedFrom(place);
     // Read as a place, anything else would send the party's first Pokémon away.
     if (!picked || !Number.isInteger(recordOf(place).slot)) throw new Error("There is no Pokémon there.");
-    return trades().offer(access, picked);
+    return desk().shadowtrade.offer(access, picked);
   },
   "shadowtrade-sync": async () => {
     await syncTrades();
-    return trades().view();
+    return desk().shadowtrade.view();
   },
-  "shadowtrade-cancel": (_sender, id) => trades().cancel(textOf(id)),
+  "shadowtrade-cancel": (_sender, id) => desk().shadowtrade.cancel(textOf(id)),
   "online-trade": async (_sender, action, value) => {
     await act(ONLINE, action, value);
     return desk().online.view();

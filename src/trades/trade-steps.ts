@@ -222,7 +222,7 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     // Also of one that isn't seen: a running game's last picture may be older than its save.
     const result = await access[this.asksToTake](itself ?? identity, place);
     const isMissing = !result.ok && result.code === "missing";
-    part.replaced = !result.ok && !(isMissing && !itself);
+    part.replaced = isMissing ? itself !== undefined : !result.ok;
     if (!result.ok && part.replaced) await this.wait(entry, isMissing ? TRADED_AWAY : this.sentence(result));
     return !part.replaced;
   }

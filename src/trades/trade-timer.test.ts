@@ -11,7 +11,7 @@ import { storySave } from "../saves/access/live-game.ts";
 import { binaryPath } from "../settings/game-paths.ts";
 import { LOCAL_TRADE, reachSave, SHADOWTRADE, TRADE, tradeReceiver } from "./trade-access.ts";
 import { startShadowtrade } from "./trade-timer.ts";
-import { desk, trades } from "./trades.ts";
+import { desk } from "./trades.ts";
 
 const server = withRoomServer();
 let place: ReturnType<typeof installedGames>;
@@ -98,7 +98,7 @@ test("the pool is asked at the start and every two minutes, and on every tick wh
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     startShadowtrade();
     while (counts.length < 5) {
-      await trades().busy;
+      await desk().shadowtrade.busy;
       counts.push(asked() - before);
       if (counts.length < 5) vi.advanceTimersByTime(30_000);
     }
@@ -107,7 +107,7 @@ test("the pool is asked at the start and every two minutes, and on every tick wh
   }
   expect(await askedOverTicks()).toEqual([0, 0, 0, 0, 0]);
   const access = reachSave("colosseum", SHADOWTRADE);
-  await trades().offer(access, boxed(access));
+  await desk().shadowtrade.offer(access, boxed(access));
   expect(await askedOverTicks()).toEqual([1, 1, 1, 1, 2]);
   await playing();
   expect(await askedOverTicks()).toEqual([1, 2, 3, 4, 5]);

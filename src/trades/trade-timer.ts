@@ -6,7 +6,7 @@ import type { LiveChange, LiveGame } from "../saves/access/live-game.ts";
 import { isRunning } from "../saves/presence.ts";
 import type { GameId } from "../settings/games.ts";
 import type { TradeKind } from "./trade-desk.ts";
-import { deliverArrivals, desk, trades } from "./trades.ts";
+import { deliverArrivals, desk } from "./trades.ts";
 
 /** The moments at which unfinished trades move on by themselves. None of it ever fails: the log is told. */
 
@@ -21,7 +21,8 @@ const logAs = (feature: string) => (error: unknown) => log(`${feature}: ${asErro
 
 /** Shadowtrade's alone. Never stacks a sync behind an operation that runs: it waits for that one instead. */
 export async function syncTrades(): Promise<void> {
-  await (trades().busy ?? trades().sync().catch(logAs("Shadowtrade")));
+  const { shadowtrade } = desk();
+  await (shadowtrade.busy ?? shadowtrade.sync().catch(logAs("Shadowtrade")));
 }
 
 const syncOnlineTrades = (): Promise<void> => desk().online.sync().catch(logAs("Online Trades"));
@@ -78,7 +79,9 @@ export function startShadowtrade(): void {
 const needsTheSave = (game: GameId): boolean =>
   Boolean(
     attempt(() =>
-      trades().entries.some((entry) => entry.game === game && ["taking", "received"].includes(entry.stage)),
+      desk().shadowtrade.entries.some(
+        (entry) => entry.game === game && ["taking", "received"].includes(entry.stage),
+      ),
     ),
   );
 
@@ -104,6 +107,7 @@ export function watchSave(game: GameId): (live: LiveGame, change: LiveChange) =>
 
 /** A soft reset waits instead: the end of its last run has just started a sync, and the player is mid-game. */
 export async function tradesIdle({ restarted }: Run): Promise<void> {
-  while (restarted && trades().busy) await trades().busy;
-  if (trades().busy) throw refused("Shadowtrade is changing your save. Play again in a moment.");
+  const { shadowtrade } = desk();
+  while (restarted && shadowtrade.busy) await shadowtrade.busy;
+  if (shadowtrade.busy) throw refused("Shadowtrade is changing your save. Play again in a moment.");
 }

@@ -15,7 +15,6 @@ import type { PokemonIdentity } from "../saves/pokemon/identity.ts";
 import { liveGame } from "../saves/presence.ts";
 import { listSlots } from "../saves/slots/slots.ts";
 import { type GameId, ids } from "../settings/games.ts";
-import type { Shadowtrade } from "./shadowtrade/shadowtrade.ts";
 import { LOCAL_TRADE, reachSave, SHADOWTRADE, saveNow, tradeReceiver } from "./trade-access.ts";
 import { openTradeDesk, type TradeDesk, type TradeKind } from "./trade-desk.ts";
 
@@ -81,9 +80,6 @@ export function desk(): TradeDesk {
   });
   return opened;
 }
-
-/** Shadowtrade alone, not the other kinds of trade. */
-export const trades = (): Shadowtrade => desk().shadowtrade;
 
 export const inTradeRoom = (): boolean => opened?.online.inRoom ?? false;
 

@@ -100,6 +100,13 @@ export async function showAllArrivals(players: TradingPlayer[]): Promise<void> {
   }
 }
 
+/** Lets all trades end and shows what came by them: gives the trades that didn't, and the census after. */
+export async function allEnded(players: TradingPlayer[], server: RoomServer) {
+  await settle(players, server);
+  await showAllArrivals(players);
+  return [players.flatMap(unfinished), census(players)];
+}
+
 /** Every Pokémon on the players' cards, as a trade may not change it. */
 export const census = (players: TradingPlayer[], slot?: number): string[] =>
   players

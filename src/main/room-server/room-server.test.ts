@@ -2,8 +2,9 @@ import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
 import { createServer as createHttpsServer } from "node:https";
 import type { AddressInfo } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { WebSocketServer } from "ws";
+import { type WebSocket, WebSocketServer } from "ws";
 import { isAwake, session } from "../../../world/electron.ts";
 import { OWN_CERTIFICATE, systemCertificates } from "../../../world/servers/certificates.ts";
 import { NO_ANSWER, UNREACHABLE } from "./address.ts";
@@ -54,12 +55,40 @@ test("a message that comes with the opening waits for its listener", async () =>
 
 test("a room opened again while the last socket still closes keeps the computer awake once", async () => {
   new WebSocketServer({ server: await serve() });
-  const room = new RoomSocket({ onMessage() {}, onClose() {} });
+  const room = new RoomSocket({ protocol: 1, onMessage() {}, onClose() {} });
   await room.open("/room");
   await room.open("/room");
   expect(isAwake()).toBe(true);
   room.close();
   expect(isAwake()).toBe(false);
+});
+
+test("a room that speaks up as it is knocked at again lets this launcher in by one door", async () => {
+  const rooms = new WebSocketServer({ noServer: true });
+  const doors: WebSocket[] = [];
+  const say = (door: number) => doors[door]?.send(JSON.stringify({ type: "state", door }));
+  (await serve()).on("upgrade", async (request, socket, head) => {
+    const isThird = doors.length === 2;
+    if (isThird) {
+      say(1);
+      await sleep(50);
+    }
+    rooms.handleUpgrade(request, socket, head, (door) => doors.push(door));
+    if (isThird) say(2);
+  });
+  const heard: unknown[] = [];
+  const room = new RoomSocket({
+    protocol: 1,
+    onMessage: ({ door }) => heard.push(door),
+    onClose() {},
+    wayBack: () => ({ path: "/room" }),
+    patience: { ping: 50, retry: 10 },
+  });
+  await room.open("/room");
+  doors[0]?.terminate();
+  await expect.poll(() => heard).toContain(2);
+  expect(heard).toEqual([2]);
+  room.close();
 });
 
 test("a room is reached through a proxy that looks into HTTPS, as the system trusts it", async () => {

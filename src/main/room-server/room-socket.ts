@@ -2,9 +2,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import { shortText } from "../../rules/short-text.ts";
 import { recordIn } from "../../rules/strangers-json.ts";
-import type { AnyRecord } from "../../rules/values.ts";
+import { type AnyRecord, textOf } from "../../rules/values.ts";
 import { stayAwake } from "../awake.ts";
-import { openRoomSocket } from "./socket.ts";
+import { openRoomSocket, REPLY_WAIT } from "./socket.ts";
 
 /** Bytes that may wait for a room that reads slowly, or not at all. */
 const MOST_UNSENT = 8 * 1024 * 1024;
@@ -17,10 +17,21 @@ export const LEFT = "You left the room.";
 export const PATIENCE = { ping: 10_000, retry: 2000, comeBack: 40_000 };
 export type Patience = typeof PATIENCE;
 
-/** By which a launcher comes back in, and what it says there first. The path may hold the player's key. */
+/** By which a launcher comes back in, and how it greets the room there. The path may hold the player's key. */
 export type WayBack = { path: string; hello?: object };
 
+/** For a player whose place the room keeps by a key. */
+export function wayByKey(
+  rooms: "rooms" | "trades",
+  { hosts, code, key }: { hosts: boolean; code: string | null; key: string },
+): WayBack {
+  const own = `key=${encodeURIComponent(key)}`;
+  return { path: hosts ? `/v1/${rooms}/new?code=${code}&${own}` : `/v1/${rooms}/${code}/join?${own}` };
+}
+
 type Listeners = {
+  /** Named in each greeting. */
+  protocol: number;
   onMessage(message: AnyRecord): void;
   onBytes?(bytes: Buffer): void;
   /** Closed for good: no way led back, or none in time. Not after `close`. */
@@ -34,6 +45,8 @@ type Listeners = {
   patience?: Partial<Patience>;
 };
 
+type Answer = { types: string[]; resolve(message: AnyRecord): void; reject(error: Error): void };
+
 /** A launcher's connection to a room: messages in and out, kept alive, made again when it is lost. */
 export class RoomSocket {
   closed = false;
@@ -44,6 +57,7 @@ export class RoomSocket {
   /** The loss that lasts until the room speaks again. */
   private away: { until: number } | null = null;
   private rested = Promise.resolve();
+  private awaited: Answer | null = null;
 
   constructor(private readonly listeners: Listeners) {
     this.patience = { ...PATIENCE, ...listeners.patience };
@@ -62,12 +76,12 @@ export class RoomSocket {
     return this.socket !== null && this.socket.bufferedAmount > MOST_UNSENT;
   }
 
-  /** With what this launcher says there first. */
   async open(path: string, hello?: object): Promise<void> {
     if (this.closed) throw new Error(LEFT);
-    const socket = await openRoomSocket(path);
-    // One that is still closing would keep its pings going, and the computer awake.
+    // One that is still closing would keep its pings going, and the computer awake. One that was silent for too long
+    // could let this launcher in after all, and then be cut off by the next.
     this.release()?.terminate();
+    const socket = await openRoomSocket(path);
     this.socket = socket;
     let answered = true;
     const hear = (): void => {
@@ -102,7 +116,25 @@ export class RoomSocket {
       this.close();
       throw new Error(LEFT);
     }
-    if (hello) this.send(hello);
+    if (hello) this.greet(hello);
+  }
+
+  greet(hello: object): void {
+    this.send({ type: "hello", protocol: this.listeners.protocol, ...hello });
+  }
+
+  /** Waits for the room's first message of these types. `silence` is the sentence when none comes in time. */
+  next(types: string[], silence: string): Promise<AnyRecord> {
+    const answer = new Promise<AnyRecord>((resolve, reject) => {
+      this.awaited = { types, resolve, reject };
+    });
+    const late = setTimeout(() => this.fail(silence), REPLY_WAIT);
+    return answer.finally(() => clearTimeout(late));
+  }
+
+  /** The message that is waited for won't come, and why. */
+  fail(sentence: string): void {
+    this.awaited?.reject(new Error(sentence));
   }
 
   /** Dropped while the socket isn't open. A room that has stopped reading counts as a lost connection. */
@@ -135,6 +167,7 @@ export class RoomSocket {
     this.closed = true;
     this.away = null;
     this.release()?.close(1000, "Done");
+    this.fail(LEFT);
   }
 
   private hear(message: AnyRecord): void {
@@ -143,6 +176,7 @@ export class RoomSocket {
       this.away = null;
       this.listeners.onConnection?.("back");
     }
+    if (this.awaited?.types.includes(textOf(message.type))) this.awaited.resolve(message);
     this.listeners.onMessage(message);
   }
 
@@ -161,8 +195,8 @@ export class RoomSocket {
       const way = this.listeners.wayBack?.(CUT);
       if (!way) break;
       if (!lasts() || (this.isOpen && performance.now() < giveUp)) continue;
-      giveUp = performance.now() + this.patience.ping;
       await this.open(way.path, way.hello).catch(() => {});
+      giveUp = performance.now() + this.patience.ping;
     }
     if (this.away === away) this.end(CUT, "");
   }

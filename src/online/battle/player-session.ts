@@ -1,5 +1,6 @@
 import { randomInt } from "node:crypto";
-import { CUT, type WayBack } from "../../main/room-server/room-socket.ts";
+import { NO_ANSWER } from "../../main/room-server/address.ts";
+import { CUT, type WayBack, wayByKey } from "../../main/room-server/room-socket.ts";
 import { parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf, wholeWithin } from "../../rules/values.ts";
 import type { WireMember } from "../../rules/wire-member.ts";
@@ -62,21 +63,23 @@ export class PlayerSession extends Session {
     this.hosting = true;
     this.process = "stadium due";
     this.rules = { ...this.rules, stage: room.stage ?? randomInt(STAGES) };
-    const { code } = await this.enter("/v1/rooms/new", {
+    const asked = {
       ...helloOf(hello),
       rules: this.rules,
       bestOf: room.bestOf,
       ...(!room.listed && { public: false }),
       ...(this.features.picks && { gamePicks: true }),
-    });
+    };
+    await this.enter("/v1/rooms/new", asked, "room");
+    if (!this.code) throw new Error(NO_ANSWER);
     const status = setInterval(() => this.room.send({ type: "status" }), STATUS_EVERY).unref();
     this.once("end-session", () => clearInterval(status));
-    return textOf(code);
+    return this.code;
   }
 
   async join(code: string, hello: PlayerHello): Promise<void> {
     this.code = code;
-    await this.enter(`/v1/rooms/${code}/join`, helloOf(hello));
+    await this.enter(`/v1/rooms/${code}/join`, helloOf(hello), "preview", "start");
   }
 
   pick(order: number[]): void {
@@ -151,14 +154,12 @@ export class PlayerSession extends Session {
     if (!code || this.code) return;
     this.code = code;
     this.key = textOf(message.key);
-    this.awaited?.resolve({ code });
   }
 
   private takeSeat(message: AnyRecord, told: Announcement): void {
     told.side ??= this.hosting ? 0 : 1;
     this.side = told.side;
     this.key = textOf(message.key) || this.key;
-    if (!this.hosting) this.awaited?.resolve(message);
   }
 
   private onPreview(message: AnyRecord): void {
@@ -312,15 +313,11 @@ export class PlayerSession extends Session {
     // With the other player gone there is no room to come back to, and this game has all it needs. A room that
     // closes by itself after its only battle needs nothing more either.
     if (this.side === null || this.now.peerGone || (this.hasEnded && code !== CUT)) return null;
-    const key = `key=${encodeURIComponent(this.key)}`;
-    const path = this.hosting
-      ? `/v1/rooms/new?code=${this.code}&${key}`
-      : `/v1/rooms/${this.code}/join?${key}`;
-    return { path };
+    return wayByKey("rooms", { hosts: this.hosting, code: this.code, key: this.key });
   }
 
   protected onRoomClosed(): void {
-    this.awaited?.reject(new Error(NO_LONGER_OPEN));
+    this.room.fail(NO_LONGER_OPEN);
     if (this.over || this.now.peerGone) return;
     if (this.side !== null) this.breakOff("dropped");
     else if (this.hosting && this.code) {

@@ -1,13 +1,6 @@
 import { EventEmitter } from "node:events";
 import { NO_ANSWER } from "../../main/room-server/address.ts";
-import { type PendingAnswer, pendingAnswer } from "../../main/room-server/pending-answer.ts";
-import {
-  LEFT,
-  PATIENCE,
-  type Patience,
-  RoomSocket,
-  type WayBack,
-} from "../../main/room-server/room-socket.ts";
+import { PATIENCE, type Patience, RoomSocket, type WayBack } from "../../main/room-server/room-socket.ts";
 import type { RoomRules } from "../../rules/formats.ts";
 import { shortText } from "../../rules/short-text.ts";
 import { type AnyRecord, listOf, textOf } from "../../rules/values.ts";
@@ -77,15 +70,13 @@ const REFUSED = new Map([
   ["rules", "Your party can't play by that room's rules."],
 ]);
 
-function refusal({ reason, problems }: AnyRecord): Error {
+function refusal({ reason, problems }: AnyRecord): string {
   const sentence = REFUSED.get(textOf(reason)) ?? "The room turned you away.";
   const told = listOf(problems)
     .slice(0, 30)
     .map((problem) => shortText(problem, 300));
-  return new Error([sentence, ...told.filter(Boolean)].join(" "));
+  return [sentence, ...told.filter(Boolean)].join(" ");
 }
-
-export const greeting = (hello: object) => ({ type: "hello", protocol: PROTOCOL, ...hello });
 
 export const readSet = ({ wins, reason }: AnyRecord): SetEnd => ({
   wins: winsOf(wins),
@@ -115,7 +106,6 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   protected process: Process = "none";
   /** Lines for the current game that came before its process started. */
   protected pending: string[] = [];
-  protected awaited: PendingAnswer<AnyRecord> | null = null;
   /** What it means that a game closes in the midst of its battle. */
   protected closedEarly: "closed" | "dropped" = "closed";
 
@@ -128,7 +118,9 @@ export abstract class Session extends EventEmitter<SessionEvents> {
     this.dressing = createDressing(dress);
     this.patience = patience;
     this.room = new RoomSocket({
-      onMessage: (message) => this.hear(message),
+      protocol: PROTOCOL,
+      onMessage: (message) =>
+        message.type === "refused" ? this.room.fail(refusal(message)) : this.onMessage(message),
       onClose: (code) => this.onRoomClosed(code),
       wayBack: (code) => (this.over || code === TURNED_AWAY ? null : this.wayBack(code)),
       onConnection: (state) => this.emit("own", state),
@@ -190,17 +182,15 @@ export abstract class Session extends EventEmitter<SessionEvents> {
 
   close(): void {
     this.closing = true;
-    this.awaited?.reject(new Error(LEFT));
     this.room.close();
     this.gamePort.close();
     this.emit("end-session");
   }
 
-  /** Says hello to the room; gives the message that the session takes for its answer. */
-  protected async enter(path: string, hello: object): Promise<AnyRecord> {
-    await this.room.open(path, greeting(hello));
-    this.awaited = pendingAnswer(NO_ANSWER);
-    return this.awaited.answer;
+  /** Gives the message of one of these types by which the room lets this launcher in. */
+  protected async enter(path: string, hello: object, ...answers: string[]): Promise<AnyRecord> {
+    await this.room.open(path, hello);
+    return this.room.next(answers, NO_ANSWER);
   }
 
   protected startGame(process: Process, lines: readonly string[]): boolean {
@@ -245,11 +235,6 @@ export abstract class Session extends EventEmitter<SessionEvents> {
   protected breakOff(reason: "left" | "dropped"): void {
     this.tellGame("left");
     this.finish({ reason }, true);
-  }
-
-  private hear(message: AnyRecord): void {
-    if (message.type === "refused") this.awaited?.reject(refusal(message));
-    else this.onMessage(message);
   }
 
   private onGameLine(line: string): void {

@@ -3,15 +3,7 @@ import type { AnyRecord } from "../../rules/values.ts";
 import { namesOf } from "../rooms/room-rows.ts";
 import { type Announcement, type Pair, readAnnouncement, sideOf } from "./battle-start.ts";
 import { isChoice, winnerOf } from "./game-lines.ts";
-import {
-  greeting,
-  MOST_LINES,
-  NO_LONGER_OPEN,
-  readSet,
-  Session,
-  type SetEnd,
-  type Versions,
-} from "./session.ts";
+import { MOST_LINES, NO_LONGER_OPEN, readSet, Session, type SetEnd, type Versions } from "./session.ts";
 
 /** A spectator's session. Its game plays both players' lines at its own pace, so it may be games behind. */
 
@@ -34,7 +26,7 @@ export class WatcherSession extends Session {
   async watch(code: string, { build, version, launcher }: Versions) {
     this.code = code;
     this.hello = { build, version, launcher };
-    const { status, players } = await this.enter(this.path, this.hello);
+    const { status, players } = await this.enter(this.path, this.hello, "watching");
     return { battling: status === "battling", players: namesOf(players) };
   }
 
@@ -47,7 +39,6 @@ export class WatcherSession extends Session {
     switch (message.type) {
       case "watching":
         this.admitted = true;
-        this.awaited?.resolve(message);
         break;
       case "start":
         this.onStart(message);
@@ -132,12 +123,12 @@ export class WatcherSession extends Session {
 
   protected wayBack(code: number): WayBack | null {
     const canReturn = this.admitted && !this.roomOver && code !== GONE;
-    return canReturn ? { path: this.path, hello: greeting(this.hello) } : null;
+    return canReturn ? { path: this.path, hello: this.hello } : null;
   }
 
   protected onRoomClosed(code: number): void {
     const hasAll = this.roomOver || this.over;
-    if (!this.admitted) this.awaited?.reject(new Error(NO_LONGER_OPEN));
+    if (!this.admitted) this.room.fail(NO_LONGER_OPEN);
     else if (!this.start && (hasAll || code === GONE)) this.finish({ reason: "room-closed" }, true);
     else {
       if (this.room.isAway && !hasAll) this.endWithLines();

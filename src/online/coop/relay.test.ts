@@ -166,14 +166,12 @@ test("a running story's room is listed as was chosen while it opened", async () 
   const chosen: boolean[] = [];
   const ignore = (): void => {};
   const live = wireLiveHost(new GameLink(), {
-    ...{
-      game: "xd",
-      getHello: () => HOST,
-      copy: ignore,
-      onState: ignore,
-      onExternalStop: ignore,
-      onGone: ignore,
-    },
+    game: "xd",
+    getHello: () => HOST,
+    copy: ignore,
+    onState: ignore,
+    onExternalStop: ignore,
+    onGone: ignore,
     onListed: (listed) => chosen.push(listed),
   });
   onTestFinished(() => live.stop());

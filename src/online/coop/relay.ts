@@ -2,7 +2,6 @@ import { createSocket, type RemoteInfo, type Socket } from "node:dgram";
 import { EventEmitter, once } from "node:events";
 import { attempt } from "../../main/files/files.ts";
 import { NO_ANSWER } from "../../main/room-server/address.ts";
-import { type PendingAnswer, pendingAnswer } from "../../main/room-server/pending-answer.ts";
 import { CUT, LEFT, RoomSocket, type WayBack } from "../../main/room-server/room-socket.ts";
 import { parseCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf } from "../../rules/values.ts";
@@ -53,12 +52,6 @@ const REFUSED = new Map([
 const refusal = (reason: unknown): string =>
   REFUSED.get(textOf(reason)) ?? "The room server didn't take this game.";
 
-const greetingOf = <Hello extends CoopHello>(hello: Hello) => ({
-  type: "hello",
-  protocol: COOP_PROTOCOL,
-  ...hello,
-});
-
 async function localSocket(): Promise<Socket> {
   const socket = createSocket("udp4");
   await once(socket.bind(0, LOCAL), "listening");
@@ -81,6 +74,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   readonly counts = { up: 0, down: 0 };
 
   private readonly room = new RoomSocket({
+    protocol: COOP_PROTOCOL,
     onMessage: (message) => this.onMessage(message),
     onBytes: (batch) => this.deliver(batch),
     onClose: (code, reason) => this.onRoomClosed(code, reason),
@@ -97,7 +91,6 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   /** By which a guest was let in, and comes back. A host can't: the room goes with the host's connection. */
   private way: { path: string; hello: CoopHello } | null = null;
   private heartbeat: NodeJS.Timeout | undefined;
-  private awaited: (PendingAnswer<AnyRecord> & { type: string }) | null = null;
 
   get closed(): boolean {
     return this.room.closed;
@@ -113,7 +106,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     const code = parseCode((await this.open("/v1/coop/new")).code);
     if (!code) throw new Error(NO_ANSWER);
     this.code = code;
-    this.room.send(greetingOf({ ...hello, listed: this.listed }));
+    this.room.greet({ ...hello, listed: this.listed });
     this.syncHeartbeat();
     return { code, gamePort };
   }
@@ -131,11 +124,11 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     try {
       this.code = code;
       const relayPort = await this.listen();
-      const way = { path: `/v1/coop/${code}/join`, hello: greetingOf(hello) };
-      await this.open(way.path);
-      this.room.send(way.hello);
-      await this.next("peer", "The host didn't answer.");
-      this.way = way;
+      const path = `/v1/coop/${code}/join`;
+      await this.open(path);
+      this.room.greet(hello);
+      await this.room.next(["peer"], "The host didn't answer.");
+      this.way = { path, hello };
       return { relayPort, host, pokemon: room.pokemon };
     } catch (error) {
       this.close();
@@ -154,7 +147,6 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   close(): void {
     this.room.send({ type: "leave" });
     this.room.close();
-    this.awaited?.reject(new Error(LEFT));
     clearInterval(this.heartbeat);
     this.batcher.drop();
     this.udp?.close();
@@ -174,14 +166,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
 
   private async open(path: string): Promise<AnyRecord> {
     await this.room.open(path);
-    const first = await this.next("room", NO_ANSWER);
-    if (this.closed) throw new Error(LEFT);
-    return first;
-  }
-
-  private next(type: string, silence: string): Promise<AnyRecord> {
-    this.awaited = { type, ...pendingAnswer<AnyRecord>(silence) };
-    return this.awaited.answer;
+    return this.room.next(["room"], NO_ANSWER);
   }
 
   private async listen(): Promise<number> {
@@ -217,7 +202,6 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
 
   private onMessage(message: AnyRecord): void {
     const { type } = message;
-    if (this.awaited?.type === type) this.awaited?.resolve(message);
     if (type === "peer") this.emit("peer", { name: coopName(message.name), game: textOf(message.game) });
     else if (type === "peer-lost" || type === "left") this.emit(type);
     else if (type === "listed") {
@@ -230,14 +214,14 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     // The same greeting was taken before: its place is still held, if only against its own guest.
     if (this.room.isAway) this.room.drop();
     else {
-      this.awaited?.reject(new Error(sentence));
+      this.room.fail(sentence);
       this.emit("refused", sentence);
     }
   }
 
   private onRoomClosed(code: number, reason: string): void {
     const sentence = reason || (code === CUT ? CONNECTION_LOST : ROOM_CLOSED);
-    this.awaited?.reject(new Error(sentence));
+    this.room.fail(sentence);
     this.emit("closed", sentence);
   }
 

@@ -8,7 +8,7 @@ import { everyPokemon, type ModelPokemon, type SaveModel } from "../../saves/mod
 import { offerProblem, shadowtradeKind } from "../../saves/model/trade-rules.ts";
 import { isRunning, liveGame } from "../../saves/presence.ts";
 import { SHADOWTRADE, saveDirectoryOf, whyNoSave } from "../../trades/trade-access.ts";
-import { trades } from "../../trades/trades.ts";
+import { desk } from "../../trades/trades.ts";
 import { formChoices } from "./forms.ts";
 import { laterSpeciesOf } from "./later-species.ts";
 import type { PagePokemon, PageSave, PokemonPageView } from "./page-view.ts";
@@ -71,7 +71,7 @@ export function pokemonPage(): PokemonPageView {
     canEdit: model !== null && !gameRunning,
     gameRunning,
     pool: poolFor(game),
-    trades: trades().view(),
+    trades: desk().shadowtrade.view(),
     live,
   };
 }

@@ -31,7 +31,7 @@ export const rowAbilities = (row: Uint8Array): number[] =>
 export const rowStats = (row: Uint8Array): number[] =>
   STAT_KEYS.map((_, stat) => u16(row, SPECIES_ROW.stats + stat * 2));
 
-/** XD's rows have them at another place. */
+/** Where XD's rows have what a level teaches. */
 export const XD_LEVEL_UP = 0xc4;
 
 export function rowLevelUp(row: Uint8Array, first = SPECIES_ROW.levelUp): LevelMove[] {

@@ -3,7 +3,7 @@
  * rest; this is the launcher's copy of that set, so that a player hears beforehand what their party would lose.
  */
 import { HIDDEN_ABILITY, nicknameLetter, validSpecies } from "../team-sets.ts";
-import { broughtByRules } from "./generation-problems.ts";
+import { laterSpeciesProblem } from "./generation-problems.ts";
 import {
   filledSlots,
   type Names,
@@ -132,7 +132,7 @@ function memberProblems(
   if (shadow) return [`${name.species(species)} is a Shadow Pokémon: it stays home until it's purified.`];
   if (!sharedSpecies(species, options)) {
     const who = name.species(species);
-    return [broughtByRules(who, species) ?? `${who} isn't a Pokémon both games have.`];
+    return [laterSpeciesProblem(who, species) ?? `${who} isn't a Pokémon both games have.`];
   }
   return Array.isArray(wire) ? [...new Set(wireProblems(species, wire, name, options))] : [];
 }

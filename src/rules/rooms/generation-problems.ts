@@ -53,19 +53,19 @@ function* mechanicProblems(rules: RoomRules, party: readonly Member[], name: Nam
   }
 }
 
-const isLater = (who: string, species: number, generation: number, reason: string): string =>
+const needsRules = (generation: number): string => `which play only under ${RULES_NAMES[generation]}`;
+
+const speciesProblem = (who: string, species: number, generation: number, reason: string): string =>
   `${who} is a Generation ${gen5Species(species) ? 5 : generation} Pokémon, ${reason}.`;
 
 /** For a room whose rules don't bring it; null for a species that none bring. */
-export function broughtByRules(who: string, species: number): string | null {
-  const content = CONTENTS.find((one) => one.species(species));
-  if (!content) return null;
-  const { generation } = content;
-  return isLater(who, species, generation, `which play only under ${RULES_NAMES[generation]}`);
+export function laterSpeciesProblem(who: string, species: number): string | null {
+  const generation = CONTENTS.find((one) => one.species(species))?.generation;
+  return generation ? speciesProblem(who, species, generation, needsRules(generation)) : null;
 }
 
 function reasonAgainst(generation: number, { battleRules, format }: RoomRules): string | undefined {
-  if (battleRules < generation) return `which play only under ${RULES_NAMES[generation]}`;
+  if (battleRules < generation) return needsRules(generation);
   return format === "gen3ou" ? "which Gen 3 OU doesn't have" : undefined;
 }
 
@@ -80,7 +80,7 @@ export function* generationProblems(
     if (!reason) continue;
     for (const { species, moves, item } of party) {
       const who = name.species(species);
-      if (content.species(species)) yield isLater(who, species, content.generation, reason);
+      if (content.species(species)) yield speciesProblem(who, species, content.generation, reason);
       for (const move of moves.filter(content.move)) {
         yield `${who} knows ${name.move(move)}, a Generation ${content.moves} move, ${reason}.`;
       }

@@ -1,4 +1,4 @@
-/** The Pokémon, moves and items of Colosseum's disc, read once for the page's run. */
+/** The Pokémon, moves and items of the disc that parties are made from, read once for the page's run. */
 import type { TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
 import { pokedexList } from "../../page/dex.ts";

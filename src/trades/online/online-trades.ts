@@ -42,8 +42,8 @@ const TWIN_CAME = "One of the two saves has the Pokémon it would get already, s
 
 /** The room has heard the press, or the offers are no longer those that it was for. */
 function isPast({ type, mine, theirs }: Press, { you, peer, trade }: TradeRoomState): boolean {
-  if (type === "unready") return trade !== null || !you.ready;
-  return trade !== null || you.ready || you.offer?.hash !== mine || peer.offer?.hash !== theirs;
+  if (trade || you.ready === (type === "ready")) return true;
+  return type === "ready" && (you.offer?.hash !== mine || peer.offer?.hash !== theirs);
 }
 
 /** Two players swap the Pokémon they choose, in a room joined by its code. */

@@ -1,6 +1,5 @@
 import { EventEmitter } from "node:events";
-import { type PendingAnswer, pendingAnswer } from "../../main/room-server/pending-answer.ts";
-import { LEFT, RoomSocket, type WayBack } from "../../main/room-server/room-socket.ts";
+import { RoomSocket, wayByKey } from "../../main/room-server/room-socket.ts";
 import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -11,6 +10,7 @@ import { roomStateFrom, type TradeRoomState, type WirePokemon } from "./room-sta
 const TRADE_PROTOCOL = 1;
 const COME_BACK_FOR = 5 * 60 * 1000;
 const ROOM_GONE = [4400, 4404];
+const NO_STATE = "The trade server didn't answer.";
 
 const REFUSED = new Map([
   [
@@ -50,6 +50,7 @@ export class TradeSession extends EventEmitter<Events> {
   /** The last one received. */
   state: TradeRoomState | null = null;
   readonly socket = new RoomSocket({
+    protocol: TRADE_PROTOCOL,
     onMessage: (message) => this.hear(message),
     onClose: (code) =>
       this.end(
@@ -58,10 +59,12 @@ export class TradeSession extends EventEmitter<Events> {
           : "The connection to the trade room was lost.",
       ),
     onConnection: (state) => this.emit("connection", state),
-    wayBack: (code) => (ROOM_GONE.includes(code) ? null : this.wayBack()),
+    wayBack: (code) =>
+      this.key && !ROOM_GONE.includes(code)
+        ? wayByKey("trades", { hosts: this.role === "host", code: this.code, key: this.key })
+        : null,
     patience: { comeBack: COME_BACK_FOR },
   });
-  private awaited: PendingAnswer<void> | null = null;
 
   constructor(private readonly hello: Hello) {
     super();
@@ -78,7 +81,7 @@ export class TradeSession extends EventEmitter<Events> {
   /** Like `join`, settles with the room's first state. */
   async host(): Promise<void> {
     await this.socket.open("/v1/trades/new");
-    await this.firstState();
+    await this.socket.next(["state"], NO_STATE);
   }
 
   async join(typed: string): Promise<void> {
@@ -89,7 +92,7 @@ export class TradeSession extends EventEmitter<Events> {
       if (this.socket.closed) throw error;
       throw new Error("No trade room has that code, or it's full. Check the code with the other player.");
     });
-    await this.firstState();
+    await this.socket.next(["state"], NO_STATE);
   }
 
   /** Without a connection it is lost; the room's next state says what holds. */
@@ -104,12 +107,6 @@ export class TradeSession extends EventEmitter<Events> {
 
   close(): void {
     this.socket.close();
-    this.awaited?.reject(new Error(LEFT));
-  }
-
-  private firstState(): Promise<void> {
-    this.awaited = pendingAnswer("The trade server didn't answer.");
-    return this.awaited.answer;
   }
 
   private hear(message: AnyRecord): void {
@@ -119,29 +116,19 @@ export class TradeSession extends EventEmitter<Events> {
       this.code = parseRoomCode(code) ?? this.code;
       this.key = textOf(key) || this.key;
       this.emit("room");
-      this.socket.send({ type: "hello", ...this.hello, protocol: TRADE_PROTOCOL });
+      this.socket.greet(this.hello);
     } else if (type === "state") {
       this.state = roomStateFrom(message);
-      this.awaited?.resolve();
       this.emit("state", this.state);
     } else if (type === "refused")
-      this.awaited?.reject(new Error(REFUSED.get(textOf(reason)) ?? "The trade room turned you away."));
+      this.socket.fail(REFUSED.get(textOf(reason)) ?? "The trade room turned you away.");
     else if (type === "error") this.emit("room-error", nameFrom(reason));
     else if (type === "closed") this.end("The other player closed the trade room.");
   }
 
   private end(sentence: string): void {
-    this.awaited?.reject(new Error(sentence));
+    this.socket.fail(sentence);
     this.close();
     this.emit("closed", sentence);
-  }
-
-  private wayBack(): WayBack | null {
-    const own = `key=${encodeURIComponent(this.key ?? "")}`;
-    const path =
-      this.role === "host"
-        ? `/v1/trades/new?code=${this.code}&${own}`
-        : `/v1/trades/${this.code}/join?${own}`;
-    return this.key ? { path } : null;
   }
 }

@@ -2,11 +2,15 @@ import { textOf } from "./values.ts";
 
 /** Texts that strangers wrote, made safe to stand in a sentence of the launcher's own. */
 
-const letters = new Intl.Segmenter();
+let letters: Intl.Segmenter | undefined;
 
 /** Cuts between the letters that a reader sees, never within an emoji. */
-export const cutText = (text: string, most: number): string =>
-  text.slice(0, letters.segment(text).containing(most)?.index);
+export function cutText(text: string, most: number): string {
+  if (text.length <= most) return text;
+  // Made only where it is needed: the start would wait for it.
+  letters ??= new Intl.Segmenter();
+  return text.slice(0, letters.segment(text).containing(most)?.index);
+}
 
 /** The games take this unit for the start of a command, in names as in all their texts. */
 export const COMMAND = "\uffff";

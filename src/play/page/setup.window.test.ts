@@ -69,8 +69,10 @@ describe("a newcomer's way to the game", () => {
 
   it("tries again from beside the failure, as often as it takes, without a mouse", async () => {
     let tries = 0;
-    const install = () => {
+    const last = held();
+    const install = async () => {
       if (++tries < 3) throw mayPass(new Error("The connection broke."));
+      await last.request();
       launcher.change({ repoReady: true, tools: { ready: true, mode: "private" } });
     };
     const page = await show(newcomer, { answers: { "install-port": install } });
@@ -78,6 +80,8 @@ describe("a newcomer's way to the game", () => {
     await page.locator("#message-again").press("Enter");
     await expect.poll(() => tries).toBe(2);
     await page.locator("#message-again:focus").press("Enter");
+    await expect.poll(buttonWords).toBe("Downloading…");
+    last.answer();
     await expect.poll(() => text("setup-count")).toBe("Step 2 of 3");
     expect(await page.isVisible("#message")).toBe(false);
   });

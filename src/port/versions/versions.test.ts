@@ -165,7 +165,9 @@ test("XD is built from its own decompilation and recorded by name, also on a dri
 
 test("a download is tried three times, over plain HTTP/1.1 after the first, unless that can't help", async () => {
   slots.operation = { kind: "source", label: "Download port", detail: "", percent: null, startedAt: 0 };
-  onTestFinished(() => void (slots.operation = null));
+  onTestFinished(() => {
+    slots.operation = null;
+  });
   const source = { ...world.release(), repository: "file:///nowhere" };
   const root = join(folder, "failed", "game");
   const fetches: string[][] = [];

@@ -86,7 +86,11 @@ test("colours are shared by clipboard and file, and each hero has the controls t
   await page.getByText("The motorcycle's colours apply the next time").waitFor();
   expect(await page.getByLabel("Motion", { exact: true }).isDisabled()).toBe(true);
   await press("Paste");
-  await page.getByText("Wes now has the shared colours.").waitFor();
+  const told = page.getByText("Wes now has the shared colours.");
+  await told.waitFor();
+  const pane = page.locator("#customize-panel .scrolls");
+  const bottomOf = async (part: typeof pane) => part.evaluate((one) => one.getBoundingClientRect().bottom);
+  await expect.poll(async () => (await bottomOf(told)) <= (await bottomOf(pane))).toBe(true);
   await page.getByRole("tab", { name: "Wes", selected: true }).waitFor();
 
   async function withFile(button: string, path: string, confirm: string): Promise<void> {

@@ -59,6 +59,12 @@ function wireKeys(): void {
   }
 }
 
+/** What a press folds out can lie below the edge, and then nothing seems to have happened. */
+function showUnfolded({ target }: Event): void {
+  if (target instanceof HTMLDetailsElement && target.open)
+    target.scrollIntoView({ block: "nearest", behavior: "smooth" });
+}
+
 export async function start(): Promise<void> {
   wireDialogs();
   wireNavigation();
@@ -67,6 +73,7 @@ export async function start(): Promise<void> {
   wireReports();
   wireKeys();
   keepFocus();
+  document.addEventListener("toggle", showUnfolded, true);
   teko.onLog(appendLog);
   teko.onLogReset(resetLog);
   teko.onActivity(takeActivity);

@@ -1,7 +1,7 @@
 import type { TaskRecord } from "../main/state-record.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
 import { isCovered, wireDialogs } from "./dialogs.ts";
-import { element } from "./dom.ts";
+import { element, showUnfolded } from "./dom.ts";
 import { refresh, sync } from "./draw.ts";
 import { startController } from "./gamepad/controller.ts";
 import { wireLogButtons } from "./log-buttons.ts";
@@ -59,12 +59,6 @@ function wireKeys(): void {
   }
 }
 
-/** What a press folds out can lie below the edge, and then nothing seems to have happened. */
-function showUnfolded({ target }: Event): void {
-  if (target instanceof HTMLDetailsElement && target.open)
-    target.scrollIntoView({ block: "nearest", behavior: "smooth" });
-}
-
 export async function start(): Promise<void> {
   wireDialogs();
   wireNavigation();
@@ -73,7 +67,13 @@ export async function start(): Promise<void> {
   wireReports();
   wireKeys();
   keepFocus();
-  document.addEventListener("toggle", showUnfolded, true);
+  document.addEventListener(
+    "toggle",
+    ({ target }) => {
+      if (target instanceof HTMLDetailsElement && target.open) showUnfolded(target);
+    },
+    true,
+  );
   teko.onLog(appendLog);
   teko.onLogReset(resetLog);
   teko.onActivity(takeActivity);

@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { showUnfolded } from "../../page/dom.ts";
 import type { Hero, HeroColors, Preset, Region } from "../catalogue/hero-record.ts";
 import { effectiveColors } from "../colours/recolor.ts";
 import { onStage } from "./hero-stage.ts";
@@ -61,8 +62,7 @@ function regionRow(hero: Hero, region: Region, colour: string | undefined) {
   function toggle({ currentTarget }: Event): void {
     opened = isOpen ? null : key;
     draw();
-    if (currentTarget instanceof Element)
-      currentTarget.parentElement?.scrollIntoView({ block: "nearest", behavior: "smooth" });
+    if (currentTarget instanceof Element) showUnfolded(currentTarget.parentElement);
   }
   /** A controller's press is no true click, and it could neither work nor close the system's picker. */
   function pressed(event: Event): void {

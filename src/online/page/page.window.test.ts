@@ -326,7 +326,11 @@ test("a page loaded anew in the middle of team preview keeps the deadline withou
 });
 
 test("what a press folds out comes into view", async () => {
-  const { page } = await open();
+  const { page, button, field } = await open();
+  await field("Format").selectOption("hoenn");
+  await button("Customise").click();
+  await expect.poll(() => isInView(field("Species clause"))).toBe(true);
+  await field("Format").selectOption("casual");
   const fold = page.locator("#online-options details");
   await fold.locator("summary").click();
   await expect.poll(() => isInView(fold)).toBe(true);

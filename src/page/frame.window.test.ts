@@ -361,10 +361,10 @@ describe("sending logs", () => {
     expect(await page.inputValue("#report-note")).toBe("");
     await page.keyboard.press("Escape");
     await page.click("#send-logs");
-    expect(await page.inputValue("#report-note")).toBe("The music stops.");
+    await expect.poll(() => page.inputValue("#report-note")).toBe("The music stops.");
     await page.keyboard.press("Escape");
     await page.click("#send-logs");
-    expect(await page.inputValue("#report-note")).toBe("The music stops.");
+    await expect.poll(() => page.inputValue("#report-note")).toBe("The music stops.");
     await open.push("report-offer", { ...offer, kind: "step", logSize: 500 });
     expect(await text("report-sent")).toContain("(1 KB), ");
     expect(await page.inputValue("#report-note")).toBe("The music stops.");

@@ -1,5 +1,6 @@
 import { COLOSSEUM_RULES } from "../generations/numbering.ts";
 import { LATER_GENERATIONS, normalize } from "../rules/generations.ts";
+import { listing } from "../rules/listing.ts";
 import { parseCode } from "../rules/room-code.ts";
 import { shortText } from "../rules/short-text.ts";
 import { type AnyRecord, isRecord, recordOf, textOf } from "../rules/values.ts";
@@ -64,7 +65,7 @@ export function pokemonText(settings: AnyRecord): string {
   const { generationPokemon: added, battleRules, fairyType } = pokemonRules(settings);
   const pokemon =
     added.length > 1
-      ? `Generations ${added.slice(0, -1).join(", ")} and ${added.at(-1)} Pokémon`
+      ? `Generations ${listing(added)} Pokémon`
       : added.length
         ? `Generation ${added[0]} Pokémon`
         : "no later generations' Pokémon";

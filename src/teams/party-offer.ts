@@ -1,6 +1,7 @@
 /** What a party of one generation can be built from. */
 import type { MoveCategory } from "../generations/data-types.ts";
 import { COLOSSEUM_RULES, FIRST_FORM } from "../generations/numbering.ts";
+import { listing } from "../rules/listing.ts";
 import {
   category,
   GENDER,
@@ -110,8 +111,7 @@ export const writingBook = (data: BuilderData, offer: PartyOffer): NameBook => (
 /** The later generations that a party has anything of: 5 and 6 came into the game together. */
 function laterIn(sets: readonly TeamSet[]): string {
   const needed = generationsIn(sets);
-  const names = [4, 5, 6, 7].filter((one) => needed.includes(one === 5 ? 6 : one)).map(String);
-  return new Intl.ListFormat("en-GB").format(names);
+  return listing([4, 5, 6, 7].filter((one) => needed.includes(one === 5 ? 6 : one)));
 }
 
 /** Why a party can't go down to a generation; null when it can. */

@@ -1,4 +1,6 @@
 /** The Customize page's sentences that depend on who is shown. */
+
+import { listing } from "../../rules/listing.ts";
 import type { GameId } from "../../settings/games.ts";
 import { fieldHero, hero } from "../catalogue/catalogue.ts";
 import type { Hero, ImportedHero } from "../catalogue/hero-record.ts";
@@ -85,10 +87,7 @@ export const appearanceNote = ({ vehicle }: Hero): string =>
     ? "The motorcycle's colours apply the next time you launch the game. Classic restores its original colours."
     : "Rui's colours apply the next time you launch the game. Classic restores her original colours.";
 
-function names(ids: string[]): string {
-  const labels = ids.map(labelOf);
-  return [labels.slice(0, -1).join(", "), labels.at(-1)].filter(Boolean).join(" and ");
-}
+const names = (ids: string[]): string => listing(ids.map(labelOf));
 
 /** Of a preset's heroes that this game has, and those it hasn't. */
 export const presetNote = (here: string[], away: string[]): string =>

@@ -1,6 +1,7 @@
 import { COLOSSEUM_RULES } from "../../generations/numbering.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { chosenGame, gameHas, lacksTeamDisc } from "../../page/record.ts";
+import { listing } from "../../rules/listing.ts";
 import {
   GUIDE_PAGES,
   GUIDE_RULES,
@@ -61,12 +62,8 @@ export const guideOn = ({ record, values }: Guide, key: GuideSwitch): boolean =>
 
 const laterOn = (guide: Guide) => LATER.filter(({ key }) => guideOn(guide, key));
 
-/** "4, 5, 6 and 7" */
-const listed = (items: readonly (string | number)[]): string =>
-  items.length > 1 ? `${items.slice(0, -1).join(", ")} and ${items.at(-1)}` : items.join("");
-
 const named = (generations: readonly { numbers: readonly number[] }[]): string =>
-  generations.length ? `Generation ${listed(generations.flatMap(({ numbers }) => numbers))}` : "";
+  generations.length ? `Generation ${listing(generations.flatMap(({ numbers }) => numbers))}` : "";
 
 /** The later generations that are on, or nothing. */
 export const generationsNamed = (guide: Guide): string => named(laterOn(guide));
@@ -141,7 +138,7 @@ export function sourceLine(guide: Guide, id: SourceId): string {
   const others = ranges.filter(({ own }) => !own).map(({ who, count }) => `${count} ${who}`);
   const served = [
     ...(ranges.some(({ own }) => own) ? [`the game's own ${OWN_COUNT} Pokémon`] : []),
-    ...(others.length ? [`your ${listed(others)} Pokémon`] : []),
+    ...(others.length ? [`your ${listing(others)} Pokémon`] : []),
   ];
   return `For ${served.join(", and ")}. ${GUIDE_SOURCES[id].needs}`;
 }
@@ -212,7 +209,7 @@ export function modelsNote(guide: Guide): { text: string; warning: boolean } {
   }
   if (!gameHas(guide.record, "pbrAssets")) return { text: "", warning: false };
   const sources = guideSources(guide).map((id) => {
-    const who = capitalised(listed(guideRangesOf(guide, id).map((range) => range.who)));
+    const who = capitalised(listing(guideRangesOf(guide, id).map((range) => range.who)));
     const { name } = GUIDE_SOURCES[id];
     const ok = guideSourceStatus(guide, id).kind === "ok";
     const text = ok

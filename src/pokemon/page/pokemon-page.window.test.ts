@@ -237,6 +237,36 @@ test.each(ids())("the running %s is shown, and trades in all three ways", async 
   await page.locator("#pokemon-notice").waitFor({ state: "hidden" });
 });
 
+test("a controller goes to what comes next, and back to where it came from", async () => {
+  const { page, button, press } = await opened("colosseum");
+  await page.setViewportSize({ width: 1280, height: 800 });
+  const pad = await plugInController(page);
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent?.trim());
+  await button(/Cinder/).focus();
+  await pad("confirm", "right");
+  expect(await focused()).toBe("Edit Pokémon");
+
+  await button("Trade with your XD save").focus();
+  await pad("confirm");
+  await page.locator("#trade-picker :focus").waitFor();
+  await press(/Umbreon/, /Bolt/);
+  await button("Change").focus();
+  await pad("down");
+  expect(await page.locator("#trade-picker :focus").count()).toBe(0);
+  await button(/Altaria/).focus();
+  await pad("down");
+  expect(await focused()).toBe("Compare every stat");
+  await button("Close").focus();
+  await pad("confirm");
+  await expect.poll(focused).toBe("Trade with your XD save");
+
+  await pad("back");
+  await page.locator("#choose-xd").focus();
+  await pad("down");
+  expect(await focused()).toBe("play-button");
+});
+
 test("in both games a new save, and one that can't be read, aren't taken for a first start", async () => {
   const { world, page, press, says } = await opened("colosseum");
   const openPage = (name: "play" | "saves" | "pokemon") => page.locator(`#nav-${name}`).click();

@@ -150,6 +150,14 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await page.getByLabel("Trade code").fill("nonsense");
   await press("Join");
   await says("#trade-start [role=alert]", /code/);
+  const reachRooms = world.services.rooms.fail(/trades/, "lose");
+  await press("Make a trade code");
+  await says("#trade-start [role=alert]", "The connection to the trade room was lost.");
+  // The page is told of it twice: by the answer, and by the room's end.
+  await page.waitForFunction("teko.onlineTrade('view').then(({ notice }) => notice)");
+  await atRest(page);
+  expect(await page.locator("#trade-start").getByText("was lost").count()).toBe(1);
+  reachRooms();
   await page.getByLabel("Trade code").fill(RIVAL_TRADE_CODE);
   await page.keyboard.press("Enter");
   // Until the trade window is there, "Boxes" would be the page's own.

@@ -34,6 +34,11 @@ export function setAttribute(target: Element | null, name: string, value: string
   else target.setAttribute(name, value);
 }
 
+/** What a press folds out can lie below the edge, and then nothing seems to have happened. */
+export function showUnfolded(part: Element | null): void {
+  part?.scrollIntoView({ block: "nearest", behavior: "smooth" });
+}
+
 export function onClick(id: string, handler: (event: MouseEvent) => void): void {
   element(id).addEventListener("click", handler);
 }

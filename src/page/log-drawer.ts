@@ -11,6 +11,8 @@ let expanded = false;
 let following = true;
 let failed = false;
 let redrawPending = false;
+/** Where the player was when the log took the focus. */
+let cameFrom: Element | null = null;
 
 export const consoleOpen = (): boolean => open;
 
@@ -59,9 +61,16 @@ function drawDrawer(): void {
 
 export function setConsoleOpen(next: boolean): void {
   const opens = next && !open;
+  const hadFocus = element("console").contains(document.activeElement);
   open = next;
   if (!open) expanded = false;
   drawDrawer();
+  if (!open && hadFocus) {
+    element("console-toggle").focus();
+    // It may be gone by now.
+    if (cameFrom instanceof HTMLElement) cameFrom.focus();
+  }
+  if (!open) cameFrom = null;
   if (opens) {
     drawLog();
     // The page above has become lower.
@@ -94,6 +103,7 @@ export const toggleFollowing = (): void => setConsoleFollowing(!following);
 
 export function showActivityLog(): void {
   closeModal();
+  if (!element("console").contains(document.activeElement)) cameFrom = document.activeElement;
   setConsoleOpen(true);
   scrollToEnd();
   output().focus();

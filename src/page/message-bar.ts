@@ -29,6 +29,8 @@ export function setMessage(text: string, error = false, lasting = false): void {
   renderOpenglOffer();
   setVisible(bar, text !== "");
   bar.classList.toggle("error", error);
+  // Nothing has come of it yet that a tick could stand for.
+  bar.classList.toggle("under-way", !error && text.endsWith("…"));
 }
 
 export const messageText = (): string => element("message-text").textContent ?? "";

@@ -1,7 +1,7 @@
 import type { TaskRecord } from "../main/state-record.ts";
 import { inJukeboxWindow, teko } from "./bridge.ts";
 import { isCovered, wireDialogs } from "./dialogs.ts";
-import { element } from "./dom.ts";
+import { element, showUnfolded } from "./dom.ts";
 import { refresh, sync } from "./draw.ts";
 import { startController } from "./gamepad/controller.ts";
 import { wireLogButtons } from "./log-buttons.ts";
@@ -67,6 +67,13 @@ export async function start(): Promise<void> {
   wireReports();
   wireKeys();
   keepFocus();
+  document.addEventListener(
+    "toggle",
+    ({ target }) => {
+      if (target instanceof HTMLDetailsElement && target.open) showUnfolded(target);
+    },
+    true,
+  );
   teko.onLog(appendLog);
   teko.onLogReset(resetLog);
   teko.onActivity(takeActivity);

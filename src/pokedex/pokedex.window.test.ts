@@ -37,6 +37,9 @@ test.each(["colosseum", "xd"] as const)("%s's Pokémon are found, shown, heard a
   await button("Pause").click();
   expect(await barriers(page, "#page-pokedex")).toEqual([]);
 
+  await dex.getByRole("searchbox").fill("mew");
+  await dex.getByRole("searchbox").press("Enter");
+  await shows("Mew");
   await dex.getByRole("searchbox").fill("castf");
   await button("#351 Castform").click();
   await button("Shiny").click();

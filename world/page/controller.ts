@@ -57,9 +57,15 @@ export const unreachedControls = (page: Page, within: string, first?: Direction)
 
       const focusable = "button, select, input, textarea, summary, a[href], [tabindex='0']";
       const controls = document.querySelector(selector)!.querySelectorAll<HTMLElement>(focusable);
+      // A part of the page that is all in view has the focus for nothing: what it holds is to be reached.
+      const isWhole = (one: HTMLElement) =>
+        one.querySelector(focusable) !== null && one.scrollHeight <= one.clientHeight + 1;
       const left = new Set(
         [...controls].filter(
-          (one) => !one.matches(":disabled, [inert], [inert] *, #window-strip *") && one.checkVisibility(),
+          (one) =>
+            !one.matches(":disabled, [inert], [inert] *, #window-strip *") &&
+            one.checkVisibility() &&
+            !isWhole(one),
         ),
       );
       const start = document.activeElement as HTMLElement;

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 
 /** What keeps people from using a page: found by axe, and by measuring words that stand on pictures. */
 
@@ -90,3 +90,16 @@ export async function faintWords(page: Page, within: string): Promise<string[]> 
     [`data:image/jpeg;base64,${picture.toString("base64")}`, words] as const,
   );
 }
+
+/** Whether a part is wholly in view, in its page and in all that scrolls around it. */
+export const isInView = (part: Locator): Promise<boolean> =>
+  part.evaluate(
+    (element) =>
+      new Promise((answer) => {
+        const observer = new IntersectionObserver(([seen]) => {
+          observer.disconnect();
+          answer(seen!.intersectionRatio > 0.99);
+        });
+        observer.observe(element);
+      }),
+  );

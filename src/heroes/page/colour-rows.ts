@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { showUnfolded } from "../../page/dom.ts";
 import type { Hero, HeroColors, Preset, Region } from "../catalogue/hero-record.ts";
 import { effectiveColors } from "../colours/recolor.ts";
 import { onStage } from "./hero-stage.ts";
@@ -26,8 +27,8 @@ let mixed = hslOf(UNREAD);
 
 const valueIn = ({ target }: Event): string => (target instanceof HTMLInputElement ? target.value : "");
 
-function sliders({ label: region }: Region, colour: string, pick: (colour: string) => void) {
-  if (colourOf(mixed) !== colour) mixed = hslOf(colour);
+function sliders({ label: region }: Region, colour: string | undefined, pick: (colour: string) => void) {
+  if (colour && colourOf(mixed) !== colour) mixed = hslOf(colour);
   function slide(key: keyof Hsl, event: Event): void {
     mixed = { ...mixed, [key]: Number(valueIn(event)) };
     pick(colourOf(mixed));
@@ -44,6 +45,7 @@ function sliders({ label: region }: Region, colour: string, pick: (colour: strin
             max=${most}
             data-gamepad-steps=${padSteps}
             aria-label="${region}: ${label}"
+            ?disabled=${!colour}
             .value=${live(String(Math.round(mixed[key])))}
             @input=${(event: Event) => slide(key, event)}
           />
@@ -57,15 +59,16 @@ function regionRow(hero: Hero, region: Region, colour: string | undefined) {
   const key = `${hero.id}/${id}`;
   const isOpen = opened === key;
   const pick = (picked: string) => setColors(hero.id, { ...colorsOf(hero.id), [id]: picked });
-  function toggle(): void {
+  function toggle({ currentTarget }: Event): void {
     opened = isOpen ? null : key;
     draw();
+    if (currentTarget instanceof Element) showUnfolded(currentTarget.parentElement);
   }
   /** A controller's press is no true click, and it could neither work nor close the system's picker. */
   function pressed(event: Event): void {
     if (event.isTrusted) return;
     event.preventDefault();
-    toggle();
+    toggle(event);
   }
   function reset({ target }: Event): void {
     // The button is about to vanish, and the focus would with it.
@@ -88,7 +91,7 @@ function regionRow(hero: Hero, region: Region, colour: string | undefined) {
     <button type="button" class="quiet small" title="${label} as on the disc" ?hidden=${!colorsOf(hero.id)[id]} @click=${reset}>
       Reset
     </button>
-    ${isOpen && colour ? sliders(region, colour, pick) : nothing}
+    ${isOpen ? sliders(region, colour, pick) : nothing}
   </li>`;
 }
 

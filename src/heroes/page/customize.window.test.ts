@@ -6,7 +6,7 @@ import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
 import { livedInWorld } from "../../../world/index.ts";
 import { openLauncher } from "../../../world/launcher.ts";
-import { barriers } from "../../../world/page/page-checks.ts";
+import { barriers, isInView } from "../../../world/page/page-checks.ts";
 import type { GameId } from "../../settings/games.ts";
 
 async function customize(game: GameId, looksFile: string) {
@@ -79,6 +79,8 @@ test.each([
 test("colours are shared by clipboard and file, and each hero has the controls that suit them", async () => {
   const { world, launcher, page, press, saved } = await customize("colosseum", '{"shown":"michael"}');
   await page.getByRole("tab", { name: "Wes", selected: true }).waitFor();
+  await page.getByRole("button", { name: "Eyes" }).click();
+  await expect.poll(() => isInView(page.locator(".hero-mixer"))).toBe(true);
   await press("Crimson");
   await press("Copy");
   await page.getByText("Copied Wes's colours.").waitFor();
@@ -86,7 +88,7 @@ test("colours are shared by clipboard and file, and each hero has the controls t
   await page.getByText("The motorcycle's colours apply the next time").waitFor();
   expect(await page.getByLabel("Motion", { exact: true }).isDisabled()).toBe(true);
   await press("Paste");
-  await page.getByText("Wes now has the shared colours.").waitFor();
+  await expect.poll(() => isInView(page.getByText("Wes now has the shared colours."))).toBe(true);
   await page.getByRole("tab", { name: "Wes", selected: true }).waitFor();
 
   async function withFile(button: string, path: string, confirm: string): Promise<void> {

@@ -30,8 +30,14 @@ function usePreset(text: string | null): string | null {
   return presetNote(here, away);
 }
 
+async function share(work: () => Promise<string | null>): Promise<void> {
+  await shareNote.report(work);
+  // Another hero's colours bring up that hero's panel, at its top.
+  document.getElementById("customize-share-note")?.scrollIntoView({ block: "nearest" });
+}
+
 const shareButton = (label: string, title: string, work: () => Promise<string | null>, disabled = false) =>
-  html`<button type="button" class="small" title=${title} ?disabled=${disabled} @click=${() => shareNote.report(work)}>
+  html`<button type="button" class="small" title=${title} ?disabled=${disabled} @click=${() => share(work)}>
     ${label}
   </button>`;
 

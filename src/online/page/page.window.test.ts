@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { plugInController } from "../../../world/page/controller.ts";
+import { isInView } from "../../../world/page/page-checks.ts";
 import { BATTLE, ONLINE, stateRecord } from "../../../world/page/page-state.ts";
 import { pageWindows } from "../../../world/page/page-window.ts";
 import { defaultSet } from "../../rules/team-sets.ts";
@@ -322,4 +323,15 @@ test("a page loaded anew in the middle of team preview keeps the deadline withou
   const { requests, release } = await windows.open({ record, answers: { "online-pick": () => STATE } });
   onTestFinished(release);
   await expect.poll(() => requests).toContainEqual({ channel: "online-pick", args: [[0, 1, 2]] });
+});
+
+test("what a press folds out comes into view", async () => {
+  const { page, button, field } = await open();
+  await field("Format").selectOption("hoenn");
+  await button("Customise").click();
+  await expect.poll(() => isInView(field("Species clause"))).toBe(true);
+  await field("Format").selectOption("casual");
+  const fold = page.locator("#online-options details");
+  await fold.locator("summary").click();
+  await expect.poll(() => isInView(fold)).toBe(true);
 });

@@ -29,6 +29,11 @@ const PLAY = {
   play: box(320, 610, 440, 66),
   updates: box(268, 734, 127, 24),
 };
+/** The Saves page scrolled to its end. */
+const SAVES = {
+  folder: box(416, 213, 160, 36),
+  export: box(869, 726, 126, 36),
+};
 /** The end of a tab in a low window. */
 const LOW = {
   cog: box(808, 50, 74, 34),
@@ -80,4 +85,8 @@ it.each<[keyof typeof LOW, Direction, keyof typeof LOW | "nothing"]>([
   ["last", "left", "launcher"],
 ])("in a low window from %s %s to %s", (from, direction, to) => {
   expect(next(LOW, from, direction)).toBe(to);
+});
+
+it("stays where it is rather than go far up on a press sideways", () => {
+  expect(next(SAVES, "export", "left")).toBe("nothing");
 });

@@ -37,8 +37,7 @@ function way(start: Lane, other: Lane): Way {
 }
 
 /** A press sideways doesn't climb to another part of the page. */
-const staysLevel = (start: Lane, { ahead, aside }: Way): boolean =>
-  aside <= 2 * ahead + start.to - start.from;
+const staysLevel = (start: Lane, { ahead, aside }: Way): boolean => aside <= ahead + start.to - start.from;
 
 /**
  * Straight ahead beats aside; but going up or down, something far below in the same column does not

@@ -33,6 +33,9 @@ const OWN_CONTROL = "button, select, input, textarea, summary, a";
 /** Each goes its own way: a press goes on in the one where the focus was. */
 const PARTS = ".page, dialog, body > *";
 
+/** They stand side by side, so up and down stay within each. */
+const COLUMNS = ".panes > *, .side-page > *";
+
 /** What a control that is being worked with takes for its own: an open list, or something lifted to be moved. */
 const KEYS: Partial<Record<Input, string>> = {
   up: "ArrowUp",
@@ -71,6 +74,9 @@ const usable = (element: Element): boolean =>
 const scrolls = (element: Element): boolean => /^(auto|scroll)$/.test(getComputedStyle(element).overflowY);
 const scrollable = (element: Element): boolean =>
   element.scrollHeight > element.clientHeight + 1 && scrolls(element);
+
+/** A part that takes the focus to be scrolled, and has nothing to scroll just now: what it holds is meant instead. */
+const idle = (element: Element): boolean => scrolls(element) && !scrollable(element);
 
 /** The scrolling part of the page that holds an element, short of the scope. */
 function scrollerOf(element: Element | null, scope: Element): Element | null {
@@ -112,6 +118,11 @@ const takesWindowAway = (control: Element, from: Element): boolean =>
 /** The bar, or the page between the bars, which may mark a bar of its own; null on what floats over them. */
 const bandOf = (element: Element): Element | null =>
   element.closest("[data-gamepad-bar]") ?? barOf(element) ?? element.closest("main");
+
+function inOtherColumn(control: Element, from: Element): boolean {
+  const column = from.closest(COLUMNS);
+  return column !== null && !column.contains(control) && column.parentElement!.contains(control);
+}
 
 function isBetween(band: Element | null, one: Element, other: Element): boolean {
   if (!band || !bandOf(one) || !bandOf(other) || band.contains(one) || band.contains(other)) return false;
@@ -210,9 +221,12 @@ export function start(options: NavigationOptions): void {
     const start = regionOf.get(from) ?? from;
     const area = scope();
     const ownScroller = scrollerOf(from, area);
+    const upright = direction === "up" || direction === "down";
     const others = candidates
       .map((control) => ({ control, region: regionOf.get(control) ?? control }))
       .filter(({ control, region }) => region !== start && !takesWindowAway(control, from))
+      .filter(({ control }) => !upright || !inOtherColumn(control, from))
+      .filter(({ control }) => !control.contains(from) || !idle(control))
       .map((other) => ({ ...other, scroller: scrollerOf(other.region.parentElement, area) }));
     const nearest = (places: typeof others, box: Rectangle = start.getBoundingClientRect()) => {
       const rectangles = places.map(({ region, scroller }) =>
@@ -223,7 +237,6 @@ export function start(options: NavigationOptions): void {
     // Up and down go through a scrolling list to its end before they leave it. What is scrolled out of
     // view elsewhere lies behind something else, not in this direction; only a list with nothing in view
     // has no other way in.
-    const upright = direction === "up" || direction === "down";
     const own = others.filter(({ scroller }) => scroller === ownScroller);
     const seen = others.filter(
       ({ region, scroller }) => scroller === ownScroller || inSight(region, scroller),
@@ -243,8 +256,12 @@ export function start(options: NavigationOptions): void {
       const { control } = nearer;
       nearer = nearest(open.filter((other) => isBetween(bandOf(other.control), from, control)));
     }
-    if (upright && next && isBetween(document.querySelector("main"), from, next.control)) return;
-    if (next) focus(next.control, next.region);
+    if (!next || (upright && isBetween(document.querySelector("main"), from, next.control))) return;
+    const { control } = next;
+    const held = others.filter((other) => other !== next && idle(control) && control.contains(other.control));
+    const boxes = held.map(({ region }) => region.getBoundingClientRect());
+    const meant = held[nearestTo(start.getBoundingClientRect(), boxes)] ?? next;
+    focus(meant.control, meant.region);
   }
 
   function chooseInList(field: TextField, input: Input): boolean {
@@ -356,7 +373,10 @@ export function start(options: NavigationOptions): void {
   document.addEventListener(
     "focus",
     ({ target }) => {
-      if (body.classList.contains("gamepad-active")) hold(target);
+      if (!body.classList.contains("gamepad-active")) return;
+      hold(target);
+      // A whole part of the page doesn't show that it has the focus: the next frame gives it to a control there.
+      if (target instanceof Element && !target.matches(FOCUSABLE)) [isLost, nextLook] = [true, 0];
     },
     true,
   );

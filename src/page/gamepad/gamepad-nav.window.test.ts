@@ -91,6 +91,17 @@ it("leaves alone what was pressed in another window, and is still held when that
   expect(await open.page.locator("html").getAttribute("data-page")).toBe("play");
 });
 
+it("comes back from the activity log to where it was", async () => {
+  const pad = await plugIn();
+  await pad.press("menu", "right");
+  for (const closes of ["view", "back"] as const) {
+    await pad.press("view");
+    expect(await pad.focused()).toBe("console-output");
+    await pad.press(closes);
+    expect(await pad.focused()).toBe("open-guide");
+  }
+});
+
 it("leaves a field it has reached to whoever types on a keyboard", async () => {
   const pad = await plugIn();
   await pad.press("menu", "up");

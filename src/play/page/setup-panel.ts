@@ -76,8 +76,14 @@ function showStep(step: Step): void {
   redraw();
 }
 
+function goBack(): void {
+  showStep(playValues.wizardStep === 3 ? 2 : 1);
+  // The first step has no Back to keep the focus.
+  if (playValues.wizardStep === 1) button("play-button").focus();
+}
+
 export function wireSetupPanel(): void {
-  onClick("setup-back", () => showStep(playValues.wizardStep === 3 ? 2 : 1));
+  onClick("setup-back", goBack);
   onClick("setup-change-location", () => runAction("chooseLocation"));
   onClick("setup-change-rom", () => runAction("chooseRom"));
   onClick("setup-mac-help", showMacHelp);

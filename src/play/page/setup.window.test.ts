@@ -33,10 +33,11 @@ describe("a newcomer's way to the game", () => {
     await page.keyboard.press("Enter");
     await expect.poll(() => text("setup-count")).toBe("Step 3 of 3");
 
-    await page.click("#setup-back");
-    await page.click("#setup-back");
+    await page.press("#setup-back", "Enter");
+    await page.press("#setup-back", "Enter");
     expect(await text("setup-files-title")).toBe("Setup files are ready");
-    await button().click();
+    // Back has gone, and what goes on has the focus.
+    await page.keyboard.press("Enter");
     expect(await text("setup-count")).toBe("Step 2 of 3");
     expect(await buttonWords()).toBe("Continue");
     await button().click();

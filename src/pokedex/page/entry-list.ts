@@ -132,6 +132,8 @@ export function createEntryList(onPick: (entry: Entry) => void) {
     element,
     filter,
     scrollToMarked,
+    /** Of those shown; one that is preferred goes before the others. */
+    first: (isPreferred: (entry: Entry) => boolean): Entry | undefined => shown.find(isPreferred) ?? shown[0],
     /** None of them is shown before the next `filter`. */
     take(entries: readonly Entry[]): void {
       listed = entries;

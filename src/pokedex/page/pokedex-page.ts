@@ -8,6 +8,7 @@ import { pressNote } from "../../page/parts/press-note.ts";
 import { searchField } from "../../page/parts/search-field.ts";
 import { type StageStatus, stage } from "../../page/parts/stage.ts";
 import { chosenGame, current } from "../../page/record.ts";
+import { searchKey } from "../../rules/search-key.ts";
 import type { Look, PokedexList } from "../entries.ts";
 import {
   ALL,
@@ -327,6 +328,14 @@ function typed({ target }: Event): void {
   applyFilter();
 }
 
+/** "mew" is also in Mewtwo's name, which stands before it. */
+function chooseTyped({ key, isComposing }: KeyboardEvent): void {
+  if (key !== "Enter" || isComposing || !search.trim()) return;
+  const name = searchKey(search);
+  const found = entryList.first(({ searchName }) => searchName === name);
+  if (found) choose(found);
+}
+
 function panes() {
   const chosen = shown?.chosen;
   const seen = chosen && seenIn(chosen.entry, chosen.look);
@@ -339,6 +348,7 @@ function panes() {
         spellcheck="false"
         .value=${search}
         @input=${typed}
+        @keydown=${chooseTyped}
       />`)}
       <div class="filter-chips" role="group" aria-label="Which Pokémon to show" @wheel=${scrollSideways}>
         ${shown?.chips.map(chip)}

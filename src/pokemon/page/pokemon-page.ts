@@ -115,16 +115,23 @@ function openTrade(): TemplateResult | null {
   return local && localWindow(local);
 }
 
+/** The card from which the last trade was begun, to which the keyboard comes back. */
+let tradeDoor = "";
+
 function draw(): void {
   const root = element("page-pokemon");
   const hadFocus = root.contains(document.activeElement);
   const trade = openTrade();
+  const wasTrading = find("trade-window") !== null;
   // What was said before it would lie over its steps.
-  if (trade && !find("trade-window")) setMessage("");
+  if (trade && !wasTrading) setMessage("");
+  if (trade) tradeDoor = held.online?.room ? "trade-start" : "trade-own";
   render(trade ?? overview(), root);
-  // When the pressed button has gone, the keyboard goes on from the top of the page, not of the window.
-  if (hadFocus && !root.contains(document.activeElement))
-    (find("trade-window") ?? find("pokemon-overview"))?.focus();
+  // When the pressed button has gone, the keyboard goes on from what comes next, not from the top of the window.
+  if (hadFocus && !root.contains(document.activeElement)) {
+    (find("trade-picker") ?? find("pokemon-overview"))?.focus();
+    if (wasTrading) find(tradeDoor)?.querySelector("button")?.focus();
+  }
   setGameRunning(held.view?.gameRunning ?? false);
   drawSendDialog();
   drawImport();

@@ -150,6 +150,14 @@ test.each(ids())("%s's card is shown, edited and traded from", async (game) => {
   await page.getByLabel("Trade code").fill("nonsense");
   await press("Join");
   await says("#trade-start [role=alert]", /code/);
+  const reachRooms = world.services.rooms.fail(/trades/, "lose");
+  await press("Make a trade code");
+  await says("#trade-start [role=alert]", "The connection to the trade room was lost.");
+  // The page is told of it twice: by the answer, and by the room's end.
+  await page.waitForFunction("teko.onlineTrade('view').then(({ notice }) => notice)");
+  await atRest(page);
+  expect(await page.locator("#trade-start").getByText("was lost").count()).toBe(1);
+  reachRooms();
   await page.getByLabel("Trade code").fill(RIVAL_TRADE_CODE);
   await page.keyboard.press("Enter");
   // Until the trade window is there, "Boxes" would be the page's own.
@@ -227,6 +235,36 @@ test.each(ids())("the running %s is shown, and trades in all three ways", async 
   await says("#trade-start [role=alert]", /^$/);
   world.tell("exit 0");
   await page.locator("#pokemon-notice").waitFor({ state: "hidden" });
+});
+
+test("a controller goes to what comes next, and back to where it came from", async () => {
+  const { page, button, press } = await opened("colosseum");
+  await page.setViewportSize({ width: 1280, height: 800 });
+  const pad = await plugInController(page);
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent?.trim());
+  await button(/Cinder/).focus();
+  await pad("confirm", "right");
+  expect(await focused()).toBe("Edit Pokémon");
+
+  await button("Trade with your XD save").focus();
+  await pad("confirm");
+  await page.locator("#trade-picker :focus").waitFor();
+  await press(/Umbreon/, /Bolt/);
+  await button("Change").focus();
+  await pad("down");
+  expect(await page.locator("#trade-picker :focus").count()).toBe(0);
+  await button(/Altaria/).focus();
+  await pad("down");
+  expect(await focused()).toBe("Compare every stat");
+  await button("Close").focus();
+  await pad("confirm");
+  await expect.poll(focused).toBe("Trade with your XD save");
+
+  await pad("back");
+  await page.locator("#choose-xd").focus();
+  await pad("down");
+  expect(await focused()).toBe("play-button");
 });
 
 test("in both games a new save, and one that can't be read, aren't taken for a first start", async () => {

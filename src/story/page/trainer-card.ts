@@ -1,6 +1,6 @@
 /** One trainer's battles in one room. */
 import { html, nothing } from "lit-html";
-import { element } from "../../page/dom.ts";
+import { element, showUnfolded } from "../../page/dom.ts";
 import { portraitHtml } from "../../pokedex/page/trainer-portraits.ts";
 import { membersMatch, sameMember } from "../edit-rules.ts";
 import type { Member, Trainer } from "../story-data.ts";
@@ -61,11 +61,7 @@ function editMark(own: Member | null, member: Member): string {
   return own ? `was ${nameOf(own)} Lv. ${own.level}` : "added to the team";
 }
 
-function revealFields(): void {
-  element("story-detail")
-    .querySelector(".se-member")
-    ?.scrollIntoView({ block: "nearest", behavior: "smooth" });
-}
+const revealFields = (): void => showUnfolded(element("story-detail").querySelector(".se-member"));
 
 function openMember(open: typeof editor.open): void {
   editor.open = open;

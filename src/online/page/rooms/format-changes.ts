@@ -1,5 +1,6 @@
 /** A competitive format's summary, and the player's changes to it. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { element, showUnfolded } from "../../../page/dom.ts";
 import type { Option } from "../../../page/parts/choice.ts";
 import {
   changes,
@@ -86,6 +87,7 @@ export function closeChanges(): void {
 function toggleChanges(): void {
   open = !open;
   redraw();
+  showUnfolded(element("online-format"));
 }
 
 /** Casual keeps its few settings in the setup itself; another format keeps only what differs from its own. */

@@ -2,6 +2,7 @@
 import { html, render } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { teko } from "../../../page/bridge.ts";
+import { shownName } from "../../../page/dex.ts";
 import { openDialog } from "../../../page/dialogs.ts";
 import { errorText } from "../../../page/errors.ts";
 import { showError } from "../../../page/message-bar.ts";
@@ -29,6 +30,10 @@ let gameRunning = false;
 const changed = ({ opened, values }: Session): boolean =>
   JSON.stringify(values) !== JSON.stringify(opened.values);
 
+/** As the page called it when the editor opened. */
+const nameOf = ({ opened: { identity, values } }: Session): string =>
+  shownName({ species: identity.species, nickname: values.nickname });
+
 /** Keeps the editor open, and asks, where leaving it would lose changes. */
 function keepChanges(event: Event, leave?: () => void): void {
   const editor = session;
@@ -39,7 +44,7 @@ function keepChanges(event: Event, leave?: () => void): void {
   event.preventDefault();
   askBeforeLosing({
     id: "pokemon-editor-drop",
-    question: `Drop your changes to ${editor.opened.values.nickname}?`,
+    question: `Drop your changes to ${nameOf(editor)}?`,
     sentence: "They aren't in your save file yet.",
     yes: "Drop changes",
     onYes() {
@@ -79,13 +84,13 @@ function statusOf(editor: Session): string {
 const draw = drawingOnce(() => {
   const editor = session;
   if (!editor) return;
-  const { place, boxName, values } = editor.opened;
+  const { place, boxName } = editor.opened;
   editor.root.toggleAttribute("data-unsaved", changed(editor));
   const where = place.area === "party" ? "Party" : boxName || `Box ${place.box + 1}`;
   render(
     html`<header>
         <div>
-          <h2 id="pokemon-editor-title">Edit ${values.nickname}</h2>
+          <h2 id="pokemon-editor-title">Edit ${nameOf(editor)}</h2>
           <span class="muted">${where}, slot ${place.slot + 1}</span>
         </div>
         ${closeButton()}

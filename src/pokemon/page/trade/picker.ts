@@ -69,7 +69,7 @@ export function picker<Pokemon extends ModelPokemon>(options: Picker<Pokemon>): 
     return box && html`<span>${box.name} · ${filled(box)}</span>`;
   }
 
-  return html`<section id="trade-picker" class="sheet" aria-labelledby="trade-picker-title">
+  return html`<section id="trade-picker" class="sheet" tabindex="-1" aria-labelledby="trade-picker-title">
     ${above}
     <h2 id="trade-picker-title">${title}</h2>
     ${shelfBar(save, shelf, { boxTitle, onTab: clearRefusal })}

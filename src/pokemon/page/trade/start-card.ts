@@ -53,6 +53,7 @@ function done(item: OnlineTradeHistoryItem): TemplateResult {
 
 function friendDoor(game: GameId): TemplateResult {
   const { notice, journal = [] } = held.online ?? {};
+  const { online: failure } = session.failure;
   const waiting = journal.filter((row) => row.game === game);
   const hasNoSave = !held.view?.model;
   return door({
@@ -60,14 +61,14 @@ function friendDoor(game: GameId): TemplateResult {
     title: "Trade with a friend",
     explanation:
       "Make a trade code and share it, or join theirs. You both pick a Pokémon, see every stat of the other's, and ready up. Colosseum and XD trade with each other, and trade evolutions happen when the Pokémon arrives.",
-    content: html`${notice ? html`<p class="note warning" role="status">${notice}</p>` : nothing}
+    content: html`${notice && notice !== failure ? html`<p class="note warning" role="status">${notice}</p>` : nothing}
       ${waiting.length ? html`<ul class="trade-rows">${waiting.map(onItsWay)}</ul>` : nothing}
       <button type="button" ?disabled=${hasNoSave} @click=${() => askOnline("open")}>Make a trade code</button>
       <form @submit=${join}>
         <input name="code" maxlength="9" placeholder="ABC-DEF" aria-label="Trade code" autocomplete="off" spellcheck="false" ?disabled=${hasNoSave} />
         <button type="submit" ?disabled=${hasNoSave}>Join</button>
       </form>
-      ${problem(session.failure.online)}
+      ${problem(failure)}
       ${hasNoSave && !held.view?.notice ? html`<p class="fine-print">There's no ${gameLabel(game)} save yet: play and save once, and you can trade.</p>` : nothing}`,
   });
 }

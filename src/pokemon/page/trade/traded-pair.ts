@@ -1,8 +1,11 @@
 /** The two Pokémon of a trade room's trade: the room forgets the offers before its window is done with them. */
+
+import { chosenGame, current } from "../../../page/record.ts";
 import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/online-view.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
 import { held } from "../page-state.ts";
 import type { RoomTrade } from "./online-words.ts";
+import { inNumbersOf } from "./room-numbers.ts";
 
 type Pair = { tradeId: string; mine?: TradeSummary; theirs?: TradeSummary; evolvesInto?: number };
 
@@ -21,7 +24,8 @@ function pairOf({ journal }: OnlineTradesView, { you, peer }: TradeRoomView, { t
   };
 }
 
-export function keepOnline(view: OnlineTradesView): void {
+export function keepOnline(answer: OnlineTradesView): void {
+  const view = inNumbersOf(chosenGame(current()).id, answer);
   held.online = view;
   if (!view.room) pair = null;
   else if (view.room.trade) pair = pairOf(view, view.room, view.room.trade);

@@ -30,8 +30,8 @@ export function tradeWindow(parts: Parts): TemplateResult {
     parts;
   const names = ["Pick", secondStep, "Trade", "Done"];
   const reached = underWay ? 2 : Number(offers === 2);
-  return html`<div id="trade-window" class="full-page" tabindex="-1">
-    <header class="trade-bar">
+  return html`<div id="trade-window" class="full-page">
+    <header class="trade-bar" data-gamepad-bar>
       <div class="trade-title">${title}</div>
       ${steps(names, overlay?.complete ? names.length : reached)} ${button(leave)}
     </header>
@@ -43,7 +43,7 @@ export function tradeWindow(parts: Parts): TemplateResult {
         ${overlay ? html`<div id="trade-overlay" role="status">${overlay.content}</div>` : nothing}
       </div>
     </div>
-    <footer class="trade-foot">
+    <footer class="trade-foot" data-gamepad-bar>
       <p id="trade-status" class=${foot.problem ? "problem" : ""} role="status">${foot.text}</p>
       ${offers ? button({ text: "Compare every stat", onPress: openEveryStat }) : nothing}
       ${takeBack ? button(takeBack) : nothing} ${button(confirm, confirm.pressed ? "confirm pressed" : "confirm primary")}

@@ -59,6 +59,12 @@ describe("a newcomer's way to the game", () => {
     expect(asked()).not.toContain("launch-game");
   });
 
+  it("announces no download of the build tools that the other game has brought", async () => {
+    await show({ ...newcomer, tools: { ready: true, mode: "private" } });
+    expect(await buttonWords()).toBe("Download setup files");
+    expect(await text("setup-files-note")).toMatch(/^The build tools are in /);
+  });
+
   it("stands there at once when the player comes back to the page", async () => {
     const page = await show(newcomer, { reducedMotion: false });
     // It has come in for the first time.

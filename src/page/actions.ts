@@ -57,8 +57,11 @@ function moveSetupOn(method: ActionMethod): void {
 /** How often the player has pressed Stop: what ends by it says so, but has not failed. */
 let stops = 0;
 
-/** Runs one request that changes what the launcher has or does, and draws what came of it. */
-export async function action(method: ActionMethod): Promise<void> {
+/**
+ * Runs one request that changes what the launcher has or does, and draws what came of it.
+ * `repeat` begins it anew after a failure that may pass.
+ */
+export async function action(method: ActionMethod, repeat = () => runAction(method)): Promise<void> {
   setMessage("");
   if (folderStops(method) && services.showPathProblem()) return;
   if (TASKS.has(method)) setConsoleFollowing(true);
@@ -79,7 +82,7 @@ export async function action(method: ActionMethod): Promise<void> {
   } catch (error) {
     const text = errorText(error);
     if (stops > stopsBefore) setMessage(text);
-    else showError(error, () => runAction(method));
+    else showError(error, repeat);
     await sync();
     const { pathProblem, tools } = current() ?? {};
     if (text === pathProblem?.message) services.showPathProblem();

@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
 import { stateRecord } from "../../../world/page/page-state.ts";
 import { building, held, newcomer, playPage } from "../../../world/page/play-page.ts";
@@ -160,6 +161,21 @@ describe("the two games", () => {
     expect(moved).not.toEqual(moving);
     await show({ chosen: "xd" });
     expect(await places()).toEqual(moved);
+  });
+
+  it("makes room for a task and takes it back, all of it together", async () => {
+    const places = (page: Page) =>
+      page
+        .locator("#colosseum-art, #xd-art, #play-headline, #play-button")
+        .evaluateAll((parts) => parts.map((part) => part.getBoundingClientRect().top));
+    const resting = await places(await show());
+    const working = await places(await show({ active: building }));
+    expect(working).not.toEqual(resting);
+    const page = await show({ active: building }, { reducedMotion: false });
+    await expect.poll(() => places(page)).toEqual(working);
+    launcher.change({ active: null });
+    await launcher.push("activity", null);
+    await expect.poll(() => places(page)).toEqual(resting);
   });
 });
 

@@ -15,7 +15,7 @@ export async function runWizardAction(method: ActionMethod): Promise<void> {
   playValues.setupPending = method;
   redraw();
   try {
-    await action(method);
+    await action(method, () => void runWizardAction(method));
   } catch (error) {
     showError(error);
   } finally {

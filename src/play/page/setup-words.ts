@@ -35,7 +35,8 @@ function downloadNote(record: StateRecord): string {
     return "Setup files and tools download to the Teko-Launcher-Portable folder beside the launcher.";
   if (needsAppleTools(record))
     return "This Mac needs Apple’s tools first. Open Mac setup help to get started.";
-  if (record.repoReady && toolsReady(record)) return `The build tools are in ${record.toolsFolder}.`;
+  // Both games share them.
+  if (toolsReady(record)) return `The build tools are in ${record.toolsFolder}.`;
   const elsewhere = record.repoReady ? "" : ", not to the install location";
   return `Build tools (a few GB) download to ${record.toolsFolder || "the launcher's own folder"}${elsewhere}.`;
 }

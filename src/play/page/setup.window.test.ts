@@ -59,6 +59,12 @@ describe("a newcomer's way to the game", () => {
     expect(asked()).not.toContain("launch-game");
   });
 
+  it("announces no download of the build tools that the other game has brought", async () => {
+    await show({ ...newcomer, tools: { ready: true, mode: "private" } });
+    expect(await buttonWords()).toBe("Download setup files");
+    expect(await text("setup-files-note")).toMatch(/^The build tools are in /);
+  });
+
   it("stands there at once when the player comes back to the page", async () => {
     const page = await show(newcomer, { reducedMotion: false });
     // It has come in for the first time.
@@ -70,8 +76,10 @@ describe("a newcomer's way to the game", () => {
 
   it("tries again from beside the failure, as often as it takes, without a mouse", async () => {
     let tries = 0;
-    const install = () => {
+    const last = held();
+    const install = async () => {
       if (++tries < 3) throw mayPass(new Error("The connection broke."));
+      await last.request();
       launcher.change({ repoReady: true, tools: { ready: true, mode: "private" } });
     };
     const page = await show(newcomer, { answers: { "install-port": install } });
@@ -79,6 +87,8 @@ describe("a newcomer's way to the game", () => {
     await page.locator("#message-again").press("Enter");
     await expect.poll(() => tries).toBe(2);
     await page.locator("#message-again:focus").press("Enter");
+    await expect.poll(buttonWords).toBe("Downloading…");
+    last.answer();
     await expect.poll(() => text("setup-count")).toBe("Step 2 of 3");
     expect(await page.isVisible("#message")).toBe(false);
   });

@@ -186,6 +186,7 @@ export function watchStage(): void {
     // The open log takes its height from the page; Play is what the player needs next.
     page.scrollTop = page.scrollHeight;
   });
-  for (const part of [page, setupPanel, playPanel]) observer.observe(part);
+  // Play's panel makes room for a task by its padding.
+  for (const part of [page, setupPanel, playPanel]) observer.observe(part, { box: "border-box" });
   for (const game of GAME_IDS) logoOf(game).addEventListener("load", () => layoutPlayStage());
 }

@@ -9,6 +9,7 @@ import type { Launch } from "../../main/programs/child-runner.ts";
 import { errorLines, forkFailed, offline, outOfSpace } from "../../main/programs/failure-lines.ts";
 import { retrying, sleep } from "../../main/retry.ts";
 import { asError } from "../../main/tasks/task-error.ts";
+import { taskProgress } from "../../main/tasks/task-slots.ts";
 import { dependencyPaths } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { launcherScript } from "../launcher-scripts.ts";
@@ -125,6 +126,11 @@ async function shallowCheckout(
 
 async function download(words: string[], folder: string, label: string, options: Options): Promise<void> {
   const { git, run, env, watchStop, wait = sleep, platform = process.platform } = options;
+  const pause = async (ms: number) => {
+    taskProgress("The download broke off. Trying again…");
+    await wait(ms);
+    taskProgress("Starting…");
+  };
   const wasStopped = watchStop();
   await retrying(
     (n) => {
@@ -135,7 +141,7 @@ async function download(words: string[], folder: string, label: string, options:
     },
     {
       tries: TRIES,
-      wait,
+      wait: pause,
       delay: (n) => n * 3000,
       permanent: (error) =>
         wasStopped() ||

@@ -12,12 +12,13 @@ import {
 import { rename } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { writeFiles } from "../../../world/files.ts";
 import { makePort, type WorldPort } from "../../../world/port/port.ts";
 import { makeResources } from "../../../world/port/releases.ts";
 import { PORTABLE_FOLDER, useFolders } from "../../main/folders.ts";
 import type { Launch } from "../../main/programs/child-runner.ts";
+import { activityState, slots } from "../../main/tasks/task-slots.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { isPort } from "../checkout.ts";
@@ -163,12 +164,18 @@ test("XD is built from its own decompilation and recorded by name, also on a dri
 });
 
 test("a download is tried three times, over plain HTTP/1.1 after the first, unless that can't help", async () => {
+  slots.operation = { kind: "source", label: "Download port", detail: "", percent: null, startedAt: 0 };
+  onTestFinished(() => {
+    slots.operation = null;
+  });
   const source = { ...world.release(), repository: "file:///nowhere" };
   const root = join(folder, "failed", "game");
   const fetches: string[][] = [];
   const failing = (message: string) => {
     fetches.length = 0;
-    const wait = vi.fn(async () => {});
+    const wait = vi.fn(async () => {
+      expect(activityState()?.detail).toBe("The download broke off. Trying again…");
+    });
     const flaky: typeof run = async (...program) => {
       const [, words, , , label] = program;
       if (!words.includes("fetch")) return run(...program);
@@ -181,6 +188,7 @@ test("a download is tried three times, over plain HTTP/1.1 after the first, unle
   const reset = failing("error: RPC failed; curl 56 Recv failure: Connection reset by peer");
   await expect(reset.done).rejects.toThrow("Download port source (try 3 of 3) failed");
   expect(reset.wait.mock.calls).toEqual([[3000], [6000]]);
+  expect(activityState()?.detail).toBe("Starting…");
   expect(fetches[0]).toEqual(["Download port source", "fetch", "--depth", "1"]);
   expect(fetches[1]).toEqual(["Download port source (try 2 of 3)", "-c", "http.version=HTTP/1.1", "fetch"]);
 

@@ -49,8 +49,9 @@ test.each([
     gciFile(colosseumSave({ counts: [0, 0, 0] })),
     /^This Pokémon Colosseum save has no saved progress\.$/,
   ],
-])("a Colosseum file that is %s says so", (_, data, message) => {
-  expect(() => readGci(file("save.GCI", data))).toThrow(message);
+])("a Colosseum file that is %s says so, and asks for no report", (_, data, message) => {
+  const refusal = expect.objectContaining({ message: expect.stringMatching(message), noReport: true });
+  expect(() => readGci(file("save.GCI", data))).toThrow(refusal);
 });
 
 test("only .gci files are opened", () => {

@@ -3,7 +3,7 @@ import { basename, dirname, extname, join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { contentOf, openWhenFree, readWhenFree } from "../../main/files/busy-files.ts";
 import { isSyncMetadata } from "../../main/files/files.ts";
-import { refused } from "../../main/tasks/task-error.ts";
+import { asError, refused } from "../../main/tasks/task-error.ts";
 import { type GameId, get } from "../../settings/games.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
 import { findSides } from "../backups/find-sides.ts";
@@ -60,7 +60,10 @@ export function readGciFiles(items: readonly unknown[], game: GameId = "colosseu
       const name = basename(String(file));
       // Colosseum has a sentence of its own for a folder without progress.
       const passedOver = isRefusal(error) && (error.code === "OTHER_FILE" || game === "colosseum");
-      if (!passedOver) throw new Error(`${name}: ${(error as Error).message}`, { cause: error });
+      if (!passedOver) {
+        const { message, noReport } = asError(error);
+        throw Object.assign(new Error(`${name}: ${message}`, { cause: error }), { noReport });
+      }
       skipped.push({ file: name, reason: error.reason });
     }
   }

@@ -1,4 +1,5 @@
 import { dataView } from "../../formats/bytes.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import { type GameId, get } from "../../settings/games.ts";
 import { BLOCK, CARD_FILES, cardFileSize, exportName } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
@@ -51,7 +52,7 @@ function wrongSize(game: GameId, size: number): Error {
       ? "This file is a raw save without the .gci header: save or export it from your save editor as a .gci file."
       : `This file is ${grouped(size)} bytes, where a .gci export is ${grouped(gciSize(game))}.`;
   const { blocks } = CARD_FILES[game];
-  return new Error(
+  return refused(
     `Choose a ${get(game).name} .gci export (64-byte header and ${blocks} save blocks). ${what}`,
   );
 }
@@ -86,7 +87,7 @@ export function convertGci(
   if (size !== gciSize(game)) throw wrongSize(game, size);
   const { name, blocks } = CARD_FILES[game];
   if (count !== blocks) {
-    throw new Error("The GCI block count does not match its save data. Export the save again from Dolphin.");
+    throw refused("The GCI block count does not match its save data. Export the save again from Dolphin.");
   }
   const data = bytes.subarray(HEADER_SIZE);
   const { trainer, party, count: saveCount, damaged } = loadedSave(game, data);

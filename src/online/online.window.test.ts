@@ -35,8 +35,13 @@ afterEach(async () => {
   for (const player of [ann, bob, cat]) {
     player.holdAt();
     await player.ask("onlineLeave");
-    await player.ask("stop");
-    await expect.poll(async () => (await player.ask("state")).active, { timeout: 20_000 }).toBeNull();
+    // A game that is still being prepared can't be stopped before it runs.
+    const running = async () => {
+      const { active } = await player.ask("state");
+      if (active?.canStop) await player.ask("stop");
+      return active;
+    };
+    await expect.poll(running, { timeout: 20_000 }).toBeNull();
   }
 });
 

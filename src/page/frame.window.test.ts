@@ -356,8 +356,17 @@ describe("sending logs", () => {
     await page.click("[data-tab=launcher]");
     await open.push("report-offer", { ...offer, id: "c1", kind: "crash" });
     await page.fill("#report-note", "The music stops.");
-    await page.keyboard.press("Escape");
-    await open.push("report-offer", { ...offer, id: "c2", kind: "crash" });
+    // Another offer can come before the page hears that Escape has closed this one.
+    await page.evaluate(
+      ([next]) => {
+        document.querySelector<HTMLDialogElement>("#report-dialog")!.close();
+        (window as unknown as { pushEvent(event: string, payload: unknown): void }).pushEvent(
+          "report-offer",
+          next,
+        );
+      },
+      [{ ...offer, id: "c2", kind: "crash" }],
+    );
     expect(await page.inputValue("#report-note")).toBe("");
     await page.keyboard.press("Escape");
     await page.click("#send-logs");

@@ -73,6 +73,8 @@ function showReportOffer(offer: ReportOffer | null): void {
   }
   if (inJukeboxWindow() || reportOffersShown.has(offer.id)) return;
   reportOffersShown.add(offer.id);
+  // Escape has just closed the one before, and the page is yet to hear of it.
+  if (reportOffer && !dialog().open) void dismissed().catch(showError);
   // Another failure must not take what the player is writing about the one before.
   if (!dialog().open || reportSent) note().value = offer.kind === "manual" ? draft : "";
   reportOffer = offer;

@@ -357,15 +357,9 @@ describe("sending logs", () => {
     await open.push("report-offer", { ...offer, id: "c1", kind: "crash" });
     await page.fill("#report-note", "The music stops.");
     // Another offer can come before the page hears that Escape has closed this one.
+    const next = JSON.stringify({ ...offer, id: "c2", kind: "crash" });
     await page.evaluate(
-      ([next]) => {
-        document.querySelector<HTMLDialogElement>("#report-dialog")!.close();
-        (window as unknown as { pushEvent(event: string, payload: unknown): void }).pushEvent(
-          "report-offer",
-          next,
-        );
-      },
-      [{ ...offer, id: "c2", kind: "crash" }],
+      `document.getElementById("report-dialog").close(); pushEvent("report-offer", ${next})`,
     );
     expect(await page.inputValue("#report-note")).toBe("");
     await page.keyboard.press("Escape");

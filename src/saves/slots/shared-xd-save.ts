@@ -24,7 +24,7 @@ export function sharedXdCard(computer?: Computer): string | null {
 
 /**
  * Whether a backup's file goes onto a card of Colosseum's. One of the shared card has an XD save too, which comes back
- * only where XD has none: else it would take a later one's place, or fill up Colosseum's card for good.
+ * only while XD has no first save: else it would take a later one's place, or fill up Colosseum's card for good.
  */
 export function comesBackToColosseum(name: string): boolean {
   const hasXdSave = ids().some((game) => existsSync(join(slotDirectory(game), XD_SAVE)));

@@ -34,8 +34,7 @@ export const toCharacter = (next: LongText): number =>
   );
 
 /** How many bytes on the next line begins, or the next character of a line that goes on for long. */
-export const toLine = (next: LongText): number =>
-  Buffer.concat(next).indexOf("\n") + 1 || toCharacter(next);
+export const toLine = (next: LongText): number => Buffer.concat(next).indexOf("\n") + 1 || toCharacter(next);
 
 /** Reads a file's text, its middle left out when it is larger than the limit. */
 export async function readBounded(

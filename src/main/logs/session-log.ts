@@ -9,7 +9,7 @@ import { type ActivityEntry, type ActivityStream, formatEntries, formatEntry } f
 export type SessionLog = ReturnType<typeof createSessionLog>;
 
 /** The window is held some 35 ms for each MB that goes to the clipboard. */
-const COPY_LIMIT = 1024 * 1024;
+const COPY_LIMIT = 2 * 1024 * 1024;
 const COPIED_HEAD = 64 * 1024;
 
 /** How many sessions' logs are kept, the running one's among them. */

@@ -27,6 +27,7 @@ import { importRequests } from "../pokemon/import/import-requests.ts";
 import { jirachiRequests } from "../pokemon/jirachi/jirachi-requests.ts";
 import { pokemonPageRequests } from "../pokemon/model/page-requests.ts";
 import { portRequests } from "../port/port-requests.ts";
+import { readBackupsAhead } from "../saves/backups/backup-list.ts";
 import { savesRequests } from "../saves/saves-requests.ts";
 import { allFields } from "../settings/game-fields.ts";
 import { randomizerRequests } from "../story/runs/randomizer-requests.ts";
@@ -46,6 +47,7 @@ export const handlers: Handlers = {
     // A look at a Mac's tools takes seconds, and tells the page when it has found something new.
     checkTools(false).catch(({ message }: Error) => log(message));
     readAhead();
+    await readBackupsAhead();
     return state();
   },
   ...toolRequests({ state }),

@@ -15,7 +15,7 @@ import {
 } from "./coop/story-coop.ts";
 import type { onlineChannels } from "./online-channels.ts";
 import { onlineState } from "./online-state.ts";
-import { inFolder, remove, setKept } from "./replays/replay-folder.ts";
+import { inFolder, readAhead, remove, setKept } from "./replays/replay-folder.ts";
 import { importReplays, replaysFolder, replaysState } from "./replays/replays.ts";
 import { replayControl, watchReplay } from "./replays/watch-replay.ts";
 import { listCoopRooms, listRooms } from "./rooms/room-list.ts";
@@ -45,7 +45,10 @@ export const onlineRequests = {
     return onlineState();
   },
 
-  "replays-list": () => replaysState(),
+  "replays-list": async () => {
+    await readAhead(replaysFolder());
+    return replaysState();
+  },
   "replays-watch": (_, file) => {
     watchReplay(textOf(file));
     return onlineState();
@@ -64,7 +67,9 @@ export const onlineRequests = {
   },
   "replays-import": async (sender, paths) => {
     const given = listOf(paths);
-    return importReplays(given.length ? given.map(textOf).filter(Boolean) : await chooseReplays(sender));
+    const files = given.length ? given.map(textOf).filter(Boolean) : await chooseReplays(sender);
+    await readAhead(replaysFolder());
+    return importReplays(files);
   },
   "replays-show": async (_, file) => {
     const own = inFolder(replaysFolder(), textOf(file));

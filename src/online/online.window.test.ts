@@ -244,7 +244,8 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await bob.press("Watch", REPLAYS);
   await bob.shows(RESULT, "The replay stopped at turn 1:");
   writeFileSync(partway!.file, "no replay");
-  await bob.open("replays");
+  // Back from the folder.
+  await bob.page.evaluate(() => void window.dispatchEvent(new Event("focus")));
   await bob.press("Delete this file");
   await bob.shows("#replay-delete", `Delete ${partway!.name}?`);
   await bob.press("Cancel", "#replay-delete");

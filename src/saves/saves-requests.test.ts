@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -124,6 +125,28 @@ test("an XD save that was backed up on the shared card is restored in XD, and ne
   answering(1);
   await ask("restore-saves", savesState().backups.at(-1)?.id);
   expect(savesState().saveSlots).toMatchObject([{ trainer: "EARLY" }]);
+});
+
+test.each([
+  ["on its own card", "xd", "LATE"],
+  ["still on the shared card", "colosseum", "LATE"],
+  ["nowhere", null, "EARLY"],
+] as const)("a backup of the shared card restores Colosseum's save; XD's lies %s", async (_, at, trainer) => {
+  place.save(slot(1), "colosseum", { trainer: "WES" });
+  place.save(slot(1), "xd", { trainer: "EARLY" });
+  await ask("backup-saves");
+  for (const name of ["PokemonXD.dat", "PokemonXD.stat"]) rmSync(join(slot(1), name));
+  if (at) place.save(join(place.cards[at], "card-a"), "xd", { trainer: "LATE" });
+  place.save(slot(1), "colosseum", { trainer: "RUI" });
+  answering(1);
+  await ask("restore-saves", savesState().backups[0]?.id);
+  expect(savesState().saveSlots).toMatchObject([{ trainer: "WES" }]);
+  // A save from Dolphin finds room.
+  const file = join(place.home, "save.gci");
+  writeFileSync(file, gciFile(colosseumSave({ trainer: "DOLPHIN" })));
+  expect(await ask("import-dolphin-save", [file])).toMatchObject({ trainer: "DOLPHIN" });
+  config.game = "xd";
+  expect(savesState().saveSlots).toMatchObject([{ trainer }]);
 });
 
 test("a game without save slots always plays its first card; one whose drive is away, the card chosen last", () => {

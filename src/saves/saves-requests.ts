@@ -18,6 +18,7 @@ import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
 import { isRunning } from "./presence.ts";
 import type { SlotChange, savesChannels } from "./saves-channels.ts";
 import { savesState } from "./saves-state.ts";
+import { comesBackToColosseum } from "./slots/shared-xd-save.ts";
 import { slotSummary } from "./slots/slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
@@ -88,7 +89,10 @@ async function restoreInPlace(game: GameId, { id, slot }: SaveBackup): Promise<R
   const choose = (chosen: number) => leaveSave(game, () => useSlot(chosen, game));
   if (slot !== before) await choose(slot);
   try {
-    return await replaceSave(game, () => restoreBackup(id, slotDirectory(game, slot)));
+    const isWanted = game === "colosseum" ? comesBackToColosseum : undefined;
+    return await replaceSave(game, () =>
+      restoreBackup(id, slotDirectory(game, slot), backupRoot(), isWanted),
+    );
   } catch (error) {
     if (slot !== before) await choose(before);
     throw error;

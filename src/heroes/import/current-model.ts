@@ -14,22 +14,24 @@ export const sourceOf = (data: string, id: string): { glb: Uint8Array; turned: b
   turned: entryOf(data, id)?.turned ?? false,
 });
 
-function convertAgain(data: string, id: string, turned: boolean): Uint8Array {
+const converted = (data: string, id: string, turned: boolean) =>
+  convert(readFileSync(characterStore(data).paths(id).glb), { turned });
+
+/** A character's model. One that another launcher converted is made again, which takes a worker's time. */
+export function currentModel(data: string, id: string): Uint8Array {
   const store = characterStore(data);
-  const conversion = convert(readFileSync(store.paths(id).glb), { turned });
+  const kept = entryOf(data, id);
+  if (!kept || kept.version === BUILDER) return store.readModel(id);
+  const { turned = false } = kept;
+  const conversion = converted(data, id, turned);
+  // Another thread has made it meanwhile, and may have turned it round.
+  if (entryOf(data, id)?.version === BUILDER) return store.readModel(id);
   store.renew(id, conversion, turned);
   return conversion.pkx;
 }
 
-/** A character's model. One that another launcher converted is made again, which takes a worker's time. */
-export function currentModel(data: string, id: string): Uint8Array {
-  const kept = entryOf(data, id);
-  return !kept || kept.version === BUILDER
-    ? characterStore(data).readModel(id)
-    : convertAgain(data, id, kept.turned ?? false);
-}
-
 /** Has a character face the other way from now on. */
 export function turnRound(data: string, id: string): void {
-  convertAgain(data, id, !entryOf(data, id)?.turned);
+  const turned = !entryOf(data, id)?.turned;
+  characterStore(data).renew(id, converted(data, id, turned), turned);
 }

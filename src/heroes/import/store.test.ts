@@ -1,4 +1,4 @@
-import {
+import fs, {
   cpSync,
   existsSync,
   mkdirSync,
@@ -9,9 +9,10 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { smallGlb } from "../../../world/heroes/own/small-glb.ts";
 import { BUILDER } from "../builder.ts";
 import { convert } from "./convert/convert.ts";
@@ -97,6 +98,27 @@ test("a character stays turned round when it is converted again, and can be turn
   expect(store.list()[0]).toMatchObject({ turned: true, version: BUILDER });
   turnRound(data, id);
   expect(store.list()[0]).not.toHaveProperty("turned");
+});
+
+test("a character who is turned round while another thread converts it anew stays so", async () => {
+  const { data, store, save } = newStore();
+  const { id } = await save("a");
+  const info = join(dirname(store.paths(id).model), "info.json");
+  writeFileSync(info, JSON.stringify({ ...store.list()[0], version: 1 }));
+  const { readFileSync: read } = fs;
+  const reading = vi.spyOn(fs, "readFileSync").mockImplementation((file, options) => {
+    if (file === store.paths(id).glb) {
+      reading.mockRestore();
+      syncBuiltinESMExports();
+      turnRound(data, id);
+    }
+    return read(file, options);
+  });
+  syncBuiltinESMExports();
+  const made = currentModel(data, id);
+  expect(store.list()).toMatchObject([{ turned: true, version: BUILDER }]);
+  const { pkx } = convert(smallGlb(), { turned: true });
+  expect([made, store.readModel(id)].map((model) => Buffer.compare(model, pkx))).toEqual([0, 0]);
 });
 
 test("a character that another launcher converted is converted again, and keeps what the player chose", async () => {

@@ -157,6 +157,7 @@ test("the answer for a hero that was left draws nothing", async () => {
 
 test("a character is imported, given its own walk, and removed even when it can't be shown", async () => {
   let store: (typeof MINE & { roles?: unknown })[] = [];
+  let turned = () => {};
   const { page, requests, faults } = await customize({
     "hero-looks": () => looksWith(store),
     "hero-import-model": () => {
@@ -166,7 +167,10 @@ test("a character is imported, given its own walk, and removed even when it can'
     "hero-import-roles": (_, roles) => {
       store = [{ ...MINE, roles }];
     },
-    "hero-import-turn": () => {},
+    "hero-import-turn": () =>
+      new Promise<void>((resolve) => {
+        turned = resolve;
+      }),
     "hero-remove-model": () => {
       store = [];
     },
@@ -196,6 +200,9 @@ test("a character is imported, given its own walk, and removed even when it can'
   ]);
   expect(await motion.locator(":checked").textContent()).toBe("Walking: Animation 2");
   await press("Turn round");
+  // Both would write the character's description.
+  await page.getByLabel("Walking", { exact: true }).and(page.locator(":disabled")).waitFor();
+  turned();
   await page.getByText(`${MINE.label} faces the other way now.`).waitFor();
   expect(requests.findLast(({ channel }) => channel === "hero-import-turn")?.args).toEqual([MINE.id]);
   await press(`Play the story as ${MINE.label}`);

@@ -102,7 +102,7 @@ function rolesSection(character: ImportedHero, { game }: HeroLooks) {
         ${index === null ? `${fieldLabel(game)}'s` : animationName(character, index)}
       </option>`;
     return html`<label class="hero-role">
-      <span>${label}</span><select aria-label=${label} @change=${changed}>${choices.map(option)}</select>
+      <span>${label}</span><select aria-label=${label} ?disabled=${importNote.busy()} @change=${changed}>${choices.map(option)}</select>
     </label>`;
   }
   return html`<section>

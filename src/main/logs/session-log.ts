@@ -2,7 +2,7 @@ import { appendFileSync, closeSync, mkdirSync, openSync, rmSync, truncateSync } 
 import { appendFile, copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import { attempt, namesIn } from "../files/files.ts";
-import { readBounded, sizeOf } from "../reports/long-text.ts";
+import { readBounded } from "../reports/long-text.ts";
 import { refused } from "../tasks/task-error.ts";
 import { type ActivityEntry, type ActivityStream, formatEntries, formatEntry } from "./activity-log.ts";
 
@@ -92,8 +92,7 @@ export function createSessionLog(directory: string, onError: (error: Error) => v
     /** For the clipboard: a long log comes without its middle, and says so there. */
     async read(partial: readonly ActivityEntry[] = []): Promise<{ text: string; isWhole: boolean }> {
       const path = file("copied");
-      const text = await readBounded(path, COPY_LIMIT, COPIED_HEAD);
-      const isWhole = sizeOf(text) <= COPY_LIMIT;
+      const { text, isWhole } = await readBounded(path, COPY_LIMIT, COPIED_HEAD);
       return { text: Buffer.concat(text).toString() + formatEntries(partial), isWhole };
     },
     file: (): string => file(),

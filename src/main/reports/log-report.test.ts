@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gunzipSync } from "node:zlib";
@@ -31,6 +31,22 @@ test("a huge log is read without its middle", async () => {
   const text = await read(200 * KIB);
   const note = `\n[… ${100 * KIB} bytes of the log left out …]\n`;
   expect([text.indexOf(note), text.length]).toEqual([64 * KIB, 200 * KIB + note.length]);
+  rmSync(folder, { recursive: true });
+});
+
+test("a log is cut between lines, and a long line between characters", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "report-"));
+  const file = join(folder, "log");
+  for (const line of ["make /home/Zoë/Größe\n", `${"ポ".repeat(5000)}\n`]) {
+    // Each time one byte further.
+    for (const before of ["", "x", "xx"]) {
+      writeFileSync(file, before + line.repeat(300_000 / Buffer.byteLength(line)));
+      const text = Buffer.concat(await readBounded(file, 100_000)).toString();
+      const fitted = await fitText("a.log", readFileSync(file, "utf8"), 200);
+      expect(text + gunzipSync(fitted.data)).not.toContain("\uFFFD");
+      if (line.length < 100) expect(text).toMatch(/Größe\n\n\[… \d+ bytes of the log left out …\]\nmake/);
+    }
+  }
   rmSync(folder, { recursive: true });
 });
 

@@ -3,7 +3,16 @@ import { setTimeout as wait } from "node:timers/promises";
 import { recordOf } from "../../rules/values.ts";
 import { type Fetch, jsonOf } from "../outside.ts";
 import { endpoint as roomServer } from "../room-server/address.ts";
-import { gzip, type LongText, partOf, readBounded as readLong, sizeOf } from "./long-text.ts";
+import {
+  gzip,
+  LINE_SEARCH,
+  type LongText,
+  partOf,
+  readBounded as readLong,
+  sizeOf,
+  toCharacter,
+  toLine,
+} from "./long-text.ts";
 
 /**
  * A session's log as one message to the developers' chat channel. A log too big for it is compressed,
@@ -17,8 +26,6 @@ const MIB = 1024 * KIB;
 const BUDGETS = [9 * MIB, 7 * MIB, 3.5 * MIB];
 const HEAD = 64 * KIB;
 const READ_LIMIT = 256 * MIB;
-/** How far from a cut the next whole line may begin. */
-const LINE_SEARCH = 4096;
 /** The message around the attachments. */
 const OVERHEAD = 16 * KIB;
 
@@ -50,15 +57,15 @@ export const endpoint = (env: NodeJS.ProcessEnv = process.env): string =>
 
 export const newId = (): string => randomBytes(4).toString("hex");
 
-export const readBounded = (file: string, limit = READ_LIMIT): Promise<LongText> =>
-  readLong(file, limit, HEAD);
+export const readBounded = async (file: string, limit = READ_LIMIT): Promise<LongText> =>
+  (await readLong(file, limit, HEAD)).text;
 
 /** The head and tail of a text that together keep about `keep` bytes, with a note of what is missing. */
 function withoutMiddle(text: LongText, keep: number): { shorter: LongText; cut: number } {
-  const head = Math.min(HEAD, Math.floor(keep / 2));
+  let head = Math.min(HEAD, Math.floor(keep / 2));
   let tail = sizeOf(text) - (keep - head);
-  // Rather from a whole line on.
-  tail += Buffer.concat(partOf(text, tail, tail + LINE_SEARCH)).indexOf("\n") + 1;
+  head += toCharacter(partOf(text, head, head + 4));
+  tail += toLine(partOf(text, tail, tail + LINE_SEARCH));
   const cut = tail - head;
   const note = Buffer.from(`\n[… ${cut} bytes of the log left out to fit the upload …]\n`);
   return { shorter: [...partOf(text, 0, head), note, ...partOf(text, tail)], cut };

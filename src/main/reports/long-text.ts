@@ -23,8 +23,25 @@ export function partOf(text: LongText, from: number, to = Number.POSITIVE_INFINI
   });
 }
 
+/** How far from a cut the next whole line may begin. */
+export const LINE_SEARCH = 4096;
+
+/** How many bytes on the next whole character begins. */
+export const toCharacter = (next: LongText): number =>
+  Math.max(
+    0,
+    Buffer.concat(next).findIndex((byte) => (byte & 0xc0) !== 0x80),
+  );
+
+/** How many bytes on the next line begins, or the next character of a line that goes on for long. */
+export const toLine = (next: LongText): number => Buffer.concat(next).indexOf("\n") + 1 || toCharacter(next);
+
 /** Reads a file's text, its middle left out when it is larger than the limit. */
-export async function readBounded(file: string, limit: number, head: number): Promise<LongText> {
+export async function readBounded(
+  file: string,
+  limit: number,
+  head: number,
+): Promise<{ text: LongText; isWhole: boolean }> {
   const handle = await open(file);
   try {
     const { size } = await handle.stat();
@@ -40,9 +57,12 @@ export async function readBounded(file: string, limit: number, head: number): Pr
       }
       return pieces;
     };
-    if (size <= limit) return await read(0, size);
-    const note = Buffer.from(`\n[… ${size - limit} bytes of the log left out …]\n`);
-    return [...(await read(0, head)), note, ...(await read(size - (limit - head), size))];
+    if (size <= limit) return { text: await read(0, size), isWhole: true };
+    // Of half a path nobody could tell that it is the player's home.
+    const cutAt = async (at: number) => at + toLine(await read(at, at + LINE_SEARCH));
+    const [from, to] = [await cutAt(head), await cutAt(size - (limit - head))];
+    const note = Buffer.from(`\n[… ${to - from} bytes of the log left out …]\n`);
+    return { text: [...(await read(0, from)), note, ...(await read(to, size))], isWhole: false };
   } finally {
     await handle.close();
   }

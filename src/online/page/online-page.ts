@@ -3,7 +3,8 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { cache } from "lit-html/directives/cache.js";
 import { teko } from "../../page/bridge.ts";
 import { element } from "../../page/dom.ts";
-import { onGameChange } from "../../page/draw.ts";
+import { onDraw, onGameChange } from "../../page/draw.ts";
+import { currentPage } from "../../page/navigation.ts";
 import { drawingOnce } from "../../page/parts/made-dialog.ts";
 import { pageWaiting } from "../../page/parts/page-states.ts";
 import { loadTeamData } from "../../teams/page/team-data.ts";
@@ -140,11 +141,13 @@ teko.onOnline((state) => {
   takeState(state);
   poll.wake();
 });
-// Which stories can be joined, and which replays watched, goes by the game.
-onGameChange(() => {
-  void askTogether();
-  if (held.mode === "replays") loadReplays();
-});
+// Which stories can be joined goes by the game.
+onGameChange(() => void askTogether());
 teko.onTogether(takeTogether);
-teko.onReplays(() => held.mode === "replays" && loadReplays());
+function renewReplays(): void {
+  if (held.mode === "replays" && currentPage() === "online") loadReplays();
+}
+teko.onReplays(renewReplays);
+// Another game or build watches others, and the player may come back from changing the files in their folder.
+onDraw("versions", renewReplays);
 document.addEventListener("visibilitychange", poll.wake);

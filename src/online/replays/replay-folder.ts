@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { textWhenFree } from "../../main/files/busy-files.ts";
 import { fileMemory } from "../../main/files/file-memory.ts";
@@ -61,11 +62,23 @@ function rowsOf(file: string): ReplayRow[] {
   }
 }
 
-/** Newest first. */
-export const list = (folder: string): ReplayRow[] =>
+const filesIn = (folder: string): string[] =>
   (attempt(() => readdirSync(folder)) ?? [])
     .filter((name) => name.endsWith(EXTENSION) && !isSyncMetadata(name))
-    .flatMap((name) => rowsOf(join(folder, name)))
+    .map((name) => join(folder, name));
+
+/** Has `list` remember the replays, which would hold the window when it reads them all at once. */
+export async function readAhead(folder: string): Promise<void> {
+  for (const file of filesIn(folder)) {
+    rowsOf(file);
+    await nextTurn();
+  }
+}
+
+/** Newest first. */
+export const list = (folder: string): ReplayRow[] =>
+  filesIn(folder)
+    .flatMap(rowsOf)
     .sort(({ savedAt: a = "" }, { savedAt: b = "" }) => Number(a < b) - Number(a > b));
 
 /** From while the clock was ahead: as the newest for good, such replays would have every later one deleted at once. */
@@ -123,26 +136,29 @@ export const remove = (folder: string, file: string): void => rmSync(ownFile(fol
 /** A battle is told by its games, as text. */
 const battleOf = (replay: AnyRecord): string => JSON.stringify(replay.games);
 
-/** Gives what brings one file after another into the folder, which is read only once for all of them. */
+/** Gives what brings one file after another into the folder, which is listed only once for all of them. */
 export function importing(folder: string): (source: string) => { file: string; added: boolean } {
-  const readOwn = () =>
-    list(folder).flatMap((row): [string, string][] =>
-      "error" in row ? [] : [[battleOf(jsonIn(row.file)), row.file]],
-    );
-  let battles: Map<string, string> | undefined;
+  let rows: ReplayRow[] | undefined;
   /** Joins the folder kept, unless its battle is there already. */
   return (source) => {
     const checked = read(source);
     const replay = jsonIn(source);
-    battles ??= new Map(readOwn());
-    const known = battles.get(battleOf(replay));
+    rows ??= list(folder);
+    // Only those that went alike are read whole.
+    const told = JSON.stringify(summary(checked).games);
+    const known = rows.find(
+      (row) =>
+        !("error" in row) &&
+        JSON.stringify(row.games) === told &&
+        battleOf(jsonIn(row.file)) === battleOf(replay),
+    );
     if (known) {
-      if (jsonIn(known).kept !== true) setKept(folder, known, true);
-      return { file: known, added: false };
+      if (jsonIn(known.file).kept !== true) setKept(folder, known.file, true);
+      return { file: known.file, added: false };
     }
     const file = freeFile(folder, fileName(checked));
     write(file, { ...replay, kept: true });
-    battles.set(battleOf(replay), file);
+    rows.push(...rowsOf(file));
     return { file, added: true };
   };
 }

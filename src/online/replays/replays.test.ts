@@ -146,6 +146,10 @@ test("a file from elsewhere joins once, and nothing outside the folder is touche
   expect(importing(folder)(file)).toEqual({ file, added: false });
   browse(folder);
   expect(list(folder)).toMatchObject([{ kept: true }]);
+  // Another battle that went alike.
+  writeFileSync(sent, fileText({ start: { seed: 6 } }));
+  const other = importFile(sent);
+  expect([other.added, importFile(sent)]).toEqual([true, { ...other, added: false }]);
   expect(() => remove(folder, join(folder, "..", basename(join(sent, "..")), "sent.replay"))).toThrow(
     "isn't in the",
   );

@@ -9,7 +9,7 @@ import type { Session } from "../battle/session.ts";
 import { gameBuild, myOnlineVersions } from "../party/game-build.ts";
 import { Recorder } from "./recorder.ts";
 import type { Origin } from "./replay-file.ts";
-import { importing, KEEP, list, type ReplayRow, save } from "./replay-folder.ts";
+import { importing, KEEP, list, type ReplayRow, readAhead, save } from "./replay-folder.ts";
 
 /** The launcher's replays: every room's battle is kept, and others' can be added. */
 
@@ -38,6 +38,8 @@ export function replaysState(): ReplaysState {
 /** Saved at every end, so that a battle left partway is kept as far as it went. */
 export function recordReplay(session: Session, role: Origin["role"], cross: boolean): void {
   const recorder = new Recorder({ ...gameBuild(cross), game: activeGame().id, cross, role });
+  // Each save looks which are the oldest, while the battle goes on.
+  void readAhead(replaysFolder());
   const keep = (): void => {
     try {
       if (save(replaysFolder(), recorder)) broadcast("replays");

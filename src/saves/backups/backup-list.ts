@@ -1,5 +1,8 @@
 import { appendFileSync, readdirSync, statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { broadcast } from "../../main/events.ts";
 import { attempt, readRecord, readText } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
 import { type AnyRecord, listOf, recordOf, textOf } from "../../rules/values.ts";
@@ -36,6 +39,10 @@ type Listing = {
 };
 
 const LISTING_KEPT_MS = 10_000;
+const LONGEST_HOLD_MS = 10;
+
+/** What is done a backup at a time, so that the window may go on in between. */
+type Steps<Result> = Generator<void, Result>;
 
 let last: Listing | null = null;
 
@@ -47,61 +54,105 @@ const isFresh = ({ folder, changedAt, listedAt, made, others }: Listing, changed
 
 /**
  * The manifests that earlier runs of the launcher have read, a line each. The first picture waits for the list, and a
- * hard disk takes 10 ms to find one manifest. A finished backup never changes.
+ * hard disk takes 10 ms to find one manifest. A finished backup never changes; the last line on each holds.
  */
 const notesFile = (): string => join(dataFolder(), "save-backups.jsonl");
 
-function notedBackups(): SaveBackup[] {
-  const lines = attempt(() => readText(notesFile()))?.split("\n") ?? [];
-  return lines.flatMap((line) => {
-    const noted = recordOf(attempt(() => JSON.parse(line)));
-    return backupOf(textOf(noted.id), noted) ?? [];
-  });
+function* notedBackups(): Steps<Map<string, SaveBackup | null>> {
+  const noted = new Map<string, SaveBackup | null>();
+  for (const line of attempt(() => readText(notesFile()))?.split("\n") ?? []) {
+    // A power cut may have left half a line.
+    const manifest = recordOf(attempt(() => JSON.parse(line)));
+    const id = textOf(manifest.id);
+    noted.set(id, backupOf(id, manifest));
+    yield;
+  }
+  return noted;
 }
 
 /** Without the notes the next start only takes longer. */
-function note(manifests: ReadonlyMap<string, AnyRecord>): void {
-  // A power cut may have left half a line.
-  const lines = [...manifests].map(([id, { files, ...told }]) => {
-    const names = listOf(files).map((file) => ({ name: recordOf(file).name }));
-    return `\n${JSON.stringify({ ...told, id, files: names })}`;
-  });
-  if (lines.length) attempt(() => appendFileSync(notesFile(), lines.join(""), { mode: 0o600 }));
+function note(id: string, { files, ...told }: AnyRecord): void {
+  const names = listOf(files).map((file) => ({ name: recordOf(file).name }));
+  const line = JSON.stringify({ ...told, id, files: names });
+  attempt(() => appendFileSync(notesFile(), `\n${line}`, { mode: 0o600 }));
 }
 
 /** None for a folder that is missing or can't be read: the page has to be drawn all the same. */
 export function listBackups(folder: string = backupRoot()): SaveBackup[] {
   try {
-    return readBackups(folder);
+    const steps = readBackups(folder);
+    let step = steps.next();
+    while (!step.done) step = steps.next();
+    return step.value;
   } catch {
     return [];
   }
 }
 
-function readBackups(folder: string): SaveBackup[] {
+/** Makes the list without holding the window, which takes long for thousands that no earlier run has noted. */
+export async function readBackupsAhead(folder: string = backupRoot()): Promise<void> {
+  try {
+    let since = performance.now();
+    for (const _ of readBackups(folder)) {
+      if (performance.now() - since < LONGEST_HOLD_MS) continue;
+      await nextTurn();
+      since = performance.now();
+    }
+  } catch {
+    // There is none to read.
+  }
+  if (performance.now() < nextCheck) return;
+  nextCheck = performance.now() + CHECKED_EVERY_MS;
+  void forgetEmptied(folder);
+}
+
+const CHECKED_EVERY_MS = 60_000;
+/** Not while the launcher starts. */
+let nextCheck = 5000;
+
+/**
+ * Takes those off the list whose files were deleted and only the folder is left, as synchronisers do. Nobody waits for
+ * it: a hard disk looks for thousands of manifests for a while.
+ */
+export async function forgetEmptied(folder: string): Promise<void> {
+  const emptied: string[] = [];
+  for (const { id } of listBackups(folder)) {
+    const manifest = await stat(manifestOf(folder, id)).catch(() => null);
+    if (!manifest?.size) emptied.push(id);
+  }
+  if (!emptied.length) return;
+  for (const id of emptied) note(id, {});
+  last = null;
+  broadcast("settings-changed");
+}
+
+function* readBackups(folder: string): Steps<SaveBackup[]> {
   const changedAt = statSync(folder).mtimeMs;
   const known = last?.folder === folder ? last : null;
   if (known && isFresh(known, changedAt)) return known.backups;
-  const listedAt = performance.now();
-  const earlier = new Map((known?.backups ?? notedBackups()).map((backup) => [backup.id, backup]));
-  const read = new Map<string, AnyRecord>();
+  const [listedAt, made] = [performance.now(), backupsMade];
+  const earlier = known ? new Map(known.backups.map((backup) => [backup.id, backup])) : yield* notedBackups();
   const backups: SaveBackup[] = [];
   const others: string[] = [];
   for (const name of readdirSync(folder)) {
     if (name.startsWith(".")) continue;
-    const manifest = earlier.has(name) ? null : manifestIn(folder, name);
-    const backup = earlier.get(name) ?? backupOf(name, manifest);
+    let backup = earlier.get(name);
+    if (!backup) {
+      const manifest = manifestIn(folder, name);
+      backup = backupOf(name, manifest);
+      if (backup && manifest) note(name, manifest);
+    }
     if (backup) backups.push(backup);
     else others.push(name);
-    if (backup && manifest) read.set(name, manifest);
+    yield;
   }
-  note(read);
   backups.sort((a, b) => (a.id < b.id ? 1 : -1));
-  last = { folder, changedAt, listedAt, made: backupsMade, backups, others };
+  last = { folder, changedAt, listedAt, made, backups, others };
   return backups;
 }
 
-const manifestIn = (folder: string, id: string) => readRecord(join(folder, id, "manifest.json"));
+const manifestOf = (folder: string, id: string): string => join(folder, id, "manifest.json");
+const manifestIn = (folder: string, id: string) => readRecord(manifestOf(folder, id));
 
 function backupOf(id: string, manifest: AnyRecord | null): SaveBackup | null {
   if (manifest?.version !== 1 || !Array.isArray(manifest.files)) return null;

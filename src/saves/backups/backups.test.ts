@@ -5,6 +5,7 @@ import fs, {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -26,7 +27,7 @@ import { type Computer, slotDirectory } from "../card-folders.ts";
 import { replaceFiles } from "../files/replace-files.ts";
 import { holdCardsInside, moveBuildKeepingSaves } from "../slots/move-saves.ts";
 import { moveSharedXdSave } from "../slots/shared-xd-save.ts";
-import { backupsOf, listBackups } from "./backup-list.ts";
+import { backupsOf, forgetEmptied, listBackups, readBackupsAhead } from "./backup-list.ts";
 import { type Backup, backupFolder, backupRoot, backupSaves } from "./backups.ts";
 import { restoreBackup } from "./restore.ts";
 
@@ -175,6 +176,36 @@ test("the next start reads only the manifests that are new to it", async () => {
   expect(listed[1]).toEqual(before.find(({ id }) => id === first.id));
   writeFileSync(join(second.directory, "manifest.json"), "");
   expect(await startedAnew()).toEqual(listed);
+});
+
+test("a backup whose files are gone leaves the list though its folder stays, and comes back with them", async () => {
+  useFolders({ data: place.home });
+  write("a.dat");
+  const [emptied, kept] = [backUp(), backUp()];
+  const ids = () => listBackups(backups).map(({ id }) => id);
+  expect(ids()).toEqual([kept.id, emptied.id]);
+  const [manifest, aside] = [join(emptied.directory, "manifest.json"), join(place.home, "aside")];
+  renameSync(manifest, aside);
+  await forgetEmptied(backups);
+  expect(ids()).toEqual([kept.id]);
+  renameSync(aside, manifest);
+  expect(ids()).toEqual([kept.id, emptied.id]);
+});
+
+test("the window goes on while the backups of years are read for the first time", async () => {
+  write("a.dat");
+  for (let made = 0; made < 5; made++) backUp();
+  let now = performance.now();
+  vi.spyOn(performance, "now").mockImplementation(() => (now += 20));
+  let isRead = false;
+  const reading = readBackupsAhead(backups).then(() => {
+    isRead = true;
+  });
+  let turns = 0;
+  for (; !isRead; turns++) await nextTurn();
+  await reading;
+  expect(turns).toBeGreaterThan(4);
+  expect(listBackups(backups)).toHaveLength(5);
 });
 
 test("backups stay with their card when the portable folder moves to another drive", () => {

@@ -17,9 +17,14 @@ export type Restored = {
 };
 
 /** Writes a backup's files onto a card, once every one of them is read and proven. What the save there had beside it goes. */
-export function restoreBackup(id: unknown, card: string, backups: string = backupRoot()): Restored {
+export function restoreBackup(
+  id: unknown,
+  card: string,
+  backups: string = backupRoot(),
+  isWanted: (name: string) => boolean = () => true,
+): Restored {
   const folder = backupFolder(id, backups);
-  const files = provenFiles(folder);
+  const files = provenFiles(folder).filter(({ name }) => isWanted(name));
   const before = backupSaves(card, backups, "before-restore");
   const previous = "empty" in before ? null : before.directory;
   replaceFiles(card, files, {

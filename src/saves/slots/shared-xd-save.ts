@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { readWhenFree, renameOver } from "../../main/files/busy-files.ts";
 import { attempt, namesIn } from "../../main/files/files.ts";
+import { ids } from "../../settings/games.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
 import { neededBy } from "../belongings.ts";
 import { type Computer, slotDirectory } from "../card-folders.ts";
@@ -19,6 +20,15 @@ export function sharedXdCard(computer?: Computer): string | null {
   const shared = slotDirectory("colosseum", 1, computer);
   const own = slotDirectory("xd", 1, computer);
   return existsSync(join(shared, XD_SAVE)) && !existsSync(join(own, XD_SAVE)) ? shared : null;
+}
+
+/**
+ * Whether a backup's file goes onto a card of Colosseum's. One of the shared card has an XD save too, which comes back
+ * only while XD has no first save: else it would take a later one's place, or fill up Colosseum's card for good.
+ */
+export function comesBackToColosseum(name: string): boolean {
+  const hasXdSave = ids().some((game) => existsSync(join(slotDirectory(game), XD_SAVE)));
+  return !hasXdSave || !name.startsWith(CARD_FILES.xd.name);
 }
 
 /**

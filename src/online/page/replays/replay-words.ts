@@ -10,15 +10,17 @@ export type Players = readonly (string | null)[] | null;
 const nameOf = (players: Players, side: number): string => players?.[side] || "Trainer";
 export const vsText = (players: Players): string => `${nameOf(players, 0)} vs ${nameOf(players, 1)}`;
 
+// One for all rows: making one takes longer than using it.
+const whenFormat = new Intl.DateTimeFormat(undefined, {
+  month: "short",
+  day: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+});
+
 function whenText(savedAt: string | null): string {
   const time = new Date(savedAt ?? Number.NaN);
-  if (Number.isNaN(time.getTime())) return "";
-  return time.toLocaleString(undefined, {
-    month: "short",
-    day: "numeric",
-    hour: "numeric",
-    minute: "2-digit",
-  });
+  return Number.isNaN(time.getTime()) ? "" : whenFormat.format(time);
 }
 
 function resultText({ games, set, result, players }: ReplaySummary): string {

@@ -16,7 +16,11 @@ afterEach(() => {
   place.remove();
 });
 
-test("the battle data is read once, some time after the first record, and from Colosseum's disc in XD too", () => {
+test("the battle data is read once, some time after the first record with a disc, and from Colosseum's disc in XD too", () => {
+  // Nothing is set up yet, or the drive still sleeps.
+  place.open("xd", { rom: "", games: {} });
+  readAhead();
+  vi.advanceTimersByTime(10_000);
   place.open("xd");
   readAhead();
   expect(loadBattleData).not.toHaveBeenCalled();

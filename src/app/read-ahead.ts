@@ -14,6 +14,7 @@ export function readAhead(): void {
   const read = () => {
     const disc = attempt(partyDisc);
     if (disc) loadBattleData(disc).catch(() => {});
+    else begun = false;
   };
   setTimeout(read, IDLE_AFTER_MS).unref();
 }

@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -472,8 +473,11 @@ describe("the game reads", () => {
         192,
         192,
         Uint8Array.from({ length: 192 * 192 * 4 }, (_, at) => colour[at % 4]!),
+        0,
       );
       putPacks(packPokemon("p/x", { base: "Mew" }, { "body.png": flat }));
+      // An archive can give every file the same date, and the picture unpacked over another have its size too.
+      utimesSync(join(pokemonPacksDirectory(), "p/x/body.png"), 0, 0);
       const { run } = await played();
       const file = readFileSync(run.variables.TEKO_POKEMON_PACKS!);
       const sprite = decodeStandalone(file.subarray(file.indexOf("SPRT") + 64))!;

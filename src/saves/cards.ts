@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { givingWay } from "../main/tasks/give-way.ts";
@@ -73,16 +74,12 @@ function cardsWithSaves(game: GameId, inUse: string): string[] {
   return [...own.map(({ directory }) => directory), ...(shared ? [shared] : [])];
 }
 
-function refuseBesideProgram(): void {
-  if (slots.active) throw refusedForNow("Stop the running game or task before backing up saves.");
-}
-
 /** Backs up every save of a game, since a New Game may overwrite any; gives the backup of the card in use. */
 export async function makeSaveBackup(
   reason: BackupReason,
   game: GameId = chosen(),
 ): Promise<BackupResult | { skipped: true }> {
-  refuseBesideProgram();
+  if (slots.active) throw refusedForNow("Stop the running game or task before backing up saves.");
   if (isAutomatic(reason) && config.settings.autoBackups === false) {
     log(`Saves not backed up ${AUTOMATIC_BACKUPS[reason]}: automatic backups are off under Saves.`);
     return { skipped: true };
@@ -93,7 +90,8 @@ export async function makeSaveBackup(
   const giveWay = givingWay();
   for (const directory of cardsWithSaves(game, inUse)) {
     await giveWay();
-    refuseBesideProgram();
+    // The game that ended may be an earlier launcher's, and the player busy with the next task.
+    while (slots.active) await sleep(200, undefined, { ref: false });
     const backup = backupSaves(directory, backupRoot(), reason);
     log(
       "empty" in backup ? backup.message : `Saved ${backup.count} memory card file(s) to ${backup.directory}`,

@@ -19,6 +19,7 @@ import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import { reportOffer } from "../main/reports/report-offer.ts";
+import { sleep } from "../main/retry.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
@@ -398,6 +399,17 @@ test("automatic backups can be off, a backup asked for never is", async () => {
   await expect(makeSaveBackup("manual")).rejects.toThrow(
     "Stop the running game or task before backing up saves.",
   );
+});
+
+test("a program that starts between two saves' backups only holds up the rest", async () => {
+  for (const number of [1, 2, 3]) place.save(slot(number));
+  const backup = makeSaveBackup("after-play");
+  slots.active = { ...working, child: null };
+  await sleep(20);
+  expect(existsSync(backupRoot())).toBe(false);
+  slots.active = null;
+  expect(await backup).toMatchObject({ count: 2 });
+  expect(readdirSync(backupRoot())).toHaveLength(3);
 });
 
 test("the player reads what an import brings before it replaces anything", async () => {

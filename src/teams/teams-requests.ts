@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { moveCategories } from "../generations/lookups.ts";
 import type { Answers } from "../main/bridge.ts";
 import { log } from "../main/logs/log.ts";
@@ -40,5 +41,13 @@ export async function builderData(): Promise<BuilderData> {
 }
 
 export const teamsRequests = {
-  "battle-data": async () => JSON.stringify(await builderData()),
+  "battle-data": async () => {
+    const { generations, ...data } = await builderData();
+    const texts = [JSON.stringify(data)];
+    for (const offer of Object.values(generations)) {
+      await setImmediate();
+      texts.push(JSON.stringify(offer));
+    }
+    return texts;
+  },
 } satisfies Answers<typeof teamsChannels>;

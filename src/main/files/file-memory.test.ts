@@ -27,8 +27,12 @@ test("a file is read again once it has changed, and after a failure", () => {
   utimesSync(join(folder, "other"), atime, mtime);
   renameSync(join(folder, "other"), file);
   expect([read(), reads]).toEqual(["LONGER", 3]);
+  // Or written into its place, as an archive of dated files is over an older one.
+  writeFileSync(file, "Longer");
+  utimesSync(file, atime, mtime);
+  expect([read(), reads]).toEqual(["Longer", 4]);
   rmSync(file);
-  expect([read(), read(), reads]).toEqual([null, null, 5]);
+  expect([read(), read(), reads]).toEqual([null, null, 6]);
 
   writeFileSync(file, "in use");
   const inUse = () => {

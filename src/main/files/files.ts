@@ -52,8 +52,12 @@ export function inside(folder: string, path: string, platform: string = process.
   return way === "" || (!isAbsolute(way) && way !== ".." && !way.startsWith(`..${sep}`));
 }
 
-/** Changes when the file does. A stick's times alone tell two changes apart only after seconds. */
-export const stateOf = ({ size, mtimeMs, ino }: Stats): string => `${size}:${mtimeMs}:${ino}`;
+/**
+ * Changes when the file does. A stick's times alone tell two changes apart only after seconds, and what is unpacked or
+ * copied over a file can have its size and the time of its last change.
+ */
+export const stateOf = ({ size, mtimeMs, ctimeMs, ino }: Stats): string =>
+  `${size}:${mtimeMs}:${ctimeMs}:${ino}`;
 
 export function fileState(file: string): string {
   const found = attempt(() => statSync(file));

@@ -211,7 +211,7 @@ test("the chosen party stays it while one of its six is taken out and another pu
   };
   const { page, button, saved } = await open({
     pokedex: () => ({ species }),
-    "battle-data": () => JSON.stringify({ ...none, fairy: null, gameTakesSets: true }),
+    "battle-data": () => [JSON.stringify({ ...none, fairy: null, gameTakesSets: true })],
   });
   await button("Edit Kanto").click();
   await page.getByRole("button", { name: "Remove", exact: true }).click();

@@ -2,7 +2,6 @@
 import { createHash } from "node:crypto";
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { imageStamp } from "../../formats/disc/image-file.ts";
 import { GX, textureSize } from "../../formats/textures/gx-texture.ts";
 import { renameOver } from "../../main/files/busy-files.ts";
 import { attempt, firstBytes, namesIn } from "../../main/files/files.ts";
@@ -38,6 +37,12 @@ const chunkBody = (sprites: SpriteSet["sprites"]): Buffer =>
 const isWhole = (file: string, length: number, sprites: SpriteSet["sprites"]): boolean =>
   attempt(() => statSync(file).size) === length && firstBytes(file, HEAD)?.equals(headOf(sprites)) === true;
 
+/** Without the file's number, which a stick gives anew each time that it is plugged in. */
+function pictureState(file: string): string {
+  const found = statSync(file, { throwIfNoEntry: false });
+  return [found?.size, found?.mtimeMs, found?.ctimeMs].join(":");
+}
+
 const pathsName = (sprites: SpriteSet["sprites"]): string =>
   digest([JSON.stringify(sprites.map((sprite) => sprite?.files))]);
 
@@ -68,7 +73,7 @@ export function spriteStore(folder: string): (sprites: SpriteSet["sprites"]) => 
   return (sprites) => {
     const paths = pathsName(sprites);
     const state = sprites.flatMap((sprite) =>
-      sprite ? [sprite.header, sprite.files.map(imageStamp).join()] : [],
+      sprite ? [sprite.header, sprite.files.map(pictureState).join()] : [],
     );
     const name = `${paths}-${digest(state)}.bin`;
     const [file, length] = [join(folder, name), sprites.reduce((sum, sprite) => sum + sizeOf(sprite), HEAD)];

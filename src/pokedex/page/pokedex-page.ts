@@ -383,7 +383,8 @@ export function show(): void {
     cry.show(chosen.entry);
     showModel();
   } else if (list()) chooseWanted();
-  else if (!reading) void readList();
+  // Packs may have changed since another page asked for the list.
+  else if (!reading) void startOver(wanted);
 }
 
 export function hide(): void {

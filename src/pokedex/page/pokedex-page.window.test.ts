@@ -129,6 +129,19 @@ test("a pack just made is still told of after the list is read again for it", as
   release();
 });
 
+test("a pack that came after another page had read the list is there when the Pokédex opens", async () => {
+  const lists = [{ ...LIST, packs: [] }, LIST];
+  const { page, requests, release } = await windows.open({
+    record,
+    answers: { pokedex: () => lists.shift(), "pokedex-model": () => parseModel(pkx) },
+  });
+  await page.locator("#nav-pokemon").click();
+  await expect.poll(() => requests.map(({ channel }) => channel)).toContain("pokedex");
+  await page.locator("#nav-pokedex").click();
+  await page.getByRole("button", { name: "Packs 1" }).waitFor();
+  release();
+});
+
 test("a list read while away is there on return, and without a 3D view the page still tells", async () => {
   const lists = held();
   const { page } = await windows.open({

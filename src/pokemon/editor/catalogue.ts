@@ -12,6 +12,7 @@ import {
 } from "../../generations/numbering.ts";
 import { attempt } from "../../main/files/files.ts";
 import { config } from "../../main/preferences.ts";
+import { inTurns } from "../../main/tasks/give-way.ts";
 import type { Rows } from "../../packs/folder/kept-rows.ts";
 import { generationPokemon } from "../../packs/generation-pokemon.ts";
 import { madeForms } from "../../packs/models/form-looks.ts";
@@ -30,7 +31,7 @@ import type { GameId } from "../../settings/games.ts";
 import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
 import { fairyData } from "../../teams/battle-data/fairy-data.ts";
 import { listDiscPokemon, listPackPokemon } from "../../teams/battle-data/generation-dex.ts";
-import { abilitiesUnder, abilityBook, builtFor, laterNames } from "../../teams/battle-data/later-offer.ts";
+import { abilitiesUnder, abilityBook, buildingFor, laterNames } from "../../teams/battle-data/later-offer.ts";
 import { atLevel } from "../../teams/battle-data/learning.ts";
 import {
   type BattleData,
@@ -96,9 +97,12 @@ function forcedLooks({ id, national }: TableSpecies, forms: PackPokemon["forms"]
 }
 
 /** XD has Bonsly and Munchlax whatever the settings say. */
-function xdOwn({ tables, generationPokemon: there }: LoadedPacks, sources?: ModelSources): PackPokemon[] {
+async function xdOwn(
+  { tables, generationPokemon: there }: LoadedPacks,
+  sources?: ModelSources,
+): Promise<PackPokemon[]> {
   const ids = [FIRST_LATER_ROW, FIRST_LATER_ROW + 1].map((id) => speciesToColosseum("xd", id));
-  const built = builtFor(tables, 4);
+  const built = await inTurns(buildingFor(tables, 4));
   const species = built.species.filter(({ id }) => ids.includes(id) && !there.some((one) => one.id === id));
   return generationPokemon(tables, { ...built, species }, { sources, listing: true }).pokemon;
 }
@@ -152,7 +156,7 @@ export async function editorCatalogue(game: GameId): Promise<{ catalog: Catalogu
   const { sources } = modelLooks();
   const added = [
     ...loaded.generationPokemon,
-    ...(game === "xd" ? xdOwn(loaded, sources) : []),
+    ...(game === "xd" ? await xdOwn(loaded, sources) : []),
     ...loaded.pokemon,
   ];
 

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { fullDisc } from "../../../world/index.ts";
+import { png } from "../../formats/textures/png.ts";
 import { useFolders } from "../../main/folders.ts";
 import { readPreferences, useConfig } from "../../main/preferences.ts";
 import type { Named } from "../../teams/battle-data/offers.ts";
@@ -108,6 +109,11 @@ test("the lists are kept until a Pokémon is added inside a pack, or changed the
     available: true,
   });
   expect(storyTeamsKey()).not.toBe(key);
+  const sparkNow = async () => (await laterOf("colosseum", {})).species.find(({ name }) => name === "Spark");
+  writeFileSync(join(pack, "spark/body.png"), "still being copied");
+  expect(await sparkNow()).toBeUndefined();
+  writeFileSync(join(pack, "spark/body.png"), png(8, 8, new Uint8Array()));
+  expect(await sparkNow()).toMatchObject({ available: true });
   // With this fault the game doesn't have it any more.
   writeFileSync(join(pack, "spark/pokemon.json"), JSON.stringify({ name: "Spark", base: "Nobody" }));
   const { species, faulty } = await laterOf("colosseum", {});

@@ -14,7 +14,7 @@ import { ADDED_SHADOWS } from "../edit-rules.ts";
 import type { DiscStory, Later, StoryData } from "../story-data.ts";
 import { competitiveSets } from "./competitive-sets.ts";
 import { namedLists, storyAbilities, storyLaterLists } from "./lists.ts";
-import { packsTimes } from "./packs-time.ts";
+import { packsState } from "./packs-time.ts";
 
 /** A game that isn't built yet will take all of it. */
 export const gameTakes = (
@@ -84,7 +84,7 @@ export function storyLater(
       hidden: gameTakes("storyHidden", root, game),
     },
   };
-  const key = JSON.stringify([sources, packsTimes(), tradeReceiver(game)]);
+  const key = JSON.stringify([sources, packsState(), tradeReceiver(game)]);
   if (made?.story !== story || made.key !== key) {
     const data = makeLater(story, sources).then(({ later, allRead }) => {
       if (!allRead && made?.data === data) made = null;

@@ -18,7 +18,7 @@ import { type GenerationSettings, LATER_GENERATIONS } from "../../rules/generati
 import { ownRows, rowAbilities, rowLevelUp } from "../../rules/later/game-tables.ts";
 import { HIDDEN_ABILITY, speciesGeneration } from "../../rules/team-sets.ts";
 import type { GameId } from "../../settings/games.ts";
-import { battleData } from "../../teams/battle-data/battle-data.ts";
+import { loadBattleData } from "../../teams/battle-data/battle-data.ts";
 import { abilitiesUnder, abilityBook, laterNames } from "../../teams/battle-data/later-offer.ts";
 import { rulesSpecies } from "../../teams/battle-data/rules-species.ts";
 import { tradeReceiver } from "../../trades/trade-access.ts";
@@ -151,7 +151,7 @@ export async function storyAbilities(
   later: readonly LaterSpecies[],
   chosen: GenerationSettings,
 ): Promise<Later["abilities"]> {
-  const battle = battleData(disc);
+  const battle = await loadBattleData(disc);
   const { built, tables, generationPokemon } = await readPokemonPacks(disc, chosen, {
     respectBinary: false,
     packs: false,

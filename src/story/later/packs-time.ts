@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { join } from "node:path";
-import { attempt, namesIn } from "../../main/files/files.ts";
+import { attempt, fileState, namesIn } from "../../main/files/files.ts";
 import { ENTRY_FILE, pokemonPacksDirectory } from "../../packs/pack-pokemon.ts";
 
 const timeOf = (path: string): number => attempt(() => statSync(path).mtimeMs) ?? 0;
@@ -16,4 +16,11 @@ export function packsTimes(): number[] {
   const packs = pathsIn(folder);
   const pokemon = packs.flatMap(pathsIn).map((entry) => join(entry, ENTRY_FILE));
   return [folder, ...packs, ...pokemon].map(timeOf);
+}
+
+/** Changes with every file of a pack's Pokémon too: one whose picture or model can't be read isn't there to play. */
+export function packsState(): string[] {
+  const folder = pokemonPacksDirectory();
+  const packs = pathsIn(folder);
+  return [folder, ...packs, ...packs.flatMap(pathsIn).flatMap(pathsIn)].map(fileState);
 }

@@ -1,5 +1,5 @@
 /** The later generations' Pokémon as lists to pick from. */
-import { givingWay } from "../../main/tasks/give-way.ts";
+import { givingWay, inTurns } from "../../main/tasks/give-way.ts";
 import { type Gathered, gathering } from "../../packs/generation-pokemon.ts";
 import { dollPictures, isMade, modelsFolder } from "../../packs/models/made-looks.ts";
 import { modelLooks } from "../../packs/models/sources.ts";
@@ -12,7 +12,7 @@ import { withHdSprites } from "../../pokedex/hd-textures.ts";
 import { listImageUrl } from "../../pokedex/list-images.ts";
 import type { Built } from "../../rules/later/build.ts";
 import { fairyIsOn } from "./fairy-data.ts";
-import { builtFor } from "./later-offer.ts";
+import { buildingFor } from "./later-offer.ts";
 import type { ListedPokemon } from "./offers.ts";
 
 /** The disc's own Pokémon, with links to their pictures. */
@@ -53,7 +53,7 @@ const generationDexCache = new Map<number, { built: Built; stamp: string; list: 
 /** The Pokémon that a party of this generation has beside the disc's. Pictures are read only when one may have changed. */
 export async function generationDex(rom: string, generation: number): Promise<Listed[]> {
   const tables = packTables(rom);
-  const built = builtFor(tables, generation, fairyIsOn());
+  const built = await inTurns(buildingFor(tables, generation, fairyIsOn()));
   const { sources } = modelLooks();
   const made = built.species.filter(({ number }) => {
     const folder = sources && modelsFolder(sources, number);

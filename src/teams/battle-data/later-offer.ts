@@ -11,7 +11,7 @@ import { ROW } from "../../packs/rows/row-layout.ts";
 import { targetOf } from "../../packs/rows/target.ts";
 import type { PackTables } from "../../packs/tables.ts";
 import { LATER_GENERATIONS, pokemonGenerations } from "../../rules/generations.ts";
-import { type Built, build } from "../../rules/later/build.ts";
+import { type Built, building } from "../../rules/later/build.ts";
 import { ownRows, rowAbilities, type TableSpecies } from "../../rules/later/game-tables.ts";
 import { HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import { abilitiesOf } from "./disc-offer.ts";
@@ -37,12 +37,12 @@ const LATEST = 7;
 const generationBuilt = new WeakMap<PackTables, Map<string, Built>>();
 
 /** A generation's rules with all the Pokémon up to it. From the sixth on the rules bring the Fairy type themselves. */
-export function builtFor(tables: PackTables, generation: number, fairyType = false): Built {
+export function* buildingFor(tables: PackTables, generation: number, fairyType = false): Steps<Built> {
   const kept = generationBuilt.get(tables) ?? new Map<string, Built>();
   generationBuilt.set(tables, kept);
   const key = `${generation} ${fairyType && generation < 6}`;
   const settings = { battleRules: generation, generationPokemon: pokemonGenerations(generation), fairyType };
-  const built = kept.get(key) ?? build(tables, settings);
+  const built = kept.get(key) ?? (yield* building(tables, settings));
   kept.set(key, built);
   return built;
 }
@@ -124,9 +124,10 @@ type Sources = { disc: Offer; tables: PackTables; before?: LaterOffer };
 /** `before` is the offer of the generation before; the fourth builds on the disc's. */
 export function* laterGeneration(generation: number, { disc, tables, before }: Sources): Steps<LaterOffer> {
   const data = load(generation);
+  yield;
   const learnsets = loadLearnsets(generation);
   yield;
-  const built = builtFor(tables, generation);
+  const built = yield* buildingFor(tables, generation);
   yield;
   const moves = laterMoves(disc, data, built);
   const offered = new Set(moves.map(({ id }) => id));

@@ -31,7 +31,10 @@ let items = new Map<number, Named & { doc?: string }>();
 const byId = <Entry extends Named>(lists: readonly (readonly Entry[])[]) =>
   new Map(lists.flat().map((entry) => [entry.id, entry]));
 
-const readBattle = async (): Promise<BuilderData> => JSON.parse(await teko.battleData());
+async function readBattle(): Promise<BuilderData> {
+  const [data, ...offers] = (await teko.battleData()).map((text) => JSON.parse(text));
+  return { ...data, generations: Object.fromEntries(offers.map((offer) => [offer.generation, offer])) };
+}
 
 async function readMissing(): Promise<void> {
   const under = readUnder;

@@ -17,12 +17,12 @@ test("an ability that only later generations gave a Pokémon of the disc is name
     items: [],
     species: { [MACHAMP]: { abilities: names.map((name, slot) => ({ slot, name })) } },
   });
-  const data = {
-    ...offer("Guts"),
-    otherItems: [],
-    generations: { 4: offer("Guts", "No Guard"), 6: offer("Guts", "No Guard", "Steadfast") },
-  };
-  teko.battleData.mockResolvedValue(JSON.stringify(data));
+  const data = [
+    { ...offer("Guts"), otherItems: [] },
+    { ...offer("Guts", "No Guard"), generation: 4 },
+    { ...offer("Guts", "No Guard", "Steadfast"), generation: 6 },
+  ];
+  teko.battleData.mockResolvedValue(data.map((part) => JSON.stringify(part)));
   await loadTeamData();
   const named = (abilitySlot: number) =>
     abilityOf({ dataSpecies: MACHAMP, abilitySlot } as TradeSummary)?.name;

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { broadcast } from "../main/events.ts";
 import { log } from "../main/logs/log.ts";
 import type { TaskRecord } from "../main/state-record.ts";
-import { slots } from "../main/tasks/task-slots.ts";
+import { programEnded } from "../main/tasks/task-slots.ts";
 import { GameLink, type Hello } from "../port/running/game-link.ts";
 import {
   forgetGameRunning,
@@ -140,7 +140,7 @@ async function waitForEnd(link: GameLink, game: GameId): Promise<void> {
   broadcast("settings-changed");
   void openAdoptLink();
   // The player may be building a game meanwhile, and no backup is made beside that.
-  while (slots.active) await sleep(200, undefined, { ref: false });
+  await programEnded();
   await backUpAfterPlay(game);
 }
 

@@ -1,11 +1,10 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { log } from "../main/logs/log.ts";
 import { activeGame, config } from "../main/preferences.ts";
 import { givingWay } from "../main/tasks/give-way.ts";
 import { refusedForNow } from "../main/tasks/task-error.ts";
-import { slots } from "../main/tasks/task-slots.ts";
+import { programEnded, slots } from "../main/tasks/task-slots.ts";
 import { allFields } from "../settings/game-fields.ts";
 import { type GameId, ids } from "../settings/games.ts";
 import {
@@ -91,7 +90,7 @@ export async function makeSaveBackup(
   for (const directory of cardsWithSaves(game, inUse)) {
     await giveWay();
     // The game that ended may be an earlier launcher's, and the player busy with the next task.
-    while (slots.active) await sleep(200, undefined, { ref: false });
+    await programEnded();
     const backup = backupSaves(directory, backupRoot(), reason);
     log(
       "empty" in backup ? backup.message : `Saved ${backup.count} memory card file(s) to ${backup.directory}`,

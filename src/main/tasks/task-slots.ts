@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import { setTimeout as sleep } from "node:timers/promises";
 import { broadcast } from "../events.ts";
 import { endProcessTree, endProcessTreeNow } from "../programs/end-tree.ts";
 import type { TaskRecord } from "../state-record.ts";
@@ -25,6 +26,11 @@ let quitting = false;
 
 /** Whether a task or a child process is under way. */
 export const busy = (): boolean => Boolean(slots.operation || slots.active);
+
+/** Waits until no program runs for the launcher, and doesn't keep it from closing meanwhile. */
+export async function programEnded(): Promise<void> {
+  while (slots.active) await sleep(200, undefined, { ref: false });
+}
 
 export function activityState(): TaskRecord | null {
   const shown = slots.active ?? slots.operation;

@@ -1,10 +1,10 @@
 import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { textWhenFree } from "../../main/files/busy-files.ts";
 import { fileMemory } from "../../main/files/file-memory.ts";
 import { attempt, isSyncMetadata } from "../../main/files/files.ts";
+import { givingWay } from "../../main/tasks/give-way.ts";
 import { asError } from "../../main/tasks/task-error.ts";
 import { recordIn } from "../../rules/strangers-json.ts";
 import type { AnyRecord } from "../../rules/values.ts";
@@ -69,9 +69,10 @@ const filesIn = (folder: string): string[] =>
 
 /** Has `list` remember the replays, which would hold the window when it reads them all at once. */
 export async function readAhead(folder: string): Promise<void> {
+  const giveWay = givingWay();
   for (const file of filesIn(folder)) {
+    await giveWay();
     rowsOf(file);
-    await nextTurn();
   }
 }
 

@@ -1,10 +1,10 @@
 import { appendFileSync, readdirSync, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { broadcast } from "../../main/events.ts";
 import { attempt, readRecord, readText } from "../../main/files/files.ts";
 import { dataFolder } from "../../main/folders.ts";
+import { givingWay, type Steps } from "../../main/tasks/give-way.ts";
 import { type AnyRecord, listOf, recordOf, textOf } from "../../rules/values.ts";
 import { type Computer, cardHere } from "../card-folders.ts";
 import { cardFileName } from "../files/card-files.ts";
@@ -39,10 +39,6 @@ type Listing = {
 };
 
 const LISTING_KEPT_MS = 10_000;
-const LONGEST_HOLD_MS = 10;
-
-/** What is done a backup at a time, so that the window may go on in between. */
-type Steps<Result> = Generator<void, Result>;
 
 let last: Listing | null = null;
 
@@ -91,13 +87,9 @@ export function listBackups(folder: string = backupRoot()): SaveBackup[] {
 
 /** Makes the list without holding the window, which takes long for thousands that no earlier run has noted. */
 export async function readBackupsAhead(folder: string = backupRoot()): Promise<void> {
+  const giveWay = givingWay();
   try {
-    let since = performance.now();
-    for (const _ of readBackups(folder)) {
-      if (performance.now() - since < LONGEST_HOLD_MS) continue;
-      await nextTurn();
-      since = performance.now();
-    }
+    for (const _ of readBackups(folder)) await giveWay();
   } catch {
     // There is none to read.
   }

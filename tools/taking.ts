@@ -7,6 +7,7 @@ export const SHOTS = join(ROOT, "shots");
 
 const SIZES = [
   { width: 900, height: 600 },
+  { width: 1080, height: 760 },
   { width: 1920, height: 1080 },
 ];
 
@@ -20,7 +21,7 @@ async function inBothThemes(page: Page, picture: (theme: string) => Promise<unkn
   }
 }
 
-/** Pictures of the page as it stands, in both themes and at the smallest and a large window. */
+/** Pictures of the page as it stands, in both themes, in the smallest window, the one that opens and a large one. */
 export const take = (page: Page, name: string): Promise<void> =>
   inBothThemes(page, async (theme) => {
     for (const size of SIZES) {

@@ -39,8 +39,10 @@ async function emptyWindow(electron: string): Promise<number> {
 
 export async function start(): Promise<Row[]> {
   const electron = await electronProgram();
-  // Where it is set, Node.js reads all certificates before anything else, which is no part of the launcher.
-  const env = { NODE_EXTRA_CA_CERTS: undefined };
+  // Where it is set, Node.js reads all certificates before anything else, which is no part of the launcher. Nor are
+  // the saves and backups of whoever measures.
+  const home = mkdtempSync(join(tmpdir(), "bench-home-"));
+  const env = { NODE_EXTRA_CA_CERTS: undefined, HOME: home, XDG_DATA_HOME: undefined };
   const times: [number[], number[]] = [[], []];
   for (let run = 0; run < 9; run++) {
     times[0].push(await firstRecord(electron, [join(ROOT, "dist")], { env }));

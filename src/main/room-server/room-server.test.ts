@@ -2,14 +2,14 @@ import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
 import { createServer as createHttpsServer } from "node:https";
 import type { AddressInfo } from "node:net";
-import { setTimeout as sleep } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
 import { isAwake, session } from "../../../world/electron.ts";
 import { OWN_CERTIFICATE, systemCertificates } from "../../../world/servers/certificates.ts";
 import { NO_ANSWER, UNREACHABLE } from "./address.ts";
 import { askRoomServer } from "./request.ts";
-import { RoomSocket } from "./room-socket.ts";
+import { PATIENCE, RoomSocket } from "./room-socket.ts";
 import { openRoomSocket } from "./socket.ts";
 
 async function serve(answer?: RequestListener) {
@@ -61,6 +61,35 @@ test("a room opened again while the last socket still closes keeps the computer 
   expect(isAwake()).toBe(true);
   room.close();
   expect(isAwake()).toBe(false);
+});
+
+test.each([
+  ["one ping without an answer when a way leads back", 1, () => ({ path: "/room" })],
+  ["six when none does, since the network may only stand still", 6, undefined],
+])("a silent connection counts as lost after %s", async (_, most, wayBack) => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const peers: WebSocket[] = [];
+  new WebSocketServer({ server: await serve() }).on("connection", (peer) => peers.push(peer));
+  const room = new RoomSocket({ protocol: 1, onMessage() {}, onClose() {}, wayBack });
+  onTestFinished(() => room.close());
+  await room.open("/room");
+  const ping = async (times: number): Promise<void> => {
+    for (let sent = 0; sent < times; sent++) {
+      vi.advanceTimersByTime(PATIENCE.ping);
+      await nextTurn();
+    }
+  };
+  for (const stands of [true, false]) {
+    peers[0]!.pause();
+    await ping(most);
+    expect(room.isOpen).toBe(true);
+    if (!stands) continue;
+    peers[0]!.resume();
+    expect(await room.hasAll()).toBe(true);
+  }
+  await ping(1);
+  expect(room.isOpen).toBe(false);
 });
 
 test("a room that speaks up as it is knocked at again lets this launcher in by one door", async () => {

@@ -8,6 +8,8 @@ import { openRoomSocket, REPLY_WAIT } from "./socket.ts";
 
 /** Bytes that may wait for a room that reads slowly, or not at all. */
 const MOST_UNSENT = 8 * 1024 * 1024;
+/** Pings without an answer that end the connection of who can't come back: the network may only stand still. */
+const MOST_UNANSWERED = 6;
 /** A socket's close when nobody closed it. */
 export const CUT = 1006;
 /** What opening fails with when the player gave up meanwhile. */
@@ -36,7 +38,7 @@ type Listeners = {
   onBytes?(bytes: Buffer): void;
   /** Closed for good: no way led back, or none in time. Not after `close`. */
   onClose(code: number, reason: string): void;
-  /** Asked when the connection is lost, and before each try. Null: there is nothing to come back to. */
+  /** Asked when the connection is lost or seems so, and before each try. Null: there is nothing to come back to. */
   wayBack?(code: number): WayBack | null;
   /** "back" is told once the room has let this launcher in again. */
   onConnection?(state: "lost" | "back"): void;
@@ -83,9 +85,9 @@ export class RoomSocket {
     this.release()?.terminate();
     const socket = await openRoomSocket(path);
     this.socket = socket;
-    let answered = true;
+    let unanswered = 0;
     const hear = (): void => {
-      answered = true;
+      unanswered = 0;
     };
     socket.on("pong", hear).on("message", hear);
     this.mayRest = stayAwake();
@@ -103,8 +105,9 @@ export class RoomSocket {
     });
     // Wi-Fi that is lost and a laptop that slept close nothing.
     const ping = (): void => {
-      if (!answered) socket.terminate();
-      answered = false;
+      const seemsLost = unanswered > 0 && (this.isAway || this.listeners.wayBack?.(CUT));
+      if (seemsLost || unanswered >= MOST_UNANSWERED) socket.terminate();
+      unanswered++;
       socket.send("ping");
       socket.ping();
     };

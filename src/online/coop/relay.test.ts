@@ -115,6 +115,17 @@ test.each([
   20_000,
 );
 
+test("a guest whose connection dropped can close the game and join again", async () => {
+  const { code } = await relay().host(HOST);
+  await expect.poll(() => server.coop.rooms.size).toBe(1);
+  const guest = relay();
+  await guest.join(code, HELLO);
+  server.cut(/join/);
+  await once(guest, "lost");
+  guest.close();
+  expect(await relay().join(code, HELLO)).toMatchObject({ host: "Ann" });
+});
+
 test("a room goes with its host's connection, and both hear it", async () => {
   const [host, guest] = [relay(), relay()];
   const { code } = await host.host(HOST);

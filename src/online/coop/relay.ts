@@ -78,7 +78,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     onMessage: (message) => this.onMessage(message),
     onBytes: (batch) => this.deliver(batch),
     onClose: (code, reason) => this.onRoomClosed(code, reason),
-    onConnection: (state) => state === "lost" && this.emit("lost", this.way?.hello.name ?? ""),
+    onConnection: (state) => state === "lost" && this.emit("lost", this.way?.guest.name ?? ""),
     wayBack: (code) => this.wayBack(code),
     admission: "peer",
     patience: { comeBack: COME_BACK },
@@ -89,7 +89,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   private gamePort: number | null = null;
   private gameHeardAt = 0;
   /** By which a guest was let in, and comes back. A host can't: the room goes with the host's connection. */
-  private way: { path: string; hello: CoopHello } | null = null;
+  private way: { path: string; guest: CoopHello } | null = null;
   private heartbeat: NodeJS.Timeout | undefined;
 
   get closed(): boolean {
@@ -120,7 +120,6 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     const host = coopName(room.host);
     if (room.game !== hello.game) throw new Error(refusal("game"));
     if (room.build !== hello.build) throw new Error(refusal("version"));
-    if (room.status === "playing") throw new Error(`${host} is playing with someone already.`);
     try {
       this.code = code;
       const relayPort = await this.listen();
@@ -128,11 +127,12 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
       await this.open(path);
       this.room.greet(hello);
       await this.room.next(["peer"], "The host didn't answer.");
-      this.way = { path, hello };
+      this.way = { path, guest: hello };
       return { relayPort, host, pokemon: room.pokemon };
     } catch (error) {
       this.close();
-      throw error;
+      // Only now: that someone may be this very guest, whose place is held after a lost connection.
+      throw room.status === "playing" ? new Error(`${host} is playing with someone already.`) : error;
     }
   }
 
@@ -203,6 +203,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   private onMessage(message: AnyRecord): void {
     const { type } = message;
     if (type === "peer") this.emit("peer", { name: coopName(message.name), game: textOf(message.game) });
+    else if (type === "room" && this.room.isAway && this.way) this.room.greet(this.way.guest);
     else if (type === "peer-lost" || type === "left") this.emit(type);
     else if (type === "listed") {
       this.listed = Boolean(message.listed);

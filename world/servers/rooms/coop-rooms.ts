@@ -17,6 +17,9 @@ type Room = {
 
 export const COOP_PROTOCOL = 1;
 
+/** Milliseconds. */
+const SPEAKS_AFTER = 20;
+
 const rowOf = ({ code, hello, guest, opened }: Room) => ({
   code,
   host: hello.name,
@@ -107,8 +110,7 @@ export function serveCoop(frame: Frame) {
   frame.socket(/^\/v1\/coop\/(\w{6})\/join$/, (guest, { parts: [code = ""] }) => {
     const room = rooms.get(code);
     if (!room) return guest.close(4404, "That room is gone.");
-    guest.send({ type: "room", code });
-    guest.onMessage = (hello) => {
+    const greet = (hello: AnyRecord) => {
       if (switches.knowsGuests && room.lost && isDeepStrictEqual(room.lost.hello, hello)) {
         room.lost.stopWaiting();
         room.guest = room.lost = null;
@@ -118,6 +120,11 @@ export function serveCoop(frame: Frame) {
       if (reason) guest.send({ type: "refused", reason });
       else seat(room, guest, hello);
     };
+    // What a guest says before isn't heard.
+    frame.later(SPEAKS_AFTER, () => {
+      guest.onMessage = greet;
+      guest.send({ type: "room", code });
+    });
   });
   return Object.assign(switches, { rooms });
 }

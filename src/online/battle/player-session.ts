@@ -125,7 +125,7 @@ export class PlayerSession extends Session {
       case "resumed":
         this.now.cameBack = true;
         this.onReturn();
-        this.sayAgain();
+        if (this.preview?.picked) this.pick(this.preview.picked);
         break;
       case "finished":
         this.onPeerFinished();
@@ -174,7 +174,10 @@ export class PlayerSession extends Session {
 
   private onStart(message: AnyRecord): void {
     const start = readAnnouncement(message, this.rules);
-    if (this.over || start.game <= this.game) return;
+    if (this.over) return;
+    // After a reconnection the room repeats the game it is at: it may not have had this one's result.
+    if (start.game === this.game && this.now.result) this.sendResult({ game: this.game });
+    if (start.game <= this.game) return;
     this.emit("record-start", { ...message, rules: message.rules ?? start.rules });
     this.takeSeat(message, start);
     const { cameBack } = this.now;
@@ -223,14 +226,6 @@ export class PlayerSession extends Session {
 
   private sendLine(seq: number): void {
     this.room.send({ type: "game", game: this.game, seq, line: this.now.outbox[seq - 1] });
-  }
-
-  /** What the room itself may have missed while the connection was down. */
-  private sayAgain(): void {
-    if (this.preview?.picked) this.pick(this.preview.picked);
-    if (!this.now.result || this.preview) return;
-    // Named with its game: the room may have had it, and be at the next one.
-    this.sendResult({ game: this.game });
   }
 
   /** A single battle whose end this player has seen. */

@@ -321,6 +321,25 @@ test("picks are sent again after coming back, and a repeated preview changes not
     .toMatchObject([{ resume: 0 }, { type: "pick", order: [2, 0, 1] }]);
 });
 
+test("a result is sent again only to a room that is still at its game", async () => {
+  const { room, session, game } = await joined({ bestOf: 3 });
+  const results = () => room.got.filter(({ type }) => type === "result");
+  const comeBack = async (start: object) => {
+    const known = room.peers.length;
+    room.cut(/./);
+    await expect.poll(() => room.peers.length).toBeGreaterThan(known);
+    room.say({ type: "resumed" }, { ...START, bestOf: 3, ...start });
+  };
+  game.say("end 1");
+  await expect.poll(results).toHaveLength(1);
+  await comeBack({ game: 1 });
+  await expect.poll(results).toHaveLength(2);
+  await comeBack({ game: 2 });
+  await expect.poll(() => session.game).toBe(2);
+  await expect.poll(() => room.got.at(-1)).toMatchObject({ game: 2, resume: 0 });
+  expect(results()).toHaveLength(2);
+});
+
 test("a game that began while a player was away still gets its first lines", async () => {
   const server = served(await startRoomServer());
   const [ann, bob] = [player({ rules: normalize({ format: "hoenn", legal: false }) }), player()];

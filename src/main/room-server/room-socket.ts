@@ -12,6 +12,8 @@ const MOST_UNSENT = 8 * 1024 * 1024;
 const MOST_UNANSWERED = 6;
 /** A socket's close when nobody closed it. */
 export const CUT = 1006;
+/** A room's close once it is gone. A server that has started again may not even open its door. */
+export const GONE = 4404;
 /** What opening fails with when the player gave up meanwhile. */
 export const LEFT = "You left the room.";
 
@@ -189,19 +191,23 @@ export class RoomSocket {
     const lasts = (): boolean => this.away === away && performance.now() < away.until;
     /** A room can open its door and then say nothing: that try has to end, too. */
     let giveUp = 0;
+    let code = CUT;
     this.away = away;
     this.listeners.onConnection?.("lost");
     while (lasts()) {
       // Also after a room that let this launcher back in and dropped it at once.
       await this.rested;
       this.rested = sleep(this.patience.retry, undefined, { ref: false });
-      const way = this.listeners.wayBack?.(CUT);
+      const way = this.listeners.wayBack?.(code);
       if (!way) break;
       if (!lasts() || (this.isOpen && performance.now() < giveUp)) continue;
-      await this.open(way.path, way.hello).catch(() => {});
+      code = await this.open(way.path, way.hello).then(
+        () => CUT,
+        ({ status }) => (status === 404 ? GONE : CUT),
+      );
       giveUp = performance.now() + this.patience.ping;
     }
-    if (this.away === away) this.end(CUT, "");
+    if (this.away === away) this.end(code, "");
   }
 
   private end(code: number, reason: string): void {

@@ -9,7 +9,7 @@ const LARGEST_MESSAGE = 1024 * 1024;
 /**
  * Opens a WebSocket to the room server, on the way that the browser's own requests take. It is handed over paused,
  * since its first message may have come with the opening: listen, then `resume()`. A later error shows as its close.
- * The path may hold a room's key, so no failure names it.
+ * The path may hold a room's key, so no failure names it. The server's own refusal has its `status`.
  */
 export async function openRoomSocket(path: string, limit = REPLY_WAIT): Promise<WebSocket> {
   const [{ WebSocket }, { HttpsProxyAgent }, proxy] = await Promise.all([
@@ -32,9 +32,14 @@ export async function openRoomSocket(path: string, limit = REPLY_WAIT): Promise<
       socket.pause();
       resolve(socket);
     });
+    let status: number | undefined;
+    socket.on("unexpected-response", (_, { statusCode }) => {
+      status = statusCode;
+      socket.terminate();
+    });
     socket.on("error", () => {
       clearTimeout(late);
-      reject(new Error(UNREACHABLE));
+      reject(Object.assign(new Error(UNREACHABLE), { status }));
     });
   });
 }

@@ -1,4 +1,4 @@
-import type { WayBack } from "../../main/room-server/room-socket.ts";
+import { GONE, type WayBack } from "../../main/room-server/room-socket.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { namesOf } from "../rooms/room-rows.ts";
 import { type Announcement, type Pair, readAnnouncement, sideOf } from "./battle-start.ts";
@@ -10,8 +10,6 @@ import { MOST_LINES, NO_LONGER_OPEN, readSet, Session, type SetEnd, type Version
 /** `heard`: the number of each side's last line. */
 type LaterGame = { start: Announcement; lines: string[]; heard: Pair<number> };
 
-/** The room's close once it is gone. */
-const GONE = 4404;
 const MOST_AHEAD = 16;
 
 export class WatcherSession extends Session {

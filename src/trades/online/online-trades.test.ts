@@ -314,7 +314,7 @@ test.each([
 });
 
 test("a room that can't be entered says why", async () => {
-  const { wes } = await pair();
+  const { wes, michael } = await pair();
   const third = playerWith({}).desk.online;
   await expect(third.open("xd", "hello")).rejects.toThrow("That isn't a trade code");
   await expect(third.open("xd", room(wes)!.code)).rejects.toThrow(
@@ -323,6 +323,7 @@ test("a room that can't be entered says why", async () => {
   expect(third.view().room).toBeNull();
 
   server().trades.rooms.clear();
-  server().cut(/\/new$/);
-  await eventually(() => expect(wes.desk.online.view().notice).toBe("The trade room has closed."));
+  server().cut(/trades/);
+  for (const { desk } of [wes, michael])
+    await eventually(() => expect(desk.online.view().notice).toBe("The trade room has closed."));
 });

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { RoomSocket, wayByKey } from "../../main/room-server/room-socket.ts";
+import { GONE, RoomSocket, wayByKey } from "../../main/room-server/room-socket.ts";
 import { formatRoomCode, parseRoomCode } from "../../rules/room-code.ts";
 import { type AnyRecord, textOf } from "../../rules/values.ts";
 import type { GameId } from "../../settings/games.ts";
@@ -9,7 +9,7 @@ import { roomStateFrom, type TradeRoomState, type WirePokemon } from "./room-sta
 
 const TRADE_PROTOCOL = 1;
 const COME_BACK_FOR = 5 * 60 * 1000;
-const ROOM_GONE = [4400, 4404];
+const ROOM_GONE = [4400, GONE];
 const NO_STATE = "The trade server didn't answer.";
 
 const REFUSED = new Map([

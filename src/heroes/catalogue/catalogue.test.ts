@@ -62,8 +62,13 @@ test("imported characters join both games, but can't take a hero's place", () =>
 test("roles go by the animations' names until the player picks", () => {
   const clips = ["Idle_01", "Idle 01", "Walk", "RUN_fast"].map((name) => ({ name, frames: 40 }));
   expect(rolesOf({ clips: [{ name: "walk", frames: 1 }, ...clips] })).toEqual({ idle: 2, walk: 3, run: 4 });
-  for (const name of ["TRex_Idle", "Idle_Neutral"])
-    expect(rolesOf({ clips: [{ name, frames: 40 }] }).idle, name).toBe(0);
+  for (const [names, idle] of [
+    [["TRex_Idle"], 0],
+    [["Idle_Gun", "Idle_Neutral"], 1],
+    [["2H_Melee_Idle", "Idle", "Sit_Chair_Idle"], 1],
+    [["Crouch_Idle_Loop", "Idle_Loop", "Sword_Idle"], 1],
+  ] as const)
+    expect(rolesOf({ clips: names.map((name) => ({ name, frames: 40 })) }).idle, names[0]).toBe(idle);
   expect(rolesOf({ clips, roles: { walk: 7, run: 0, idle: "1" } })).toEqual({
     idle: null,
     walk: null,

@@ -8,8 +8,8 @@ export type Role = {
   label: string;
   /** The field model's clip that it stands for. */
   slot: Record<GameId, number>;
-  /** The animations' names that suggest it. */
-  names: RegExp;
+  /** The animations' names that suggest it; each only where none before it finds one. */
+  names: readonly RegExp[];
   /** Paced to the length of the game hero's own clip. */
   paced: boolean;
 };
@@ -19,12 +19,15 @@ export const ROLES: readonly Role[] = [
     id: "idle",
     label: "Standing",
     slot: { colosseum: 1, xd: 3 },
-    // Whole words. An underscore parts one from another, but not from its number.
-    names: /(?<![a-z\d])(idle|stand|standing|breath|breathe|breathing)(?!_?\d|[a-z])/i,
+    // What stands beside an underscore may tell of a drawn weapon or a chair, so whole names go first.
+    names: [
+      /\b(idle|stand|standing|breath|breathe|breathing)\b/i,
+      /(?<![a-z\d])(idle|stand|standing|breath|breathe|breathing)(_neutral)?$|\bidle_loop$/i,
+    ],
     paced: false,
   },
-  { id: "walk", label: "Walking", slot: { colosseum: 2, xd: 5 }, names: /walk/i, paced: true },
-  { id: "run", label: "Running", slot: { colosseum: 3, xd: 8 }, names: /run|jog|sprint/i, paced: true },
+  { id: "walk", label: "Walking", slot: { colosseum: 2, xd: 5 }, names: [/walk/i], paced: true },
+  { id: "run", label: "Running", slot: { colosseum: 3, xd: 8 }, names: [/run|jog|sprint/i], paced: true },
 ];
 
 export const clipsOf = (entry: unknown): ImportedHero["clips"] =>
@@ -38,10 +41,10 @@ export function rolesOf(entry: unknown): Roles {
   const picked = recordOf(entry).roles;
   const roles: Roles = { idle: null, walk: null, run: null };
   for (const { id, names } of ROLES) {
-    const index = isRecord(picked)
-      ? clips.findIndex((_, at) => at === picked[id])
-      : clips.findIndex(({ name, frames }) => frames > 1 && names.test(name));
-    if (index >= 0) roles[id] = index;
+    const found = isRecord(picked)
+      ? [clips.findIndex((_, at) => at === picked[id])]
+      : names.map((like) => clips.findIndex(({ name, frames }) => frames > 1 && like.test(name)));
+    roles[id] = found.find((index) => index >= 0) ?? null;
   }
   return roles;
 }

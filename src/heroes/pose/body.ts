@@ -43,7 +43,7 @@ const ONE_PLACE = 1e-3;
 /** Ankles are below this share of the leg, and a foot reaches at least so far forward for the height of its ankle. */
 const ANKLES = 0.4;
 const FOOT_REACH = 0.8;
-/** A joint in the pelvis is nearer to the thigh than this share of its length. */
+/** A joint in the pelvis is in its middle, or nearer to the thigh than this share of its length. */
 const PELVIS = 0.5;
 /** Joints this near to the middle, in shares of the height, are of a spine. */
 const MIDDLE = 0.004;
@@ -58,7 +58,7 @@ const LONG_HAND = 1.2;
 const FINGERS = 3;
 /** In shares of a bone, and of the upper arm. */
 const SAME_LENGTH = 0.02;
-const SHORT_FOREARM = 0.5;
+const SHORT_FOREARM = 0.4;
 
 /** In shares of the height, from the joint of the back that carries it. */
 const BEHIND_BACK = 0.03;
@@ -103,8 +103,8 @@ function limbOf({ world }: Rest, [upper, lower, end]: Triple, front: 1 | -1): Li
 }
 
 /** Thighs and shins may be any number of bones. `skinned` ends at the lowest that moves the mesh. */
-function legOf(rest: Rest, skinned: readonly number[]): { limb: Limb; toes: number } {
-  const { place, ground, middle, model, vertices } = rest;
+function legOf(rest: Rest, pelvis: number, skinned: readonly number[]): { limb: Limb; toes: number } {
+  const { place, ground, height, middle, model, vertices } = rest;
   const over = (joint: number) => place[joint]![1] - ground;
   const last = skinned.at(-1)!;
   // A shin may have the foot's mesh, and the foot's bones none.
@@ -116,7 +116,8 @@ function legOf(rest: Rest, skinned: readonly number[]): { limb: Limb; toes: numb
   const down = places.findIndex((joint, i) => {
     const next = place[places[i + 1] ?? joint]!;
     const isDown = Math.abs(next[0] - place[joint]![0]) <= Math.abs(next[1] - place[joint]![1]);
-    return isDown || bone(i) > bone(i + 1) * PELVIS;
+    const isBeside = Math.abs(place[joint]![0] - place[pelvis]![0]) > height * MIDDLE;
+    return isDown || (isBeside && bone(i) > bone(i + 1) * PELVIS);
   });
   const leg = places.slice(down);
   const ahead = (joint: number): number => {
@@ -252,7 +253,7 @@ export function bodyOf(model: SkinnedModel): Body {
   if (feet.includes(-1)) throw new Error(NO_FEET);
   const pelvis = carrierOf(rest, ...feet);
   const legChains = bothSides((side) => pathDown(rest, pelvis, feet[side]));
-  const legs = bothSides((side) => legOf(rest, legChains[side]));
+  const legs = bothSides((side) => legOf(rest, pelvis, legChains[side]));
 
   const onLegs = legChains.flat();
   const free = [...middle.keys()].filter(

@@ -80,6 +80,20 @@ test("the thigh of who crouches like a frog leads to the side, and is one", () =
   ]);
 });
 
+test("what leads from the middle of the pelvis to a leg is no thigh", () => {
+  const leg = onBothSides("hips*", [
+    ["pelvis", 0, 10, 0],
+    ["thigh", 2, 9.5, 0],
+    ["thigh2", 2, 7.5, 0],
+    ["knee", 2, 5.5, 0],
+    ["shin2", 2, 3.5, 0],
+    ["ankle", 2, 1.5, 0],
+    ["toes", 2, 0.3, 2],
+  ]);
+  const { legs } = bodyOf(stickFigure([["hips*", "", 0, 10, 0], ...leg]));
+  expect(legs[0]).toMatchObject({ upper: 2, lower: 4, end: 6 });
+});
+
 test("a clip carried to oneself is the same clip, but for what is damaged in it", () => {
   const pkx = heroBattle("leaf", "colosseum");
   const leaf = bodyOf(parseModel(pkx));

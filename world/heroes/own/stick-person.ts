@@ -38,6 +38,8 @@ export type StickOptions = {
   saved?: "tumbling" | "reaching";
   /** As Blender writes whom Mixamo rigged: an armature that lies and is small, and binds that know only the scene. */
   inScene?: boolean;
+  /** The mesh is, and only its binds know. */
+  inCentimetres?: boolean;
   /** The mesh's own node is turned, which means nothing where there is a skin. */
   strayMesh?: boolean;
   /** Holds a crossbow in one hand, which has more vertices than all else together. */
@@ -49,7 +51,7 @@ export type StickOptions = {
 /** How far from the shoulder elbow, wrist, knuckles, the fingers' last joints and their tips are. */
 const ARMS = {
   usual: [0.27, 0.53, 0.62, 0.66, 0.72],
-  "short forearms": [0.28, 0.44, 0.47, 0.49, 0.55],
+  "short forearms": [0.28, 0.4, 0.43, 0.45, 0.51],
   "big hands": [0.25, 0.46, 0.6, 0.74, 0.86],
 } as const;
 
@@ -220,6 +222,7 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
     accessor(type, Float32Array.from(values));
 
   const size = options.inScene ? 0.01 : 1;
+  const unit = options.inCentimetres ? 0.01 : 1;
   const sized = (world: Matrix4) => world.clone().scale(new Vector3(size, size, size));
   const lying = options.inScene ? sized(new Matrix4().makeRotationX(Math.PI / 2)) : new Matrix4();
   const localOf = (bone: Bone, world: Map<string, Matrix4>) => {
@@ -251,7 +254,10 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
       bones.flatMap((bone) =>
         options.saved && !bone.width
           ? new Matrix4().toArray()
-          : sized(rest.get(bone.name)!).invert().toArray(),
+          : sized(rest.get(bone.name)!)
+              .invert()
+              .scale(new Vector3(unit, unit, unit))
+              .toArray(),
       ),
     ),
   );
@@ -286,7 +292,7 @@ export function stickPersonGlb(options: StickOptions = {}): Promise<Uint8Array> 
       "POSITION",
       floats(
         "VEC3",
-        corners.flatMap(({ place }) => place.toArray()),
+        corners.flatMap(({ place }) => place.divideScalar(unit).toArray()),
       ),
     )
     .setAttribute(

@@ -29,22 +29,28 @@ type Bound = { node: SceneNode; bind: ReadMatrix };
 
 /**
  * What the joints of a skin were bound in: its own node, or the whole scene, as Blender has it. Only one of the two has
- * the size that the mesh is drawn in; else it is the one in which the person stands rather than lies.
+ * the size that the mesh is drawn in; else it is the one in which the person stands rather than lies. Where neither has
+ * that size but all joints agree on it, the mesh is in units of its own, and both are brought to them.
  */
 function frameOf(joints: readonly Bound[], frames: readonly Matrix[]): Matrix | undefined {
   const sizeOf = (matrix: ReadMatrix) => length(axisOf(matrix, 0));
-  const [first] = joints;
-  const drawn = first ? sizeOf(multiply(first.node.world, first.bind)) : 0;
+  const sizes = joints.map(({ node, bind }) => sizeOf(multiply(node.world, bind)));
+  const [drawn = 0] = sizes;
+  const isDrawn = (size: number) => size > 0.5 * drawn && size < 2 * drawn;
   const tall = (frame: Matrix) => {
     const heights = joints.map(({ bind }) => placeOf(multiply(frame, invertAffine(bind)))[1]);
     return heights.reduce((a, b) => Math.max(a, b)) - heights.reduce((a, b) => Math.min(a, b));
   };
-  return frames
-    .filter((frame) => drawn > 0.5 * sizeOf(frame) && drawn < 2 * sizeOf(frame))
-    .reduce<Matrix | undefined>(
-      (best, frame) => (best && tall(best) * TALLER > tall(frame) ? best : frame),
-      undefined,
-    );
+  const resized = (frame: Matrix) => {
+    const by = drawn / (sizeOf(frame) || 1);
+    return frame.map((part, i) => (i < 12 ? part * by : part));
+  };
+  const fitting = frames.filter((frame) => isDrawn(sizeOf(frame)));
+  const possible = fitting.length || !sizes.every(isDrawn) ? fitting : frames.map(resized);
+  return possible.reduce<Matrix | undefined>(
+    (best, frame) => (best && tall(best) * TALLER > tall(frame) ? best : frame),
+    undefined,
+  );
 }
 
 /** Where the joints were, or nothing where each skin is bent nowhere: then the file's own pose is as good. */
@@ -58,12 +64,13 @@ function boundWorlds(file: Glb, scene: Scene): Map<SceneNode, Matrix> {
     const joints = readSkin(file, skin, scene).flatMap(({ node, bind }) =>
       bind && !saysNothing(bind) ? { node, bind } : [],
     );
+    if (!joints.length) continue;
     const turns = joints.map(({ node, bind }) => rotationOf(multiply(node.world, bind)));
     isBent ||= turns.some((turn) => turnApart(turn, turns[0]!) > ROUNDED);
     const frame = frameOf(joints, [world, top!.world]);
-    if (joints.length && !frame) return new Map();
+    if (!frame) return new Map();
     for (const { node, bind } of joints)
-      if (!bound.has(node)) bound.set(node, multiply(frame!, invertAffine(bind)));
+      if (!bound.has(node)) bound.set(node, multiply(frame, invertAffine(bind)));
   }
   return isBent ? bound : new Map();
 }

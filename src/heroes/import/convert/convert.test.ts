@@ -179,10 +179,11 @@ test("a model of VRM 0, whose people face away, is turned", () => {
 });
 
 test.each([
-  ["tumbling", 0],
-  ["reaching", 5],
-] as const)("a person saved %s stands upright", async (saved, reach) => {
-  const { pkx, info } = convert(await stickPersonGlb({ saved, armsDown: true }));
+  ["tumbling", 0, {}],
+  ["reaching", 5, {}],
+  ["tumbling", 0, { inCentimetres: true }],
+] as const)("a person saved %s stands upright (%#)", async (saved, reach, options) => {
+  const { pkx, info } = convert(await stickPersonGlb({ saved, armsDown: true, ...options }));
   const person = watch(pkx).at(-1);
   const place = (name: string) => person.place(FIRST_JOINT + info.jointNames.indexOf(name));
   expect(place("handL")[2]).toBeCloseTo(reach, 0);

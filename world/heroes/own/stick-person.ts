@@ -32,6 +32,10 @@ export type StickOptions = {
   /** Faces +X. */
   sideways?: boolean;
   shortToes?: boolean;
+  /** Knees and feet are no higher than other people's ankles. */
+  shortLegs?: boolean;
+  /** Of four bones: two before the hips, and two behind them. */
+  skirt?: boolean;
   /** Where the feet stand in the file. */
   at?: Place;
   /** How it stands in its file, where not as it was bound. Joints that move no mesh then have no true bind. */
@@ -75,6 +79,8 @@ function bonesOf({
   wings,
   shadow,
   shortToes,
+  shortLegs,
+  skirt,
   armed,
   crouching,
 }: StickOptions): Bone[] {
@@ -120,7 +126,15 @@ function bonesOf({
       [`toes${side}`, [x * 0.09, 0.03, 0.11], sole],
       ["", [x * 0.09, 0.03, shortToes ? 0.13 : 0.2]],
     ];
-    chain("hips", ...(blocks ? [leg[0]!, leg.at(-1)!] : leg));
+    const stump: typeof leg = [
+      [`thigh${side}`, [x * 0.09, 0.3, 0.02], 0.1],
+      [`shin${side}`, [x * 0.09, 0.16, 0.02]],
+      [`foot${side}`, [x * 0.09, 0.05, -0.01]],
+      ["", [x * 0.09, 0.04, 0.05]],
+    ];
+    chain("hips", ...(shortLegs ? stump : blocks ? [leg[0]!, leg.at(-1)!] : leg));
+    for (const z of skirt ? [0.15, -0.15] : [])
+      chain("hips", [`skirt${z}${side}`, [x * 0.1, 0.9, z]], ["", [x * 0.12, 0.6, z]]);
     if (wings)
       chain(
         "chest",

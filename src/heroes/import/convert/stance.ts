@@ -2,7 +2,7 @@
 import type { Triple } from "../../../formats/models/model-data.ts";
 import { placeOf, type ReadMatrix } from "../../../turntable/matrices.ts";
 import { addScaled, scaled } from "../../../turntable/vectors.ts";
-import { bothSides, centreLine, feetOf, medianOf, most } from "../../pose/body.ts";
+import { ANKLES, bothSides, centreLine, feetOf, medianOf, most } from "../../pose/body.ts";
 import { ancestry, distance } from "../../pose/rest.ts";
 import { rotationOf, turnApart } from "../../pose/turns.ts";
 import type { SceneNode, Standing } from "../gltf/scene.ts";
@@ -31,8 +31,8 @@ const ASIDE: Triple = [0.1, 0.01, 0.1];
 export const AWAY = 2;
 /** In shares of the height: how near to its mirrored place a joint's partner is. */
 const PARTNER = 0.03;
-/** Of the joints of somebody who is seen from the front, and of one who is seen from the side. */
-const MIRRORED = { front: 0.4, side: 0.1 };
+/** Of the joints of somebody who is seen from the front, and, in shares of those, of one who is seen from the side. */
+const MIRRORED = { front: 0.4, side: 0.3 };
 
 /** Whether a person looks to the side: then their limbs are mirrored from the front to the back. */
 export function facesAside({ middle, positions }: Mesh): boolean {
@@ -46,7 +46,7 @@ export function facesAside({ middle, positions }: Mesh): boolean {
     });
     return paired.length / places.length;
   };
-  return mirrored(2) > MIRRORED.front && mirrored(0) < MIRRORED.side;
+  return mirrored(2) > MIRRORED.front && mirrored(0) < mirrored(2) * MIRRORED.side;
 }
 
 /** The joint of the highest skin, which is the head's or a hat's. */
@@ -85,8 +85,10 @@ function figureOf({ joints }: Skeleton, { middle, positions }: Mesh) {
   const legs = bothSides((side) => above[side].filter((joint) => !above[1 - side]!.includes(joint)));
   const { ground, height } = extentOf(positions);
   const place = joints.map(({ node }) => placeOf(node.world));
-  const isAnkle = (joint: number): boolean => place[joint]![1] - ground <= height * ANKLE;
-  return { parent, middle, place, ground, height, legs, isAnkle, isJoined: legs[0].length < above[0].length };
+  const over = (joint: number): number => place[joint]![1] - ground;
+  const isAnkle = (joint: number): boolean => over(joint) <= height * ANKLE;
+  const isJoined = legs[0].length < above[0].length;
+  return { parent, middle, place, over, ground, height, legs, isAnkle, isJoined };
 }
 type Figure = NonNullable<ReturnType<typeof figureOf>>;
 
@@ -124,9 +126,12 @@ function looseLimbs({ parent, middle, place, isAnkle, isJoined }: Figure): Hangi
 }
 
 /** By the joint or the skin that is furthest off each ankle. Nobody's knee tells. */
-function feetPointBack({ parent, middle, place, height, legs, isAnkle }: Figure): boolean {
+function feetPointBack({ parent, middle, place, over, height, legs, isAnkle }: Figure): boolean {
   const [right, left] = legs.map((leg) => {
-    const ankle = leg.findLast(isAnkle) ?? -1;
+    const top = leg.at(-1)!;
+    // The knee of a short leg may be as low as an ankle. A loose foot has no leg to tell by.
+    const isBelowKnee = (joint: number) => isAnkle(top) || over(joint) < over(top) * ANKLES;
+    const ankle = leg.findLast((joint) => isAnkle(joint) && isBelowKnee(joint)) ?? -1;
     return [...place.keys()]
       .filter((joint) => ancestry({ parent }, joint).includes(ankle))
       .flatMap((joint) => [place[joint]!, middle[joint] ?? place[joint]!])

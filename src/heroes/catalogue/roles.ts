@@ -19,10 +19,11 @@ export const ROLES: readonly Role[] = [
     id: "idle",
     label: "Standing",
     slot: { colosseum: 1, xd: 3 },
-    // What stands beside an underscore may tell of a drawn weapon or a chair, so whole names go first.
+    // What stands before an underscore may tell of a drawn weapon, a chair or a leap, so such names come last.
     names: [
       /\b(idle|stand|standing|breath|breathe|breathing)\b/i,
-      /(?<![a-z\d])(idle|stand|standing|breath|breathe|breathing)(_neutral)?$|\bidle_loop$/i,
+      /\bidle_(neutral|loop|a)$/i,
+      /_(idle|stand|standing|breath|breathe|breathing)$/i,
     ],
     paced: false,
   },

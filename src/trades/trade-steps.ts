@@ -38,7 +38,7 @@ const TWIN_AWAY =
   "Another trade has an exact copy of the Pokémon that comes, and may bring it back. This one comes once that trade is finished.";
 
 const TRADED_AWAY =
-  "Your backup still has the Pokémon that you traded away, where it can't leave: take it back from the day care or the Purify Chamber, and this one comes.";
+  "Your backup still has the Pokémon that you traded away, where it can't leave: take it back from the day care or the Purification Chamber, and this one comes.";
 
 /** Still in its save, where a take doesn't find it: evolved, or left at the day care while the take waited. */
 function isOutOfReach(access: SaveAccess, { identity, relatives }: Required<Doubt>): boolean {

@@ -89,8 +89,12 @@ export const originOf = ({ from, crossed, returned }: Received) => ({
   returned: Boolean(returned),
 });
 
+const IN_BACKUP =
+  "In the pool. If the backup you restored still has it, it leaves your save when another player's comes. Cancel to keep it.";
+
 export function rowOf(entry: ShadowtradeEntry): ShadowtradeRow {
   const { tradeId, game, pool, sent, received, placed, message, createdAt } = entry;
+  const restored = entry.stage === "waiting" && entry.replaced ? IN_BACKUP : null;
   return {
     tradeId,
     game,
@@ -99,7 +103,7 @@ export function rowOf(entry: ShadowtradeEntry): ShadowtradeRow {
     sent: sent.summary,
     received: received ? { ...received.summary, ...originOf(received) } : null,
     placedAt: placed?.place ?? null,
-    message: message ?? null,
+    message: message ?? restored,
     createdAt,
   };
 }

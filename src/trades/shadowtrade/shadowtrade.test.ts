@@ -223,6 +223,18 @@ test("a damaged match, which never comes, doesn't keep a backup from bringing th
   expect([shadows(wes), stages(wes)]).toEqual([[], ["received", "waiting"]]);
 });
 
+test("one that waits in the pool while a backup brings it back says so, and Cancel keeps it", async () => {
+  const wes = player();
+  await offer(wes);
+  await wes.desk.settle("colosseum", true, async () =>
+    putSave(firstCard(wes.place, "colosseum"), "colosseum", saveWith("LEAF")),
+  );
+  const [waiting] = wes.desk.shadowtrade.view().trades;
+  expect(waiting?.message).toContain("If the backup you restored still has it, it leaves your save");
+  await wes.desk.shadowtrade.cancel(waiting!.tradeId);
+  expect([shadows(wes), stages(wes)]).toEqual([["LEAF"], []]);
+});
+
 test("a match of the other game waits while its generation is off, and comes once that is on again", async () => {
   const [wes, michael] = [player(), playerWith({ xd: saveWith("TWIG", { species: 415 }) })];
   await offer(wes);

@@ -1,5 +1,6 @@
 import { load } from "../../generations/data-files.ts";
-import { type SpeciesEntry, STAT_KEYS } from "../../generations/data-types.ts";
+import { STAT_KEYS } from "../../generations/data-types.ts";
+import { speciesData } from "../../generations/later-species.ts";
 import { moveNumber, numberOf } from "../../generations/numbering.ts";
 import { levelOf } from "../../rules/experience.ts";
 import { NATURES, stats } from "../../rules/team-sets.ts";
@@ -30,10 +31,6 @@ export type ImportEntry = {
 };
 
 export type ReadEntry = ImportEntry & { pokemon: PokemonFields };
-
-/** The game has each Pokémon and move as the earliest of its data files does. */
-export const speciesData = (number: number): SpeciesEntry | undefined =>
-  number ? (load(4).species[number] ?? load(6).species[number] ?? load(7).species[number]) : undefined;
 
 function maxPp(id: number, ups: number): number {
   const number = moveNumber(id);

@@ -1,5 +1,6 @@
 import { u8, view } from "../../formats/bytes.ts";
 import { load } from "../../generations/data-files.ts";
+import { speciesData } from "../../generations/later-species.ts";
 import { colosseumMove, FIRST_GEN7, gameName, gameSpecies } from "../../generations/numbering.ts";
 import { GENDER, NATURES } from "../../rules/team-sets.ts";
 import { becomesSilcoon, UNOWN_LETTERS } from "../../saves/editor/personality.ts";
@@ -19,7 +20,6 @@ import {
   named,
   type ReadEntry,
   ribbonsOf,
-  speciesData,
   unworked,
 } from "./entry.ts";
 import { formNumber } from "./forms.ts";

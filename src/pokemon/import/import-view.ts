@@ -1,7 +1,7 @@
+import type { LaterSpecies } from "../../generations/later-species.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { TradeSummary } from "../../trades/summary.ts";
-import type { LaterSpecies } from "../model/later-species.ts";
 
 /** What the import window is drawn from. */
 

@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import { laterSpeciesOf } from "../../generations/later-species.ts";
 import type { Sender } from "../../main/bridge.ts";
 import { choosePaths } from "../../main/dialogs.ts";
 import { broadcast } from "../../main/events.ts";
@@ -17,7 +18,6 @@ import type { GameId } from "../../settings/games.ts";
 import { summary } from "../../trades/summary.ts";
 import { type Purpose, reachSave, saveNow, tradeReceiver } from "../../trades/trade-access.ts";
 import { isInTrade } from "../../trades/trades.ts";
-import { laterSpeciesOf } from "../model/later-species.ts";
 import type { ImportEntry } from "./entry.ts";
 import { type ImportFile, mapStored, readFile } from "./import-file.ts";
 import {

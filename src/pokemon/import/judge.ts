@@ -1,10 +1,11 @@
+import { speciesData } from "../../generations/later-species.ts";
 import { gameSpecies, generationOf, numberOf, speciesId } from "../../generations/numbering.ts";
 import { hasHidden } from "../../learnsets/learnsets.ts";
 import { EV_TOTAL, HIDDEN_ABILITY } from "../../rules/team-sets.ts";
 import { writeAbilitySlot } from "../../saves/pokemon/ability.ts";
 import { problems, type TradeProblem, type TradeReceiver } from "../../saves/pokemon/problems.ts";
 import { type PokemonFields, write } from "../../saves/pokemon/record.ts";
-import { finished, type ImportEntry, type LaterAbility, speciesData } from "./entry.ts";
+import { finished, type ImportEntry, type LaterAbility } from "./entry.ts";
 import { formNumber, isFormMissing } from "./forms.ts";
 import { FIRST_GEN6_ITEM, FIRST_GEN7_ITEM } from "./items.ts";
 

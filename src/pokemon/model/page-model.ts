@@ -1,4 +1,5 @@
 /** The chosen game's save for the Pokémon page: the running game's own, else the card's. Read afresh each time. */
+import { laterSpeciesOf } from "../../generations/later-species.ts";
 import { speciesToColosseum } from "../../generations/numbering.ts";
 import { activeGame } from "../../main/preferences.ts";
 import { asError } from "../../main/tasks/task-error.ts";
@@ -10,7 +11,6 @@ import { isRunning, liveGame } from "../../saves/presence.ts";
 import { SHADOWTRADE, saveDirectoryOf, whyNoSave } from "../../trades/trade-access.ts";
 import { desk } from "../../trades/trades.ts";
 import { formChoices } from "./forms.ts";
-import { laterSpeciesOf } from "./later-species.ts";
 import type { PagePokemon, PageSave, PokemonPageView } from "./page-view.ts";
 
 const CONTINUE = "Continue your save in the game to see its Pokémon as they are now and trade.";

@@ -1,8 +1,8 @@
+import type { LaterSpecies } from "../../generations/later-species.ts";
 import type { LiveHead } from "../../saves/access/save-access.ts";
 import type { ModelPokemon, SaveModel } from "../../saves/model/save-model.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { ShadowtradeView } from "../../trades/shadowtrade/shadowtrade-view.ts";
-import type { LaterSpecies } from "./later-species.ts";
 
 /** The Pokémon page as the page is given it. */
 

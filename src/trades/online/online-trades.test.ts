@@ -234,6 +234,7 @@ test("what the game can't take is refused beforehand, and what isn't a Pokémon 
   expect(() => wes.desk.online.offer(inBox(1))).toThrow("This Pokémon holds a key item");
   wes.desk.online.offer(inBox(0));
   await shows(wes, { you: { refusedBecause: expect.stringContaining("Generation 4 Pokémon turned on") } });
+  await shows(michael, { peer: { offer: { later: { name: "Turtwig" } } } });
   const verdicts: unknown[] = [];
   server().loseMessages(({ type, ok }) => {
     if (type === "verdict") verdicts.push(ok);

@@ -1,3 +1,4 @@
+import type { LaterSpecies } from "../../generations/later-species.ts";
 import type { PokemonPlace } from "../../saves/pokemon/identity.ts";
 import type { GameId } from "../../settings/games.ts";
 import type { TradeSummary } from "../summary.ts";
@@ -18,6 +19,8 @@ export type PeerOfferView = {
   hash: string;
   /** Null when its bytes aren't a Pokémon; `problems` says so. */
   summary: TradeSummary | null;
+  /** What to call it while this game doesn't have it. */
+  later: LaterSpecies | null;
   fromGame: GameId;
   problems: OfferProblem[];
   evolvesInto: number;

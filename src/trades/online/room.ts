@@ -1,3 +1,4 @@
+import { laterSpeciesOf } from "../../generations/later-species.ts";
 import { attempt } from "../../main/files/files.ts";
 import { abilitySlotOf } from "../../saves/pokemon/ability.ts";
 import { forReceiver } from "../../saves/pokemon/problems.ts";
@@ -39,9 +40,11 @@ function peerOfferView({ game, mine, verdicts }: Room, offer: PeerOffer): PeerOf
   const { problems = [], made, evolvesInto = 0 } = verdicts.get(offer.hash) ?? {};
   // This game may have its hidden ability turned off.
   const ability = made && { abilitySlot: abilitySlotOf(game, made) };
+  const shown = attempt(() => ({ ...summary(offer.game, fromBase64(offer.data), game), ...ability }));
   return {
     hash: offer.hash,
-    summary: attempt(() => ({ ...summary(offer.game, fromBase64(offer.data), game), ...ability })),
+    summary: shown,
+    later: shown && laterSpeciesOf(shown.dataSpecies),
     fromGame: offer.game,
     problems: problems.map((problem) => ({ code: problem.code, text: forReceiver(problem) })),
     // Karrablast and Shelmet follow the offer that faces them.

@@ -86,4 +86,4 @@ export type Problem = string | { text: string };
 const problemText = (problem: Problem): string => (typeof problem === "string" ? problem : problem.text);
 
 export const problemLines = (problems: readonly Problem[]): TemplateResult[] =>
-  problems.map((problem) => html`<p class="note error">${problemText(problem)}</p>`);
+  [...new Set(problems.map(problemText))].map((text) => html`<p class="note error">${text}</p>`);

@@ -8,7 +8,14 @@ import { didNotHappen, footStatus } from "./online-words.ts";
 vi.mock("../../../page/bridge.ts", () => ({}));
 
 const named = (nickname: string) => summary("xd", savedPokemon("xd", { species: 25, nickname }));
-const theirs = { hash: "", summary: named("Rocky"), fromGame: "xd" as const, problems: [], evolvesInto: 0 };
+const theirs = {
+  hash: "",
+  summary: named("Rocky"),
+  later: null,
+  fromGame: "xd" as const,
+  problems: [],
+  evolvesInto: 0,
+};
 
 function room({ you = {}, peer = {}, ...more }): TradeRoomView {
   const offer = { place: FIRST_PLACE, summary: named("Bolt") };

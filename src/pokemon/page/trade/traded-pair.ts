@@ -1,5 +1,6 @@
 /** The two Pokémon of a trade room's trade: the room forgets the offers before its window is done with them. */
 
+import { knowLater } from "../../../page/dex.ts";
 import { chosenGame, current } from "../../../page/record.ts";
 import type { OnlineTradesView, TradeRoomView } from "../../../trades/online/online-view.ts";
 import type { TradeSummary } from "../../../trades/summary.ts";
@@ -27,6 +28,8 @@ function pairOf({ journal }: OnlineTradesView, { you, peer }: TradeRoomView, { t
 export function keepOnline(answer: OnlineTradesView): void {
   const view = inNumbersOf(chosenGame(current()).id, answer);
   held.online = view;
+  const { summary, later } = view.room?.peer?.offer ?? {};
+  if (summary && later) knowLater({ [summary.species]: later });
   if (!view.room) pair = null;
   else if (view.room.trade) pair = pairOf(view, view.room, view.room.trade);
 }

@@ -1,7 +1,11 @@
 /** What a page can say of a later generation's Pokémon while the game doesn't have it. */
-import { STAT_KEYS } from "../../generations/data-types.ts";
-import { generationOf, numberOf } from "../../generations/numbering.ts";
-import { speciesData } from "../import/entry.ts";
+import { load } from "./data-files.ts";
+import { type SpeciesEntry, STAT_KEYS } from "./data-types.ts";
+import { generationOf, numberOf } from "./numbering.ts";
+
+/** The game has each Pokémon and move as the earliest of its data files does. */
+export const speciesData = (number: number): SpeciesEntry | undefined =>
+  number ? (load(4).species[number] ?? load(6).species[number] ?? load(7).species[number]) : undefined;
 
 export type LaterSpecies = { name: string; types: string[]; stats: number[] };
 

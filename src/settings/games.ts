@@ -137,6 +137,10 @@ export const normalizeId = (id: unknown): GameId => (isGameId(id) ? id : DEFAULT
 
 export const get = (id?: unknown): Game => GAMES[normalizeId(id)];
 
+/** Why a game lacks what is made from Colosseum's disc. */
+export const withoutTeamDisc = (id: GameId, what = "later generations"): string =>
+  `${get(id).shortName} doesn't have ${what} without your Pokémon Colosseum disc: choose Colosseum on the Play page and set up its disc.`;
+
 /** Pins from before there were two games name none. */
 export const ofSource = (source: { game?: unknown } | null | undefined): Game => get(source?.game);
 

@@ -7,6 +7,7 @@ import { storyRules } from "../packs/play-additions.ts";
 import { onlineFeatures } from "../port/capabilities.ts";
 import { binaryReady } from "../port/checkout.ts";
 import { shortGameName } from "../port/running/game-note.ts";
+import { hasLater } from "../port/team-disc.ts";
 import { type GenerationSettings, normalize } from "../rules/generations.ts";
 import { cardAccess } from "../saves/access/card-access.ts";
 import { liveAccess } from "../saves/access/live-access.ts";
@@ -20,7 +21,7 @@ import { problems, type TradeReceiver } from "../saves/pokemon/problems.ts";
 import { read } from "../saves/pokemon/record.ts";
 import { heldMessage, liveGame, presenceOf } from "../saves/presence.ts";
 import { allFields } from "../settings/game-fields.ts";
-import type { GameId } from "../settings/games.ts";
+import { type GameId, withoutTeamDisc } from "../settings/games.ts";
 
 /** How a game's save is reached at this moment, by whatever reads it, takes a Pokémon out or puts one in. */
 
@@ -177,8 +178,10 @@ function takesUnder(
 /** What a game's save may be given under the settings as they are now. */
 export function tradeReceiver(game: GameId): TradeReceiver {
   const can = onlineFeatures(allFields(config)[game]?.repo ?? "", game);
+  const settings = hasLater(game) ? config.settings : normalize({});
   return {
-    ...takesUnder(game, config.settings),
-    hiddenAbilities: can.mechanics && normalize(config.settings).mechanics.includes("hiddenAbilities"),
+    ...takesUnder(game, settings),
+    hiddenAbilities: can.mechanics && normalize(settings).mechanics.includes("hiddenAbilities"),
+    ...(!hasLater(game) && { lacking: withoutTeamDisc(game) }),
   };
 }

@@ -5,7 +5,7 @@ import { action, runAction } from "../../page/actions.ts";
 import { closeModal, openDialog, showDialog } from "../../page/dialogs.ts";
 import { element, onClick, setText } from "../../page/dom.ts";
 import { showError } from "../../page/message-bar.ts";
-import { current, gameHas } from "../../page/record.ts";
+import { current, gameHas, lacksTeamDisc } from "../../page/record.ts";
 import { fill } from "../../page/settings/settings-controls.ts";
 import type { SettingKey } from "../../page/settings/settings-keys.ts";
 import { saveSettings } from "../../page/settings/settings-save.ts";
@@ -96,7 +96,8 @@ const FOLLOW_UPS: Partial<Record<SettingKey, (record: StateRecord, before: unkno
 
 export function followSetting(key: SettingKey, before: unknown): void {
   const record = current();
-  if (record) FOLLOW_UPS[key]?.(record, before);
+  // Models that are made without Colosseum's disc would never reach the game.
+  if (record && !lacksTeamDisc(record)) FOLLOW_UPS[key]?.(record, before);
 }
 
 export function wireOffers(): void {

@@ -3,6 +3,7 @@ import { hasPackEntries } from "../../packs/folder/read-packs.ts";
 import { pokemonPacksDirectory } from "../../packs/pack-pokemon.ts";
 import { randomizerCapabilities } from "../../port/capabilities.ts";
 import { isPort } from "../../port/checkout.ts";
+import { hasLater } from "../../port/team-disc.ts";
 import { PACKS, plannedRun, type Run, runHas } from "../../settings/randomizer.ts";
 import type { SettingsWays } from "./availability.ts";
 
@@ -13,7 +14,8 @@ const hasOwnPackPokemon = (): boolean =>
 export function settingsRun(): Run | null {
   const { settings, repo, game } = config;
   if (!settings.randomizer || !supports("randomizer")) return null;
-  return plannedRun(settings, isPort(repo, game) ? randomizerCapabilities(repo, hasOwnPackPokemon()) : {});
+  const played = hasLater(game) ? settings : { ...settings, generationPokemon: [] };
+  return plannedRun(played, isPort(repo, game) ? randomizerCapabilities(repo, hasOwnPackPokemon()) : {});
 }
 
 /** How the player's settings give Pokémon in a new game. */

@@ -20,8 +20,8 @@ import { importClose, importOpen, importPokemon, importView } from "./importing.
 const party = (...slots: number[]) => slots.map((slot) => ({ area: "party", box: 0, slot }));
 const EMERALD = { party: [{ national: 258 }, { national: 1, egg: true }, { national: 4 }, { national: 7 }] };
 
-function player(game: GameId = "colosseum", settings = {}) {
-  const one = windowlessPlayer(importRequests, { game, settings });
+function player(game: GameId = "colosseum", settings = {}, rom = "colosseum.iso") {
+  const one = windowlessPlayer(importRequests, { game, settings, rom });
   return {
     ...one,
     open(bytes: Uint8Array, kind = "gba") {
@@ -73,6 +73,18 @@ test.each(["colosseum", "xd"] as const)(
     expect(Buffer.compare(readFileSync(`${home}/my.sav`), black)).toBe(0);
   },
 );
+
+test("XD without Colosseum's disc takes nothing later, and names the disc rather than a setting that is on", async () => {
+  const { open, save } = player("xd", { generationPokemon: [4, 6], battleRules: 6 }, "");
+  save("xd");
+  const needsDisc = /without your Pokémon Colosseum disc: choose Colosseum on the Play page/;
+  await expect(open(gen4Save("dp"), "ds")).rejects.toThrow(needsDisc);
+  const party = [{ national: 445 }, { national: 479, form: 2 }, { national: 25, item: 270, moves: [33] }];
+  const { file } = await open(gen5Save("bw", { party }), "bw");
+  const said = [expect.stringMatching(needsDisc)];
+  const refused = { canImport: false, needsSetting: false, problems: said };
+  expect(file?.party).toMatchObject([refused, refused, { canImport: true, notes: said }]);
+});
 
 test("brings the last of a full 3DS save too", async () => {
   const { open, save } = player();

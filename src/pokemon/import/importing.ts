@@ -58,10 +58,14 @@ const openNow = (): Open | null => (importing?.game === activeGame().id ? import
 const isKind = (kind: unknown): kind is ImportKind =>
   typeof kind === "string" && Object.hasOwn(IMPORT_KINDS, kind);
 
-const importProblem = (kind: ImportKind): string | null =>
-  kind === "ds" && !tradeReceiver(activeGame().id).laterPokemon
-    ? "Turn on Generation 4 Pokémon first, under Settings → Later generations: Pokémon from a DS save need it."
-    : null;
+function importProblem(kind: ImportKind): string | null {
+  const { laterPokemon, lacking } = tradeReceiver(activeGame().id);
+  if (kind !== "ds" || laterPokemon) return null;
+  return (
+    lacking ??
+    "Turn on Generation 4 Pokémon first, under Settings → Later generations: Pokémon from a DS save need it."
+  );
+}
 
 function requireUsable(kind: ImportKind): void {
   const problem = importProblem(kind);

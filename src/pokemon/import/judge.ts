@@ -58,6 +58,7 @@ function inItsForm(pokemon: PokemonFields, form: number, receiver: TradeReceiver
   if (!number) return [pokemon, []];
   const { era, setting } = eraOf(number);
   if (receiver[`${era}Pokemon`]) return [finished({ ...pokemon, species: speciesId(number) }), []];
+  if (receiver.lacking) return [pokemon, [receiver.lacking]];
   const name = speciesData(number)?.name ?? "form";
   return [pokemon, [`Its ${name} needs ${setting} (Settings → Later generations).`]];
 }
@@ -151,19 +152,20 @@ export function judge(entry: ImportEntry, receiver: TradeReceiver): ImportJudgem
   }
 
   for (const problem of problems(pokemon, receiver)) {
+    const lacking = problem.remedy && receiver.lacking;
     if (isAboutItem(problem)) {
-      notes.push(itemNote(problem, pokemon.item));
+      notes.push(lacking ? `${WITHOUT_ITEM}. ${lacking}` : itemNote(problem, pokemon.item));
       pokemon = { ...pokemon, item: 0 };
       continue;
     }
-    refusals.push(...sentencesOf(problem, pokemon, receiver));
+    refusals.push(...(lacking ? [lacking] : sentencesOf(problem, pokemon, receiver)));
     needsSetting ||= problem.remedy !== undefined;
   }
   const bytes = refusals.length ? null : laidOut(pokemon, receiver, marked);
   return {
     bytes,
     problems: [...new Set(refusals)],
-    needsSetting,
+    needsSetting: needsSetting && !receiver.lacking,
     notes,
     pokemon,
     hiddenAbility: marked && bytes !== null,

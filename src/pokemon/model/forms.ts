@@ -6,6 +6,7 @@ import { log } from "../../main/logs/log.ts";
 import { activeGame, config } from "../../main/preferences.ts";
 import { asError, refusedForNow } from "../../main/tasks/task-error.ts";
 import { shortGameName } from "../../port/running/game-note.ts";
+import { hasLater } from "../../port/team-disc.ts";
 import { changeForm as changeBytes, changerOf, type FormChange } from "../../rules/forms.ts";
 import { editCard } from "../../saves/model/card.ts";
 import { type FoundPokemon, findPokemon } from "../../saves/model/places.ts";
@@ -27,7 +28,7 @@ export function formChoices(game: GameId, { egg, shadow, species }: ModelPokemon
     const data = load(FORMS_GENERATION);
     const current = numberOf(speciesToColosseum(game, species));
     const changer = changerOf(current, data);
-    if (!changer) return null;
+    if (!changer || !hasLater(game)) return null;
     const choices = changer.forms.map((number) => ({
       number,
       name: data.species[number]?.name ?? `#${number}`,

@@ -5,7 +5,7 @@ import { dexEntry, isAway, type Pictured, spriteOf } from "../../page/dex.ts";
 import { sprite } from "../../page/parts/sprite-tile.ts";
 import { chosenGame, current } from "../../page/record.ts";
 import { speciesGeneration } from "../../rules/team-sets.ts";
-import { GAMES, type GameId } from "../../settings/games.ts";
+import { GAMES, type GameId, withoutTeamDisc } from "../../settings/games.ts";
 
 export const gameLabel = (game: GameId): string => GAMES[game].shortName;
 
@@ -33,8 +33,7 @@ export function whyAway({ egg, species }: Pictured): string | null {
   const record = current();
   const { id, shortName } = chosenGame(record);
   const generation = GENERATION_NAMES[speciesGeneration(speciesToColosseum(id, species))];
-  if (id !== "colosseum" && !record?.teamDiscReady)
-    return `${shortName} doesn't have it without your Pokémon Colosseum disc: choose Colosseum on the Play page and set up its disc.`;
+  if (id !== "colosseum" && !record?.teamDiscReady) return withoutTeamDisc(id, "it");
   return generation
     ? `${shortName} doesn't have it with these settings: turn on Generation ${generation} Pokémon under Settings → Later generations.`
     : `${shortName} doesn't have it without its pack: put that back into the packs folder. If it's there, the Pokédex page says what is wrong with it.`;

@@ -16,10 +16,12 @@ import { type PokemonFields, read, write } from "./record.ts";
 import { variantOf, writeVariant } from "./variant.ts";
 
 /** What a game's save may be given, by the player's settings. "Later" is Generation 4, "gen6" 5 and 6. */
-export type TradeReceiver = { game: GameId; hiddenAbilities: boolean } & Record<
-  `${Era}${"Pokemon" | "Moves" | "Items"}`,
-  boolean
->;
+export type TradeReceiver = {
+  game: GameId;
+  hiddenAbilities: boolean;
+  /** Why it has none of these, where no setting brings them. */
+  lacking?: string;
+} & Record<`${Era}${"Pokemon" | "Moves" | "Items"}`, boolean>;
 type Era = "later" | "gen6" | "gen7";
 
 /** What isn't said isn't taken. */
@@ -71,9 +73,9 @@ const SHARED_ITEMS = [
 ] as const;
 
 /** A game has the later moves with the later Pokémon, and the later items with the battle rules. */
-const notTurnedOn = (what: string, setting = what) => ({
-  text: `The other player's game doesn't have ${what} turned on.`,
-  remedy: `Turn on ${setting} to take it.`,
+const notTurnedOn = ({ lacking }: Takes, what: string, setting = what) => ({
+  text: `The other player's game doesn't have ${what}${lacking ? "" : " turned on"}.`,
+  remedy: lacking ?? `Turn on ${setting} to take it.`,
 });
 
 /** The last that a handheld Pokémon can be in. One that the games don't have is written as a Poké Ball. */
@@ -119,14 +121,14 @@ function speciesProblem(species: number, takes: Takes): TradeProblem | null {
     };
   }
   if (takes[`${later.era}Pokemon`]) return null;
-  return { code: "later-species", ...notTurnedOn(`${later.name} Pokémon`) };
+  return { code: "later-species", ...notTurnedOn(takes, `${later.name} Pokémon`) };
 }
 
 function moveProblem(move: number, takes: Takes): TradeProblem | null {
   if (move <= MOVE_LAST) return null;
   const later = ERAS.find((era) => move <= era.move);
   if (later && takes[`${later.era}Moves`]) return null;
-  const off = later && notTurnedOn(`${later.name} moves`, `${later.name} Pokémon`);
+  const off = later && notTurnedOn(takes, `${later.name} moves`, `${later.name} Pokémon`);
   if (off && !FAIRY_MOVES.includes(move)) return { code: "later-move", ...off };
   const text = "This Pokémon knows a move the other player's game doesn't have.";
   return { code: "move", text, remedy: off?.remedy };
@@ -140,7 +142,7 @@ function itemProblem(item: number, takes: Takes): TradeProblem | null {
     return { code: "item", text: "This Pokémon holds an item the other player's game doesn't have." };
   }
   if (takes[`${later.era}Items`]) return null;
-  return { code: "later-item", ...notTurnedOn(`${later.name} items`, `${later.rules} battle rules`) };
+  return { code: "later-item", ...notTurnedOn(takes, `${later.name} items`, `${later.rules} battle rules`) };
 }
 
 /** What keeps a game from taking a Pokémon: the first problem of each code. */

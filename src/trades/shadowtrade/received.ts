@@ -74,7 +74,7 @@ export function checkReceived(
   if (!returned) {
     const kind = shadowtradeKind(game, speciesOf(data));
     if (!kind) throw new Error("The Pokémon received isn't one this game has.");
-    if (kind !== "base" && !takes[`${kind}Pokemon`]) throw new Error(TURNED_OFF[kind]);
+    if (kind !== "base" && !takes[`${kind}Pokemon`]) throw new Error(takes.lacking ?? TURNED_OFF[kind]);
   }
   const { egg, shadowId, shadowNow } = read(game, data);
   const isShadow = record ? xdStatus(record) === XD_STATUS.snagged : shadowNow;
@@ -109,10 +109,11 @@ export function receivedFor(game: GameId, told: AnyRecord, takes: Takes): Receiv
 export function madeOwn(game: GameId, received: Received, takes: Takes): Received {
   const { problem: _, ...came } = received;
   const { crossed } = came;
-  const { laterPokemon, gen6Pokemon, gen7Pokemon } = takes;
+  const { laterPokemon, gen6Pokemon, gen7Pokemon, lacking } = takes;
   if (!crossed) return received;
   try {
-    const made = shadowFor(crossed, asBytes(came), game, { laterPokemon, gen6Pokemon, gen7Pokemon });
+    const own = { laterPokemon, gen6Pokemon, gen7Pokemon, lacking };
+    const made = shadowFor(crossed, asBytes(came), game, own);
     const { species, level, shiny } = summary(game, made.data);
     const shown = { ...came.summary, species, level, shiny, shadowId: made.storyId };
     return { ...came, ...asText(made), summary: shown };

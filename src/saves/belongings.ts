@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, readdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, rmSync, statSync, unlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { contentOf, renameOver } from "../main/files/busy-files.ts";
+import { contentOf, renameOver, whenFree } from "../main/files/busy-files.ts";
 import { attempt, isSyncMetadata, namesIn } from "../main/files/files.ts";
+import { refused } from "../main/tasks/task-error.ts";
 import type { GameId } from "../settings/games.ts";
 import { CARD_FILES } from "./files/card-files.ts";
 import {
@@ -47,13 +48,13 @@ export function isCardFile(name: string): boolean {
 export function cardFiles(folder: string): string[] {
   const found = statSync(folder, { throwIfNoEntry: false });
   if (!found) return [];
-  if (!found.isDirectory()) throw new Error(`Memory card path is not a folder: ${folder}`);
+  if (!found.isDirectory()) throw refused(`Memory card path is not a folder: ${folder}`);
   const names = readdirSync(folder).filter((name) => !isSyncMetadata(name));
   for (const name of names) {
     // Each is asked about itself: what OneDrive looks after is a link where Windows lists it.
     const entry = lstatSync(join(folder, name));
-    if (entry.isSymbolicLink()) throw new Error(`Memory card contains a symbolic link: ${name}`);
-    if (!entry.isFile()) throw new Error(`Memory card contains an unexpected folder: ${name}`);
+    if (entry.isSymbolicLink()) throw refused(`Memory card contains a symbolic link: ${name}`);
+    if (!entry.isFile()) throw refused(`Memory card contains an unexpected folder: ${name}`);
   }
   return names.filter(isCardFile);
 }
@@ -81,7 +82,7 @@ export function removeSave(card: string): void {
     const list = join(dirname(card), PACKS_LIST);
     if (name === PACKS_LIST && !existsSync(list)) renameOver(join(card, name), list);
     // Windows' virus scanner may still read a file that was just backed up.
-    else rmSync(join(card, name), { force: true, recursive: true, maxRetries: 5 });
+    else whenFree(() => unlinkSync(join(card, name)));
   }
 }
 

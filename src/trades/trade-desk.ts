@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { attempt } from "../main/files/files.ts";
+import { refused } from "../main/tasks/task-error.ts";
 import { shortGameName } from "../port/running/game-note.ts";
 import type { CommandDone } from "../saves/access/save-access.ts";
 import type { SaveModel } from "../saves/model/save-model.ts";
@@ -89,7 +90,7 @@ export function openTradeDesk(options: DeskOptions) {
       await Promise.allSettled(unsettled().map(({ sync }) => sync()));
       return await alone(async () => {
         if (unsettled().length) {
-          throw new Error(
+          throw refused(
             "A trade hasn't finished with this save yet. The Pokémon page says what it waits for.",
           );
         }

@@ -49,6 +49,12 @@ test.each<[string, Error, string | undefined, string]>([
     "/media/dvd/a",
     "Nothing can be saved in /media/dvd. Choose another folder, or check that its drive isn't write-protected.",
   ],
+  [
+    "a file that may not be removed",
+    failure("EACCES", "unlink", { path: "/media/card/a" }),
+    undefined,
+    "Nothing can be saved in /media/card. Choose another folder, or check that its drive isn't write-protected.",
+  ],
 ])("%s is told in the player's words", (_what, error, file, message) => {
   useFolders({ data: "/data" });
   const told = writeTrouble(error, file);
@@ -57,10 +63,12 @@ test.each<[string, Error, string | undefined, string]>([
 });
 
 test("a file that Windows keeps in use is named", () => {
-  const held = failure("EBUSY", "unlink", { path: "C:\\Music\\a.ogg" });
-  expect(writeTrouble(held, undefined, "win32").message).toBe(
-    "Windows doesn't let the launcher change C:\\Music\\a.ogg. Close the programs that may have it open, then try again.",
-  );
+  for (const code of ["EBUSY", "EPERM"]) {
+    const held = failure(code, "unlink", { path: "C:\\Music\\a.ogg" });
+    expect(writeTrouble(held, undefined, "win32").message).toBe(
+      "Windows doesn't let the launcher change C:\\Music\\a.ogg. Close the programs that may have it open, then try again.",
+    );
+  }
 });
 
 test("a file that can't be read, or is in use, isn't taken for one that can't be written", () => {
@@ -68,6 +76,7 @@ test("a file that can't be read, or is in use, isn't taken for one that can't be
     failure("EACCES", "open", { path: "/media/disc.iso" }),
     failure("EPERM", "rename", { path: "/data/a.tmp", dest: "/data/a" }),
     failure("ENOENT", "open", { path: "/data/a" }),
+    failure("ENOENT", "unlink", { path: "/data/a" }),
   ]) {
     expect(writeTrouble(error)).toBe(error);
   }

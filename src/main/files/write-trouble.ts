@@ -14,8 +14,8 @@ export function writeTrouble(thrown: unknown, file?: string, platform: string = 
   const written = file ?? error.dest ?? error.path;
   let message: string;
   if (isFull(error)) message = full(written && !isOurs(written) ? dirname(written) : dataFolder());
-  else if (written && isLocked(error, file !== undefined)) message = locked(written);
   else if (written && platform === "win32" && isInUse(error)) message = inUse(written);
+  else if (written && isLocked(error, file !== undefined)) message = locked(written);
   else return error;
   return mayPass(Object.assign(new Error(message, { cause: error }), { code: error.code, noReport: true }));
 }
@@ -28,6 +28,8 @@ const isFull = ({ code }: TaskError): boolean => code === "ENOSPC" || code === "
 /** A file can also have been opened to be read, unless the caller knows better. */
 function isLocked({ code, syscall }: TaskError, writing: boolean): boolean {
   if (code === "EROFS") return true;
+  // Whoever may save nothing in a folder may also remove nothing from it.
+  if (syscall === "unlink") return code === "EACCES" || code === "EPERM";
   // Made with all folders above it, a folder that may not be made is told as missing, and so is one that Windows
   // guards against ransomware when a file is made in it; ENOTDIR is a file in its way.
   const making = syscall === "mkdir" || (writing && syscall === "open");

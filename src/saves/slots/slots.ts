@@ -3,6 +3,7 @@ import { join, sep } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { whenFree } from "../../main/files/busy-files.ts";
 import { attempt, isThere, namesIn, readText, stateOf } from "../../main/files/files.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import type { GameId } from "../../settings/games.ts";
 import { backupRoot, backupSaves } from "../backups/backups.ts";
 import { removeSave, SAVE_LINE } from "../belongings.ts";
@@ -77,7 +78,7 @@ export function freeSlot(game: GameId, deleted: readonly number[] = [], computer
   const all = Array.from({ length: MAX_SLOT - 1 }, (_, index) => index + 2);
   const free = all.filter((slot) => !isThere(slotDirectory(game, slot, computer)));
   const slot = free.find((one) => !deleted.includes(one)) ?? free[0];
-  if (!slot) throw new Error(`There are already ${MAX_SLOT} saves.`);
+  if (!slot) throw refused(`There are already ${MAX_SLOT} saves.`);
   return slot;
 }
 

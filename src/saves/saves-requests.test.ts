@@ -24,6 +24,7 @@ import { slots } from "../main/tasks/task-slots.ts";
 import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
 import { listBackups } from "./backups/backup-list.ts";
+import { localTime } from "./backups/backup-words.ts";
 import { backupRoot } from "./backups/backups.ts";
 import { activeSlot } from "./card-folders.ts";
 import { currentSaveDirectory, makeSaveBackup } from "./cards.ts";
@@ -431,6 +432,7 @@ test("the player reads what an import brings before it replaces anything", async
       "Skipping b.gci (another region's Pokémon Colosseum save).",
       "",
       `Destination: ${slot(1)}`,
+      `Replaces: save 1 (WES), saved ${localTime(savesState().saveSlots[0]!.savedAt!)}`,
       "",
       "Your current memory card will be backed up first. The original .gci file is kept.",
       "",

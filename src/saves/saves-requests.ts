@@ -19,7 +19,7 @@ import { isRunning } from "./presence.ts";
 import type { SlotChange, savesChannels } from "./saves-channels.ts";
 import { savesState } from "./saves-state.ts";
 import { comesBackToColosseum } from "./slots/shared-xd-save.ts";
-import { slotSummary } from "./slots/slot-summary.ts";
+import { replacedWords, slotSummary } from "./slots/slot-summary.ts";
 import { deleteSlot, listSlots, newSlot, type Slot, useSlot } from "./slots/slots.ts";
 
 function refuseInUse(game: GameId, sentence: string): void {
@@ -102,18 +102,12 @@ async function restoreInPlace(game: GameId, { id, slot }: SaveBackup): Promise<R
 /** Whose save comes back and from when, and which one it takes the place of. */
 function restoreWords(game: GameId, { id, createdAt, reason, trainer, slot }: SaveBackup): string {
   const whose = trainer || trainerIn(backupFolder(id));
-  const present = listSlots(game).find((entry) => entry.slot === slot);
-  const replaced = present?.save && slotSummary(present, game)?.trainer;
   const lines = [
-    ...(whose ? [`Trainer: ${whose}`] : []),
+    whose && `Trainer: ${whose}`,
     `Backed up: ${localTime(createdAt)} (${backupReason(reason)})`,
+    replacedWords(game, slot),
   ];
-  if (present?.save) {
-    const save = playsSaveSlots(game) ? `save ${slot}` : "your save";
-    const of = replaced ? ` (${replaced})` : "";
-    lines.push(`Replaces: ${save}${of}, saved ${localTime(present.save.savedAt)}`);
-  }
-  return lines.join("\n");
+  return lines.filter(Boolean).join("\n");
 }
 
 async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restored | Cancelled> {

@@ -8,12 +8,13 @@ import { activeGame, requireFeature } from "../../main/preferences.ts";
 import { refused } from "../../main/tasks/task-error.ts";
 import type { GameId } from "../../settings/games.ts";
 import { replaceSave } from "../card-lock.ts";
-import { currentSaveDirectory } from "../cards.ts";
+import { currentSaveDirectory, slotInUse } from "../cards.ts";
 import { exportName, RETAIL } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
 import { namedId } from "../model/side-data.ts";
 import { refuseOnOpenCard } from "../presence.ts";
 import { moveSharedXdSave, sharedXdCard } from "../slots/shared-xd-save.ts";
+import { replacedWords } from "../slots/slot-summary.ts";
 import { loadedPlain } from "../stamps/loaded-plain.ts";
 import { isRun } from "../stamps/run-stamp.ts";
 import { type BeyondRetail, beyondRetail } from "./beyond-retail.ts";
@@ -89,6 +90,8 @@ function question(
   if (party.length) detail.push(`Party: ${party.join(", ")}`);
   if (skipped.length) detail.push("", skippedWords("Skipping", skipped));
   detail.push("", `Destination: ${card}`);
+  const replaced = replacedWords(game, slotInUse(game));
+  if (replaced) detail.push(replaced);
   detail.push("", "Your current memory card will be backed up first. The original .gci file is kept.");
   detail.push(...leftBehind(converted, card, game));
   if (damaged) {

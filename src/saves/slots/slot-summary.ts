@@ -4,6 +4,7 @@ import { attempt } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame } from "../../main/preferences.ts";
 import type { GameId } from "../../settings/games.ts";
+import { localTime } from "../backups/backup-words.ts";
 import { playsSaveSlots } from "../cards.ts";
 import { cardFileName } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
@@ -51,6 +52,15 @@ function summaryOf(data: Uint8Array, game: GameId): SlotSummary | null {
   } catch {
     return null;
   }
+}
+
+/** The save that another is to take the place of, as the player reads it before; null for an empty slot. */
+export function replacedWords(game: GameId, slot: number): string | null {
+  const present = listSlots(game).find((entry) => entry.slot === slot);
+  if (!present?.save) return null;
+  const trainer = slotSummary(present, game)?.trainer;
+  const save = playsSaveSlots(game) ? `save ${slot}` : "your save";
+  return `Replaces: ${save}${trainer ? ` (${trainer})` : ""}, saved ${localTime(present.save.savedAt)}`;
 }
 
 /** The saves for the page. */

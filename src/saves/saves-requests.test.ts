@@ -18,9 +18,10 @@ import { cardSave, colosseumSave, gciFile } from "../../world/saves/saves.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
-import { reportOffer } from "../main/reports/report-offer.ts";
+import { clearReportOffer, reportOffer } from "../main/reports/report-offer.ts";
 import { sleep } from "../main/retry.ts";
 import { slots } from "../main/tasks/task-slots.ts";
+import { exclusive, playLabel } from "../main/tasks/tasks.ts";
 import { running } from "../port/running/running.ts";
 import type { GameId } from "../settings/games.ts";
 import { listBackups } from "./backups/backup-list.ts";
@@ -55,6 +56,7 @@ afterEach(() => {
   Object.assign(running, { adopted: false, storyGame: null });
   slots.operation = null;
   slots.active = null;
+  clearReportOffer();
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
   place.remove();
@@ -271,6 +273,27 @@ test("a trade that the present save waits for keeps no deleted one away, and a f
   writeFileSync(file, data);
   await ask("restore-saves", deleted?.id);
   expect(savesState()).toMatchObject({ saveDirectory: slot(2), saveSlots: [{}, { trainer: "SAVE2" }] });
+});
+
+test("nothing is played before it is known which save comes next", async () => {
+  for (const number of [1, 2, 3]) place.save(slot(number));
+  answering(1);
+  await ask("save-slot", "delete", 3);
+  const [deleted] = savesState().backups;
+  const plays: unknown[] = [];
+  withHooks({
+    settleTrades: async (_game, _replaced, change) => {
+      plays.push(await exclusive("play", playLabel(), () => "played").catch(({ message }) => message));
+      return change();
+    },
+  });
+  onTestFinished(standAlone);
+  await ask("save-slot", "use", 2);
+  await ask("save-slot", "delete", 2);
+  await ask("save-slot", "new");
+  await ask("restore-saves", deleted?.id);
+  // The deleted save's slot is chosen first.
+  expect(plays).toEqual(Array(5).fill("Wait for the current task to finish, or stop it first."));
 });
 
 test("only a backup of the card in use is restored onto it", async () => {

@@ -43,7 +43,9 @@ async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Pro
   switch (action) {
     case "new": {
       const withBackups = savesState().backups.map((backup) => backup.slot);
-      const slot = await leaveSave(game, () => newSlot(game, withBackups));
+      const slot = await exclusive("other", "Start a new save", () =>
+        leaveSave(game, () => newSlot(game, withBackups)),
+      );
       log(
         `The next New Game in ${name} starts a new save (save ${slot}). Your other saves stay as they are.`,
       );
@@ -51,7 +53,7 @@ async function changeSlot(sender: Sender, action: unknown, wanted: unknown): Pro
     }
     case "use": {
       const { slot } = listedSlot(game, wanted);
-      await leaveSave(game, () => useSlot(slot, game));
+      await exclusive("other", "Choose save", () => leaveSave(game, () => useSlot(slot, game)));
       log(`${name} plays save ${slot} from now on.`);
       return { slot };
     }
@@ -78,7 +80,9 @@ async function deleteOnceConfirmed(
   // The game may have been started while the question was open.
   refuseInUse(game, SLOTS_IN_USE);
   const { slot } = listedSlot(game, wanted);
-  const { backup } = await leaveSave(game, () => deleteSlot(slot, game));
+  const { backup } = await exclusive("other", "Delete save", () =>
+    leaveSave(game, () => deleteSlot(slot, game)),
+  );
   log(`Deleted ${name} save ${slot}.${backup ? ` Backed up to ${backup}.` : ""}`);
   return { backup };
 }
@@ -122,7 +126,7 @@ async function restoreOnceConfirmed(sender: Sender, id: unknown): Promise<Restor
   });
   if (!sure) return { cancelled: true };
   refuseInUse(game, CARD_IN_USE);
-  const result = await restoreInPlace(game, backup);
+  const result = await exclusive("other", "Restore saves", () => restoreInPlace(game, backup));
   log(`Restored ${result.restored} memory card file(s) from ${backup.id}.`);
   return result;
 }

@@ -15,6 +15,7 @@ import { slotDirectory } from "./card-folders.ts";
 import { leaveSave, replaceSave } from "./card-lock.ts";
 import { makeSaveBackup, playsSaveSlots, slotInUse } from "./cards.ts";
 import { exportGciSave, importDolphinSave } from "./dolphin/dolphin-tasks.ts";
+import { forgetLaterGift } from "./given-jirachi.ts";
 import { isRunning } from "./presence.ts";
 import type { SlotChange, savesChannels } from "./saves-channels.ts";
 import { savesState } from "./saves-state.ts";
@@ -93,10 +94,11 @@ async function restoreInPlace(game: GameId, { id, slot }: SaveBackup): Promise<R
   const choose = (chosen: number) => leaveSave(game, () => useSlot(chosen, game));
   if (slot !== before) await choose(slot);
   try {
+    const card = slotDirectory(game, slot);
     const isWanted = game === "colosseum" ? comesBackToColosseum : undefined;
-    return await replaceSave(game, () =>
-      restoreBackup(id, slotDirectory(game, slot), backupRoot(), isWanted),
-    );
+    const restored = await replaceSave(game, () => restoreBackup(id, card, backupRoot(), isWanted));
+    forgetLaterGift(card);
+    return restored;
   } catch (error) {
     if (slot !== before) await choose(before);
     throw error;

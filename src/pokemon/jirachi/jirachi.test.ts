@@ -7,12 +7,14 @@ import { bonusDisc } from "../../../world/handheld/bonus-disc.ts";
 import { gbaSave } from "../../../world/handheld/gba.ts";
 import { windowlessPlayer } from "../../../world/handheld/windowless-player.ts";
 import { fullSave } from "../../../world/saves/played.ts";
+import { colosseumSave, gciFile } from "../../../world/saves/saves.ts";
 import { config } from "../../main/preferences.ts";
 import type { StateRecord } from "../../main/state-record.ts";
 import { running } from "../../port/running/running.ts";
 import { listBackups } from "../../saves/backups/backup-list.ts";
 import { restoreBackup } from "../../saves/backups/restore.ts";
 import { cardDirectory } from "../../saves/cards.ts";
+import { savesRequests } from "../../saves/saves-requests.ts";
 import { reachSave } from "../../trades/trade-access.ts";
 import { gbaBackupFolder } from "../gba/gba-link.ts";
 import { blocks, factsOf, partyOf } from "../handheld/gen3-save.ts";
@@ -24,7 +26,8 @@ import { jirachiRequests } from "./jirachi-requests.ts";
 import { colosseumSeed, give, make, problem } from "./wishmaker.ts";
 
 const [CHOOSE, WITHOUT, CANCEL] = [0, 1, 2];
-const player = () => windowlessPlayer(jirachiRequests({ state: () => ({}) as StateRecord }));
+const player = () =>
+  windowlessPlayer({ ...jirachiRequests({ state: () => ({}) as StateRecord }), ...savesRequests });
 const partyOfSize = (size: number) => listOf(size, (slot) => ({ national: 1 + slot }));
 const same = (a: Uint8Array, b: Uint8Array) => Buffer.compare(a, b) === 0;
 
@@ -175,4 +178,28 @@ test("gives each Colosseum trainer one Jirachi", async () => {
   expect(await receive()).toMatchObject({ message: expect.stringContaining("JIRACHI is in your party") });
   config.game = "xd";
   await expect(receive()).rejects.toThrow("Choose Pokémon Colosseum first");
+});
+
+test("a save from before the gift that was brought back can have Jirachi however long it is played on", async () => {
+  const { ask, file, presses, save } = player();
+  const trainerId = 77;
+  const before = { trainerId, counts: [2, 3, 4] };
+  const playOn = () => save("colosseum", { trainerId, counts: [20, 21, 22] });
+  const receive = () => ask("receive-jirachi-colosseum");
+  const received = { message: expect.stringContaining("JIRACHI is in your party") };
+  save("colosseum", before);
+  presses(1);
+  expect(await receive()).toEqual(received);
+  const [beforeGift] = listBackups();
+  await ask("restore-saves", beforeGift?.id);
+  playOn();
+  expect(await receive()).toEqual(received);
+
+  await ask("import-dolphin-save", [file("before.gci", gciFile(colosseumSave(before)))]);
+  const [withJirachi] = listBackups();
+  playOn();
+  expect(await receive()).toEqual(received);
+  // It still has its own.
+  await ask("restore-saves", withJirachi?.id);
+  await expect(receive()).rejects.toThrow("already been given");
 });

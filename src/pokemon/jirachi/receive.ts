@@ -9,8 +9,7 @@ import { attempt, realPath } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { activeGame, changeConfig, config } from "../../main/preferences.ts";
 import type { SaveAccess } from "../../saves/access/save-access.ts";
-import { cardFileName } from "../../saves/files/card-files.ts";
-import { readCard } from "../../saves/model/card.ts";
+import { colosseumSave, hadJirachi } from "../../saves/given-jirachi.ts";
 import { identityOf } from "../../saves/pokemon/identity.ts";
 import { gameFromBefore } from "../../saves/presence.ts";
 import { socketOf } from "../../settings/gba.ts";
@@ -117,21 +116,6 @@ const GIFT = {
   missing: () => "There's no Colosseum save yet: play and save once, then receive Jirachi.",
 } satisfies Purpose;
 
-/** On the card, with the time at which it was written. */
-function colosseumSave() {
-  const card = saveDirectoryOf("colosseum");
-  const save = attempt(() => readCard(card, "colosseum"));
-  return save && { ...save, time: statSync(join(card, cardFileName("colosseum"))).mtimeMs };
-}
-
-/** A backup from before the gift hasn't had it. Away from the game a save changes without being counted. */
-function hadJirachi({ trainerId, saveCount, time }: NonNullable<ReturnType<typeof colosseumSave>>): boolean {
-  const given = config.jirachiSaves[trainerId];
-  // An earlier launcher kept only whose save it was.
-  if (!given) return config.jirachiTrainers.includes(trainerId);
-  return saveCount === given.count ? time >= given.time : saveCount > given.count;
-}
-
 /** The Colosseum save and the id of its trainer, once it can be given Jirachi. */
 function waitingSave(): { access: SaveAccess; trainerId: number } {
   if (activeGame().id !== "colosseum") {
@@ -139,7 +123,7 @@ function waitingSave(): { access: SaveAccess; trainerId: number } {
   }
   const access = reachSave("colosseum", GIFT);
   // Also of a running game: a new one that was never saved has to be saved first.
-  const save = colosseumSave();
+  const save = colosseumSave(saveDirectoryOf("colosseum"));
   if (!save) throw new Error(GIFT.missing());
   if (hadJirachi(save)) throw new Error(GIVEN_BEFORE);
   return { access, trainerId: save.trainerId };
@@ -164,7 +148,7 @@ export async function receiveInColosseum(sender: Sender): Promise<string> {
   }
   if (given.already) throw new Error(GIVEN_BEFORE);
   const { jirachiTrainers, jirachiSaves } = config;
-  const { saveCount: count = 0, time = 0 } = colosseumSave() ?? {};
+  const { saveCount: count = 0, time = 0 } = colosseumSave(saveDirectoryOf("colosseum")) ?? {};
   changeConfig({
     jirachiTrainers: [...new Set([...jirachiTrainers, trainerId])],
     jirachiSaves: { ...jirachiSaves, [trainerId]: { count, time } },

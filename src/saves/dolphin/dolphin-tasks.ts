@@ -11,6 +11,7 @@ import { replaceSave } from "../card-lock.ts";
 import { currentSaveDirectory, slotInUse } from "../cards.ts";
 import { exportName, RETAIL } from "../files/card-files.ts";
 import { loadedSave } from "../files/loaded-save.ts";
+import { forgetLaterGift } from "../given-jirachi.ts";
 import { namedId } from "../model/side-data.ts";
 import { refuseOnOpenCard } from "../presence.ts";
 import { moveSharedXdSave, sharedXdCard } from "../slots/shared-xd-save.ts";
@@ -131,6 +132,7 @@ export async function importDolphinSave(
     if (card === sharedXdCard()) moveSharedXdSave();
     return importGci(converted, card);
   });
+  forgetLaterGift(card);
   const previous = written.previous ? ` Previous saves: ${written.previous}` : "";
   log(`Imported Dolphin ${converted.title} save into ${card}.${previous}`);
   const { trainer, party } = converted;

@@ -28,10 +28,11 @@ const list = element<HTMLSelectElement>("backup-list");
 
 async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): Promise<void> {
   clearWords();
+  let note = "";
   try {
     const answer = await (slot === undefined ? teko.saveSlot(action) : teko.saveSlot(action, slot));
-    if (action === "new" && "slot" in answer)
-      setText(element("save-slot-note"), `The next New Game starts save ${answer.slot}.`);
+    if (action === "new" && "slot" in answer) note = `The next New Game starts save ${answer.slot}.`;
+    if (action === "use") setMessage(`Save ${slot} plays next.`);
     if ("backup" in answer) {
       // The newest is then the deleted save.
       chosenBackup = "";
@@ -41,6 +42,8 @@ async function saveSlotAction(action: "use" | "delete" | "new", slot?: number): 
     showError(error);
   }
   await sync().catch(showError);
+  // A drawing of the saves as they were before empties it.
+  setText(element("save-slot-note"), note);
 }
 
 const act = (...request: Parameters<typeof saveSlotAction>) => void saveSlotAction(...request);

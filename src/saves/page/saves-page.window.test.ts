@@ -24,7 +24,7 @@ beforeEach(async () => {
   const asked = ["save-slot", "restore-saves", "backup-saves", "import-dolphin-save", "export-gci-save"];
   open = await windows.open({
     answers: {
-      state: () => record,
+      state: () => answers.state?.() ?? record,
       pokedex: () => ({ packs: [], species: [{ id: 196, name: "Espeon", types: [] }] }),
       ...Object.fromEntries(asked.map((channel) => [channel, answer(channel as Channel)])),
     },
@@ -65,6 +65,13 @@ async function tell(parts: Partial<StateRecord>): Promise<void> {
   await open.push("settings-changed", undefined);
   await expect.poll(() => open.requests.length).toBeGreaterThan(drawn);
 }
+const task: TaskRecord = {
+  kind: "other",
+  label: "Back up saves",
+  detail: "Copying",
+  percent: null,
+  startedAt: Date.now(),
+};
 const argumentsOf = (channel: Channel) =>
   open.requests.filter((request) => request.channel === channel).map(({ args }) => args);
 const text = (id: string) => open.page.locator(`#${id}`).innerText();
@@ -83,12 +90,20 @@ describe("save slots", () => {
     expect(await page.evaluate(() => document.activeElement?.textContent?.trim())).toBe("Play this save");
     await page.keyboard.press("Enter");
     await expect.poll(() => argumentsOf("save-slot")).toEqual([["use", 4]]);
+    await expect.poll(() => text("message-text")).toBe("Save 4 plays next.");
   });
 
   it("start a new save, but no second one beside an empty one", async () => {
     answers["save-slot"] = () => {
       const added = { slot: 2, active: true, hasSave: false, savedAt: null };
       record = { ...record, saveSlots: [{ ...saveSlots[0]!, active: false }, added] };
+      // Another task begins before the page has heard of the new save, and has it draw the old ones.
+      answers.state = async () => {
+        answers.state = undefined;
+        await open.push("activity", task);
+        await open.push("activity", null);
+        return record;
+      };
       return { slot: 2 };
     };
     await open.page.click("#new-save-slot");
@@ -232,14 +247,7 @@ describe("Dolphin saves", () => {
   });
 
   it("wait for the running task, as all that changes a save does", async () => {
-    const active: TaskRecord = {
-      kind: "other",
-      label: "Back up saves",
-      detail: "Copying",
-      percent: null,
-      startedAt: Date.now(),
-    };
-    await tell({ active });
+    await tell({ active: task });
     const { page } = open;
     await expect.poll(() => page.isDisabled("#import-dolphin-save")).toBe(true);
     await drop("a.gci");

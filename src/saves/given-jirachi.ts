@@ -18,7 +18,8 @@ export function hadJirachi({ trainerId, saveCount, time }: NonNullable<ReturnTyp
   const given = config.jirachiSaves[trainerId];
   // An earlier launcher kept only whose save it was.
   if (!given) return config.jirachiTrainers.includes(trainerId);
-  return saveCount === given.count ? time >= given.time : saveCount > given.count;
+  // Backups keep times in whole milliseconds.
+  return saveCount === given.count ? time >= Math.floor(given.time) : saveCount > given.count;
 }
 
 /** For a save that was just brought back: one from before the gift can still have it once it is played on. */

@@ -203,3 +203,14 @@ test("a save from before the gift that was brought back can have Jirachi however
   await ask("restore-saves", withJirachi?.id);
   await expect(receive()).rejects.toThrow("already been given");
 });
+
+test("a save that was brought back with its Jirachi gets no second one once that has left", async () => {
+  const { ask, presses, save, saved } = player();
+  save("colosseum");
+  presses(1);
+  await ask("receive-jirachi-colosseum");
+  await ask("backup-saves");
+  await ask("restore-saves", listBackups()[0]?.id);
+  await reachSave("colosseum").tradeTake(saved("colosseum")!.party[2]!);
+  await expect(ask("receive-jirachi-colosseum")).rejects.toThrow("already been given");
+});

@@ -7,6 +7,9 @@ import { readCard } from "./model/card.ts";
 
 /** Which of Colosseum's saves have had WISHMAKER Jirachi: each is given one. */
 
+/** A file's time loses up to a millisecond each time that it is backed up or restored. */
+const INEXACT_MS = 1000;
+
 /** With the time at which it was written. */
 export function colosseumSave(card: string) {
   const save = attempt(() => readCard(card, "colosseum"));
@@ -18,8 +21,7 @@ export function hadJirachi({ trainerId, saveCount, time }: NonNullable<ReturnTyp
   const given = config.jirachiSaves[trainerId];
   // An earlier launcher kept only whose save it was.
   if (!given) return config.jirachiTrainers.includes(trainerId);
-  // Backups keep times in whole milliseconds.
-  return saveCount === given.count ? time >= Math.floor(given.time) : saveCount > given.count;
+  return saveCount === given.count ? time > given.time - INEXACT_MS : saveCount > given.count;
 }
 
 /** For a save that was just brought back: one from before the gift can still have it once it is played on. */

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { lstatSync, readdirSync, readFileSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { standsDamage } from "../../../world/damage.ts";
@@ -29,6 +29,11 @@ const [CHOOSE, WITHOUT, CANCEL] = [0, 1, 2];
 const player = () =>
   windowlessPlayer({ ...jirachiRequests({ state: () => ({}) as StateRecord }), ...savesRequests });
 const partyOfSize = (size: number) => listOf(size, (slot) => ({ national: 1 + slot }));
+/** Nobody closes the game and receives Jirachi within a second. */
+function savedLongAgo(card: string): void {
+  const time = new Date("2026-01-02");
+  utimesSync(join(card, "pokemon_colosseum.dat"), time, time);
+}
 const same = (a: Uint8Array, b: Uint8Array) => Buffer.compare(a, b) === 0;
 
 test("makes the known Jirachi from seed 0", () => {
@@ -151,7 +156,7 @@ test("gives each Colosseum trainer one Jirachi", async () => {
 
   const trainerId = 0x9c419c41;
   expect(colosseumSeed(trainerId)).toBe(0);
-  save("colosseum", { trainerId });
+  savedLongAgo(save("colosseum", { trainerId }));
   expect(await receive()).toEqual({ message: "JIRACHI is in your party, holding a Ganlon Berry." });
   expect(saved("colosseum")!.party[2]).toMatchObject({
     species: 409,
@@ -187,7 +192,7 @@ test("a save from before the gift that was brought back can have Jirachi however
   const playOn = () => save("colosseum", { trainerId, counts: [20, 21, 22] });
   const receive = () => ask("receive-jirachi-colosseum");
   const received = { message: expect.stringContaining("JIRACHI is in your party") };
-  save("colosseum", before);
+  savedLongAgo(save("colosseum", before));
   presses(1);
   expect(await receive()).toEqual(received);
   const [beforeGift] = listBackups();

@@ -11,10 +11,11 @@ import { readCard } from "./model/card.ts";
 const INEXACT_MS = 1000;
 
 /** With the time at which it was written. */
-export function colosseumSave(card: string) {
-  const save = attempt(() => readCard(card, "colosseum"));
-  return save && { ...save, time: statSync(join(card, cardFileName("colosseum"))).mtimeMs };
-}
+export const colosseumSave = (card: string) =>
+  attempt(() => {
+    const save = readCard(card, "colosseum");
+    return save && { ...save, time: statSync(join(card, cardFileName("colosseum"))).mtimeMs };
+  });
 
 /** A backup from before the gift hasn't had it. Away from the game a save changes without being counted. */
 export function hadJirachi({ trainerId, saveCount, time }: NonNullable<ReturnType<typeof colosseumSave>>) {

@@ -96,7 +96,7 @@ export const codeField = ({
 }: CodeField): TemplateResult =>
   html`<input
     class="code-field"
-    maxlength="7"
+    maxlength="40"
     autocomplete="off"
     spellcheck="false"
     aria-label=${label}

@@ -268,6 +268,9 @@ test("each room says why it can't be joined, and the list outlasts a server that
   await button("Refresh").dblclick({ force: true });
   await text("#online-rooms").toMatch(/Couldn't reach the room server\..*Strict/);
   expect([asked("online-join").length, asked("online-rooms").length]).toEqual([0, 2]);
+  await field("Room code").fill(" VWG-TP8");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => asked("online-join")).toEqual([" VWG-TP8"]);
 
   await button("Update to join Ahead's room").click();
   await text("dialog[open]").toMatch("Update to battle Ahead");

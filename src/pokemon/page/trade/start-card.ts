@@ -65,7 +65,7 @@ function friendDoor(game: GameId): TemplateResult {
       ${waiting.length ? html`<ul class="trade-rows">${waiting.map(onItsWay)}</ul>` : nothing}
       <button type="button" ?disabled=${hasNoSave} @click=${() => askOnline("open")}>Make a trade code</button>
       <form @submit=${join}>
-        <input name="code" maxlength="9" placeholder="ABC-DEF" aria-label="Trade code" autocomplete="off" spellcheck="false" ?disabled=${hasNoSave} />
+        <input name="code" maxlength="40" placeholder="ABC-DEF" aria-label="Trade code" autocomplete="off" spellcheck="false" ?disabled=${hasNoSave} />
         <button type="submit" ?disabled=${hasNoSave}>Join</button>
       </form>
       ${problem(failure)}

@@ -138,9 +138,22 @@ describe("saving", () => {
     expect(await page.inputValue("#randomizerSeed")).toBe("C0FFEE");
     await page.evaluate("dispatchEvent(new Event('pagehide'))");
     await expect.poll(() => main.saved.randomizerSeed).toBe("00C0FFEE");
-    await page.fill("#randomizerSeed", "0OC0FFEE");
-    await page.press("#randomizerSeed", "Enter");
-    await expect.poll(() => page.textContent("#message-text")).toContain("0OC0FFEE is no seed");
+  });
+
+  it("finds a friend's seed in what is pasted, and says where there is none until there is one", async () => {
+    const { page, tab } = await openSettings({ settings: { randomizer: true, randomizerSeed: "0000BEEF" } });
+    await tab("randomizer");
+    const paste = async (text: string) => {
+      await page.fill("#randomizerSeed", text);
+      await page.press("#randomizerSeed", "Enter");
+    };
+    for (const wrong of ["0OC0FFEE", "00A3F29C1"]) {
+      await paste(wrong);
+      await expect.poll(() => page.textContent("#message-text")).toContain(`${wrong} is no seed`);
+    }
+    await paste(" My seed: 00a3f29c.");
+    await expect.poll(() => main.saved.randomizerSeed).toBe("00A3F29C");
+    expect(await page.isVisible("#message")).toBe(false);
   });
 
   it("starts new battle rules from their preset, and keeps single changes on top", async () => {

@@ -4,13 +4,16 @@ import { teko } from "../../page/bridge.ts";
 import { showDialog } from "../../page/dialogs.ts";
 import { button, element, onClick, setDisabled, setText, setVisible } from "../../page/dom.ts";
 import { onDraw, onGameChange, refresh } from "../../page/draw.ts";
-import { setMessage, showError } from "../../page/message-bar.ts";
+import { messageText, setMessage, showError } from "../../page/message-bar.ts";
 import { current } from "../../page/record.ts";
 import { saveSettings } from "../../page/settings/settings-save.ts";
 import { shadowList } from "../story-data.ts";
 
 const dialog = element<HTMLDialogElement>("randomizer-dialog");
 const seedField = element<HTMLInputElement>("randomizerSeed");
+
+const NO_SEED =
+  " is no seed, so there is a new one. A seed has eight of the digits 0 to 9 and the letters A to F.";
 
 const PACKS = 64;
 /** The latest first: the note names the first whose Pokémon are off. */
@@ -50,6 +53,7 @@ onDraw("randomizer", (record) => {
 
 async function takeNewSeed(): Promise<void> {
   seedField.value = await teko.randomizerNewSeed();
+  readSeed();
   await saveSettings();
 }
 
@@ -89,13 +93,15 @@ async function apply(): Promise<void> {
 
 // It asks about one game's save, and its button changes the chosen one's.
 onGameChange(() => dialog.close());
-// A friend's seed with a letter O for a zero would else become another run unseen.
-seedField.addEventListener("change", () => {
-  if (seedField.validity.patternMismatch)
-    setMessage(
-      `${seedField.value} is no seed, so there is a new one. A seed has the digits 0 to 9 and the letters A to F.`,
-    );
-});
+/** A friend's seed with a letter O for a zero would else become another run unseen. */
+function readSeed(): void {
+  const [pasted] = /\b[\dA-F]{8}\b/i.exec(seedField.value) ?? [];
+  if (pasted) seedField.value = pasted;
+  if (seedField.validity.patternMismatch) setMessage(`${seedField.value}${NO_SEED}`);
+  else if (messageText().endsWith(NO_SEED)) setMessage("");
+}
+// Before the settings are saved.
+seedField.addEventListener("change", readSeed, { capture: true });
 onClick("randomizer-new-seed", () => void takeNewSeed().catch(showError));
 onClick("randomizer-spoilers", () => void teko.randomizerSpoilers().catch(showError));
 onClick("randomizer-apply", askBeforeApplying);

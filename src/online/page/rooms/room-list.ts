@@ -28,7 +28,7 @@ const ACTIONS: Record<Standing["action"], (room: RoomRow, fit: Fit) => void> = {
       eyebrow: "UPDATE TO BATTLE",
       title: `Update to battle ${name}`,
       lead: summary ?? detail,
-      warn: `${name}'s room might fill up while you update. Once it's done, find it on the Rooms tab.`,
+      warn: `${name}'s room might fill up while you update. Once it's done, find it on the Battles tab.`,
     }),
 };
 

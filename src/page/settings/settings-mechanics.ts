@@ -31,11 +31,11 @@ export function followRules(chosen: unknown): void {
 function drawSwitches(rules: number, mechanics: readonly string[], locked: boolean): void {
   drawnRules = rules;
   const on = new Set(mechanics);
-  const offered = MECHANICS.filter(({ id, engine }) => id !== GEN_6_TYPES && (rules >= 4 || !engine));
   render(
-    offered.map(
-      ({ id, name, generation, note }) => html`
-        <label class="switch">
+    // Those of the later battle engine are there for the search also while the rules chosen can't have them.
+    MECHANICS.filter(({ id }) => id !== GEN_6_TYPES).map(
+      ({ id, name, generation, note, engine }) => html`
+        <label class="switch" ?hidden=${engine && rules < 4}>
           <span class="words"><span>${name}</span><small>Gen ${generation}. ${note}</small></span>
           <input
             type="checkbox"

@@ -100,6 +100,15 @@ test.each([
   );
 });
 
+test.each([
+  ["Weezing-Galar", 110],
+  ["Smog (Tauros-Paldea-Blaze) (M)", 128],
+])("%s, a form of no game here, is told to be its species", (text, species) => {
+  const { sets, problems } = read(text, 7);
+  expect(sets.map((set) => set.species)).toEqual([species]);
+  expect(problems).toEqual([expect.stringContaining("this game doesn't have that form")]);
+});
+
 test("every Pokémon, move, item and ability goes by a name that Showdown knows, and comes back by Showdown's", () => {
   const dex = book(7);
   const theirs = (set: TeamSet) => Sets.importSet(formatShowdown([set], dex));

@@ -85,6 +85,9 @@ function firstLine(line: string) {
   return { name: inner?.[1]?.trim() ?? names, nickname, gender: gender?.[1], item };
 }
 
+/** With types and stats of their own, from games after the seventh generation. */
+const LATER_FORM = /-(Galar|Hisui|Paldea)\b/i;
+
 /** A form that the book doesn't list is read as its species. */
 function speciesNamed(dex: NameBook, name: string): Named | undefined {
   const parts = name.split("-");
@@ -190,6 +193,8 @@ export function parseShowdown(
         problems.push(
           `${name}: only a Generation ${speciesGeneration(form.id)} party can have that form, so it's ${species.name}.`,
         );
+      else if (LATER_FORM.test(name))
+        problems.push(`${name}: this game doesn't have that form, so it's ${species.name}.`);
       const reading: Reading = { set, name: species.name, dex, problems };
       if (item) readItem(reading, item, generation);
       for (const line of lines.slice(0, MOST_LINES)) readLine(reading, line);

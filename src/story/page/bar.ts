@@ -9,7 +9,7 @@ import { cutText } from "../../rules/short-text.ts";
 import { NAME_LENGTH } from "../edit-rules.ts";
 import type { ShownVersion } from "../versions/editor-state.ts";
 import { redraw, redrawAll } from "./drawing.ts";
-import { current, editor, loaded, remember } from "./editor.ts";
+import { catalogue, current, editor, loaded, remember } from "./editor.ts";
 import { segments } from "./pieces.ts";
 import {
   changed,
@@ -110,8 +110,13 @@ function showTeams(showing: typeof editor.showing): void {
   redrawAll();
 }
 
+/** One shop, or the shops of a place: neither has a team. */
+const showsShops = (): boolean =>
+  editor.view === "shops" ||
+  (editor.view === "places" && catalogue().rooms.get(editor.room ?? "")?.room.shops !== undefined);
+
 export function teamsNote() {
-  const text = editor.state && runNote(editor.state, editor.showing);
+  const text = editor.state && !showsShops() && runNote(editor.state, editor.showing);
   if (!text) return nothing;
   const segment = (showing: typeof editor.showing, label: string) => ({
     label,

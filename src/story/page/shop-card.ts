@@ -4,6 +4,7 @@ import { keyed } from "lit-html/directives/keyed.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import { counted } from "../../page/counted.ts";
 import { element } from "../../page/dom.ts";
+import { askBeforeLosing } from "../../page/parts/ask-before-losing.ts";
 import { listField } from "../../page/parts/list-field.ts";
 import { numberField } from "../../page/parts/number-field.ts";
 import { type Edits, itemPrice, MAX_PRICE, MAX_SHOP_ITEMS } from "../edit-rules.ts";
@@ -39,6 +40,16 @@ const reset = ({ id, items }: Shop): void =>
   change(({ shops, prices }) => {
     delete shops[id];
     for (const item of items) delete prices[item];
+  });
+
+const askToReset = (shop: Shop): void =>
+  askBeforeLosing({
+    id: "story-reset-dialog",
+    question: `Put back ${shop.name} as the disc has it?`,
+    sentence:
+      "Your changes to what it sells are lost, and its items cost what they do on the disc again, in every shop.",
+    yes: "Reset",
+    onYes: () => reset(shop),
   });
 
 const setPrice = (id: number, field: keyof Prices, value: number): void =>
@@ -126,7 +137,7 @@ export function shopCard(shop: Shop, solo: boolean) {
     html`<article class="se-card" aria-label=${shop.name} ?data-edited=${edited}>
       <div class="se-head">
         <div class="se-words">${solo ? html`<h2>${shop.name}</h2>` : html`<h3>${shop.name}</h3>`}<small>${about.filter(Boolean).join(" · ")}</small></div>
-        <div class="actions">${edited ? html`${editedBadge}<button type="button" class="small" @click=${() => reset(shop)}>Reset</button>` : nothing}</div>
+        <div class="actions">${edited ? html`${editedBadge}<button type="button" class="small" @click=${() => askToReset(shop)}>Reset</button>` : nothing}</div>
       </div>
       ${story().later.prices.ok ? nothing : html`<p class="note warning">${noPrices}</p>`}
       ${

@@ -52,7 +52,7 @@ async function openEditor(teams = NO_RUN, game: GameId = "colosseum", versions: 
 }
 
 test("a change made during a load stays, and a controller steps a number", async () => {
-  const { main, page, tile, level, comeBack } = await openEditor();
+  const { main, page, editor, tile, level, comeBack } = await openEditor();
   main.teams = { ...NO_RUN, difficulty: true, state: "open" };
   const release = await comeBack();
   await level.fill("77");
@@ -67,6 +67,9 @@ test("a change made during a load stays, and a controller steps a number", async
   const press = await plugInController(page);
   await press("next", "next", "previous");
   await tile.getByText("Lv. 78").waitFor();
+  // Shops have no teams.
+  await editor.getByRole("button", { name: /^Shops \d+$/ }).click();
+  await page.locator("#story-teams-note").waitFor({ state: "detached" });
 });
 
 test("a controller goes up from the lists to the versions, also while there are none", async () => {
@@ -135,14 +138,21 @@ test("the keyboard stays where a control went or was turned off", async () => {
     .click();
   await editor.getByRole("button", { name: /^Pyrite Town Poké Mart/ }).click();
   const stock = editor.locator(".se-stock li");
-  const [first, , third] = await stock.locator("strong").allInnerTexts();
+  const [first, second, third] = await stock.locator("strong").allInnerTexts();
   await stock.nth(1).getByRole("button", { name: "Remove" }).press("Enter");
   expect(await held()).toEqual(["Remove", first]);
   await stock.nth(1).getByRole("button", { name: "Move up" }).press("Enter");
   expect((await held())[1]).toBe(third);
+  const dialog = page.getByRole("dialog");
+  await editor.getByRole("button", { name: "Reset" }).click();
+  await dialog.getByRole("button", { name: "Cancel" }).click();
+  expect(await stock.first().innerText()).toContain(third);
+  await editor.getByRole("button", { name: "Reset" }).click();
+  await dialog.getByRole("button", { name: "Reset" }).click();
+  await stock.nth(1).getByText(second!).waitFor();
 
   await page.locator("#story-delete").press("Enter");
-  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).press("Enter");
+  await dialog.getByRole("button", { name: "Delete" }).press("Enter");
   expect(await held()).toEqual(["New", undefined]);
 });
 

@@ -1,7 +1,7 @@
 /** The Pokémon page: the chosen game's party and boxes, or the trade window in their place. */
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { teko } from "../../page/bridge.ts";
-import { isReadingDex } from "../../page/dex.ts";
+import { forgetDex, isReadingDex } from "../../page/dex.ts";
 import { element, find } from "../../page/dom.ts";
 import { onGameChange } from "../../page/draw.ts";
 import { setMessage, showError } from "../../page/message-bar.ts";
@@ -170,6 +170,8 @@ function readSave(): void {
 function refreshByHand(): void {
   setMessage("");
   held.unread = null;
+  // A pack's Pokémon may have been given another name.
+  forgetDex();
   readSave();
   void loadTeamData().then(redraw);
   teko.shadowtradeSync().then(refresh, showError);

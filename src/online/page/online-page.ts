@@ -101,7 +101,7 @@ function page(): TemplateResult {
         <h1 class="page-title">Online</h1>
         <p class="page-lead">${mode ? MODES[mode].subtitle : FIRST_SUBTITLE}</p>
       </div>
-      <div class="segments" role="tablist" aria-label="Ways to play online" @keydown=${stepMode}>
+      <div class="segments" role="tablist" aria-label="Ways to play online" data-gamepad-bar @keydown=${stepMode}>
         ${MODE_ORDER.map(tab)}
       </div>
     </header>

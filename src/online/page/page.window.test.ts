@@ -101,6 +101,14 @@ test("a change that couldn't be saved is told until it is sent again with the ne
   await page.locator("#message").waitFor({ state: "hidden" });
 });
 
+test("a controller goes up from a mode to the page's own tabs before the navigation", async () => {
+  const { page, button } = await open();
+  const press = await plugInController(page);
+  await button("New party").focus();
+  await press("up");
+  expect(await page.getAttribute(":focus", "role")).toBe("tab");
+});
+
 test("pushes leave typing, picks and the focus alone, and the deadline fills the picks up on any page, once", async () => {
   const { page, field, push, asked, text } = await open({
     "online-pick": () => Promise.reject(new Error("Choose 3 Pokémon.")),

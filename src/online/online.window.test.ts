@@ -158,7 +158,7 @@ test("a best of three between the two games, watched, through a lost connection,
   await cat.shows(REPLAYS, "watched · from Colosseum");
 
   // XD's replay, sent to a friend with Colosseum, who has no more use for their own.
-  await cat.press("Delete this replay");
+  await cat.press("Delete the replay of Ann Lee vs Bob");
   await cat.shows("#replay-delete", "Delete the replay of Ann Lee vs Bob?");
   await cat.press("Delete", "#replay-delete");
   await cat.shows("#online-replays", "Each online battle you play or watch is saved here");
@@ -236,7 +236,7 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   await bob.open("replays");
   await bob.shows(REPLAYS, "3 turns · Saved partway");
   await bob.page.locator(".replay-star").first().click();
-  await bob.page.getByRole("button", { name: /^Kept:/, pressed: true }).waitFor();
+  await bob.page.getByRole("button", { name: /^Keep /, pressed: true }).waitFor();
 
   // One line changed, and the game no longer agrees.
   const [partway] = (await bob.ask("replaysList")).replays;
@@ -246,7 +246,7 @@ test("the Story party battles whole; who leaves keeps the battle as far as it we
   writeFileSync(partway!.file, "no replay");
   // Back from the folder.
   await bob.page.evaluate(() => void window.dispatchEvent(new Event("focus")));
-  await bob.press("Delete this file");
+  await bob.press(`Delete ${partway!.name}`);
   await bob.shows("#replay-delete", `Delete ${partway!.name}?`);
   await bob.press("Cancel", "#replay-delete");
 });

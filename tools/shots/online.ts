@@ -58,7 +58,7 @@ export async function scene(folder: string): Promise<void> {
   await page.locator("#online-tab-replays").click();
   await page.locator("#online-replays li").first().waitFor();
   await take(page, "online-replays");
-  await press("Delete this replay");
+  await page.locator(".replay-file button").nth(1).click();
   await take(page, "online-replay-delete");
   await page.keyboard.press("Escape");
   await press("Watch", '#online-replays li:has-text("Marlowe vs Juniper")');

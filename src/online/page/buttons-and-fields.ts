@@ -40,7 +40,7 @@ export const switchRow = (tick: Tick): TemplateResult =>
 
 type Press = {
   label: string;
-  /** What a screen reader says in place of the label; begins with it. */
+  /** What a screen reader says in place of the label; begins with it where the label shows. */
   spoken?: string;
   /** Before the label. */
   icon?: string;

@@ -46,23 +46,29 @@ function watchReplay(file: string): void {
   teko.replaysWatch(file).then(takeState, showError);
 }
 
-const askToDelete = (file: string, question: string): void =>
+const askToDelete = (file: string, what: string): void =>
   askBeforeLosing({
     id: "replay-delete",
-    question,
+    question: `Delete ${what}?`,
     sentence: "Its file is deleted from this computer.",
     onYes: () => changeList(teko.replaysDelete(file)),
   });
 
-const binButton = (label: string, file: string, question: string) =>
-  pressButton({ label, picture: "bin", style: "quiet", onPress: () => askToDelete(file, question) });
+const binButton = (label: string, file: string, what: string) =>
+  pressButton({
+    label,
+    spoken: `Delete ${what}`,
+    picture: "bin",
+    style: "quiet",
+    onPress: () => askToDelete(file, what),
+  });
 
 function replayRow(row: ReplayRow, shown: ReplaysState, state: OnlineState): TemplateResult {
   const { file, name } = row;
   if ("error" in row) {
     return html`<li>
       <div class="row-words"><p class="row-name">${name}</p><p class="warns">${row.error}</p></div>
-      ${binButton("Delete this file", file, `Delete ${name}?`)}
+      ${binButton("Delete this file", file, name)}
     </li>`;
   }
   const match = vsText(row.players);
@@ -74,6 +80,7 @@ function replayRow(row: ReplayRow, shown: ReplaysState, state: OnlineState): Tem
       label: row.kept
         ? "Kept: it stays until you delete it. Press to let it go with the oldest."
         : `Keep: it stays when newer battles push out the oldest of the ${shown.keep}`,
+      spoken: `Keep ${match}`,
       picture: "star",
       style: "quiet replay-star",
       pressed: row.kept,
@@ -86,8 +93,8 @@ function replayRow(row: ReplayRow, shown: ReplaysState, state: OnlineState): Tem
     ${problem ? html`<span class="row-reason">${problem}</span>` : nothing}
     ${pressButton({ label: "Watch", title: refusal ?? `Watch ${match}`, off: refusal !== null, onPress: () => watchReplay(file) })}
     <span class="replay-file">
-      ${pressButton({ label: "Show the file, to send it to someone", picture: "folder", style: "quiet", onPress: () => showFile(file) })}
-      ${binButton("Delete this replay", file, `Delete the replay of ${match}?`)}
+      ${pressButton({ label: "Show the file, to send it to someone", spoken: `Show the file of ${match}`, picture: "folder", style: "quiet", onPress: () => showFile(file) })}
+      ${binButton("Delete this replay", file, `the replay of ${match}`)}
     </span>
   </li>`;
 }

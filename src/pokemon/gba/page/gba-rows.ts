@@ -25,8 +25,9 @@ async function run(request: Request): Promise<void> {
   }
 }
 
-const button = (label: string, request: Request) =>
-  html`<button type="button" ?disabled=${Boolean(current()?.active)} @click=${() => run(request)}>${label}</button>`;
+/** `spoken` names it where its label alone wouldn't. */
+const button = (label: string, request: Request, spoken?: string) =>
+  html`<button type="button" aria-label=${spoken ?? nothing} ?disabled=${Boolean(current()?.active)} @click=${() => run(request)}>${label}</button>`;
 
 type Row = {
   heading: unknown;
@@ -102,5 +103,7 @@ export const foundRow = (save: FoundSave): TemplateResult =>
   row({
     heading: saveName(save),
     facts: save,
-    buttons: [button("Use this save", () => teko.useGbaSave("2", save.path))],
+    buttons: [
+      button("Use this save", () => teko.useGbaSave("2", save.path), `Use this save: ${saveName(save)}`),
+    ],
   });

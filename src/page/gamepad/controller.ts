@@ -36,7 +36,8 @@ function menu(): void {
 
 function view(): void {
   if (consoleOpen()) setConsoleOpen(false);
-  else showActivityLog();
+  // The Jukebox's own window has no log.
+  else if (!inJukeboxWindow()) showActivityLog();
 }
 
 function pageFocus(): (Element | null | undefined)[] {
@@ -51,7 +52,7 @@ export function startController(): void {
   start({
     document,
     window,
-    regions: ".switch, .field",
+    regions: ".switch, .field, .check",
     defaultFocus: pageFocus,
     // The game reads the same controller, and the Controls tab waits for a button of it.
     paused: () => underWay()?.kind === "play" || services.capturing(),

@@ -34,7 +34,7 @@ const OWN_CONTROL = "button, select, input, textarea, summary, a";
 const PARTS = ".page, dialog, body > *";
 
 /** They stand side by side, so up and down stay within each. */
-const COLUMNS = ".panes > *, .side-page > *";
+const COLUMNS = ".panes > *, .side-page > *, .builder-body > *";
 
 /** What a control that is being worked with takes for its own: an open list, or something lifted to be moved. */
 const KEYS: Partial<Record<Input, string>> = {
@@ -122,6 +122,11 @@ const bandOf = (element: Element): Element | null =>
 function inOtherColumn(control: Element, from: Element): boolean {
   const column = from.closest(COLUMNS);
   return column !== null && !column.contains(control) && column.parentElement!.contains(control);
+}
+
+function isBeside(one: Element, other: Element, direction: Direction): boolean {
+  const [box, from] = [one.getBoundingClientRect(), other.getBoundingClientRect()];
+  return direction === "left" ? box.right <= from.left : box.left >= from.right;
 }
 
 function isBetween(band: Element | null, one: Element, other: Element): boolean {
@@ -247,8 +252,22 @@ export function start(options: NavigationOptions): void {
     const level = upright ? open : open.filter(({ control }) => barOf(control) === barOf(from));
     // A part that takes the focus to be scrolled is gone through from its edge.
     const inside = upright && scrolls(from) ? others.filter(({ control }) => from.contains(control)) : [];
+    const columns = upright ? null : from.closest(COLUMNS)?.parentElement;
+    const among = level.filter(({ control }) => columns?.contains(control));
+    // All of a short column may stand higher up than what is beside its empty end.
+    const nearestBeside = () => {
+      const beside = among.filter(({ control, region }) => {
+        return inOtherColumn(control, from) && isBeside(region, start, direction);
+      });
+      const boxes = beside.map(({ region }) => region.getBoundingClientRect());
+      return beside[nearestTo(start.getBoundingClientRect(), boxes)];
+    };
     let next =
-      nearest(inside, edgeOf(from, direction)) || (ownScroller && upright && nearest(own)) || nearest(level);
+      nearest(inside, edgeOf(from, direction)) ||
+      (ownScroller && upright && nearest(own)) ||
+      nearest(among) ||
+      nearestBeside() ||
+      nearest(level);
     // A bar across the window is never jumped, though none of its controls stands in this column; nor is the page,
     // which may still be on its way.
     for (let nearer = upright ? next : undefined; nearer; ) {

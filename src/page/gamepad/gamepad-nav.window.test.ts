@@ -143,6 +143,9 @@ it("reaches a long description's More beside its switch, and stays within a dial
   await expect.poll(() => pad.saved()).toEqual({});
 
   await open.page.evaluate(() => document.querySelector<HTMLDialogElement>("#report-dialog")?.showModal());
+  await open.page.focus("#report-send");
+  await pad.press("up");
+  expect(await pad.focused()).toBe("report-never");
   await pad.press("down", "down", "down", "down", "down", "down", "down", "up", "left", "right");
   expect(await open.page.evaluate(() => document.activeElement?.closest("dialog")?.id)).toBe("report-dialog");
   await pad.press("back");
@@ -262,6 +265,7 @@ it("brings the Jukebox back from its own window with B, once nothing else is ope
   await open.page.evaluate(() => document.querySelector<HTMLDialogElement>("#report-dialog")?.showModal());
   await press("back");
   expect(closes()).toBe(0);
-  await press("back");
+  // Nor does View open a log there, which B would close first.
+  await press("view", "back");
   expect(closes()).toBe(1);
 });

@@ -42,9 +42,9 @@ const MODES = {
     wait: awaitButton,
     hint:
       "Choose Change, then press a button on your controller, or hold two together, or pick the button from " +
-      "the list. Esc cancels. In the game the left stick always moves and the right stick is the C-Stick: they " +
-      "light up below as you move them (press a button first if they don't, so the launcher sees the " +
-      "controller), and buttons can be added to them too.",
+      "the list. Esc, or holding a button, cancels. In the game the left stick always moves and the right stick " +
+      "is the C-Stick: they light up below as you move them (press a button first if they don't, so the launcher " +
+      "sees the controller), and buttons can be added to them too.",
   },
 } as const;
 type Mode = keyof typeof MODES;

@@ -187,6 +187,10 @@ describe.each(["colosseum", "xd"] as const)("with %s chosen", (game) => {
       expect(picked).not.toContain("");
       await press("left", "confirm", "up", "confirm");
       expect(await moves()).toEqual(picked.toReversed());
+      // All slots that can be pressed stand higher up.
+      await field("Item").focus();
+      await press("left");
+      expect(await page.locator(":focus").innerText()).toBe("Add Pokémon");
       await field("Speed EVs slider").focus();
       await press("right", "right");
       await field("Set IVs for Hidden Power…").focus();

@@ -18,6 +18,8 @@ const ROW_REM = 2.75;
 const SPARE_ROWS = 2;
 const STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, PageDown: 8, PageUp: -8 };
 
+const rowId = (place: number): string => `species-row-${place}`;
+
 const rowsOf = ({ root }: Builder) => root.querySelector(".species-rows");
 
 function sightOf(builder: Builder, picker: Picker): NonNullable<Picker["sight"]> {
@@ -54,8 +56,10 @@ function speciesRow(builder: Builder, picker: Picker, pokemon: ListedPokemon, pl
   }
   return html`<button
     type="button"
+    role="option"
+    id=${rowId(place)}
     class="species-row ${taken ? "taken" : ""}"
-    aria-current=${place === picker.active}
+    aria-selected=${place === picker.active}
     tabindex=${place === picker.active ? 0 : -1}
     .style=${`top: ${place * ROW_REM}rem`}
     @focus=${activate}
@@ -93,7 +97,7 @@ export function speciesPicker(builder: Builder, picker: Picker, all: readonly Pi
   function stepBy(step: number, inSearch: boolean): void {
     picker.active = Math.max(0, Math.min(found.length - 1, picker.active + step));
     builder.redraw();
-    const row = rowsOf(builder)?.querySelector<HTMLElement>("[aria-current=true]");
+    const row = rowsOf(builder)?.querySelector<HTMLElement>("[aria-selected=true]");
     row?.scrollIntoView({ block: "nearest" });
     if (!inSearch) row?.focus();
   }
@@ -108,6 +112,8 @@ export function speciesPicker(builder: Builder, picker: Picker, all: readonly Pi
         type="search"
         spellcheck="false"
         aria-label=${SEARCH_LABEL}
+        aria-controls="species-list"
+        aria-activedescendant=${found.length ? rowId(picker.active) : nothing}
         placeholder=${SEARCH_LABEL}
         .value=${live(picker.search)}
         @input=${withField(({ value }) => onSearch(value))}
@@ -118,7 +124,7 @@ export function speciesPicker(builder: Builder, picker: Picker, all: readonly Pi
       ${["Pokémon", "Types", "Abilities", ...STATS, "BST"].map((head) => html`<span>${head}</span>`)}
     </div>
     <div class="species-rows figures" @scroll=${() => measureAgain(builder)}>
-      <div .style=${`height: ${found.length * ROW_REM}rem; --row: ${ROW_REM}rem`}>
+      <div id="species-list" role="listbox" aria-label="Pokémon" .style=${`height: ${found.length * ROW_REM}rem; --row: ${ROW_REM}rem`}>
         ${repeat(
           placesToDraw(builder, picker, found.length),
           (place) => place,

@@ -164,6 +164,12 @@ describe.each(["colosseum", "xd"] as const)("with %s chosen", (game) => {
       await field("Search by name, number or type").fill("ground");
       expect(await barriers(page, "#team-builder")).toEqual([]);
       await page.keyboard.press("ArrowDown");
+      expect(
+        await page.evaluate(() => {
+          const row = document.activeElement?.getAttribute("aria-activedescendant");
+          return document.getElementById(row ?? "")?.textContent;
+        }),
+      ).toContain("Sandslash");
       await page.keyboard.press("Enter");
       await field("Generation").selectOption("3");
       await button("Done").click();

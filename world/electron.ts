@@ -1,3 +1,5 @@
+import { EventEmitter } from "node:events";
+
 /**
  * What modules find in Electron's place where none runs: in their tests, the tools and the world's own programs.
  * Nothing opens, and every dialog is closed unanswered. Whoever needs another answer spies on it.
@@ -49,6 +51,15 @@ export const shell = {
   openExternal: async (_url: string) => {},
   showItemInFolder: (_path: string) => {},
   trashItem: async (_path: string) => {},
+};
+
+export const utilityProcess = {
+  /** It ends at once. */
+  fork(_file: string): EventEmitter {
+    const program = new EventEmitter();
+    setImmediate(() => program.emit("exit", 1));
+    return program;
+  },
 };
 
 const blockers = new Set<number>();

@@ -1,28 +1,46 @@
 import { join } from "node:path";
-import tls from "node:tls";
+import { utilityProcess } from "electron";
 import { writeWhole } from "./files/atomic-file.ts";
 import { attempt, readText } from "./files/files.ts";
-import { dataFolder } from "./folders.ts";
+import { dataFolder, workerFile } from "./folders.ts";
 
-/** As newer versions of Node have it. */
-type Lister = typeof tls & { getCACertificates?(list: "default" | "system"): string[] };
+const LONGEST_WAIT = 60_000;
+
+/**
+ * Some Macs ask the network about each of their certificates, for up to 40 seconds, in which whoever asked stands
+ * still. A thread that does would hold up a launcher that quits; a process ends with it.
+ */
+const read = (): Promise<string[] | undefined> =>
+  new Promise((resolve) => {
+    const reader = utilityProcess.fork(workerFile("certificates"));
+    const giveUp = () => resolve(undefined);
+    reader.on("message", (list) => {
+      resolve(list);
+      reader.postMessage("arrived");
+    });
+    reader.on("exit", giveUp).on("error", giveUp);
+    setTimeout(giveUp, LONGEST_WAIT).unref();
+  });
+
+let trusted: ReturnType<typeof read> | undefined;
 
 /**
  * Whom the browser trusts, for what knows only a list of its own: an antivirus or a company that looks into HTTPS
- * signs with a certificate that it has put among the system's. Undefined where Node can't tell.
+ * signs with a certificate that it has put among the system's. Undefined where that can't be told.
  */
-export function trustedCertificates(): string[] | undefined {
-  const { getCACertificates: list }: Lister = tls;
-  return list && [...new Set([...list("default"), ...list("system")])];
+export function trustedCertificates(): Promise<string[] | undefined> {
+  trusted ??= read().catch(() => undefined);
+  return trusted;
 }
 
 /** The same for programs that take a file, together with those in `others`; null where there is none to give. */
-export const trustedCertificatesFile = (others: string | undefined): string | null =>
-  attempt(() => {
-    const trusted = trustedCertificates();
-    if (!trusted) return null;
+export async function trustedCertificatesFile(others: string | undefined): Promise<string | null> {
+  const list = await trustedCertificates();
+  if (!list) return null;
+  return attempt(() => {
     const file = join(dataFolder(), "trusted-certificates.pem");
-    const text = [readText(others ?? "") ?? "", ...trusted].join("\n");
+    const text = [readText(others ?? "") ?? "", ...list].join("\n");
     if (readText(file) !== text) writeWhole(file, text);
     return file;
   });
+}

@@ -1,4 +1,7 @@
+import { EventEmitter } from "node:events";
 import tls from "node:tls";
+import { useFolders } from "../../src/main/folders.ts";
+import { utilityProcess } from "../electron.ts";
 
 /** With its key, for rooms.invalid alone. */
 export const OWN_CERTIFICATE = `
@@ -19,11 +22,15 @@ Ww1kHYE5gtU0wYkER139
 -----END CERTIFICATE-----
 `;
 
-/** The system's certificates as newer versions of Node list them, to be filled by a test. */
+/** Whom the system trusts, as the launcher's own process tells it: to be filled by a test, also once it was told. */
 export function systemCertificates(): { system: string[]; restore(): void } {
-  const system: string[] = [];
-  const own = Reflect.get(tls, "getCACertificates");
-  const list = (kind: string) => (kind === "system" ? system : [...tls.rootCertificates]);
-  Object.assign(tls, { getCACertificates: list });
-  return { system, restore: () => void Object.assign(tls, { getCACertificates: own }) };
+  const system = [...tls.rootCertificates];
+  const { fork } = utilityProcess;
+  useFolders({ workers: "none" });
+  utilityProcess.fork = () => {
+    const reader = Object.assign(new EventEmitter(), { postMessage() {} });
+    setImmediate(() => reader.emit("message", system));
+    return reader;
+  };
+  return { system, restore: () => void Object.assign(utilityProcess, { fork }) };
 }

@@ -5,13 +5,15 @@ import { endpoint, NO_ANSWER, UNREACHABLE } from "./address.ts";
 
 export const REPLY_WAIT = 8000;
 const LARGEST_MESSAGE = 1024 * 1024;
+/** Node's codes for a certificate that nobody in its list has signed. */
+const UNTRUSTED = /^(CERT|DEPTH_ZERO|SELF_SIGNED|UNABLE_TO)_/;
 
 /**
  * Opens a WebSocket to the room server, on the way that the browser's own requests take. It is handed over paused,
  * since its first message may have come with the opening: listen, then `resume()`. A later error shows as its close.
  * The path may hold a room's key, so no failure names it. The server's own refusal has its `status`.
  */
-export async function openRoomSocket(path: string, limit = REPLY_WAIT): Promise<WebSocket> {
+export async function openRoomSocket(path: string, limit = REPLY_WAIT, ca?: string[]): Promise<WebSocket> {
   const [{ WebSocket }, { HttpsProxyAgent }, proxy] = await Promise.all([
     import("ws"),
     import("https-proxy-agent"),
@@ -19,7 +21,7 @@ export async function openRoomSocket(path: string, limit = REPLY_WAIT): Promise<
   ]);
   const socket = new WebSocket(endpoint().replace(/^http/, "ws") + path, {
     maxPayload: LARGEST_MESSAGE,
-    ca: trustedCertificates(),
+    ca,
     agent: proxy?.startsWith("http") ? new HttpsProxyAgent(proxy) : undefined,
   });
   return new Promise((resolve, reject) => {
@@ -37,9 +39,11 @@ export async function openRoomSocket(path: string, limit = REPLY_WAIT): Promise<
       status = statusCode;
       socket.terminate();
     });
-    socket.on("error", () => {
+    socket.on("error", ({ code = "" }: NodeJS.ErrnoException) => {
       clearTimeout(late);
-      reject(Object.assign(new Error(UNREACHABLE), { status }));
+      if (ca || !UNTRUSTED.test(code)) return reject(Object.assign(new Error(UNREACHABLE), { status }));
+      // Not before it must: the system can take long to tell whom it trusts.
+      resolve(trustedCertificates().then((trusted = []) => openRoomSocket(path, limit, trusted)));
     });
   });
 }

@@ -78,7 +78,7 @@ export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Pr
     ? { "remote.origin.url": withoutLogin(repository), "http.extraHeader": header }
     : { "remote.origin.url": repository };
   const proxy = /^https?:/i.test(repository) && (await proxyFor(withoutLogin(repository)));
-  const trusted = /^https:/i.test(repository) && trustedCertificatesFile(env.SSL_CERT_FILE);
+  const trusted = /^https:/i.test(repository) && (await trustedCertificatesFile(env.SSL_CERT_FILE));
   const system = { ...(proxy && { ALL_PROXY: proxy }), ...(trusted && { GIT_SSL_CAINFO: trusted }) };
   return withGitSettings({ ...system, ...env }, settings);
 }

@@ -1,3 +1,4 @@
+import { trustedCertificatesFile } from "../main/certificates.ts";
 import { log } from "../main/logs/log.ts";
 import { proxyFor } from "../main/outside.ts";
 import { activeGame, config, supports } from "../main/preferences.ts";
@@ -15,12 +16,22 @@ import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts
 export const hdVisualsReady = (root: string, settings: { textures?: unknown }): boolean =>
   !supports("hdTextures") || hdVisualsInstalled(root, settings, activeGame().id);
 
-/** What the textures' installer runs in: Python learns of the system's proxy only here, and speaks no SOCKS. */
+/**
+ * What the textures' installer runs in: Python learns of the system's proxy and certificates only here, and speaks no
+ * SOCKS.
+ */
 export async function installerEnv(pack: TexturePack | null): Promise<NodeJS.ProcessEnv> {
+  const tools = toolEnv();
   const address = pack?.parts?.[0]?.url ?? pack?.url;
-  const proxy = address ? await proxyFor(address) : null;
-  // A player's own setting wins.
-  return proxy?.startsWith("http") ? { HTTPS_PROXY: proxy, ...toolEnv() } : toolEnv();
+  if (!address) return tools;
+  const proxy = await proxyFor(address);
+  const trusted = await trustedCertificatesFile(tools.SSL_CERT_FILE);
+  return {
+    // A player's own setting wins.
+    ...(proxy?.startsWith("http") && { HTTPS_PROXY: proxy }),
+    ...tools,
+    ...(trusted && { SSL_CERT_FILE: trusted }),
+  };
 }
 
 /** Installs the HD texture pack into a game version, when the settings ask for it. */

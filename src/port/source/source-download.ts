@@ -117,7 +117,8 @@ async function shallowCheckout(
   // Scripts with Windows' line ends don't run.
   await inFolder(["config", "core.autocrlf", "false"], `Prepare ${label}`);
   const fetch = ["fetch", "--depth", "1", "--progress", "origin", commit];
-  await download(fetch, folder, `Download ${label}`, { ...options, env: await withOrigin(env, repository) });
+  const reaching = { ...options, env: await withOrigin(env, repository, options) };
+  await download(fetch, folder, `Download ${label}`, reaching);
   await inFolder(["checkout", "-q", "--detach", "FETCH_HEAD"], `Select ${label}`);
   if ((await capture(git, ["rev-parse", "HEAD"], folder, env)) !== commit) {
     throw new Error("The downloaded game files did not match this release. Please retry.");

@@ -266,6 +266,9 @@ test("git trusts whom the system trusts, such as an antivirus that looks into HT
     proxy.close();
   });
   await expect(find({})).rejects.toThrow("certificate");
+  writeFileSync(join(folder, "own.pem"), OWN_CERTIFICATE);
+  writeFileSync(join(folder, "gitconfig"), `[http]\nsslCAInfo = "${join(folder, "own.pem")}"`);
+  expect((await find({ GIT_CONFIG_GLOBAL: join(folder, "gitconfig") })).decomp).toBe(pin.decomp);
   system.push(OWN_CERTIFICATE);
   expect((await find({})).decomp).toBe(pin.decomp);
   await expect(find({ GIT_SSL_CAINFO: "/dev/null" })).rejects.toThrow("certificate");

@@ -67,18 +67,31 @@ export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string,
   return { ...next, GIT_CONFIG_COUNT: String(count) };
 }
 
+type GitProgram = { git: string; capture: Capture };
+
+/** Together with the certificate that git's own settings name: its environment, which they go into, beats those. */
+async function certificatesFor({ git, capture }: GitProgram, env: NodeJS.ProcessEnv): Promise<string | null> {
+  const words = ["config", "--type=path", "--default=", "--get", "http.sslCAInfo"];
+  const named = await capture(git, words, tmpdir(), env).catch(() => "");
+  return trustedCertificatesFile(named || env.SSL_CERT_FILE);
+}
+
 /**
  * Git's "origin" is this address then. Every user can read a program's arguments, and git gives the address to
  * a program of its own, so a login goes beside it. Git knows neither the system's proxy nor its certificates; a
  * player's own setting for either wins.
  */
-export async function withOrigin(env: NodeJS.ProcessEnv, repository: string): Promise<NodeJS.ProcessEnv> {
+export async function withOrigin(
+  env: NodeJS.ProcessEnv,
+  repository: string,
+  git: GitProgram,
+): Promise<NodeJS.ProcessEnv> {
   const header = loginHeader(repository);
   const settings: Record<string, string> = header
     ? { "remote.origin.url": withoutLogin(repository), "http.extraHeader": header }
     : { "remote.origin.url": repository };
   const proxy = /^https?:/i.test(repository) && (await proxyFor(withoutLogin(repository)));
-  const trusted = /^https:/i.test(repository) && (await trustedCertificatesFile(env.SSL_CERT_FILE));
+  const trusted = /^https:/i.test(repository) && (await certificatesFor(git, env));
   const system = { ...(proxy && { ALL_PROXY: proxy }), ...(trusted && { GIT_SSL_CAINFO: trusted }) };
   return withGitSettings({ ...system, ...env }, settings);
 }
@@ -170,10 +183,10 @@ type Git = ReturnType<typeof createGit>;
 function createGit({ capture, env, git = "git", wait }: ResolveOptions) {
   const quiet = unattended(env);
   const reach = (repository: string, args: string[], folder: string, settings = quiet) =>
-    retrying(async () => capture(git, args, folder, await withOrigin(settings, repository)), {
-      wait,
-      permanent: (error) => GIT_PERMANENT.test(error.message),
-    });
+    retrying(
+      async () => capture(git, args, folder, await withOrigin(settings, repository, { git, capture })),
+      { wait, permanent: (error) => GIT_PERMANENT.test(error.message) },
+    );
 
   return {
     async commitOf({ repository, ref }: SourcePart): Promise<{ commit: string; branch: string | null }> {

@@ -119,9 +119,11 @@ test("a game that the player has moved is found with its versions, in whichever 
 });
 
 test("the launcher's own game is left for another folder only if the player agrees that it goes", async () => {
-  const left = makeCheckout(join(folder, "left"), { built: true });
+  // After an update, which has removed its first folder.
+  const left = makeCheckout(join(folder, "left/game.releases/now"), { built: true });
+  const installRoot = join(folder, "left/game");
   writeFiles(left, { "launcher-source.json": "{}" });
-  changeConfig({ repo: left, installRoot: left });
+  changeConfig({ repo: left, installRoot });
   const asked = vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 0, checkboxChecked: false });
   const before = config;
   for (const chosen of [makeCheckout(join(folder, "copy"), { built: true }), folder]) {
@@ -134,12 +136,13 @@ test("the launcher's own game is left for another folder only if the player agre
   expect(config).toBe(before);
   asked.mockResolvedValue({ response: 1, checkboxChecked: false });
   await chooseRepo(sender);
-  const leftInstalls = [{ repo: left, installRoot: left }];
-  expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), leftInstalls });
+  const tried = join(folder, "Colosseum Game");
+  expect(config).toMatchObject({ repo: tried, leftInstalls: [{ repo: left, installRoot }] });
   // Back again, nothing is left.
-  answer(left);
+  answer(join(folder, "left"));
   await chooseRepo(sender);
-  expect(config).toMatchObject({ repo: left, leftInstalls: [] });
+  expect(config).toMatchObject({ repo: left, installRoot, leftInstalls: [] });
+  expect(existsSync(tried)).toBe(false);
 });
 
 test("a game that the player has deleted is set up anew where it was, or in the launcher's folder while its drive is away", async () => {

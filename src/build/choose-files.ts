@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync } from "node:fs";
+import { rmdir } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
@@ -22,7 +23,7 @@ import { type Refusal, validateRom } from "../port/disc-check.ts";
 import { keptDownload } from "../port/source/source-download.ts";
 import { isDownloaded } from "../port/versions/prune-versions.ts";
 import { relinkUserFolders } from "../port/versions/shared-folders.ts";
-import { allFields, switchGame } from "../settings/game-fields.ts";
+import { allFields, type LeftInstall, switchGame } from "../settings/game-fields.ts";
 import { type GameId, get, ids } from "../settings/games.ts";
 import { forgetBlockedPath } from "./build-folder.ts";
 import { refuseSwitchInBattle } from "./game-picker.ts";
@@ -105,12 +106,22 @@ function otherGameFolder(folder: string): boolean {
     .some((path) => path && pathKey(path) === pathKey(folder));
 }
 
+/** The game that the player left in a place: updates lie beside its first folder, which may be gone. */
+function leftIn(chosen: string): string | undefined {
+  const left = config.leftInstalls.findLast(({ repo, installRoot }) => {
+    const first = installRoot ?? repo;
+    return [first, dirname(first)].some((place) => pathKey(place) === pathKey(chosen));
+  });
+  return left?.repo;
+}
+
 /** The game in a folder, or in the one around its own: a player who moved it may have moved all of them. */
 function gameIn(chosen: string): string | null {
   const { id, locationFolder } = activeGame();
   const names = isAway(config) ? resolve(config.repo).split(sep) : [];
   const moved = names.map((_, at) => join(chosen, ...names.slice(at + 1)));
-  return [chosen, ...moved, join(chosen, locationFolder)].find((place) => isPort(place, id)) ?? null;
+  const places = [leftIn(chosen), chosen, ...moved, join(chosen, locationFolder)];
+  return places.find((place) => isPort(place, id)) ?? null;
 }
 
 /** The same game in another place, with those of its versions that have come along. */
@@ -169,16 +180,19 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
   else {
     // Where nothing can be saved, the player hears of it before anything is downloaded.
     if (!existsSync(repo)) mkdirSync(repo);
-    const leftInstalls = [...config.leftInstalls, ...left].filter(
-      (one) => pathKey(one.repo) !== pathKey(repo),
-    );
+    const isChosen = (one: LeftInstall) => pathKey(one.repo) === pathKey(repo);
+    const installRoot = config.leftInstalls.find(isChosen)?.installRoot ?? null;
+    const leftInstalls = [...config.leftInstalls, ...left].filter((one) => !isChosen(one));
     const completedSetup = existsSync(binaryOf(repo));
-    changeConfig({ repo, installRoot: null, previousInstall: null, leftInstalls, completedSetup });
+    changeConfig({ repo, installRoot, previousInstall: null, leftInstalls, completedSetup });
   }
   forgetBlockedPath();
   hooks.broadcastOnline();
   // Last: a task that begins while it goes must find the folder chosen.
-  if (!isAgain) await removeFolder(keptDownload(before)).catch(() => {});
+  if (isAgain) return;
+  await removeFolder(keptDownload(before)).catch(() => {});
+  // Made above for a place that was only tried, it is still empty.
+  if (basename(before) === activeGame().locationFolder) await rmdir(before).catch(() => {});
 }
 
 /** The game's own folder in a place that the player chose. */

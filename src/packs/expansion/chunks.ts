@@ -10,7 +10,8 @@ const MAGIC = 0x43504b4d;
 const VERSION = 1;
 /** The game uses models and textures where they lie, and its graphics want them aligned. */
 const ALIGN = 32;
-const PIECE = 4 * 1024 * 1024;
+/** Linux writes a new file several times more slowly in pieces of four. */
+const PIECE = 1024 * 1024;
 
 /** Models come to hundreds of megabytes, so they go from file to file. */
 export type Stored = { file: string; length: number };

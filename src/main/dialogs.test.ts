@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, rmdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -32,20 +32,23 @@ test("the second half of a double click opens no second dialog, and another ques
 });
 
 test("a file dialog opens where the player last found a file of its kind, also after a restart", async () => {
+  const music = mkdtempSync(join(tmpdir(), "music-"));
   const open = vi.spyOn(dialog, "showOpenDialog");
   const opensIn = async (title: string, name: string, filePaths: string[]) => {
     open.mockResolvedValueOnce({ canceled: !filePaths.length, filePaths });
     await choosePaths({ window: null }, { title, filters: [{ name, extensions: ["x"] }] });
     return open.mock.lastCall?.[0];
   };
-  expect(await opensIn("For the first song", "Music", ["/music/a.x"])).toHaveProperty(
+  expect(await opensIn("For the first song", "Music", [join(music, "a.x")])).toHaveProperty(
     "defaultPath",
     undefined,
   );
-  expect(await opensIn("For the second song", "Music", [])).toHaveProperty("defaultPath", "/music");
+  expect(await opensIn("For the second song", "Music", [])).toHaveProperty("defaultPath", music);
   expect(await opensIn("Your disc", "Discs", ["/discs/a.x"])).toHaveProperty("defaultPath", undefined);
   start();
-  expect(await opensIn("For the third song", "Music", [])).toHaveProperty("defaultPath", "/music");
+  expect(await opensIn("For the third song", "Music", [])).toHaveProperty("defaultPath", music);
+  rmdirSync(music);
+  expect(await opensIn("For the fourth song", "Music", [])).toHaveProperty("defaultPath", undefined);
 });
 
 test("nor does it ask twice: it is answered as cancelled", async () => {

@@ -1,3 +1,4 @@
+import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { dialog, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from "electron";
 import type { Sender } from "./bridge.ts";
@@ -62,12 +63,18 @@ const titled = <Options extends OpenDialogOptions | SaveDialogOptions>(options: 
   ...options,
 });
 
+/** Undefined once it is gone: Windows would take its name for the file's. */
+async function lastFolder(kind: string): Promise<string | undefined> {
+  const folder = config.lastFolders[kind];
+  return folder && (await stat(folder).catch(() => null))?.isDirectory() ? folder : undefined;
+}
+
 /** The files or folders that the player chose; none when they cancelled. */
 export async function choosePaths({ window }: Sender, asked: OpenDialogOptions): Promise<string[]> {
   // A title can name more than the kind, such as the song that a file is for.
   const kind = asked.filters?.[0]?.name ?? asked.title ?? "";
   // Electron would open Downloads every time.
-  const options = titled({ defaultPath: config.lastFolders[kind], ...asked });
+  const options = titled({ defaultPath: await lastFolder(kind), ...asked });
   const answer = await once(options.title ?? "", () =>
     window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options),
   );

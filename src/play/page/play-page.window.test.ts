@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
-import { stateRecord } from "../../../world/page/page-state.ts";
+import { NO_DISC, NO_ROM, stateRecord } from "../../../world/page/page-state.ts";
 import { building, held, newcomer, playPage } from "../../../world/page/play-page.ts";
 import type { GameId } from "../../settings/games.ts";
 
@@ -161,6 +161,33 @@ describe("the two games", () => {
     expect(moved).not.toEqual(moving);
     await show({ chosen: "xd" });
     expect(await places()).toEqual(moved);
+  });
+
+  it("say what is due clear of every banner, also over the open log", async () => {
+    const romError =
+      "Your Pokémon disc file isn't at /run/media/rei/Games and more/Pokémon (USA).iso any more.";
+    const models = { pbr: { ...NO_DISC, wanted: 107 }, usum: { ...NO_ROM, wanted: 400 } };
+    const covered = (page: Page) =>
+      page.evaluate(() => {
+        const box = (id: string) => document.getElementById(id)!.getBoundingClientRect();
+        const line = box("headline-line");
+        return ["add-to-steam", "pbr-banner", "usum-banner"].filter((id) => {
+          const { height, top, bottom } = box(id);
+          return height > 0 && top < line.bottom && bottom > line.top;
+        });
+      });
+    for (const chosen of ["colosseum", "xd"] as const) {
+      const page = await show(
+        { chosen, romReady: false, romError, ...models },
+        { answers: { "steam-status": () => ({ available: true }) } },
+      );
+      await page.locator("#add-to-steam").waitFor();
+      expect(await covered(page)).toEqual([]);
+      await page.click("#console-toggle");
+      await expect.poll(() => covered(page)).toEqual([]);
+      await page.setViewportSize({ width: 900, height: 600 });
+      await expect.poll(() => covered(page)).toEqual([]);
+    }
   });
 
   it("makes room for a task and takes it back, all of it together", async () => {

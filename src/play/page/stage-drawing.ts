@@ -14,6 +14,7 @@ const column = element("play-column");
 const headline = element("play-headline");
 const playPanel = element("play-panel");
 const setupPanel = element("setup-panel");
+const modelBanners = element("model-banners");
 
 export const gameButton = (game: GameId) => button(`choose-${game}`);
 const artOf = (game: GameId) => element(`${game}-art`);
@@ -41,6 +42,10 @@ function stageGeometry(): (StageMeasure & { origin: { x: number; page: number } 
   const { left, top } = column.getBoundingClientRect();
   // Where Play stands, also while it is still on its way there.
   const playLeft = left + playPanel.offsetLeft;
+  // Nor may a logo or its words lie under the banners above it.
+  const above = [...modelBanners.children]
+    .map((one) => one.getBoundingClientRect())
+    .filter((box) => box.height);
   const banner = steamBanner()?.getBoundingClientRect();
   const panel = !setupPanel.hidden;
   return {
@@ -50,7 +55,11 @@ function stageGeometry(): (StageMeasure & { origin: { x: number; page: number } 
     active: shownGame(),
     panel,
     aspect: { colosseum: aspectOf("colosseum"), xd: aspectOf("xd") },
-    play: { left: playLeft, right: playLeft + playPanel.offsetWidth, top: playPanel.offsetTop },
+    play: {
+      left: Math.min(playLeft, ...above.map((box) => box.left)),
+      right: Math.max(playLeft + playPanel.offsetWidth, ...above.map((box) => box.right)),
+      top: Math.min(playPanel.offsetTop, ...above.map((box) => box.top - top)),
+    },
     visibleBottom: page.clientHeight - 8,
     banner: banner
       ? { left: banner.left, right: banner.right, top: banner.top - top, bottom: banner.bottom - top }
@@ -187,6 +196,7 @@ export function watchStage(): void {
     page.scrollTop = page.scrollHeight;
   });
   // Play's panel makes room for a task by its padding.
-  for (const part of [page, setupPanel, playPanel]) observer.observe(part, { box: "border-box" });
+  for (const part of [page, setupPanel, playPanel, modelBanners])
+    observer.observe(part, { box: "border-box" });
   for (const game of GAME_IDS) logoOf(game).addEventListener("load", () => layoutPlayStage());
 }

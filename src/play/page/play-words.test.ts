@@ -1,10 +1,20 @@
 import { describe, expect, it } from "vitest";
 import { stateRecord } from "../../../world/page/page-state.ts";
+import type { TaskRecord } from "../../main/state-record.ts";
+import type { TaskKind } from "../../main/tasks/task-kinds.ts";
 import { otherWays, playMenu, readyButton, readyHeadline } from "./play-words.ts";
 import { requiredStep, stepToShow } from "./setup-words.ts";
 
 type Parts = Parameters<typeof stateRecord>[0];
 
+const task = (kind: TaskKind): TaskRecord => ({
+  kind,
+  label: "",
+  detail: "",
+  percent: null,
+  startedAt: 0,
+  canStop: true,
+});
 const waiting = { needsUpdate: true, availableVersion: "2026.12.1" };
 const noTools = { ready: false, mode: "missing" } as const;
 const newcomer = { binaryReady: false, config: { completedSetup: false } };
@@ -54,15 +64,16 @@ describe("the Play button", () => {
     const away = stateRecord({ romReady: false, romError, game: waiting });
     expect(readyButton(away, false).words).toBe("Choose disc image");
     expect(readyHeadline(away).line).toBe(romError);
-    const active = {
-      kind: "play" as const,
-      label: "Play Pokémon Colosseum",
-      detail: "",
-      percent: null,
-      startedAt: 0,
-      canStop: true,
-    };
-    expect(readyHeadline({ ...away, active }).line).toBe("Game running");
+    expect(readyHeadline({ ...away, active: task("play") }).line).toBe("Game running");
+  });
+
+  it("promises no update while that is being built, and says nothing new when a play begins", () => {
+    const lineOf = (parts: Parts) => readyHeadline(stateRecord(parts)).line;
+    expect(lineOf({ game: waiting, active: { ...task("textures"), within: "update" } })).toBe(
+      "Your saves carry over.",
+    );
+    expect(lineOf({ active: task("build") })).toBe("Your saves carry over.");
+    expect(lineOf({ active: task("update") })).toBe("Ready when you are.");
   });
 
   it("names what Play now puts off", () => {

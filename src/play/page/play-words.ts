@@ -16,6 +16,10 @@ export function readyHeadline(record: StateRecord): Headline {
     return { title, line: repoError || romError.replace(/,? under Settings → [^.]+/, "") };
   }
   if (gameFromBefore) return { title, line: gameFromBefore.detail };
+  const { kind, within = kind } = active ?? {};
+  const due = !binaryReady || needsTextureDownload(record) || game.needsUpdate;
+  // Every play begins as an update, also one with nothing to do.
+  if (within === "build" || (within === "update" && due)) return { title, line: "Your saves carry over." };
   if (binaryReady && needsTextureDownload(record))
     return { title, line: "Set up HD visuals to finish setup. ▾ Play now starts the game without them." };
   if (!binaryReady) {

@@ -149,15 +149,19 @@ export function offerPendingModels(record: StateRecord): void {
 export function renderGuideBuild(task: TaskRecord | null): void {
   const working = task !== null && task.kind !== "play";
   const ready = task === null && current()?.binaryReady === true;
-  const shown = guideThen === "build" && (working || ready);
+  const stopped = task === null && !ready && playValues.setupPending === null;
+  const shown = guideThen === "build" && (working || ready || stopped);
   setVisible(element("guide-build"), shown);
   if (!shown) return;
   const percent = working ? task.percent : 100;
   const measured = Number.isFinite(percent);
   const words = working
     ? `${taskName(task)} in the background${measured ? ` · ${percent}%` : "…"}`
-    : "Your game is ready";
+    : stopped
+      ? "Setup stopped. The Play page says why."
+      : "Your game is ready";
   setText(element("guide-build-words"), words);
+  setVisible(element("guide-build-progress"), !stopped);
   setAttribute(element("guide-build-progress"), "value", measured ? String(percent) : null);
 }
 

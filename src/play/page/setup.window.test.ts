@@ -59,6 +59,28 @@ describe("a newcomer's way to the game", () => {
     expect(asked()).not.toContain("launch-game");
   });
 
+  it("tells in the guide that the build behind it has stopped", async () => {
+    const build = held();
+    const tools = { ready: true, mode: "private" } as const;
+    const setUp = async () => {
+      await build.request();
+      throw new Error("The drive is full.");
+    };
+    const page = await show(
+      { ...newcomer, repoReady: true, romReady: true, tools, setupGuideDue: true },
+      { answers: { "setup-game": setUp } },
+    );
+    await button().click();
+    await launcher.startTask(building);
+    // Without a choice in it, the guide would make way for the failure.
+    await page.check("[data-guide=generation4Pokemon]");
+    launcher.change({ active: null });
+    await launcher.push("activity", null);
+    build.answer();
+    await page.getByText("Setup stopped. The Play page says why.").waitFor();
+    expect(await page.isVisible("#guide-build-progress")).toBe(false);
+  });
+
   it("announces no download of the build tools that the other game has brought", async () => {
     await show({ ...newcomer, tools: { ready: true, mode: "private" } });
     expect(await buttonWords()).toBe("Download setup files");

@@ -107,6 +107,13 @@ test("a full drive is named, and the game's too when it is another one", () => {
   expect(hintedError(Object.assign(error, { buildHint: "unstable-pc" }), { dataFolder: "/data" })).toBeNull();
 });
 
+test("a full drive is told in a word of the tool's, so that what to do stays in sight", () => {
+  const line = `tar: ${"deps/textures/".repeat(9)}a.dds: Cannot write: No space left on device`;
+  expect(outOfSpaceError(failed(line), { dataFolder: folder })?.message).toContain(
+    "is full (No space left on device). Free up space",
+  );
+});
+
 test("without the internet the player is told to look at it, and no log is asked for", () => {
   const told = (...output: string[]) => hintedError(failed(...output), { dataFolder: "/data" });
   expect(

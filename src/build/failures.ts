@@ -65,7 +65,7 @@ export function outOfSpaceError(error: TaskError, options: Folders): TaskError |
   const tight = drives.filter(({ folder }) => !hasAmpleRoom(folder));
   const places = (tight.length ? tight : drives).map(place);
   const full = places.join(" or ").replace(/^./, (letter) => letter.toUpperCase());
-  const why = saidLine(error, DISK_FULL) ?? "ENOSPC";
+  const why = DISK_FULL.exec(saidLine(error, DISK_FULL) ?? "")?.[0] ?? "ENOSPC";
   return hinted(
     `${full} is full (${why}). Free up space on it, then try again: the build tools take a few GB, and HD textures need about 4 GB more. Settings, Manage game, Free up space removes old game versions the launcher no longer uses.`,
     "disk-full",

@@ -194,6 +194,8 @@ test.each<[Generation, HandheldPokemon, TradeReceiver, RegExp, object]>([
   [5, dragonite, ALL, /^It keeps its hidden ability, Multiscale\.$/, { abilitySlot: 2 }],
   [5, dragonite, NONE, /^It comes with Inner Focus, not its hidden ability Multiscale/, { abilitySlot: 0 }],
   [7, dragonite, receiver(false, "xd"), /until then it has Inner Focus\.$/, { abilitySlot: 2 }],
+  // The setting may be on already.
+  [5, dragonite, { ...receiver(false, "xd"), lacking: "-" }, /when XD has later/, { abilitySlot: 2 }],
   [7, { national: 722, hidden: true }, ALL, /keeps its hidden ability, Long Reach/, { abilitySlot: 2 }],
   [
     6,

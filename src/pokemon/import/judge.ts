@@ -68,7 +68,7 @@ type AbilityFate = { note?: string; marked?: boolean };
 function abilityFate(
   { name, hidden, missing }: LaterAbility,
   { national, form }: { national: number; form: number },
-  { game, hiddenAbilities }: TradeReceiver,
+  { game, hiddenAbilities, lacking }: TradeReceiver,
 ): AbilityFate {
   const species = nameOf(national);
   if (!hidden)
@@ -86,7 +86,7 @@ function abilityFate(
   return game === "xd"
     ? {
         marked: true,
-        note: `It keeps its hidden ability, ${hidden}, for when Hidden abilities is on (${RULES_PLACE}); until then it has ${first}.`,
+        note: `It keeps its hidden ability, ${hidden}, for when ${lacking ? "XD has later generations (Settings → Later generations)" : `Hidden abilities is on (${RULES_PLACE})`}; until then it has ${first}.`,
       }
     : {
         note: `It comes with ${first}, not its hidden ability ${hidden}: turn on Hidden abilities (${RULES_PLACE}) before you bring it to keep that.`,

@@ -126,6 +126,7 @@ export class PlayerSession extends Session {
         this.now.cameBack = true;
         this.onReturn();
         if (this.preview?.picked) this.pick(this.preview.picked);
+        void this.repeatResult();
         break;
       case "finished":
         this.onPeerFinished();
@@ -174,10 +175,7 @@ export class PlayerSession extends Session {
 
   private onStart(message: AnyRecord): void {
     const start = readAnnouncement(message, this.rules);
-    if (this.over) return;
-    // After a reconnection the room repeats the game it is at: it may not have had this one's result.
-    if (start.game === this.game && this.now.result) this.sendResult({ game: this.game });
-    if (start.game <= this.game) return;
+    if (this.over || start.game <= this.game) return;
     this.emit("record-start", { ...message, rules: message.rules ?? start.rules });
     this.takeSeat(message, start);
     const { cameBack } = this.now;
@@ -236,6 +234,13 @@ export class PlayerSession extends Session {
   private sendResult(of: { game?: number } = {}): void {
     this.room.send({ type: "result", ...of, ...this.now.result });
     void this.leaveWhenDone();
+  }
+
+  /** The room may not have had it. One at the next game, for which it would count, tells of that before its pong. */
+  private async repeatResult(): Promise<void> {
+    const { now } = this;
+    if (now.result && (await this.room.hasAll()) && now === this.now && !this.preview)
+      this.sendResult({ game: this.game });
   }
 
   private onPeerFinished(): void {

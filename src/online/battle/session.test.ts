@@ -322,22 +322,27 @@ test("picks are sent again after coming back, and a repeated preview changes not
 });
 
 test("a result is sent again only to a room that is still at its game", async () => {
-  const { room, session, game } = await joined({ bestOf: 3 });
+  const { room, session, game, run } = await joined({ bestOf: 3 });
   const results = () => room.got.filter(({ type }) => type === "result");
-  const comeBack = async (start: object) => {
+  const comeBack = async (...told: object[]) => {
     const known = room.peers.length;
     room.cut(/./);
     await expect.poll(() => room.peers.length).toBeGreaterThan(known);
-    room.say({ type: "resumed" }, { ...START, bestOf: 3, ...start });
+    room.say({ type: "resumed" }, ...told);
   };
   game.say("end 1");
   await expect.poll(results).toHaveLength(1);
-  await comeBack({ game: 1 });
+  // Not every room repeats a start that this player has had.
+  await comeBack();
   await expect.poll(results).toHaveLength(2);
-  await comeBack({ game: 2 });
+  await comeBack({ ...START, bestOf: 3, game: 1 });
+  await expect.poll(results).toHaveLength(3);
+  await comeBack({ ...START, bestOf: 3, game: 2 });
   await expect.poll(() => session.game).toBe(2);
-  await expect.poll(() => room.got.at(-1)).toMatchObject({ game: 2, resume: 0 });
-  expect(results()).toHaveLength(2);
+  await game.quit();
+  (await run()).say("act 1");
+  await expect.poll(() => room.got.at(-1)).toMatchObject({ game: 2, line: "act 1" });
+  expect(results()).toHaveLength(3);
 });
 
 test("a game that began while a player was away still gets its first lines", async () => {

@@ -14,6 +14,8 @@ const MOST_UNANSWERED = 6;
 export const CUT = 1006;
 /** A room's close once it is gone. A server that has started again may not even open its door. */
 export const GONE = 4404;
+/** Tries in a row that find no room before it counts as gone: a proxy that starts again knows none for a moment. */
+const TRIES_TO_MISS = 3;
 /** What opening fails with when the player gave up meanwhile. */
 export const LEFT = "You left the room.";
 
@@ -191,6 +193,7 @@ export class RoomSocket {
     const lasts = (): boolean => this.away === away && performance.now() < away.until;
     /** A room can open its door and then say nothing: that try has to end, too. */
     let giveUp = 0;
+    let missed = 0;
     let code = CUT;
     this.away = away;
     this.listeners.onConnection?.("lost");
@@ -201,10 +204,11 @@ export class RoomSocket {
       const way = this.listeners.wayBack?.(code);
       if (!way) break;
       if (!lasts() || (this.isOpen && performance.now() < giveUp)) continue;
-      code = await this.open(way.path, way.hello).then(
-        () => CUT,
-        ({ status }) => (status === 404 ? GONE : CUT),
+      missed = await this.open(way.path, way.hello).then(
+        () => 0,
+        ({ status }) => (status === 404 ? missed + 1 : 0),
       );
+      code = missed < TRIES_TO_MISS ? CUT : GONE;
       giveUp = performance.now() + this.patience.ping;
     }
     if (this.away === away) this.end(code, "");

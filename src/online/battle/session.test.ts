@@ -453,6 +453,8 @@ test("a spectator who comes back hears the battle again, and its game hears each
   room.say(START, line(0, 1));
   const game = await run();
   await expect.poll(game.heard).toMatchObject({ 0: "config 2 50 3 0", 2: "from 0 act 1" });
+  // As a proxy does while it starts again.
+  room.fail(/watch/, { status: 404, body: null }, 2);
   room.cut(/./);
   await expect.poll(() => room.got).toHaveLength(2);
   room.say(START, line(0, 1), line(1, 1), line(2, 1), line(0, 2), { type: "left", side: 1 });

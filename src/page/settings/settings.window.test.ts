@@ -248,7 +248,7 @@ it("finds settings over all tabs", async () => {
   expect(await page.textContent("#settings-none")).toContain("No settings match.");
   // A word that only hidden options hold shows the switch that brings them.
   expect(await search("legendaries")).toEqual(["Randomize new games"]);
-  expect(await search("mega")).toContain("Battle rules");
+  expect(await search("mega")).toEqual(["Battle rules"]);
   expect((await search("customize rules")).slice(0, 2)).toEqual(["Customize rules", "Gen 6 types"]);
   expect(await search("graphics")).toContain("Anti-aliasing");
   expect(await page.locator('[aria-current="true"]').count()).toBe(0);

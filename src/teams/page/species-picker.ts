@@ -47,7 +47,13 @@ function placesToDraw(builder: Builder, picker: Picker, total: number): number[]
     .sort((a, b) => a - b);
 }
 
-function speciesRow(builder: Builder, picker: Picker, pokemon: ListedPokemon, place: number): TemplateResult {
+function speciesRow(
+  builder: Builder,
+  picker: Picker,
+  pokemon: ListedPokemon,
+  place: number,
+  total: number,
+): TemplateResult {
   const { id, name, types, abilities, stats } = pokemon;
   const taken = !picker.replacing && builder.sets.some(({ species }) => species === id);
   function activate(): void {
@@ -60,6 +66,8 @@ function speciesRow(builder: Builder, picker: Picker, pokemon: ListedPokemon, pl
     id=${rowId(place)}
     class="species-row ${taken ? "taken" : ""}"
     aria-selected=${place === picker.active}
+    aria-posinset=${place + 1}
+    aria-setsize=${total}
     tabindex=${place === picker.active ? 0 : -1}
     .style=${`top: ${place * ROW_REM}rem`}
     @focus=${activate}
@@ -128,7 +136,7 @@ export function speciesPicker(builder: Builder, picker: Picker, all: readonly Pi
         ${repeat(
           placesToDraw(builder, picker, found.length),
           (place) => place,
-          (place) => speciesRow(builder, picker, found[place]!, place),
+          (place) => speciesRow(builder, picker, found[place]!, place, found.length),
         )}
       </div>
       ${all.length && !found.length ? html`<p class="empty" role="status">No Pokémon match that.</p>` : nothing}

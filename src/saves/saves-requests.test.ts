@@ -269,6 +269,8 @@ test("a trade that the present save waits for keeps no deleted one away, and a f
   onTestFinished(standAlone);
   writeFileSync(file, "damaged");
   await expect(ask("restore-saves", deleted?.id)).rejects.toThrow("Backup verification failed");
+  // Another backup helps, not a report of the log.
+  expect(reportOffer()).toBeNull();
   expect(savesState()).toMatchObject({ saveDirectory: slot(1) });
   writeFileSync(file, data);
   await ask("restore-saves", deleted?.id);

@@ -2,6 +2,7 @@ import { statSync } from "node:fs";
 import { join, win32 } from "node:path";
 import { contentOf, textWhenFree } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import { recordOf, textOf } from "../../rules/values.ts";
 import { ids } from "../../settings/games.ts";
 import { isCardFile, removeForgotten } from "../belongings.ts";
@@ -42,8 +43,7 @@ export function restoreBackup(
 function provenFiles(folder: string): CardFile[] {
   const text = textWhenFree(join(folder, "manifest.json"));
   const { version, files: listed, createdAt } = recordOf(attempt(() => JSON.parse(text)));
-  if (version !== 1 || !Array.isArray(listed) || !listed.length)
-    throw new Error("Backup manifest is invalid.");
+  if (version !== 1 || !Array.isArray(listed) || !listed.length) throw refused("Backup manifest is invalid.");
   // The files' own times may be those of a copy to another computer, but none is newer than its backup.
   const made = Date.parse(textOf(createdAt)) || Date.now();
   const files = listed.map((entry: unknown): CardFile => {
@@ -51,7 +51,7 @@ function provenFiles(folder: string): CardFile[] {
     const plain = typeof name === "string" && win32.basename(name) === name && isCardFile(name);
     const data = plain ? contentOf(join(folder, "files", name)) : null;
     if (!plain || !data || digestOf(data) !== hash) {
-      throw new Error(`Backup verification failed for ${textOf(name) || "a file without a name"}.`);
+      throw refused(`Backup verification failed for ${textOf(name) || "a file without a name"}.`);
     }
     return { name, data, time: new Date(Math.min(made, statSync(join(folder, "files", name)).mtimeMs)) };
   });

@@ -267,8 +267,12 @@ test("git trusts whom the system trusts, such as an antivirus that looks into HT
   });
   await expect(find({})).rejects.toThrow("certificate");
   writeFileSync(join(folder, "own.pem"), OWN_CERTIFICATE);
-  writeFileSync(join(folder, "gitconfig"), `[http]\nsslCAInfo = "${join(folder, "own.pem")}"`);
-  expect((await find({ GIT_CONFIG_GLOBAL: join(folder, "gitconfig") })).decomp).toBe(pin.decomp);
+  // The player's own setting, for every address or for this one.
+  for (const section of ["http", 'http "https://rooms.invalid"']) {
+    writeFileSync(join(folder, "gitconfig"), `[${section}]\nsslCAInfo = ~/own.pem`);
+    const env = { HOME: folder, GIT_CONFIG_GLOBAL: join(folder, "gitconfig") };
+    expect((await find(env)).decomp).toBe(pin.decomp);
+  }
   system.push(OWN_CERTIFICATE);
   expect((await find({})).decomp).toBe(pin.decomp);
   await expect(find({ GIT_SSL_CAINFO: "/dev/null" })).rejects.toThrow("certificate");

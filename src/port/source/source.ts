@@ -69,7 +69,7 @@ export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string,
 
 type GitProgram = { git: string; capture: Capture };
 
-/** Together with the certificate that git's own settings name: its environment, which they go into, beats those. */
+/** With the certificate that git's own settings name for every address; one for this address alone wins by itself. */
 async function certificatesFor({ git, capture }: GitProgram, env: NodeJS.ProcessEnv): Promise<string | null> {
   const words = ["config", "--type=path", "--default=", "--get", "http.sslCAInfo"];
   const named = await capture(git, words, tmpdir(), env).catch(() => "");
@@ -92,8 +92,8 @@ export async function withOrigin(
     : { "remote.origin.url": repository };
   const proxy = /^https?:/i.test(repository) && (await proxyFor(withoutLogin(repository)));
   const trusted = /^https:/i.test(repository) && (await certificatesFor(git, env));
-  const system = { ...(proxy && { ALL_PROXY: proxy }), ...(trusted && { GIT_SSL_CAINFO: trusted }) };
-  return withGitSettings({ ...system, ...env }, settings);
+  if (trusted) settings["http.sslCAInfo"] = trusted;
+  return withGitSettings({ ...(proxy && { ALL_PROXY: proxy }), ...env }, settings);
 }
 
 type Renderer = NonNullable<GameRelease["renderer"]>;

@@ -83,6 +83,17 @@ test("a chosen setup folder starts a game's versions anew", async () => {
   changeConfig(versions);
   await chooseRepo(sender);
   expect(config).toMatchObject(versions);
+  // Nor is the place around its first folder anything new, whether or not that still holds the version before.
+  const now = makeCheckout(join(folder, "place/Colosseum Game.releases/now"), { built: true });
+  changeConfig({ repo: now, installRoot: join(folder, "place/Colosseum Game") });
+  const updated = config;
+  answer(join(folder, "place"));
+  for (const choose of [chooseRepo, chooseLocation]) {
+    await choose(sender);
+    makeCheckout(join(folder, "place/Colosseum Game"), { built: true });
+  }
+  expect(config).toBe(updated);
+  changeConfig({ repo: built, ...versions });
 
   // What a broken connection left of a download there would stay for good.
   const begun = join(writeFiles(folder, { "built.download-part/build.sh": "" }), "built.download-part");

@@ -120,7 +120,9 @@ function gameIn(chosen: string): string | null {
   const { id, locationFolder } = activeGame();
   const names = isAway(config) ? resolve(config.repo).split(sep) : [];
   const moved = names.map((_, at) => join(chosen, ...names.slice(at + 1)));
-  const places = [leftIn(chosen), chosen, ...moved, join(chosen, locationFolder)];
+  const first = join(chosen, locationFolder);
+  const isHere = config.installRoot && pathKey(config.installRoot) === pathKey(first);
+  const places = [leftIn(chosen), chosen, ...moved, isHere ? config.repo : null, first];
   return places.find((place) => isPort(place, id)) ?? null;
 }
 

@@ -34,12 +34,12 @@ export function trustedCertificates(): Promise<string[] | undefined> {
 }
 
 /** The same for programs that take a file, together with those in `others`; null where there is none to give. */
-export async function trustedCertificatesFile(others: string | undefined): Promise<string | null> {
+export async function trustedCertificatesFile(...others: (string | undefined)[]): Promise<string | null> {
   const list = await trustedCertificates();
   if (!list) return null;
   return attempt(() => {
     const file = join(dataFolder(), "trusted-certificates.pem");
-    const text = [readText(others ?? "") ?? "", ...list].join("\n");
+    const text = [...others.map((one) => readText(one ?? "") ?? ""), ...list].join("\n");
     if (readText(file) !== text) writeWhole(file, text);
     return file;
   });

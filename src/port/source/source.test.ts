@@ -267,10 +267,14 @@ test("git trusts whom the system trusts, such as an antivirus that looks into HT
   });
   await expect(find({})).rejects.toThrow("certificate");
   writeFileSync(join(folder, "own.pem"), OWN_CERTIFICATE);
-  // The player's own setting, for every address or for this one.
-  for (const section of ["http", 'http "https://rooms.invalid"']) {
-    writeFileSync(join(folder, "gitconfig"), `[${section}]\nsslCAInfo = ~/own.pem`);
-    const env = { HOME: folder, GIT_CONFIG_GLOBAL: join(folder, "gitconfig") };
+  // The player's own settings: git's for every address or for this one, and one for all programs.
+  for (const [section, named, SSL_CERT_FILE] of [
+    ["http", "own.pem"],
+    ['http "https://rooms.invalid"', "own.pem"],
+    ["http", "gone.pem", join(folder, "own.pem")],
+  ]) {
+    writeFileSync(join(folder, "gitconfig"), `[${section}]\nsslCAInfo = ~/${named}`);
+    const env = { HOME: folder, GIT_CONFIG_GLOBAL: join(folder, "gitconfig"), SSL_CERT_FILE };
     expect((await find(env)).decomp).toBe(pin.decomp);
   }
   system.push(OWN_CERTIFICATE);

@@ -73,7 +73,7 @@ type GitProgram = { git: string; capture: Capture };
 async function certificatesFor({ git, capture }: GitProgram, env: NodeJS.ProcessEnv): Promise<string | null> {
   const words = ["config", "--type=path", "--default=", "--get", "http.sslCAInfo"];
   const named = await capture(git, words, tmpdir(), env).catch(() => "");
-  return trustedCertificatesFile(named || env.SSL_CERT_FILE);
+  return trustedCertificatesFile(named, env.SSL_CERT_FILE);
 }
 
 /**

@@ -3,7 +3,7 @@ import { rmdir } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
-import { inside, isFolder, pathKey, removeFolder } from "../main/files/files.ts";
+import { attempt, inside, isFolder, pathKey, removeFolder } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import {
   activeGame,
@@ -193,8 +193,9 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
   // Last: a task that begins while it goes must find the folder chosen.
   if (isAgain) return;
   await removeFolder(keptDownload(before)).catch(() => {});
-  // Made above for a place that was only tried, it is still empty.
-  if (basename(before) === activeGame().locationFolder) await rmdir(before).catch(() => {});
+  // Made above for a place that was only tried, it is still empty. Windows also removes a link to a full one.
+  const isOwn = basename(before) === activeGame().locationFolder && attempt(() => isFolder(before));
+  if (isOwn) await rmdir(before).catch(() => {});
 }
 
 /** The game's own folder in a place that the player chose. */

@@ -22,8 +22,8 @@ export const ROLES: readonly Role[] = [
     // What stands before an underscore may tell of a drawn weapon, a chair or a leap, so such names come last.
     names: [
       /\b(idle|stand|standing|breath|breathe|breathing)\b/i,
-      /\bidle_(neutral|loop|a)$/i,
-      /_(idle|stand|standing|breath|breathe|breathing)$/i,
+      /\bidle_(neutral|loop|a)\b/i,
+      /_(idle|stand|standing|breath|breathe|breathing)\b/i,
     ],
     paced: false,
   },

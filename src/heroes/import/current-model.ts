@@ -1,5 +1,8 @@
 import { readFileSync } from "node:fs";
+import { parseModel } from "../../formats/models/hsd-model.ts";
+import { attempt } from "../../main/files/files.ts";
 import { BUILDER } from "../builder.ts";
+import { restOf } from "../pose/rest.ts";
 import { convert } from "./convert/convert.ts";
 import { characterStore } from "./store.ts";
 
@@ -17,13 +20,24 @@ export const sourceOf = (data: string, id: string): { glb: Uint8Array; turned: b
 const converted = (data: string, id: string, turned: boolean) =>
   convert(readFileSync(characterStore(data).paths(id).glb), { turned });
 
+/** Whether two conversions of one character face opposite ways: what is on the left of one is on the right of the other. */
+function areOpposite(...models: [Uint8Array, Uint8Array]): boolean {
+  const [one, other] = models.map((pkx) => restOf(parseModel(pkx)).place);
+  return one!.reduce((sum, [x], joint) => sum + x * (other![joint]?.[0] ?? 0), 0) < 0;
+}
+
 /** A character's model. One that another launcher converted is made again, which takes a worker's time. */
 export function currentModel(data: string, id: string): Uint8Array {
   const store = characterStore(data);
   const kept = entryOf(data, id);
   if (!kept || kept.version === BUILDER) return store.readModel(id);
-  const { turned = false } = kept;
-  const conversion = converted(data, id, turned);
+  let { turned = false } = kept;
+  let conversion = converted(data, id, turned);
+  // Who was turned round because they were found to face away may be found to face forward now.
+  if (turned && attempt(() => areOpposite(store.readModel(id), conversion.pkx))) {
+    turned = false;
+    conversion = converted(data, id, turned);
+  }
   // Another thread has made it meanwhile, and may have turned it round.
   if (entryOf(data, id)?.version === BUILDER) return store.readModel(id);
   store.renew(id, conversion, turned);

@@ -14,6 +14,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { smallGlb } from "../../../world/heroes/own/small-glb.ts";
+import { stickPersonGlb } from "../../../world/heroes/own/stick-person.ts";
 import { BUILDER } from "../builder.ts";
 import { convert } from "./convert/convert.ts";
 import { currentModel, turnRound } from "./current-model.ts";
@@ -97,6 +98,18 @@ test("a character stays turned round when it is converted again, and can be turn
   currentModel(data, id);
   expect(store.list()[0]).toMatchObject({ turned: true, version: BUILDER });
   turnRound(data, id);
+  expect(store.list()[0]).not.toHaveProperty("turned");
+});
+
+test("a character whom the player turned round doesn't face away once they are found to face forward", async () => {
+  const { data, store } = newStore();
+  const glb = await stickPersonGlb();
+  const right = convert(glb);
+  // An earlier launcher had them face away at first, so it turned them to where they face now by themselves.
+  const { id } = await store.save({ label: "a", glb, ...right, info: { ...right.info, version: "earlier" } });
+  const info = join(dirname(store.paths(id).model), "info.json");
+  writeFileSync(info, JSON.stringify({ ...store.list()[0], turned: true }));
+  expect(Buffer.compare(currentModel(data, id), right.pkx)).toBe(0);
   expect(store.list()[0]).not.toHaveProperty("turned");
 });
 

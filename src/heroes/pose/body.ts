@@ -41,7 +41,7 @@ const NO_FEET =
 /** Joints nearer to each other than this share of the height have one place. */
 const ONE_PLACE = 1e-3;
 /** Ankles are below this share of the leg, and a foot reaches at least so far forward for the height of its ankle. */
-export const ANKLES = 0.4;
+const ANKLES = 0.4;
 const FOOT_REACH = 0.8;
 /** A joint in the pelvis is in its middle, or nearer to the thigh than this share of its length. */
 const PELVIS = 0.5;

@@ -129,8 +129,8 @@ function bonesOf({
     const stump: typeof leg = [
       [`thigh${side}`, [x * 0.09, 0.3, 0.02], 0.1],
       [`shin${side}`, [x * 0.09, 0.16, 0.02]],
-      [`foot${side}`, [x * 0.09, 0.05, -0.01]],
-      ["", [x * 0.09, 0.04, 0.05]],
+      [`foot${side}`, [x * 0.09, 0.13, -0.01]],
+      ["", [x * 0.09, 0.03, 0.08]],
     ];
     chain("hips", ...(shortLegs ? stump : blocks ? [leg[0]!, leg.at(-1)!] : leg));
     for (const z of skirt ? [0.15, -0.15] : [])

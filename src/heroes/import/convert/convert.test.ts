@@ -195,20 +195,23 @@ test("a skinned mesh stands by its joints, however its own node is turned", asyn
   expect(Buffer.compare(convert(stray!).pkx, convert(plain!).pkx)).toBe(0);
 });
 
-test.each([{}, { turned: true }, { shortLegs: true }, { sideways: true, skirt: true }])(
-  "a person like %j faces forward, and can be turned round",
-  async (options) => {
-    const glb = await stickPersonGlb(options);
-    const hand = (turned: boolean) => {
-      const { pkx, info } = convert(glb, { turned });
-      return watch(pkx)
-        .at(-1)
-        .place(FIRST_JOINT + info.jointNames.indexOf("handL"));
-    };
-    expect(hand(false)).toEqual([7, 14.2, 0].map((part) => expect.closeTo(part)));
-    expect(hand(true)).toEqual([-7, 14.2, 0].map((part) => expect.closeTo(part)));
-  },
-);
+test.each([
+  {},
+  { turned: true },
+  { shortLegs: true },
+  { shortLegs: true, turned: true },
+  { sideways: true, skirt: true },
+])("a person like %j faces forward, and can be turned round", async (options) => {
+  const glb = await stickPersonGlb(options);
+  const hand = (turned: boolean) => {
+    const { pkx, info } = convert(glb, { turned });
+    return watch(pkx)
+      .at(-1)
+      .place(FIRST_JOINT + info.jointNames.indexOf("handL"));
+  };
+  expect(hand(false)).toEqual([7, 14.2, 0].map((part) => expect.closeTo(part)));
+  expect(hand(true)).toEqual([-7, 14.2, 0].map((part) => expect.closeTo(part)));
+});
 
 test("strips, fans and mirrored meshes face the way their normals do", () => {
   const strip: Small = { data: [["VEC3", [0, 0, 0, 1, 0, 0, 0, 1, 0, 1, 1, 0]]], primitive: { mode: 5 } };

@@ -2,7 +2,7 @@
 import type { Triple } from "../../../formats/models/model-data.ts";
 import { placeOf, type ReadMatrix } from "../../../turntable/matrices.ts";
 import { addScaled, scaled } from "../../../turntable/vectors.ts";
-import { ANKLES, bothSides, centreLine, feetOf, medianOf, most } from "../../pose/body.ts";
+import { bothSides, centreLine, feetOf, medianOf, most } from "../../pose/body.ts";
 import { ancestry, distance } from "../../pose/rest.ts";
 import { rotationOf, turnApart } from "../../pose/turns.ts";
 import type { SceneNode, Standing } from "../gltf/scene.ts";
@@ -22,6 +22,8 @@ const UPRIGHT = { turned: 0.45, moved: 0.05 };
 const ANKLE = 0.1;
 const AT_LEG = 0.1;
 const BEHIND = 0.02;
+/** In shares of the leg: where knees are at least. */
+const KNEE = 0.5;
 /** What is further to the side may be held in a hand, and far before it. */
 const TRUNK = 0.25;
 /** A character that stands further off its place is moved there. To the sides a sword or a tail counts too. */
@@ -130,7 +132,7 @@ function feetPointBack({ parent, middle, place, over, height, legs, isAnkle }: F
   const [right, left] = legs.map((leg) => {
     const top = leg.at(-1)!;
     // The knee of a short leg may be as low as an ankle. A loose foot has no leg to tell by.
-    const isBelowKnee = (joint: number) => isAnkle(top) || over(joint) < over(top) * ANKLES;
+    const isBelowKnee = (joint: number) => isAnkle(top) || over(joint) < over(top) * KNEE;
     const ankle = leg.findLast((joint) => isAnkle(joint) && isBelowKnee(joint)) ?? -1;
     return [...place.keys()]
       .filter((joint) => ancestry({ parent }, joint).includes(ankle))

@@ -115,7 +115,7 @@ describe("a newcomer's way to the game", () => {
     expect(await page.isVisible("#message")).toBe(false);
   });
 
-  it("keeps its button in sight over the log that a failure has opened", async () => {
+  it("keeps its step and its button in sight over the log that a failure has opened", async () => {
     const failing = held();
     const page = await show(newcomer, { answers: { "install-port": failing.request } });
     await page.setViewportSize({ width: 1080, height: 760 });
@@ -131,14 +131,14 @@ describe("a newcomer's way to the game", () => {
     await atRest(page);
     failing.answer();
     await page.locator("#setup-panel:not([data-busy])").waitFor();
-    const hidden = () =>
+    const order = () =>
       page.evaluate(() => {
-        const [play, log] = ["#play-button", "#console"].map((id) =>
-          document.querySelector(id)!.getBoundingClientRect(),
+        const [step, play, home] = ["setup-panel", "play-button", "page-home"].map((id) =>
+          document.getElementById(id)!.getBoundingClientRect(),
         );
-        return play!.bottom - log!.top;
+        return { above: step!.top > home!.top, below: play!.bottom < home!.bottom };
       });
-    await expect.poll(hidden).toBeLessThan(0);
+    await expect.poll(order).toEqual({ above: true, below: true });
   });
 
   it("says why a disc was refused and keeps the step", async () => {

@@ -46,7 +46,8 @@ export function createCry(button: HTMLElement, { onError }: { onError?(message: 
     /** Ends any other's cry, also one that is on its way. */
     show(entry: Crier | null): void {
       stop();
-      chosen = entry;
+      // A cry that was asked for before is none of this one's, though the Pokémon may be the same.
+      chosen = entry && { ...entry };
       if (kept?.key !== entry?.key) kept = null;
       button.hidden = !entry?.hasCry;
     },

@@ -168,7 +168,7 @@ test("a list read while away is there on return, and without a 3D view the page 
   await page.getByRole("button", { name: "Try again" }).waitFor();
 });
 
-test("a cry that comes after the player has left the page isn't heard", async () => {
+test("a cry that comes after the player has left the page isn't heard, also once they are back", async () => {
   const cries = held();
   const { page, release } = await windows.open({
     record,
@@ -187,8 +187,8 @@ test("a cry that comes after the player has left the page isn't heard", async ()
   await page.locator("#nav-pokedex").click();
   await cry.click();
   await page.locator("#nav-play").click();
-  await cries.answer(sound);
   await page.locator("#nav-pokedex").click();
+  await cries.answer(sound);
   await cry.click();
   await cries.answer(sound);
   await expect.poll(() => page.evaluate("heard")).toBe(1);

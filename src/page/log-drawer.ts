@@ -45,6 +45,8 @@ function scrollToEnd(): void {
 }
 
 function drawDrawer(): void {
+  // Asked with `:has`, the whole document would be looked at again after each change of a list.
+  document.documentElement.toggleAttribute("data-log", open);
   setVisible(element("console"), open);
   document.body.classList.toggle("console-expanded", open && expanded);
 

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, statSync, unlinkSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { textWhenFree } from "../../main/files/busy-files.ts";
@@ -132,7 +132,11 @@ export function setKept(folder: string, file: string, kept: boolean): void {
   write(path, { ...replay, kept });
 }
 
-export const remove = (folder: string, file: string): void => rmSync(ownFile(folder, file), { force: true });
+export function remove(folder: string, file: string): void {
+  const path = ownFile(folder, file);
+  // `rmSync` takes a file that it may not remove for a folder, and fails with words about that.
+  if (existsSync(path)) unlinkSync(path);
+}
 
 /** A battle is told by its games, as text. */
 const battleOf = (replay: AnyRecord): string => JSON.stringify(replay.games);

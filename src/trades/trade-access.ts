@@ -178,10 +178,11 @@ function takesUnder(
 /** What a game's save may be given under the settings as they are now. */
 export function tradeReceiver(game: GameId): TradeReceiver {
   const can = onlineFeatures(allFields(config)[game]?.repo ?? "", game);
-  const settings = hasLater(game) ? config.settings : normalize({});
+  const lacking = hasLater(game) ? undefined : withoutTeamDisc(game);
+  const settings = lacking ? normalize({}) : config.settings;
   return {
     ...takesUnder(game, settings),
     hiddenAbilities: can.mechanics && normalize(settings).mechanics.includes("hiddenAbilities"),
-    ...(!hasLater(game) && { lacking: withoutTeamDisc(game) }),
+    lacking,
   };
 }

@@ -136,9 +136,11 @@ describe("a newcomer's way to the game", () => {
         const [step, play, home] = ["setup-panel", "play-button", "page-home"].map((id) =>
           document.getElementById(id)!.getBoundingClientRect(),
         );
-        return { above: step!.top > home!.top, below: play!.bottom < home!.bottom };
+        const { scrollHeight, clientHeight } = document.getElementById("page-home")!;
+        const scrolls = scrollHeight > clientHeight;
+        return { above: step!.top > home!.top, below: play!.bottom < home!.bottom, scrolls };
       });
-    await expect.poll(order).toEqual({ above: true, below: true });
+    await expect.poll(order).toEqual({ above: true, below: true, scrolls: false });
   });
 
   it("says why a disc was refused and keeps the step", async () => {

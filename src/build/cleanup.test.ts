@@ -160,6 +160,17 @@ test("a game left for another folder goes once that one plays, and what is the p
   expect(lines()).toContain(`Removed the game you left in ${left} to free up disk space.`);
 });
 
+test("what is the player's in a version left for the one before it comes along into the next update", async () => {
+  const [now, left] = ["now", "left"].map((name) =>
+    makeCheckout(join(place.home, "game.releases", name), { built: true }),
+  ) as [string, string];
+  writeFiles(left, { "launcher-source.json": "{}", "mods/own/mod.txt": "mine" });
+  Object.assign(config, { repo: now, installRoot: game, leftInstalls: [{ repo: left, installRoot: game }] });
+  await removeOldVersions();
+  expect(existsSync(left)).toBe(false);
+  expect(readText(join(now, "mods/own/mod.txt"))).toBe("mine");
+});
+
 test("a left game waits for its drive, and the player's files that the new one has others of stay in it", async () => {
   const [left, repo] = ["stick/Colosseum Game", "game"].map((name) => join(place.home, name)) as [
     string,

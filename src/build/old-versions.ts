@@ -67,7 +67,10 @@ async function removeOldGameVersions(
   const options = { protect: guarded, shouldStop, onKept: logKeptRom };
   if (binaryReady(fields.repo, id)) {
     if (fields.installRoot) {
-      const versions = await pruneSnapshots(fields.installRoot, kept, { ...options, onError: logOldVersion });
+      // One that the player left for another of these goes below, once what is theirs in it came along.
+      const spared = [...guarded, ...fields.leftInstalls.map(({ repo }) => repo)];
+      const own = { ...options, protect: spared, onError: logOldVersion };
+      const versions = await pruneSnapshots(fields.installRoot, kept, own);
       if (versions.length) {
         log(`Removed ${plural(versions.length, "old game version")} to free up disk space.`);
       }

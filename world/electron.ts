@@ -1,4 +1,7 @@
 import { EventEmitter } from "node:events";
+import { mkdirSync, mkdtempSync, renameSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
 
 /**
  * What modules find in Electron's place where none runs: in their tests, the tools and the world's own programs.
@@ -46,11 +49,17 @@ export const dialog = {
 
 export const clipboard = { writeText: async (_text: string) => {}, readText: async () => "" };
 
+/** Where the player finds what went to the trash, each thing in a folder of its own. */
+export const trash = join(tmpdir(), "trash");
+
 export const shell = {
   openPath: async (_path: string) => "",
   openExternal: async (_url: string) => {},
   showItemInFolder: (_path: string) => {},
-  trashItem: async (_path: string) => {},
+  async trashItem(path: string) {
+    mkdirSync(trash, { recursive: true });
+    renameSync(path, join(mkdtempSync(join(trash, "item-")), basename(path)));
+  },
 };
 
 export const utilityProcess = {

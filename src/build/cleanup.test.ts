@@ -191,7 +191,7 @@ test("a left game waits for its drive, and the player's files that the new one h
   config.pbrDisc = "";
   await removeOldVersions();
   expect(readdirSync(before)).toEqual(["wii.iso"]);
-  expect(readdirSync(left)).toEqual(["bindings.txt"]);
+  expect(existsSync(left)).toBe(false);
   expect(readText(join(repo, "bindings.txt"))).toBe("new");
   expect(config.leftInstalls).toEqual([]);
 });

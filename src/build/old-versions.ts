@@ -1,6 +1,6 @@
 import { rmdir } from "node:fs/promises";
-import { basename, join } from "node:path";
-import { isThere, namesIn } from "../main/files/files.ts";
+import { basename } from "node:path";
+import { isThere } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { changeGame, config, portableRoot } from "../main/preferences.ts";
@@ -11,6 +11,7 @@ import {
   type PruneOptions,
   pruneBuildLeftovers,
   pruneSnapshots,
+  updatesOf,
 } from "../port/versions/prune-versions.ts";
 import { carryUserFiles, copyOwnFiles } from "../port/versions/shared-folders.ts";
 import { toolRoot } from "../port/versions/versions.ts";
@@ -94,14 +95,14 @@ async function removeLeftInstall(
   if (options.shouldStop?.() || ![base, releases].some(isThere)) return;
   try {
     await carryUserFiles(left.repo, kept[0]!);
-    const keep = await copyOwnFiles(left.repo, kept[0]!);
-    const removed = await pruneSnapshots(base, kept, { ...options, keep, onError: logOldVersion });
+    await copyOwnFiles(left.repo, kept[0]!);
+    const removed = await pruneSnapshots(base, kept, { ...options, onError: logOldVersion });
     if (removed.length) log(`Removed the game you left in ${left.repo} to free up disk space.`);
     await rmdir(releases).catch(() => {});
   } catch (error) {
     logOldVersion(asError(error), left.repo);
   }
-  const versions = [base, ...namesIn(releases).map((name) => join(releases, name))];
+  const versions = [base, ...(await updatesOf(base))];
   if (versions.some((version) => !kept.includes(version) && isDownloaded(version))) return;
   const { leftInstalls } = allFields(config)[id]!;
   changeGame(id, { leftInstalls: leftInstalls.filter(({ repo }) => repo !== left.repo) });

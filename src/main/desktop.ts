@@ -20,9 +20,11 @@ export async function openFolder(folder: string, mode?: number): Promise<string>
 /** Shows a file in the folder that it lies in. */
 export const showFile = (path: string): void => shell.showItemInFolder(path);
 
+/** Fails where there is no trash. */
+export const trash = (path: string): Promise<void> => shell.trashItem(path);
+
 /** Removes a file for good where there is no trash. */
-export const toTrash = (path: string): Promise<void> =>
-  shell.trashItem(path).catch(() => rm(path, { force: true }));
+export const toTrash = (path: string): Promise<void> => trash(path).catch(() => rm(path, { force: true }));
 
 /** Opens an address with the program that is there for it. */
 export const openAddress = (address: string): Promise<void> => shell.openExternal(address);

@@ -13,7 +13,8 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { shell, trash } from "../../../world/electron.ts";
 import { killable } from "../../../world/killed/killed.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "./prune-versions.ts";
 import { carryUserFiles, relinkUserFolders, restoreUserFiles } from "./shared-folders.ts";
@@ -70,6 +71,45 @@ test("what the player owns, chose or plays is never removed", async () => {
   expect(await pruneSnapshots(base, [version("now"), base], options)).toEqual([]);
   expect(await pruneSnapshots(base, [version("now")], { ...options, shouldStop: () => true })).toEqual([]);
   expect(existsSync(base)).toBe(true);
+});
+
+test("what is the player's in an old version alone goes to the trash, and stays where there is none", async () => {
+  const own = {
+    "bindings.txt": "old",
+    "mods/changed.txt": "newer",
+    "mods/pack/same.txt": "same",
+    "mods/pack/more.txt": "more",
+    "mods/new/a.txt": "a",
+    "mods/games/own.gba": "rom",
+  };
+  const old = () => Object.entries(own).map(([name, text]) => write(`game.releases/old/${name}`, text));
+  const files = old();
+  write("game.releases/now/mods/changed.txt", "older");
+  write("game.releases/now/mods/pack/same.txt", "same");
+  write("game.releases/previous/bindings.txt", "new");
+  // Neither is a copy: one leads into what goes, the other out of it.
+  symlinkSync(join(version("old"), "mods/new"), join(version("now"), "mods/new"));
+  write("elsewhere/own.txt", "mine");
+  symlinkSync(join(folder, "elsewhere"), join(version("old"), "mods/linked"));
+  const keep = [version("now"), version("previous")];
+
+  const broken = vi.spyOn(shell, "trashItem").mockRejectedValue(new Error("No trash here."));
+  expect(await pruneSnapshots(base, keep)).toEqual([]);
+  const left = (name: string) => existsSync(join(version("old"), name));
+  expect(Object.keys(own).filter((name) => !left(name))).toEqual(["mods/pack/same.txt"]);
+
+  broken.mockRestore();
+  expect(await pruneSnapshots(base, keep)).toEqual([]);
+  expect(files.filter((file) => existsSync(file))).toEqual([files.at(-1)]);
+  const trashed = readdirSync(trash, { recursive: true, encoding: "utf8" });
+  const inTrash = (name: string) =>
+    trashed
+      .filter((path) => path.endsWith(`/${name}`))
+      .map((path) => readFileSync(join(trash, path), "utf8"));
+  for (const name of ["bindings.txt", "mods/changed.txt", "mods/pack/more.txt"] as const)
+    expect(inTrash(name.split("/").at(-1)!)).toContain(own[name]);
+  expect(inTrash("new/a.txt")).toContain("a");
+  expect(readFileSync(join(folder, "elsewhere/own.txt"), "utf8")).toBe("mine");
 });
 
 test("textures that a stopped launcher left halfway into a version take their place at the next pruning", async () => {

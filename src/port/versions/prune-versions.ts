@@ -1,16 +1,14 @@
 import { existsSync, mkdirSync, readlinkSync, unlinkSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { readdir, rmdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import { inside, isFolder, isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
-import { linkFolder, moveOrCopy, SHARED_FOLDERS, waitingName } from "./shared-folders.ts";
+import { linkFolder, moveOrCopy, SHARED_FOLDERS, trashOwnFiles, waitingName } from "./shared-folders.ts";
 
 export type PruneOptions = {
   /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */
   protect?: readonly string[];
-  /** Paths that stay where they are while all around them goes. */
-  keep?: readonly string[];
   onError?: (error: Error, folder: string) => void;
   /** Asked before every file, so that a task waits for one file at most. */
   shouldStop?: () => boolean;
@@ -34,17 +32,20 @@ const holds = (folder: string, paths: readonly string[]): boolean =>
     paths.some((path) => inside(place, resolve(path)) || inside(place, realPath(resolve(path)))),
   );
 
-/** Removes a folder that holds nothing spared; whether it is gone. A failure is told and never stops the pruning. */
+/**
+ * Removes a folder that holds nothing spared; whether it is gone. A failure is told and never stops the pruning.
+ * `prepare` gives what stays where it is while all around it goes.
+ */
 async function remove(
   folder: string,
   spared: readonly string[],
-  { shouldStop, keep = [], onKept, onError }: PruneOptions,
-  prepare?: () => Promise<void>,
+  { shouldStop, onKept, onError }: PruneOptions,
+  prepare: () => Promise<string[]> = async () => [],
 ): Promise<boolean> {
   const mark = sourceMark(folder);
   try {
     if (!isFolder(folder) || holds(folder, spared)) return false;
-    await prepare?.();
+    const keep = await prepare();
     // The mark goes last: without it the rest of a first install would never be removed.
     await removeKeepingRoms(folder, { shouldStop, keep: [mark, ...keep] });
     const { gone, kept } = await removeKeepingRoms(folder, { shouldStop, keep });
@@ -58,24 +59,46 @@ async function remove(
   }
 }
 
+const RELEASES = ".releases";
+
+/**
+ * The versions that updates have put beside a game's first folder. A player may have chosen one of them by its own
+ * folder: beside it lie its own updates, in a folder that comes after them here.
+ */
+export async function updatesOf(base: string): Promise<string[]> {
+  const releases = base + RELEASES;
+  const found: string[] = [];
+  for (const path of (await listed(releases)).map((name) => join(releases, name))) {
+    if (path.endsWith(RELEASES)) found.push(...(await updatesOf(path.slice(0, -RELEASES.length))));
+    found.push(path);
+  }
+  return found;
+}
+
 /** Removes the versions of a game that are neither played nor kept; gives the folders removed. */
 export async function pruneSnapshots(
   base: string,
   keep: readonly string[],
   options: PruneOptions = {},
 ): Promise<string[]> {
-  const releases = `${base}.releases`;
   const spared = [...keep, ...(options.protect ?? [])];
-  const candidates = (await listed(releases)).map((name) => join(releases, name));
+  const candidates = await updatesOf(base);
   // The first install goes once updates replaced it, if the launcher downloaded it itself.
   if (keep.length && isDownloaded(base)) candidates.push(base);
 
-  await finishAdoptions(keep).catch((error: Error) => options.onError?.(error, releases));
+  await finishAdoptions(keep).catch((error: Error) => options.onError?.(error, base + RELEASES));
   const adopted = new Map<string, string>();
   const removed: string[] = [];
   for (const candidate of candidates) {
     if (options.shouldStop?.()) break;
-    const prepare = () => saveSharedFolders(candidate, keep, adopted, options.shouldStop);
+    if (candidate.endsWith(RELEASES)) {
+      await rmdir(candidate).catch(() => {});
+      continue;
+    }
+    const prepare = async () => {
+      await saveSharedFolders(candidate, keep, adopted, options.shouldStop);
+      return trashOwnFiles(candidate, keep, options.shouldStop);
+    };
     if (await remove(candidate, spared, options, prepare)) removed.push(candidate);
   }
   return removed;

@@ -1,6 +1,7 @@
-import { mkdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
+import { mkdirSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
 import { cp, readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { trash } from "../../main/desktop.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import {
   isFolder,
@@ -12,6 +13,7 @@ import {
   removeFolder,
 } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
+import { romsIn } from "./keep-discs.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
 export const SHARED_FOLDERS = ["textures"] as const;
@@ -56,6 +58,22 @@ export async function carryUserFiles(
   return moved;
 }
 
+/** The name of a copy until it is whole. */
+const copyingName = (path: string): string => `${path}.copying`;
+
+/** What the player keeps in a version, but for the shared folders. Fails where that can't be told. */
+function ownFiles(version: string): string[] {
+  const places = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
+  const shared: readonly string[] = places.flatMap((name) => [name, copyingName(name)]);
+  const mods = join(version, "mods");
+  const names = isFolder(realPath(mods)) ? readdirSync(mods) : [];
+  const own = [
+    "bindings.txt",
+    ...names.filter((name) => !shared.includes(name)).map((name) => join("mods", name)),
+  ];
+  return own.filter((name) => leadsSomewhere(join(version, name)));
+}
+
 /**
  * Copies what else the player keeps where the game reads it, its own folder, which goes some day with all that only it
  * has. What the next version brings stays. A failure is logged: the game plays without them.
@@ -65,46 +83,75 @@ export const bringOwnFiles = (previous: string, next: string): Promise<unknown> 
     log(`Not all of your own files in ${previous} could be copied to the new version: ${error.message}`),
   );
 
-/** The name of a copy until it is whole. */
-const copyingName = (path: string): string => `${path}.copying`;
+/** The same, for a version that goes right afterwards: it fails when not all could be copied. */
+export async function copyOwnFiles(previous: string, next: string): Promise<void> {
+  for (const name of ownFiles(previous)) {
+    if (!isThere(join(next, name))) await copyWhole(join(previous, name), join(next, name));
+  }
+}
 
 /**
- * The same, for a version that goes right afterwards: it fails when not all could be copied. Gives what had to stay,
- * as the next version has something else under its name.
+ * Puts what is the player's in a version that is to go, and in no kept one, into the trash: whatever was thought of
+ * which version had it last, nothing of theirs is ever deleted. Gives what has to stay, as there is no trash.
  */
-export async function copyOwnFiles(previous: string, next: string): Promise<string[]> {
-  const places = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
-  const shared: readonly string[] = places.flatMap((name) => [name, copyingName(name)]);
-  const mods = namesIn(join(previous, "mods"))
-    .filter((name) => !shared.includes(name))
-    .map((name) => join("mods", name));
+export async function trashOwnFiles(
+  version: string,
+  kept: readonly string[],
+  shouldStop?: () => boolean,
+): Promise<string[]> {
   const staying: string[] = [];
-  for (const name of ["bindings.txt", ...mods]) {
-    const [from, to] = [join(previous, name), join(next, name)];
-    if (!leadsSomewhere(from)) continue;
-    if (!isThere(to)) await copyWhole(from, to);
-    else if (!(await isContained(from, to))) staying.push(from);
+  for (const name of ownFiles(version)) {
+    const places = kept.map((other) => join(other, name));
+    for (const path of await onlyIn(join(version, name), places, shouldStop)) {
+      await trash(path).then(
+        () => log(`Moved ${path} to the trash: it was only in an old version of the game, which is removed.`),
+        () => staying.push(path),
+      );
+    }
   }
   return staying;
 }
 
-/** Whether a file, or all that is in a folder, is in the other place too. */
-async function isContained(path: string, other: string): Promise<boolean> {
-  if (isFolder(path)) {
-    for (const name of namesIn(path))
-      if (!(await isContained(join(path, name), join(other, name)))) return false;
-    return isFolder(other);
+/** The files, and whole folders, that none of the other places has. */
+async function onlyIn(
+  path: string,
+  others: readonly string[],
+  shouldStop?: () => boolean,
+): Promise<string[]> {
+  giveWay(shouldStop);
+  // A link, as `mods` itself may be one, leads to what stays. One that leads here from another place doesn't count.
+  if (isLink(path) || isLink(dirname(path))) return [];
+  const there = others.filter((other) => leadsSomewhere(other) && realPath(other) !== realPath(path));
+  const isElsewhere = isFolder(path) ? there.length > 0 : await hasSame(path, there);
+  // Discs and ROMs stay where they are.
+  if (!isElsewhere && !(await romsIn(path)).length) return [path];
+  const found: string[] = [];
+  for (const name of isFolder(path) ? readdirSync(path) : []) {
+    const places = there.map((other) => join(other, name));
+    found.push(...(await onlyIn(join(path, name), places, shouldStop)));
   }
-  const [own, others] = await Promise.all([path, other].map((file) => readFile(file).catch(() => null)));
-  return own != null && others != null && own.equals(others);
+  return found;
+}
+
+async function hasSame(file: string, others: readonly string[]): Promise<boolean> {
+  const own = await readFile(file).catch(() => null);
+  for (const other of own ? others : []) {
+    if ((await readFile(other).catch(() => null))?.equals(own!)) return true;
+  }
+  return false;
+}
+
+/** Ends what can go on another time. */
+function giveWay(shouldStop = () => false): void {
+  if (shouldStop()) throw new Error("The launcher has something else to do, and goes on with it later.");
 }
 
 /** Under its name only once it is whole: a copy that was cut off would pass for the next version's own. */
-async function copyWhole(from: string, to: string, shouldStop = () => false): Promise<void> {
+async function copyWhole(from: string, to: string, shouldStop?: () => boolean): Promise<void> {
   const copy = copyingName(to);
   await removeFolder(copy);
   const filter = () => {
-    if (shouldStop()) throw new Error("The launcher has something else to do, and goes on with it later.");
+    giveWay(shouldStop);
     return true;
   };
   await cp(from, copy, { recursive: true, dereference: true, filter });

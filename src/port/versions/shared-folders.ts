@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
-import { cp, readFile } from "node:fs/promises";
+import { cp, open, readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { trash } from "../../main/desktop.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
@@ -155,7 +155,20 @@ async function copyWhole(from: string, to: string, shouldStop?: () => boolean): 
     return true;
   };
   await cp(from, copy, { recursive: true, dereference: true, filter });
+  await flush(copy, shouldStop);
   await renameRetrying(copy, to);
+}
+
+/** Writes a copy through to the drive: its original may go right afterwards, and then the power. */
+async function flush(path: string, shouldStop?: () => boolean): Promise<void> {
+  giveWay(shouldStop);
+  if (isFolder(path)) {
+    for (const name of namesIn(path)) await flush(join(path, name), shouldStop);
+    return;
+  }
+  // Windows flushes only what is opened for writing, which a read-only file refuses.
+  const file = await open(path, process.platform === "win32" ? "r+" : "r").catch(() => null);
+  await file?.sync().finally(() => file.close());
 }
 
 /** Between two drives nothing can be moved: the copy left behind goes with its version. */

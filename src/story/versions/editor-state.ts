@@ -58,8 +58,9 @@ export function writeEntry(game: GameId, entry: GameEntry<StoredVersion>): void 
 }
 
 export function shownVersions(data: StoryView): GameVersions {
-  const entry = normalizeEntry(currentEntry(data.game), (version) => normalizeVersion(version, data));
-  held.set(data.game, entry);
+  const stored = currentEntry(data.game);
+  held.set(data.game, stored);
+  const entry = normalizeEntry(stored, (version) => normalizeVersion(version, data));
   attempt(() => keptLists(data, entry.versions));
   return summarized(data, entry);
 }

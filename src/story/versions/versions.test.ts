@@ -66,6 +66,16 @@ test("versions that haven't changed are saved by their ids, also once the file c
   expect(() => saveVersions({ ...change, versions: ["c"] }, colosseum)).toThrow("These are no story edits.");
 });
 
+test("a look at the story with another disc of the game takes nothing from the versions", () => {
+  saveVersions(entry("xd", { id: "a", ...everythingEdited(xd, { level: 99 }) }, { id: "b" }), xd);
+  const { summary } = shownVersions(xd).versions[0]!;
+  // A hacked image, which lacks the trainers and shops.
+  const other = { ...xd, trainers: [], shops: [] };
+  expect(shownVersions(other).versions[0]!.summary).toMatchObject({ trainers: 0, shops: 0 });
+  saveVersions({ game: "xd", active: "a", versions: ["a", { id: "b", name: "renamed" }] }, other);
+  expect(shownVersions(xd).versions).toMatchObject([{ summary }, { name: "renamed" }]);
+});
+
 test("a change to one game's versions keeps the other's, also once the file can't be read any more", () => {
   saveVersions(entry("colosseum", { id: "a", name: "Mine" }), colosseum);
   saveVersions(entry("xd", { id: "a" }), xd);

@@ -3,11 +3,14 @@ import { closeSync, copyFileSync, mkdirSync, openSync, rmSync, writeFileSync, wr
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { askerOf } from "../../world/asking.ts";
+import { writeFiles } from "../../world/files.ts";
 import { installedGames } from "../../world/port/installed-game.ts";
 import { sendEventsTo } from "../main/events.ts";
 import { config } from "../main/preferences.ts";
 import { launch } from "../main/programs/child-runner.ts";
 import { slots, stopActive } from "../main/tasks/task-slots.ts";
+import { syncWaitingTrades } from "../trades/trade-timer.ts";
+import { desk } from "../trades/trades.ts";
 import { handlers } from "./requests.ts";
 import { state } from "./state.ts";
 
@@ -127,4 +130,18 @@ test("work can be stopped once a program runs", async () => {
 test("the page is shown no login of a repository's address", () => {
   config.repo = "https://player:secret@host.invalid/port.git";
   expect(JSON.stringify(state())).not.toContain("secret");
+});
+
+test("trades that can't be read are told with where they are, but not those that a cut write still has", () => {
+  writeFiles(place.data, {
+    "online-trades/state.json": "{",
+    "online-trades/state.json.tmp": '{"version": 1}',
+    "shadowtrade/state.json": "{",
+  });
+  expect(desk().online.steps.parts).toEqual([]);
+  expect(state().dataFolderTrouble).toBeNull();
+  syncWaitingTrades();
+  expect(state().dataFolderTrouble).toBe(
+    `Your trades couldn't be read, so a Pokémon on its way may not arrive. They are kept in ${join(place.data, "shadowtrade/state.json")}.`,
+  );
 });

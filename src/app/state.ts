@@ -46,7 +46,7 @@ import { savesState } from "../saves/saves-state.ts";
 import { type GameId, summary } from "../settings/games.ts";
 import { platformInfo } from "../settings/platform.ts";
 import { randomizerState } from "../story/runs/randomizer-state.ts";
-import { inTradeRoom } from "../trades/trades.ts";
+import { inTradeRoom, unreadTrades } from "../trades/trades.ts";
 
 /** The disc check's sentence; empty for a disc that passes, and while none is chosen. */
 function discProblem(disc: string, game: GameId): string {
@@ -153,7 +153,7 @@ export function state() {
     pokedexKey: listKey(run, [pbr.made, usum.made]),
     crashReports: crashSummary(directory()),
     directPlayFailure: directPlayFailure(),
-    dataFolderTrouble: dataFolderTrouble ?? unreadPreferences(),
+    dataFolderTrouble: dataFolderTrouble ?? unreadPreferences() ?? unreadTrades(),
     reportOffer: reportOffer(),
     openglOffer: openglOffer(),
     usage: usageCount(),

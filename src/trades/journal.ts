@@ -74,6 +74,11 @@ export class Journal<State extends object> {
     return this.held;
   }
 
+  /** Where the file that couldn't be read is kept; null when all went well. */
+  get unreadFile(): string | null {
+    return this.file.unreadFile();
+  }
+
   /** Nothing that relies on a change may happen before this has settled. */
   async write(): Promise<void> {
     await this.options.writer.write(this);

@@ -151,5 +151,8 @@ export function openTradeDesk(options: DeskOptions) {
     "online-trades": { steps: online.steps, sync: () => online.sync(), reach: access["online-trades"] },
     "local-trades": { steps: local.steps, sync: () => local.sync(), reach: access["local-trades"] },
   };
-  return { shadowtrade, online, local, kinds, arrivals, isClaimed, settle, writer };
+  /** Where the first journal that couldn't be read is kept. */
+  const unreadFile = (): string | null =>
+    [shadowtrade, online.steps, local.steps, arrivals].find((one) => one.unreadFile)?.unreadFile ?? null;
+  return { shadowtrade, online, local, kinds, arrivals, isClaimed, settle, writer, unreadFile };
 }

@@ -77,6 +77,10 @@ export abstract class TradeSteps<E extends Entry, Past extends object, O extends
     return this.journal.state.history;
   }
 
+  get unreadFile(): string | null {
+    return this.journal.unreadFile;
+  }
+
   /** The saves that unfinished trades are about. */
   get parts(): Part[] {
     return this.entries.flatMap((entry): Part[] => ("sides" in entry ? entry.sides : [entry]));

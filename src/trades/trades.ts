@@ -83,6 +83,14 @@ export function desk(): TradeDesk {
 
 export const inTradeRoom = (): boolean => opened?.online.inRoom ?? false;
 
+/** Tells of trades that couldn't be read; null when all went well. */
+export function unreadTrades(): string | null {
+  const file = opened?.unreadFile();
+  return file
+    ? `Your trades couldn't be read, so a Pokémon on its way may not arrive. They are kept in ${file}.`
+    : null;
+}
+
 /** Whether a Pokémon must not be edited now. */
 export function tradeInProgress(): boolean {
   const { shadowtrade, online, local } = desk();

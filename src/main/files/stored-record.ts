@@ -96,6 +96,7 @@ export function storedRecord(options: Options): StoredRecord {
     }
     setAside(path);
     renameOver(`${path}.tmp`, path);
+    kept = null;
     return saved;
   }
 

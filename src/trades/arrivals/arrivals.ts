@@ -119,6 +119,10 @@ export class Arrivals {
     });
   }
 
+  get unreadFile(): string | null {
+    return this.journal.unreadFile;
+  }
+
   private get waiting(): Arrival[] {
     return this.journal.state.waiting;
   }

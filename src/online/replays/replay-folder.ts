@@ -107,8 +107,8 @@ export function save(folder: string, recorder: Recorder, keep = KEEP): string | 
   const replay = recorder.replay();
   if (!replay) return null;
   const file = recorder.file ?? freeFile(folder, fileName(replay));
-  // The player may have kept it while its set went on.
-  write(file, { ...replay, kept: attempt(() => jsonIn(file).kept) === true });
+  // The player may have kept it while its set went on, also one that can't be read now.
+  write(file, { ...replay, kept: existsSync(file) && attempt(() => jsonIn(file).kept) !== false });
   recorder.file = file;
   prune(folder, keep);
   return file;

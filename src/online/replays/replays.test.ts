@@ -124,6 +124,8 @@ test("a session writes one file, without its key, and the newest and the kept on
   vi.advanceTimersByTime(1000);
   first.end(1, { reason: "left" });
   save(folder, first);
+  writeFileSync(files[0]!, "{");
+  save(folder, first);
   const newest = save(folder, recorded(), 1);
   expect(list(folder).filter((row) => !("error" in row))).toMatchObject([
     { file: newest, kept: false },

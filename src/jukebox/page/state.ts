@@ -2,7 +2,7 @@
 import { teko } from "../../page/bridge.ts";
 import { errorText } from "../../page/errors.ts";
 import { chosenGame, current } from "../../page/record.ts";
-import type { Playlists } from "../playlists.ts";
+import { normalize, type Playlists } from "../playlists.ts";
 import type { SoundtrackState } from "../soundtrack.ts";
 import type { Track } from "../tracks.ts";
 import type { Standing } from "../what-next.ts";
@@ -63,7 +63,7 @@ export function load(): Promise<void> {
     teko.jukeboxTracks(),
     teko.jukeboxPlaylists().catch((error) => {
       notice = errorText(error);
-      return [];
+      return normalize([]);
     }),
     teko.soundtrackState().catch(() => null),
   ]);

@@ -248,6 +248,20 @@ test("an older answer to a save doesn't undo a newer star, and a failure is told
   expect(await page.getByRole("button", { name: "A song this disc does not have" }).isDisabled()).toBe(true);
 });
 
+test("a star can be set though the saved ones can't be read", async () => {
+  const saved: unknown[] = [];
+  const { page, press } = await open({
+    "jukebox-playlists": () => Promise.reject(new Error("Your playlists couldn't be read.")),
+    "jukebox-playlists-save": (list) => {
+      saved.push(list);
+      return list;
+    },
+  });
+  await page.getByText("Your playlists couldn't be read.").waitFor();
+  await press("Favorite: Long");
+  await expect.poll(() => saved).toEqual([[{ id: "favorites", name: "Favorites", songs: ["1"] }]]);
+});
+
 test("a star that couldn't be saved is saved later for its own game, though the other's stars changed meanwhile", async () => {
   let [fails, chosen] = [true, "colosseum" as GameId];
   const saved: unknown[] = [];

@@ -60,6 +60,8 @@ export async function build(forceFresh = false) {
   // A game set up anew in another folder has what the player kept in the one left for it.
   const left = root === played.repo && config.leftInstalls.findLast(({ repo }) => isThere(repo));
   const before = left ? left.repo : played.repo;
+  // By it the next start finds the textures that a drive without links has moved, should this one be cut off.
+  if (root !== played.repo && !config.installRoot) changeConfig({ installRoot: played.repo });
   const moved = await carryTextures(before, root);
   let result: Awaited<ReturnType<typeof compileGame>>;
   try {

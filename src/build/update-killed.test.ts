@@ -1,4 +1,4 @@
-import {
+import fs, {
   cpSync,
   existsSync,
   mkdirSync,
@@ -9,9 +9,10 @@ import {
   writeFileSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { writeDisc } from "../../world/discs/disc.ts";
 import { killable } from "../../world/killed/killed.ts";
 import { cardsIn, playedVersion, startLauncher, type UpdateWork } from "../../world/killed/update-work.ts";
@@ -20,8 +21,9 @@ import { makeTools } from "../../world/port/tools.ts";
 import { colosseumSave } from "../../world/saves/saves.ts";
 import { startServer } from "../../world/servers/server.ts";
 import { eventually } from "../../world/test-time.ts";
-import { config } from "../main/preferences.ts";
+import { changeConfig, config } from "../main/preferences.ts";
 import { setupGame, updatePort } from "../play/setup.ts";
+import { removeOldVersions } from "./old-versions.ts";
 import { installPort } from "./port-source.ts";
 
 /** Stands in for minutes of compiling; the game says which version it is. */
@@ -48,8 +50,11 @@ beforeAll(async () => {
   const server = await startServer();
   const world = makeReleases(join(folder, "world"), server, makeTools(server).data);
   const full = "echo cc1: No space left on device >&2; exit 1";
-  for (const version of [1, 2, 3]) {
-    world.port.port.commit({ "build.sh": version === 3 ? full : BUILD, version: `${version}` });
+  // What the drive holds when the power goes while the game compiles.
+  const cut = `${BUILD}cp -a "$HOME" "$HOME.cut"\n`;
+  for (const [at, script] of [BUILD, BUILD, full, cut].entries()) {
+    const version = at + 1;
+    world.port.port.commit({ "build.sh": script, version: `${version}` });
     cpSync(world.resources, release(version), { recursive: true });
     const pin = world.port.release("colosseum", `${version}.0`);
     writeFileSync(join(release(version), "data", "game-release.json"), JSON.stringify(pin));
@@ -74,8 +79,13 @@ afterAll(() => rmSync(folder, { recursive: true }));
 function home(): string {
   const place = mkdtempSync(join(folder, "home-"));
   cpSync(first, place, { recursive: true });
+  return moved(first, place);
+}
+
+/** A copy of a home, with its own paths in the preferences. */
+function moved(from: string, place: string): string {
   const preferences = join(place, "launcher", "preferences.json");
-  writeFileSync(preferences, readFileSync(preferences, "utf8").replaceAll(first, place));
+  writeFileSync(preferences, readFileSync(preferences, "utf8").replaceAll(from, place));
   return place;
 }
 
@@ -94,6 +104,25 @@ test("an update that fills the drive gives the room back: the game needs some to
   await startLauncher(home(), release(3));
   await expect(updatePort()).rejects.toThrow("No space left on device");
   await eventually(() => expect(readdirSync(`${config.repo}.releases`)).toEqual([]));
+});
+
+test("on a drive without links, a cut update of a game that was chosen ready built leaves it its HD textures", async () => {
+  const place = home();
+  await startLauncher(place, release(4));
+  changeConfig({ installRoot: null });
+  const linking = vi.spyOn(fs, "symlinkSync").mockImplementation(() => {
+    throw Object.assign(new Error("no links here"), { code: "EPERM" });
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    linking.mockRestore();
+    syncBuiltinESMExports();
+  });
+  await updatePort();
+  const after = moved(place, `${place}.cut`);
+  await startLauncher(after, release(4));
+  await removeOldVersions();
+  expect(existsSync(join(after, "launcher/game/mods/textures/teko-upscale-4x/.release"))).toBe(true);
 });
 
 test.each<[UpdateWork, number]>([

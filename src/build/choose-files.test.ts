@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -9,7 +9,14 @@ import { writeFiles } from "../../world/files.ts";
 import { makeCheckout } from "../../world/port/checkout.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog } from "../main/logs/log.ts";
-import { changeConfig, config, gameFieldOptions, readPreferences, useConfig } from "../main/preferences.ts";
+import {
+  changeConfig,
+  config,
+  configFile,
+  gameFieldOptions,
+  readPreferences,
+  useConfig,
+} from "../main/preferences.ts";
 import { slots } from "../main/tasks/task-slots.ts";
 import { teamDisc } from "../port/team-disc.ts";
 import { switchGame } from "../settings/game-fields.ts";
@@ -134,7 +141,8 @@ test("the launcher's own game is left for another folder only if the player agre
   const left = makeCheckout(join(folder, "left/game.releases/now"), { built: true });
   const installRoot = join(folder, "left/game");
   writeFiles(left, { "launcher-source.json": "{}" });
-  changeConfig({ repo: left, installRoot });
+  const previousInstall = { repo: join(folder, "left/game.releases/before") };
+  changeConfig({ repo: left, installRoot, previousInstall });
   const asked = vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 0, checkboxChecked: false });
   const before = config;
   for (const chosen of [makeCheckout(join(folder, "copy"), { built: true }), folder]) {
@@ -148,11 +156,13 @@ test("the launcher's own game is left for another folder only if the player agre
   asked.mockResolvedValue({ response: 1, checkboxChecked: false });
   await chooseRepo(sender);
   const tried = join(folder, "Colosseum Game");
-  expect(config).toMatchObject({ repo: tried, leftInstalls: [{ repo: left, installRoot }] });
-  // Back again, nothing is left.
+  const versions = { repo: left, installRoot, previousInstall };
+  expect(config).toMatchObject({ repo: tried, previousInstall: null, leftInstalls: [versions] });
+  useConfig(readPreferences(JSON.parse(readFileSync(configFile(), "utf8"))));
+  // Back again, nothing is left, and the version before can be played.
   answer(join(folder, "left"));
   await chooseRepo(sender);
-  expect(config).toMatchObject({ repo: left, installRoot, leftInstalls: [] });
+  expect(config).toMatchObject({ ...versions, leftInstalls: [] });
   expect(existsSync(tried)).toBe(false);
 });
 

@@ -159,7 +159,9 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
   }
   const isMoved = isGone && binaryReady(repo, config.game);
   const leaves = !isAgain && !isMoved && (isGone || isDownloaded(before));
-  const left = leaves ? [{ repo: before, installRoot: config.installRoot }] : [];
+  const left = leaves
+    ? [{ repo: before, installRoot: config.installRoot, previousInstall: config.previousInstall }]
+    : [];
   if (question || left.length) {
     const { message, detail } = question ?? {
       message: `Play ${gameName()} from this folder?`,
@@ -183,10 +185,10 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
     // Where nothing can be saved, the player hears of it before anything is downloaded.
     if (!existsSync(repo)) mkdirSync(repo);
     const isChosen = (one: LeftInstall) => pathKey(one.repo) === pathKey(repo);
-    const installRoot = config.leftInstalls.find(isChosen)?.installRoot ?? null;
+    const { installRoot = null, previousInstall = null } = config.leftInstalls.find(isChosen) ?? {};
     const leftInstalls = [...config.leftInstalls, ...left].filter((one) => !isChosen(one));
     const completedSetup = existsSync(binaryOf(repo));
-    changeConfig({ repo, installRoot, previousInstall: null, leftInstalls, completedSetup });
+    changeConfig({ repo, installRoot, previousInstall, leftInstalls, completedSetup });
   }
   forgetBlockedPath();
   hooks.broadcastOnline();

@@ -1,4 +1,4 @@
-import { isRecord, listOf, recordOf } from "../rules/values.ts";
+import { type AnyRecord, isRecord, listOf, recordOf } from "../rules/values.ts";
 import type { ChosenSource } from "./game-source.ts";
 import { DEFAULT, type GameId, ids, normalizeId } from "./games.ts";
 
@@ -8,7 +8,7 @@ import { DEFAULT, type GameId, ids, normalizeId } from "./games.ts";
 export type PreviousInstall = { repo: string; settings?: Record<string, unknown>; rom?: string };
 
 /** A game in a folder that the player has left for another. */
-export type LeftInstall = { repo: string; installRoot: string | null };
+export type LeftInstall = Pick<GameFields, "repo" | "installRoot" | "previousInstall">;
 
 /** What each game keeps of its own in the preferences. */
 export type GameFields = {
@@ -50,18 +50,22 @@ export type FieldOptions = {
 
 const text = (value: unknown): string | null => (typeof value === "string" ? value : null);
 
+/** Without its folder there is nothing to play. */
+const previousOf = ({ previousInstall }: AnyRecord): PreviousInstall | null =>
+  isRecord(previousInstall) && text(previousInstall.repo) ? (previousInstall as PreviousInstall) : null;
+
 function readFields(saved: unknown, id: GameId, options: FieldOptions): GameFields {
   const from = recordOf(saved);
-  const previous = from.previousInstall;
   return {
     repo: text(from.repo) ?? options.defaultRepo(id),
     rom: text(from.rom) ?? "",
     installRoot: text(from.installRoot),
-    // Without its folder there is nothing to play.
-    previousInstall: isRecord(previous) && text(previous.repo) ? (previous as PreviousInstall) : null,
-    leftInstalls: listOf(from.leftInstalls).flatMap((left) => {
-      const { repo, installRoot } = recordOf(left);
-      return typeof repo === "string" ? [{ repo, installRoot: text(installRoot) }] : [];
+    previousInstall: previousOf(from),
+    leftInstalls: listOf(from.leftInstalls).flatMap((saved) => {
+      const left = recordOf(saved);
+      const repo = text(left.repo);
+      const [installRoot, previousInstall] = [text(left.installRoot), previousOf(left)];
+      return repo === null ? [] : [{ repo, installRoot, previousInstall }];
     }),
     completedSetup: Boolean(from.completedSetup),
     gameSource: options.readSource?.(from.gameSource, id) ?? null,

@@ -29,7 +29,13 @@ let trusted: ReturnType<typeof read> | undefined;
  * signs with a certificate that it has put among the system's. Undefined where that can't be told.
  */
 export function trustedCertificates(): Promise<string[] | undefined> {
-  trusted ??= read().catch(() => undefined);
+  trusted ??= read()
+    .catch(() => undefined)
+    .then((list) => {
+      // Whoever asks next may be told.
+      if (!list) trusted = undefined;
+      return list;
+    });
   return trusted;
 }
 

@@ -260,6 +260,8 @@ test("git trusts whom the system trusts, such as an antivirus that looks into HT
       wait: async () => {},
     });
 
+  // Nobody could tell whom the system trusts, for once.
+  await expect(find({})).rejects.toThrow("certificate");
   const { system, restore } = systemCertificates();
   onTestFinished(() => {
     restore();

@@ -29,7 +29,7 @@ import { binaryPath } from "../settings/game-paths.ts";
 import type { GameId } from "../settings/games.ts";
 import { writeChunks } from "./expansion/chunks.ts";
 import { requireBattleDiscs } from "./expansion/play-packs.ts";
-import { rowsFor } from "./folder/kept-rows.ts";
+import { keepRows, rowsFor } from "./folder/kept-rows.ts";
 import { makePokemonPack } from "./make-pack.ts";
 import { formLooks, formModelFile } from "./models/form-looks.ts";
 import { pokemonPacksDirectory, problemText } from "./pack-pokemon.ts";
@@ -303,6 +303,30 @@ describe("packs", () => {
     rmSync(pokemonPacksDirectory(), { recursive: true });
     await expect(expansion({ restarted: true })).rejects.toThrow("put their packs back");
     expect(asked).toHaveBeenCalledTimes(3);
+  });
+
+  test("a save that was begun inside the game has the rows that the game had then, whatever backup is restored", () => {
+    const keys = ["m/one", "m/two"];
+    const put = (card: string, files: Files) => writeFiles(join(place.cards.colosseum, card), files);
+    const play = (slot: number) => {
+      put("", { "card-slot": `${slot}` });
+      const rows = rowsFor("colosseum", keys);
+      keepRows("colosseum", rows);
+      return keys.map((key) => rows.get(key));
+    };
+    put("card-a-4", { "index.txt": "" });
+    expect(play(1)).toEqual([252, 253]);
+    put("card-a-2", { "pokemon_colosseum.dat": "" });
+    const elsewhere = { "m/one": 253, "m/two": 252 };
+    put("card-a", { "pokemon-packs.json": JSON.stringify({ version: 1, rows: elsewhere }) });
+    expect(play(1)).toEqual([253, 252]);
+    for (const card of ["card-a-3", "card-a-4"]) put(card, { "pokemon_colosseum.dat": "" });
+    expect([play(2), play(3), play(4), play(1)]).toEqual([
+      [252, 253],
+      [253, 252],
+      [253, 252],
+      [253, 252],
+    ]);
   });
 
   test("an unreadable list of rows is never begun afresh, and the later generations still play", async () => {

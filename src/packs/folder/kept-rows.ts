@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { attempt, namesIn } from "../../main/files/files.ts";
 import { storedRecord } from "../../main/files/stored-record.ts";
 import { isRecord, recordOf, wholeWithin } from "../../rules/values.ts";
-import { PACKS_LIST } from "../../saves/belongings.ts";
+import { isSave, PACKS_LIST } from "../../saves/belongings.ts";
 import { gameCardsDirectory, saveDirectory } from "../../saves/card-folders.ts";
 import { slotOfName } from "../../saves/slots/slots.ts";
 import { type GameId, ids } from "../../settings/games.ts";
@@ -77,10 +77,20 @@ export function rowsFor(game: GameId, keys: readonly string[]): Rows {
 
 /** Before any of them may come into a save. Only for whoever holds the card. */
 export function keepRows(game: GameId, rows: Rows): void {
+  const [folder = "", ...cards] = listedIn(game);
   const active = saveDirectory(game);
-  for (const card of new Set([active, ...listedIn(game)])) {
-    const had = card === active ? rowsOn(card) : attempt(() => rowsOn(card));
-    const all = had && joined(had, rows);
-    if (all && all.size > had.size) listOf(card).write({ version: VERSION, rows: Object.fromEntries(all) });
+  const last = attempt(() => rowsOn(folder));
+  for (const card of new Set([active, ...cards])) {
+    const own = card === active ? rowsOn(card) : attempt(() => rowsOn(card));
+    if (!own) continue;
+    // A save that is begun inside the game has the rows of that play, whatever its card had while it was empty.
+    const isBegun = namesIn(card).some(isSave);
+    write(card, own, isBegun ? joined(own.size || !last ? own : last, rows) : joined(rows, own));
   }
+  if (last) write(folder, last, joined(rows, last));
+}
+
+function write(place: string, had: Rows, rows: Rows): void {
+  if ([...rows].every(([key, row]) => had.get(key) === row)) return;
+  listOf(place).write({ version: VERSION, rows: Object.fromEntries(rows) });
 }

@@ -20,10 +20,17 @@ export const sourceOf = (data: string, id: string): { glb: Uint8Array; turned: b
 const converted = (data: string, id: string, turned: boolean) =>
   convert(readFileSync(characterStore(data).paths(id).glb), { turned });
 
-/** Whether two conversions of one character face opposite ways: what is on the left of one is on the right of the other. */
-function areOpposite(...models: [Uint8Array, Uint8Array]): boolean {
-  const [one, other] = models.map((pkx) => restOf(parseModel(pkx)).place);
-  return one!.reduce((sum, [x], joint) => sum + x * (other![joint]?.[0] ?? 0), 0) < 0;
+/**
+ * Whether two conversions of one character face different ways. What is on the left of one is then on the right of the
+ * other, or before and behind the body.
+ */
+function faceApart(...models: [Uint8Array, Uint8Array]): boolean {
+  const [one, other] = models.map((pkx) => restOf(parseModel(pkx)).place.map(([x]) => x)) as [
+    number[],
+    number[],
+  ];
+  const alike = (a: number[], b: number[]) => a.reduce((sum, x, joint) => sum + x * (b[joint] ?? 0), 0);
+  return alike(one, other) < Math.sqrt(alike(one, one) * alike(other, other)) / 2;
 }
 
 /** A character's model. One that another launcher converted is made again, which takes a worker's time. */
@@ -34,7 +41,7 @@ export function currentModel(data: string, id: string): Uint8Array {
   let { turned = false } = kept;
   let conversion = converted(data, id, turned);
   // Who was turned round because they were found to face away may be found to face forward now.
-  if (turned && attempt(() => areOpposite(store.readModel(id), conversion.pkx))) {
+  if (turned && attempt(() => faceApart(store.readModel(id), conversion.pkx))) {
     turned = false;
     conversion = converted(data, id, turned);
   }

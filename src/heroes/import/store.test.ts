@@ -101,16 +101,33 @@ test("a character stays turned round when it is converted again, and can be turn
   expect(store.list()[0]).not.toHaveProperty("turned");
 });
 
-test("a character whom the player turned round doesn't face away once they are found to face forward", async () => {
+test("turning a character round on a full drive changes nothing of them", async () => {
   const { data, store } = newStore();
   const glb = await stickPersonGlb();
-  const right = convert(glb);
-  // An earlier launcher had them face away at first, so it turned them to where they face now by themselves.
-  const { id } = await store.save({ label: "a", glb, ...right, info: { ...right.info, version: "earlier" } });
-  const info = join(dirname(store.paths(id).model), "info.json");
-  writeFileSync(info, JSON.stringify({ ...store.list()[0], turned: true }));
-  expect(Buffer.compare(currentModel(data, id), right.pkx)).toBe(0);
-  expect(store.list()[0]).not.toHaveProperty("turned");
+  const { id } = await store.save({ label: "a", glb, ...convert(glb) });
+  const files = [store.paths(id).model, join(dirname(store.paths(id).model), "info.json")];
+  const before = files.map((file) => readFileSync(file));
+  mkdirSync(`${files[1]}.tmp/x`, { recursive: true });
+  expect(() => turnRound(data, id)).toThrow();
+  expect(files.map((file) => readFileSync(file))).toEqual(before);
+});
+
+test.each([
+  ["forward, as they are found to do now without it", 0, undefined],
+  ["to the side, where an earlier launcher let them look", Math.PI / 2, undefined],
+  ["away from where they are found to", Math.PI, true],
+])("a character whom the player had face %s, is converted anew", async (_, faces, turned) => {
+  const { data, store } = newStore();
+  const glb = await stickPersonGlb();
+  const { info, pkx } = convert(glb);
+  const earlier = Buffer.from(pkx);
+  // The first joint's turn about the vertical, before its scale.
+  earlier.writeFloatBE(faces, earlier.indexOf("3f8000003f8000003f800000", "hex") - 8);
+  const { id } = await store.save({ label: "a", glb, pkx: earlier, info: { ...info, version: "earlier" } });
+  const file = join(dirname(store.paths(id).model), "info.json");
+  writeFileSync(file, JSON.stringify({ ...store.list()[0], turned: true }));
+  expect(Buffer.compare(currentModel(data, id), convert(glb, { turned }).pkx)).toBe(0);
+  expect(store.list()[0]!.turned).toBe(turned);
 });
 
 test("a character who is turned round while another thread converts it anew stays so", async () => {

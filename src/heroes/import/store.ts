@@ -138,9 +138,12 @@ export function characterStore(data: string) {
       const kept = readRecord(file);
       // One that was removed meanwhile must not come back.
       if (!kept) return;
-      writeWhole(within(id, MODEL), pkx);
       const { label, created, roles } = kept;
-      writeWhole(file, asText({ ...info, label, created, roles, turned }));
+      const entry = { ...info, label, created, roles, turned };
+      // Cut off before the end, this is done once more.
+      writeWhole(file, asText({ ...entry, version: "" }));
+      writeWhole(within(id, MODEL), pkx);
+      writeWhole(file, asText(entry));
     },
 
     /** Whether there was such a character. */

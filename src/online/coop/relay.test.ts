@@ -80,6 +80,8 @@ test("a host hears only its game, and a joiner follows its game to a new port on
   await expect.poll(() => moved.heard).toEqual(["three"]);
 
   await expect(relay().join(code, HELLO)).rejects.toThrow("Ann is playing with someone already.");
+  server.fail(/join/, "page", 1);
+  await expect(relay().join(code, HELLO)).rejects.toThrow("Couldn't reach the room server.");
   await expect(relay().join(code, { ...HELLO, build: "xd-2" })).rejects.toThrow("another build");
   await expect(relay().join("000 000", HELLO)).rejects.toThrow("There's no co-op game 000-000.");
 });

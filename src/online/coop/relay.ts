@@ -120,6 +120,10 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     const host = coopName(room.host);
     if (room.game !== hello.game) throw new Error(refusal("game"));
     if (room.build !== hello.build) throw new Error(refusal("version"));
+    let isTaken = false;
+    this.once("refused", () => {
+      isTaken = room.status === "playing";
+    });
     try {
       this.code = code;
       const relayPort = await this.listen();
@@ -132,7 +136,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     } catch (error) {
       this.close();
       // Only now: that someone may be this very guest, whose place is held after a lost connection.
-      throw room.status === "playing" ? new Error(`${host} is playing with someone already.`) : error;
+      throw isTaken ? new Error(`${host} is playing with someone already.`) : error;
     }
   }
 

@@ -285,8 +285,10 @@ test.each([
   expect(() => restoreBackup(id, card, backups)).toThrow(`Backup verification failed for ${changed.name}.`);
   writeFileSync(manifest, JSON.stringify({ ...record, files: [] }));
   expect(() => restoreBackup(id, card, backups)).toThrow("Backup manifest is invalid.");
-  expect(read("a.dat")).toBe("now");
   expect(listBackups(backups)).toHaveLength(1);
+  rmSync(manifest);
+  expect(() => restoreBackup(id, card, backups)).toThrow("Backup manifest is invalid.");
+  expect(read("a.dat")).toBe("now");
 });
 
 test("an XD save leaves the card both games once shared, once", () => {

@@ -41,8 +41,8 @@ export function restoreBackup(
 }
 
 function provenFiles(folder: string): CardFile[] {
-  const text = textWhenFree(join(folder, "manifest.json"));
-  const { version, files: listed, createdAt } = recordOf(attempt(() => JSON.parse(text)));
+  const manifest = attempt(() => JSON.parse(textWhenFree(join(folder, "manifest.json"))));
+  const { version, files: listed, createdAt } = recordOf(manifest);
   if (version !== 1 || !Array.isArray(listed) || !listed.length) throw refused("Backup manifest is invalid.");
   // The files' own times may be those of a copy to another computer, but none is newer than its backup.
   const made = Date.parse(textOf(createdAt)) || Date.now();

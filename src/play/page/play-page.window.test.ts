@@ -190,6 +190,17 @@ describe("the two games", () => {
     }
   });
 
+  it("keep the chosen one's logo in the smallest window, with models missing, a task and the open log", async () => {
+    const models = { pbr: { ...NO_DISC, wanted: 107 }, usum: { ...NO_ROM, wanted: 400 } };
+    for (const chosen of ["colosseum", "xd"] as const) {
+      const page = await show({ chosen, active: building, ...models });
+      await page.setViewportSize({ width: 900, height: 600 });
+      await page.click("#console-toggle");
+      const height = async () => (await page.locator(`#${chosen}-art`).boundingBox())?.height;
+      await expect.poll(height).toBeGreaterThan(40);
+    }
+  });
+
   it("makes room for a task and takes it back, all of it together", async () => {
     const places = (page: Page) =>
       page

@@ -103,10 +103,10 @@ export async function trashOwnFiles(
   for (const name of ownFiles(version)) {
     const places = kept.map((other) => join(other, name));
     for (const path of await onlyIn(join(version, name), places, shouldStop)) {
-      await trash(path).then(
-        () => log(`Moved ${path} to the trash: it was only in an old version of the game, which is removed.`),
-        () => staying.push(path),
-      );
+      await trash(path).catch(() => {});
+      // Whatever the system says of it, what is still there stays.
+      if (isThere(path)) staying.push(path);
+      else log(`Moved ${path} to the trash: it was only in an old version of the game, which is removed.`);
     }
   }
   return staying;

@@ -135,8 +135,8 @@ async function onlyIn(
 
 async function hasSame(file: string, others: readonly string[]): Promise<boolean> {
   const own = await readFile(file).catch(() => null);
-  for (const other of own ? others : []) {
-    if ((await readFile(other).catch(() => null))?.equals(own!)) return true;
+  for (const other of others) {
+    if (own && (await readFile(other).catch(() => null))?.equals(own)) return true;
   }
   return false;
 }

@@ -13,13 +13,19 @@ const LONGEST_WAIT = 60_000;
 const read = (): Promise<string[] | undefined> =>
   new Promise((resolve) => {
     const reader = utilityProcess.fork(workerFile("certificates"));
-    const giveUp = () => resolve(undefined);
-    reader.on("message", (list) => {
+    let list: string[] | undefined;
+    /** Its answer counts however late it comes; without one, whoever asks next has it asked again. */
+    const end = () => {
+      trusted = list && Promise.resolve(list);
       resolve(list);
+    };
+    reader.on("message", (told) => {
+      list = told;
+      end();
       reader.postMessage("arrived");
     });
-    reader.on("exit", giveUp).on("error", giveUp);
-    setTimeout(giveUp, LONGEST_WAIT).unref();
+    reader.on("exit", end).on("error", end);
+    setTimeout(() => resolve(undefined), LONGEST_WAIT).unref();
   });
 
 let trusted: ReturnType<typeof read> | undefined;
@@ -29,13 +35,10 @@ let trusted: ReturnType<typeof read> | undefined;
  * signs with a certificate that it has put among the system's. Undefined where that can't be told.
  */
 export function trustedCertificates(): Promise<string[] | undefined> {
-  trusted ??= read()
-    .catch(() => undefined)
-    .then((list) => {
-      // Whoever asks next may be told.
-      if (!list) trusted = undefined;
-      return list;
-    });
+  trusted ??= read().catch(() => {
+    trusted = undefined;
+    return trusted;
+  });
   return trusted;
 }
 

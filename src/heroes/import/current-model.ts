@@ -47,7 +47,8 @@ export function currentModel(data: string, id: string): Uint8Array {
   }
   // Another thread has made it meanwhile, and may have turned it round.
   if (entryOf(data, id)?.version === BUILDER) return store.readModel(id);
-  store.renew(id, conversion, turned);
+  // On a full drive it is made anew each time.
+  attempt(() => store.renew(id, conversion, turned));
   return conversion.pkx;
 }
 

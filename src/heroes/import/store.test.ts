@@ -5,6 +5,7 @@ import fs, {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   utimesSync,
   writeFileSync,
@@ -107,9 +108,13 @@ test("turning a character round on a full drive changes nothing of them", async 
   const { id } = await store.save({ label: "a", glb, ...convert(glb) });
   const files = [store.paths(id).model, join(dirname(store.paths(id).model), "info.json")];
   const before = files.map((file) => readFileSync(file));
-  mkdirSync(`${files[1]}.tmp/x`, { recursive: true });
+  const inTheWay = `${files[1]}.tmp`;
+  mkdirSync(join(inTheWay, "x"), { recursive: true });
   expect(() => turnRound(data, id)).toThrow();
   expect(files.map((file) => readFileSync(file))).toEqual(before);
+  renameSync(inTheWay, `${files[0]}.tmp`);
+  expect(() => turnRound(data, id)).toThrow();
+  expect(Buffer.compare(currentModel(data, id), before[0]!)).toBe(0);
 });
 
 test.each([

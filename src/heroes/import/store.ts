@@ -138,12 +138,11 @@ export function characterStore(data: string) {
       const kept = readRecord(file);
       // One that was removed meanwhile must not come back.
       if (!kept) return;
-      const { label, created, roles } = kept;
-      const entry = { ...info, label, created, roles, turned };
-      // Cut off before the end, this is done once more.
-      writeWhole(file, asText({ ...entry, version: "" }));
+      // Cut off before the end, the character counts as another launcher's, and is converted once more.
+      writeWhole(file, asText({ ...kept, version: "" }));
       writeWhole(within(id, MODEL), pkx);
-      writeWhole(file, asText(entry));
+      const { label, created, roles } = kept;
+      writeWhole(file, asText({ ...info, label, created, roles, turned }));
     },
 
     /** Whether there was such a character. */

@@ -70,7 +70,7 @@ test("roles go by the animations' names until the player picks", () => {
     [["Melee_2H_Idle", "Idle_A", "Jump_Idle"], 1],
     [["Armature|Sword_Idle|baselayer", "Armature|Idle_Loop|baselayer"], 1],
     [["Walk.001", "Breathing_Idle.001"], 1],
-    [["Idle_02", "Idle_Relaxed"], 1],
+    [["Stand_Up", "Idle_To_Walk", "Idle_02", "Idle_Relaxed"], 3],
     [["Idle_B", "Sword_Idle"], 1],
   ] as const)
     expect(rolesOf({ clips: names.map((name) => ({ name, frames: 40 })) }).idle, names[0]).toBe(idle);

@@ -24,7 +24,7 @@ export const ROLES: readonly Role[] = [
       /\b(idle|stand|standing|breath|breathe|breathing)\b/i,
       /\bidle_(neutral|loop|a)\b/i,
       /_(idle|stand|standing|breath|breathe|breathing)\b/i,
-      /(?<![a-z\d])(idle|stand|standing|breath|breathe|breathing)(?!_?\d|[a-z])/i,
+      /(?<![a-z\d])(idle|breathing)(?!_?\d|_to_|[a-z])/i,
     ],
     paced: false,
   },

@@ -65,6 +65,9 @@ async function freePort(): Promise<number> {
   return port;
 }
 
+/** The room's own word: neither a network nor a server that starts again closes with such a code. */
+const isMeant = (code: number): boolean => code === 1000 || code >= 4000;
+
 export class CoopRelay extends EventEmitter<RelayEvents> {
   role: "host" | "joiner" | null = null;
   /** Bare. */
@@ -88,6 +91,8 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   /** A host's game is told its port; a joiner's shows it with its packets. */
   private gamePort: number | null = null;
   private gameHeardAt = 0;
+  /** By the room itself. */
+  private isTurnedAway = false;
   /** By which a guest was let in, and comes back. A host can't: the room goes with the host's connection. */
   private way: { path: string; guest: CoopHello } | null = null;
   private heartbeat: NodeJS.Timeout | undefined;
@@ -120,10 +125,6 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     const host = coopName(room.host);
     if (room.game !== hello.game) throw new Error(refusal("game"));
     if (room.build !== hello.build) throw new Error(refusal("version"));
-    let isTaken = false;
-    this.once("refused", () => {
-      isTaken = room.status === "playing";
-    });
     try {
       this.code = code;
       const relayPort = await this.listen();
@@ -136,6 +137,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     } catch (error) {
       this.close();
       // Only now: that someone may be this very guest, whose place is held after a lost connection.
+      const isTaken = room.status === "playing" && this.isTurnedAway;
       throw isTaken ? new Error(`${host} is playing with someone already.`) : error;
     }
   }
@@ -158,9 +160,7 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
   }
 
   private wayBack(code: number): WayBack | null {
-    // The room's own word: neither a network nor a server that starts again sends such a code.
-    const isMeant = code === 1000 || code >= 4000;
-    if (!this.room.isAway) return isMeant ? null : this.way;
+    if (!this.room.isAway) return isMeant(code) ? null : this.way;
     // The host may have gone meanwhile. The answer counts from the next try.
     lookupCoop(this.code).catch(({ status }) => {
       if (status === 404) this.way = null;
@@ -219,12 +219,14 @@ export class CoopRelay extends EventEmitter<RelayEvents> {
     // The same greeting was taken before: its place is still held, if only against its own guest.
     if (this.room.isAway) this.room.drop();
     else {
+      this.isTurnedAway = true;
       this.room.fail(sentence);
       this.emit("refused", sentence);
     }
   }
 
   private onRoomClosed(code: number, reason: string): void {
+    this.isTurnedAway = isMeant(code);
     const sentence = reason || (code === CUT ? CONNECTION_LOST : ROOM_CLOSED);
     this.room.fail(sentence);
     this.emit("closed", sentence);

@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { join, win32 } from "node:path";
-import { contentOf, textWhenFree } from "../../main/files/busy-files.ts";
+import { contentOf } from "../../main/files/busy-files.ts";
 import { attempt } from "../../main/files/files.ts";
 import { refused } from "../../main/tasks/task-error.ts";
 import { recordOf, textOf } from "../../rules/values.ts";
@@ -41,8 +41,8 @@ export function restoreBackup(
 }
 
 function provenFiles(folder: string): CardFile[] {
-  const manifest = attempt(() => JSON.parse(textWhenFree(join(folder, "manifest.json"))));
-  const { version, files: listed, createdAt } = recordOf(manifest);
+  const text = String(contentOf(join(folder, "manifest.json")));
+  const { version, files: listed, createdAt } = recordOf(attempt(() => JSON.parse(text)));
   if (version !== 1 || !Array.isArray(listed) || !listed.length) throw refused("Backup manifest is invalid.");
   // The files' own times may be those of a copy to another computer, but none is newer than its backup.
   const made = Date.parse(textOf(createdAt)) || Date.now();

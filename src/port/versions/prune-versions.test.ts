@@ -13,7 +13,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { shell, trash } from "../../../world/electron.ts";
 import { killable } from "../../../world/killed/killed.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "./prune-versions.ts";
@@ -75,41 +75,55 @@ test("what the player owns, chose or plays is never removed", async () => {
 
 test("what is the player's in an old version alone goes to the trash, and stays where there is none", async () => {
   const own = {
-    "bindings.txt": "old",
-    "mods/changed.txt": "newer",
+    "bindings.txt": "buttons of before",
+    "mods/changed.txt": "newer text",
     "mods/pack/same.txt": "same",
-    "mods/pack/more.txt": "more",
-    "mods/new/a.txt": "a",
-    "mods/games/own.gba": "rom",
+    "mods/pack/more.txt": "one more",
+    "mods/new/a.txt": "new",
+    "mods/textures/mine/a.png": "repainted",
   };
-  const old = () => Object.entries(own).map(([name, text]) => write(`game.releases/old/${name}`, text));
-  const files = old();
-  write("game.releases/now/mods/changed.txt", "older");
+  const others = {
+    "mods/copied/a.txt": "same",
+    "mods/copied/.DS_Store": "where the icons lie",
+    "mods/textures/hd/.release": "the launcher's",
+  };
+  for (const [name, text] of Object.entries({ ...own, ...others })) write(`game.releases/old/${name}`, text);
+  const rom = write("game.releases/old/mods/games/own.gba");
+  write("game.releases/now/mods/changed.txt", "older text");
+  write("game.releases/now/mods/copied/a.txt", "same");
   write("game.releases/now/mods/pack/same.txt", "same");
-  write("game.releases/previous/bindings.txt", "new");
+  write("game.releases/now/mods/textures/mine/a.png", "as it was");
+  write("game.releases/now/mods/textures/hd/.release");
+  write("game.releases/previous/bindings.txt", "buttons");
   // Neither is a copy: one leads into what goes, the other out of it.
   symlinkSync(join(version("old"), "mods/new"), join(version("now"), "mods/new"));
-  write("elsewhere/own.txt", "mine");
-  symlinkSync(join(folder, "elsewhere"), join(version("old"), "mods/linked"));
+  const linked = write("elsewhere/own.txt");
+  symlinkSync(dirname(linked), join(version("old"), "mods/linked"));
   const keep = [version("now"), version("previous")];
+  const there = (files: object) =>
+    Object.keys(files).filter((name) => existsSync(join(version("old"), name)));
 
   const broken = vi.spyOn(shell, "trashItem").mockRejectedValue(new Error("No trash here."));
-  expect(await pruneSnapshots(base, keep)).toEqual([]);
-  const left = (name: string) => existsSync(join(version("old"), name));
-  expect(Object.keys(own).filter((name) => !left(name))).toEqual(["mods/pack/same.txt"]);
+  onTestFinished(() => broken.mockRestore());
+  await pruneSnapshots(base, keep);
+  expect([there(own), there(others)]).toEqual([Object.keys(own), []]);
 
   broken.mockRestore();
-  expect(await pruneSnapshots(base, keep)).toEqual([]);
-  expect(files.filter((file) => existsSync(file))).toEqual([files.at(-1)]);
-  const trashed = readdirSync(trash, { recursive: true, encoding: "utf8" });
-  const inTrash = (name: string) =>
-    trashed
-      .filter((path) => path.endsWith(`/${name}`))
-      .map((path) => readFileSync(join(trash, path), "utf8"));
-  for (const name of ["bindings.txt", "mods/changed.txt", "mods/pack/more.txt"] as const)
-    expect(inTrash(name.split("/").at(-1)!)).toContain(own[name]);
-  expect(inTrash("new/a.txt")).toContain("a");
-  expect(readFileSync(join(folder, "elsewhere/own.txt"), "utf8")).toBe("mine");
+  await pruneSnapshots(base, keep);
+  expect([there(own), existsSync(rom), existsSync(linked)]).toEqual([[], true, true]);
+  const trashed = readdirSync(trash, { recursive: true, encoding: "utf8" })
+    .map((name) => join(trash, name))
+    .filter((path) => lstatSync(path).isFile())
+    .map((path) => readFileSync(path, "utf8"));
+  expect(trashed).toEqual(expect.arrayContaining(Object.values(own)));
+});
+
+test("a version whose mods the player has linked to from the one played stays", async () => {
+  const mod = write("game.releases/old/mods/own.txt");
+  write("game.releases/now/build/game");
+  symlinkSync(dirname(mod), join(version("now"), "mods"));
+  expect(await pruneSnapshots(base, [version("now")])).toEqual([]);
+  expect(existsSync(mod)).toBe(true);
 });
 
 test("textures that a stopped launcher left halfway into a version take their place at the next pruning", async () => {

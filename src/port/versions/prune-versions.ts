@@ -54,7 +54,7 @@ async function remove(
   } catch (error) {
     const { keptRoms = [] } = error as RemovalError;
     for (const file of keptRoms) if (file !== mark) onKept?.(file);
-    onError?.(error as Error, folder);
+    if (!shouldStop?.()) onError?.(error as Error, folder);
     return false;
   }
 }
@@ -81,7 +81,8 @@ export async function pruneSnapshots(
   keep: readonly string[],
   options: PruneOptions = {},
 ): Promise<string[]> {
-  const spared = [...keep, ...(options.protect ?? [])];
+  // A player may have linked the mods of one version to another's.
+  const spared = [...keep, ...keep.map((version) => join(version, "mods")), ...(options.protect ?? [])];
   const candidates = await updatesOf(base);
   // The first install goes once updates replaced it, if the launcher downloaded it itself.
   if (keep.length && isDownloaded(base)) candidates.push(base);

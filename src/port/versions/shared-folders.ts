@@ -1,11 +1,13 @@
 import { mkdirSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
 import { cp, open, readFile } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { trash } from "../../main/desktop.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import {
   isFolder,
   isLink,
+  isSyncMetadata,
   isThere,
   leadsSomewhere,
   namesIn,
@@ -20,6 +22,8 @@ export const SHARED_FOLDERS = ["textures"] as const;
 
 /** The name a shared folder waits under while it moves into a kept version. */
 export const waitingName = (path: string): string => `${path}.moving`;
+
+const LONGEST_TRASHING = 10_000;
 
 export type Moved = { from: string; to: string };
 type Link = (target: string, path: string) => void;
@@ -85,14 +89,28 @@ export const bringOwnFiles = (previous: string, next: string): Promise<unknown> 
 
 /** The same, for a version that goes right afterwards: it fails when not all could be copied. */
 export async function copyOwnFiles(previous: string, next: string): Promise<void> {
+  const failures: unknown[] = [];
   for (const name of ownFiles(previous)) {
-    if (!isThere(join(next, name))) await copyWhole(join(previous, name), join(next, name));
+    const [from, to] = [join(previous, name), join(next, name)];
+    if (!isThere(to)) await copyWhole(from, to).catch((error) => failures.push(error));
   }
+  if (failures.length) throw failures[0];
+}
+
+/** The player's textures in a version's own folder of them. The launcher's pack has its mark, or is still arriving. */
+function ownTextures(version: string): string[] {
+  return SHARED_FOLDERS.flatMap((shared) => {
+    const folder = join("mods", shared);
+    const names = isFolder(join(version, folder)) ? readdirSync(join(version, folder)) : [];
+    return names
+      .filter((name) => !name.startsWith(".") && !isThere(join(version, folder, name, ".release")))
+      .map((name) => join(folder, name));
+  });
 }
 
 /**
- * Puts what is the player's in a version that is to go, and in no kept one, into the trash: whatever was thought of
- * which version had it last, nothing of theirs is ever deleted. Gives what has to stay, as there is no trash.
+ * Puts what is the player's in a version that is to go, and not as it is in a kept one, into the trash: whatever was
+ * thought of which version had it last, nothing of theirs is ever deleted. Gives what has to stay, as there is no trash.
  */
 export async function trashOwnFiles(
   version: string,
@@ -100,37 +118,37 @@ export async function trashOwnFiles(
   shouldStop?: () => boolean,
 ): Promise<string[]> {
   const staying: string[] = [];
-  for (const name of ownFiles(version)) {
+  for (const name of [...ownFiles(version), ...ownTextures(version)]) {
+    const path = join(version, name);
     const places = kept.map((other) => join(other, name));
-    for (const path of await onlyIn(join(version, name), places, shouldStop)) {
-      await trash(path).catch(() => {});
-      // Whatever the system says of it, what is still there stays.
-      if (isThere(path)) staying.push(path);
-      else log(`Moved ${path} to the trash: it was only in an old version of the game, which is removed.`);
-    }
+    if (await isElsewhere(path, places, shouldStop)) continue;
+    // Discs and ROMs stay where they are. A trash that hangs, as on a lost network drive, must not hold up the next task.
+    const moving = (await romsIn(path)).length ? null : trash(path).catch(() => {});
+    await Promise.race([moving, sleep(LONGEST_TRASHING, undefined, { ref: false })]);
+    // Whatever the system says of it, what is still there stays.
+    if (isThere(path)) staying.push(path);
+    else log(`Moved ${path} to the trash: no version of the game that stays has it like this.`);
   }
   return staying;
 }
 
-/** The files, and whole folders, that none of the other places has. */
-async function onlyIn(
+/** Whether a file, or all that is in a folder, is in one of the other places too. */
+async function isElsewhere(
   path: string,
   others: readonly string[],
   shouldStop?: () => boolean,
-): Promise<string[]> {
+): Promise<boolean> {
   giveWay(shouldStop);
   // A link, as `mods` itself may be one, leads to what stays. One that leads here from another place doesn't count.
-  if (isLink(path) || isLink(dirname(path))) return [];
+  if (isLink(path) || isLink(dirname(path))) return true;
   const there = others.filter((other) => leadsSomewhere(other) && realPath(other) !== realPath(path));
-  const isElsewhere = isFolder(path) ? there.length > 0 : await hasSame(path, there);
-  // Discs and ROMs stay where they are.
-  if (!isElsewhere && !(await romsIn(path)).length) return [path];
-  const found: string[] = [];
-  for (const name of isFolder(path) ? readdirSync(path) : []) {
+  // Which file browsers leave everywhere.
+  if (!isFolder(path)) return isSyncMetadata(basename(path)) || hasSame(path, there);
+  for (const name of readdirSync(path)) {
     const places = there.map((other) => join(other, name));
-    found.push(...(await onlyIn(join(path, name), places, shouldStop)));
+    if (!(await isElsewhere(join(path, name), places, shouldStop))) return false;
   }
-  return found;
+  return true;
 }
 
 async function hasSame(file: string, others: readonly string[]): Promise<boolean> {
@@ -154,9 +172,14 @@ async function copyWhole(from: string, to: string, shouldStop?: () => boolean): 
     giveWay(shouldStop);
     return true;
   };
-  await cp(from, copy, { recursive: true, dereference: true, filter });
-  await flush(copy, shouldStop);
-  await renameRetrying(copy, to);
+  try {
+    await cp(from, copy, { recursive: true, dereference: true, filter });
+    await flush(copy, shouldStop);
+    await renameRetrying(copy, to);
+  } catch (error) {
+    await removeFolder(copy).catch(() => {});
+    throw error;
+  }
 }
 
 /** Writes a copy through to the drive: its original may go right afterwards, and then the power. */

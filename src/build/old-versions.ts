@@ -95,11 +95,12 @@ async function removeLeftInstall(
   if (options.shouldStop?.() || ![base, releases].some(isThere)) return;
   try {
     await carryUserFiles(left.repo, kept[0]!);
-    await copyOwnFiles(left.repo, kept[0]!);
+    await copyOwnFiles(left.repo, kept[0]!, options.shouldStop);
     const removed = await pruneSnapshots(base, kept, { ...options, onError: logOldVersion });
     if (removed.length) log(`Removed the game you left in ${left.repo} to free up disk space.`);
     await rmdir(releases).catch(() => {});
   } catch (error) {
+    if (options.shouldStop?.()) return;
     logOldVersion(asError(error), left.repo);
   }
   const versions = [base, ...(await updatesOf(base))];

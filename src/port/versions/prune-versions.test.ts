@@ -81,6 +81,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/pack/more.txt": "one more",
     "mods/new/a.txt": "new",
     "mods/textures/mine/a.png": "repainted",
+    "mods/textures.moving/mine/b.png": "half moved",
   };
   const others = {
     "mods/copied/a.txt": "same",

@@ -88,18 +88,25 @@ export const bringOwnFiles = (previous: string, next: string): Promise<unknown> 
   );
 
 /** The same, for a version that goes right afterwards: it fails when not all could be copied. */
-export async function copyOwnFiles(previous: string, next: string): Promise<void> {
+export async function copyOwnFiles(
+  previous: string,
+  next: string,
+  shouldStop?: () => boolean,
+): Promise<void> {
   const failures: unknown[] = [];
   for (const name of ownFiles(previous)) {
     const [from, to] = [join(previous, name), join(next, name)];
-    if (!isThere(to)) await copyWhole(from, to).catch((error) => failures.push(error));
+    if (!isThere(to)) await copyWhole(from, to, shouldStop).catch((error) => failures.push(error));
   }
   if (failures.length) throw failures[0];
 }
 
-/** The player's textures in a version's own folder of them. The launcher's pack has its mark, or is still arriving. */
+/**
+ * The player's textures in a version's own folder of them, or in one whose move was cut short. The launcher's pack has
+ * its mark, or is still arriving.
+ */
 function ownTextures(version: string): string[] {
-  return SHARED_FOLDERS.flatMap((shared) => {
+  return SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]).flatMap((shared) => {
     const folder = join("mods", shared);
     const names = isFolder(join(version, folder)) ? readdirSync(join(version, folder)) : [];
     return names
@@ -118,13 +125,14 @@ export async function trashOwnFiles(
   shouldStop?: () => boolean,
 ): Promise<string[]> {
   const staying: string[] = [];
+  // A trash that hangs, as on a lost network drive, must not hold up the next task.
+  const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
   for (const name of [...ownFiles(version), ...ownTextures(version)]) {
     const path = join(version, name);
     const places = kept.map((other) => join(other, name));
     if (await isElsewhere(path, places, shouldStop)) continue;
-    // Discs and ROMs stay where they are. A trash that hangs, as on a lost network drive, must not hold up the next task.
-    const moving = (await romsIn(path)).length ? null : trash(path).catch(() => {});
-    await Promise.race([moving, sleep(LONGEST_TRASHING, undefined, { ref: false })]);
+    // Discs and ROMs stay where they are.
+    if (!(await romsIn(path)).length) await Promise.race([trash(path).catch(() => {}), patience]);
     // Whatever the system says of it, what is still there stays.
     if (isThere(path)) staying.push(path);
     else log(`Moved ${path} to the trash: no version of the game that stays has it like this.`);

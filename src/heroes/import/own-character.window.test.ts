@@ -57,9 +57,8 @@ test.each([
 
     await press("Play the story as Juniper");
     await page.locator("#nav-play").click();
-    await press("Play");
-    await told("Preparing the heroes…");
-    await told("Preparing Juniper…");
+    // Each may be gone before a busy page has told of the press.
+    await Promise.all([told("Preparing the heroes…"), told("Preparing Juniper…"), press("Play")]);
     const said = async () =>
       JSON.stringify(await page.evaluate("teko.state()")).match(
         /(hero: |The story plays|The imported)[^"\\]*/g,

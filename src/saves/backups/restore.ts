@@ -41,7 +41,7 @@ export function restoreBackup(
 }
 
 function provenFiles(folder: string): CardFile[] {
-  const text = String(contentOf(join(folder, "manifest.json")));
+  const text = new TextDecoder().decode(contentOf(join(folder, "manifest.json")) ?? undefined);
   const { version, files: listed, createdAt } = recordOf(attempt(() => JSON.parse(text)));
   if (version !== 1 || !Array.isArray(listed) || !listed.length) throw refused("Backup manifest is invalid.");
   // The files' own times may be those of a copy to another computer, but none is newer than its backup.

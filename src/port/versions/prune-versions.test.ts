@@ -16,6 +16,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { shell, trash } from "../../../world/electron.ts";
 import { killable } from "../../../world/killed/killed.ts";
+import { useFolders } from "../../main/folders.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "./prune-versions.ts";
 import { carryUserFiles, relinkUserFolders, restoreUserFiles } from "./shared-folders.ts";
 
@@ -81,6 +82,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/pack/more.txt": "one more",
     "mods/new/a.txt": "new",
     "mods/textures/mine/a.png": "repainted",
+    "mods/textures/copy of hd/.release": "retouched",
     "mods/textures.moving/mine/b.png": "half moved",
   };
   const others = {
@@ -88,13 +90,15 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/copied/.DS_Store": "where the icons lie",
     "mods/textures/hd/.release": "the launcher's",
   };
+  write("data/texture-pack.json", JSON.stringify({ folder: "hd", sha256: "0a", url: "https://hd" }));
+  useFolders({ resources: folder });
   for (const [name, text] of Object.entries({ ...own, ...others })) write(`game.releases/old/${name}`, text);
   const rom = write("game.releases/old/mods/games/own.gba");
   write("game.releases/now/mods/changed.txt", "older text");
   write("game.releases/now/mods/copied/a.txt", "same");
   write("game.releases/now/mods/pack/same.txt", "same");
   write("game.releases/now/mods/textures/mine/a.png", "as it was");
-  write("game.releases/now/mods/textures/hd/.release");
+  for (const pack of ["hd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
   write("game.releases/previous/bindings.txt", "buttons");
   // Neither is a copy: one leads into what goes, the other out of it.
   symlinkSync(join(version("old"), "mods/new"), join(version("now"), "mods/new"));

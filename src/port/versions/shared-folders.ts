@@ -5,6 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { trash } from "../../main/desktop.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import {
+  attempt,
   isFolder,
   isLink,
   isSyncMetadata,
@@ -15,6 +16,8 @@ import {
   removeFolder,
 } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
+import { ids } from "../../settings/games.ts";
+import { texturePack } from "../textures/texture-packs.ts";
 import { romsIn } from "./keep-discs.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
@@ -102,15 +105,16 @@ export async function copyOwnFiles(
 }
 
 /**
- * The player's textures in a version's own folder of them, or in one whose move was cut short. The launcher's pack has
- * its mark, or is still arriving.
+ * The player's textures in a version's own folder of them, or in one whose move was cut short: all but the launcher's
+ * packs and what was arriving of them.
  */
 function ownTextures(version: string): string[] {
+  const packs = ids().map((game) => attempt(() => texturePack(game)?.folder));
   return SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]).flatMap((shared) => {
     const folder = join("mods", shared);
     const names = isFolder(join(version, folder)) ? readdirSync(join(version, folder)) : [];
     return names
-      .filter((name) => !name.startsWith(".") && !isThere(join(version, folder, name, ".release")))
+      .filter((name) => !packs.includes(name) && !/^\..*\.part$/.test(name))
       .map((name) => join(folder, name));
   });
 }

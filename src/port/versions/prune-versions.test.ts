@@ -100,10 +100,12 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   write("game.releases/now/mods/textures/mine/a.png", "as it was");
   for (const pack of ["hd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
   write("game.releases/previous/bindings.txt", "buttons");
-  // Neither is a copy: one leads into what goes, the other out of it.
+  // None is a copy: they lead from a kept version into the old one, out of it, and to another place in it.
   symlinkSync(join(version("old"), "mods/new"), join(version("now"), "mods/new"));
   const linked = write("elsewhere/own.txt");
   symlinkSync(dirname(linked), join(version("old"), "mods/linked"));
+  const beside = write("game.releases/old/made/own.txt");
+  symlinkSync(dirname(beside), join(version("old"), "mods/made"));
   const keep = [version("now"), version("previous")];
   const there = (files: object) =>
     Object.keys(files).filter((name) => existsSync(join(version("old"), name)));
@@ -115,7 +117,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
 
   broken.mockRestore();
   await pruneSnapshots(base, keep);
-  expect([there(own), existsSync(rom), existsSync(linked)]).toEqual([[], true, true]);
+  expect([there(own), ...[rom, linked, beside].map(existsSync)]).toEqual([[], true, true, true]);
   const trashed = readdirSync(trash, { recursive: true, encoding: "utf8" })
     .map((name) => join(trash, name))
     .filter((path) => lstatSync(path).isFile())

@@ -6,6 +6,7 @@ import { trash } from "../../main/desktop.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import {
   attempt,
+  inside,
   isFolder,
   isLink,
   isSyncMetadata,
@@ -133,6 +134,9 @@ export async function trashOwnFiles(
   const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
   for (const name of [...ownFiles(version), ...ownTextures(version)]) {
     const path = join(version, name);
+    const target = realPath(path);
+    // What the player links to from `mods` may lie in the version itself.
+    if ((isLink(path) || isLink(dirname(path))) && inside(realPath(version), target)) staying.push(target);
     const places = kept.map((other) => join(other, name));
     if (await isElsewhere(path, places, shouldStop)) continue;
     // Discs and ROMs stay where they are.

@@ -134,9 +134,9 @@ export async function trashOwnFiles(
   const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
   for (const name of [...ownFiles(version), ...ownTextures(version)]) {
     const path = join(version, name);
-    const target = realPath(path);
-    // What the player links to from `mods` may lie in the version itself.
-    if ((isLink(path) || isLink(dirname(path))) && inside(realPath(version), target)) staying.push(target);
+    const [target, link] = [realPath(path), [path, dirname(path)].find(isLink)];
+    // What the player links to from `mods` may lie in the version itself. By the link the next pass knows it again.
+    if (link && inside(realPath(version), target)) staying.push(target, link);
     const places = kept.map((other) => join(other, name));
     if (await isElsewhere(path, places, shouldStop)) continue;
     // Discs and ROMs stay where they are.

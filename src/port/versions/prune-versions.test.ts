@@ -84,11 +84,16 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/textures/mine/a.png": "repainted",
     "mods/textures/copy of hd/.release": "retouched",
     "mods/textures.moving/mine/b.png": "half moved",
+    "mods.off/switched.txt": "not played with for now",
+    "backup/kept.txt": "put beside them",
+    "made/own.txt": "linked from mods",
   };
   const others = {
     "mods/copied/a.txt": "same",
     "mods/copied/.DS_Store": "where the icons lie",
     "mods/textures/hd/.release": "the launcher's",
+    "build/game": "x",
+    "tools/link.py": "older source",
   };
   write("data/texture-pack.json", JSON.stringify({ folder: "hd", sha256: "0a", url: "https://hd" }));
   useFolders({ resources: folder });
@@ -99,13 +104,14 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   write("game.releases/now/mods/pack/same.txt", "same");
   write("game.releases/now/mods/textures/mine/a.png", "as it was");
   for (const pack of ["hd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
+  write("game.releases/now/tools/link.py", "source");
+  write("game.releases/now/mods.off/switched.txt", "others");
   write("game.releases/previous/bindings.txt", "buttons");
   // None is a copy: they lead from a kept version into the old one, out of it, and to another place in it.
   symlinkSync(join(version("old"), "mods/new"), join(version("now"), "mods/new"));
   const linked = write("elsewhere/own.txt");
   symlinkSync(dirname(linked), join(version("old"), "mods/linked"));
-  const beside = write("game.releases/old/made/own.txt");
-  symlinkSync(dirname(beside), join(version("old"), "mods/made"));
+  symlinkSync(join(version("old"), "made"), join(version("old"), "mods/made"));
   const keep = [version("now"), version("previous")];
   const there = (files: object) =>
     Object.keys(files).filter((name) => existsSync(join(version("old"), name)));
@@ -117,7 +123,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
 
   broken.mockRestore();
   await pruneSnapshots(base, keep);
-  expect([there(own), ...[rom, linked, beside].map(existsSync)]).toEqual([[], true, true, true]);
+  expect([there(own), ...[rom, linked].map(existsSync)]).toEqual([[], true, true]);
   const trashed = readdirSync(trash, { recursive: true, encoding: "utf8" })
     .map((name) => join(trash, name))
     .filter((path) => lstatSync(path).isFile())

@@ -6,7 +6,6 @@ import { trash } from "../../main/desktop.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import {
   attempt,
-  inside,
   isFolder,
   isLink,
   isSyncMetadata,
@@ -120,6 +119,18 @@ function ownTextures(version: string): string[] {
   });
 }
 
+/** What the launcher itself puts into a version, git's files and builds that were replaced among it. */
+const MADE = /^(\.git|build|deps|launcher-)/;
+
+/** What else the player put into a version, as mods that are switched off: the port's own is in every kept one too. */
+const besideMods = (version: string, kept: readonly string[]): string[] =>
+  readdirSync(version).filter(
+    (name) =>
+      !MADE.test(name) &&
+      !["mods", "bindings.txt"].includes(name) &&
+      (/mods|bindings/i.test(name) || !kept.some((other) => isThere(join(other, name)))),
+  );
+
 /**
  * Puts what is the player's in a version that is to go, and not as it is in a kept one, into the trash: whatever was
  * thought of which version had it last, nothing of theirs is ever deleted. Gives what has to stay, as there is no trash.
@@ -132,11 +143,8 @@ export async function trashOwnFiles(
   const staying: string[] = [];
   // A trash that hangs, as on a lost network drive, must not hold up the next task.
   const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
-  for (const name of [...ownFiles(version), ...ownTextures(version)]) {
+  for (const name of [...ownFiles(version), ...ownTextures(version), ...besideMods(version, kept)]) {
     const path = join(version, name);
-    const [target, link] = [realPath(path), [path, dirname(path)].find(isLink)];
-    // What the player links to from `mods` may lie in the version itself. By the link the next pass knows it again.
-    if (link && inside(realPath(version), target)) staying.push(target, link);
     const places = kept.map((other) => join(other, name));
     if (await isElsewhere(path, places, shouldStop)) continue;
     // Discs and ROMs stay where they are.

@@ -255,7 +255,7 @@ test("build tools that no game needs go, but not while a game's drive is away", 
 test("a task ends the removal in the background before it begins", async () => {
   const now = makeCheckout(join(place.home, "game.releases/now"), { built: true });
   Object.assign(config, { repo: now, installRoot: game });
-  for (let n = 0; n < 50; n++) file(`game.releases/old/${n}`);
+  for (let n = 0; n < 50; n++) file(`game.releases/old/build/${n}`);
   withHooks({ endOldVersionRemoval });
   removeOldVersionsInBackground();
   const there = await exclusive("build", "Build game", () =>

@@ -84,7 +84,9 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/textures/mine/a.png": "repainted",
     "mods/textures/copy of hd/.release": "retouched",
     "mods/textures.moving/mine/b.png": "half moved",
+    "mods/textures/hd xd/a.png": "called like a pack",
     "mods.off/switched.txt": "not played with for now",
+    "build-mods/own.txt": "being built",
     "backup/kept.txt": "put beside them",
     "made/own.txt": "linked from mods",
   };
@@ -95,7 +97,11 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "build/game": "x",
     "tools/link.py": "older source",
   };
-  write("data/texture-pack.json", JSON.stringify({ folder: "hd", sha256: "0a", url: "https://hd" }));
+  for (const [pin, pack] of [
+    ["texture-pack", "hd"],
+    ["xd-texture-pack", "hd xd"],
+  ])
+    write(`data/${pin}.json`, JSON.stringify({ folder: pack, sha256: "0a", url: "https://hd" }));
   useFolders({ resources: folder });
   for (const [name, text] of Object.entries({ ...own, ...others })) write(`game.releases/old/${name}`, text);
   const rom = write("game.releases/old/mods/games/own.gba");
@@ -103,7 +109,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   write("game.releases/now/mods/copied/a.txt", "same");
   write("game.releases/now/mods/pack/same.txt", "same");
   write("game.releases/now/mods/textures/mine/a.png", "as it was");
-  for (const pack of ["hd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
+  for (const pack of ["hd", "hd xd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
   write("game.releases/now/tools/link.py", "source");
   write("game.releases/now/mods.off/switched.txt", "others");
   write("game.releases/previous/bindings.txt", "buttons");
@@ -129,6 +135,30 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     .filter((path) => lstatSync(path).isFile())
     .map((path) => readFileSync(path, "utf8"));
   expect(trashed).toEqual(expect.arrayContaining(Object.values(own)));
+});
+
+test("what the player saves into an old version while it is removed goes to the trash", async () => {
+  const program = write("game.releases/old/build/game");
+  const mod = write("game.releases/old/mods/own.txt", "before");
+  write("game.releases/now/mods/own.txt", "before");
+  const shouldStop = () => {
+    if (!existsSync(program) && existsSync(mod)) writeFileSync(mod, "saved late");
+    return false;
+  };
+  const trashing = vi.spyOn(shell, "trashItem");
+  onTestFinished(() => trashing.mockRestore());
+  await pruneSnapshots(base, [version("now")], { shouldStop });
+  expect(trashing).toHaveBeenCalledWith(mod);
+  expect(existsSync(version("old"))).toBe(false);
+});
+
+test("what the player keeps elsewhere stays: the folder that mods lead to, and one beside the versions", async () => {
+  const own = [write("elsewhere/textures/mine/a.png"), write("game.releases/backup/tools/own.txt")];
+  write("game.releases/old/build/game");
+  write("game.releases/now/tools/link.py");
+  symlinkSync(join(folder, "elsewhere"), join(version("old"), "mods"));
+  expect(await pruneSnapshots(base, [version("now")])).toEqual([version("old")]);
+  expect(own.map(existsSync)).toEqual([true, true]);
 });
 
 test("a version whose mods the player has linked to from the one played stays", async () => {

@@ -4,7 +4,14 @@ import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import { inside, isFolder, isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
-import { linkFolder, moveOrCopy, SHARED_FOLDERS, trashOwnFiles, waitingName } from "./shared-folders.ts";
+import {
+  linkFolder,
+  moveOrCopy,
+  ownPlaces,
+  SHARED_FOLDERS,
+  trashOwnFiles,
+  waitingName,
+} from "./shared-folders.ts";
 
 export type PruneOptions = {
   /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */
@@ -75,6 +82,10 @@ export async function updatesOf(base: string): Promise<string[]> {
   return found;
 }
 
+/** Whether a folder beside the versions is one, or what is left of one: players keep backups there too. */
+const isVersion = (folder: string): boolean =>
+  ["launcher-source.json", ".git", "build", "mods"].some((name) => isThere(join(folder, name)));
+
 /** Removes the versions of a game that are neither played nor kept; gives the folders removed. */
 export async function pruneSnapshots(
   base: string,
@@ -92,13 +103,17 @@ export async function pruneSnapshots(
   const removed: string[] = [];
   for (const candidate of candidates) {
     if (options.shouldStop?.()) break;
-    if (candidate.endsWith(RELEASES)) {
+    if (candidate.endsWith(RELEASES) || !isVersion(candidate)) {
       await rmdir(candidate).catch(() => {});
       continue;
     }
     const prepare = async () => {
-      await saveSharedFolders(candidate, keep, adopted, options.shouldStop);
-      return trashOwnFiles(candidate, keep, options.shouldStop);
+      const { shouldStop } = options;
+      await saveSharedFolders(candidate, keep, adopted, shouldStop);
+      // The port's files take long to remove, and what the player saves beside them meanwhile counts too.
+      const own = [sourceMark(candidate), ...ownPlaces(candidate, keep).map((name) => join(candidate, name))];
+      const { gone } = await removeKeepingRoms(candidate, { shouldStop, keep: own });
+      return gone ? [] : trashOwnFiles(candidate, keep, shouldStop);
     };
     if (await remove(candidate, spared, options, prepare)) removed.push(candidate);
   }
@@ -159,7 +174,9 @@ async function saveSharedFolders(
       }
     }
     const own = join(candidate, "mods", name);
-    if (isLink(own)) unlinkSync(own);
+    // Where one leads is the player's own place, and stays.
+    const link = [dirname(own), own].find(isLink);
+    if (link) unlinkSync(link);
     else if (keep[0]) await bringHome(own, join(keep[0], "mods", name));
   }
 }

@@ -113,22 +113,21 @@ function ownTextures(version: string): string[] {
   return SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]).flatMap((shared) => {
     const folder = join("mods", shared);
     const names = isFolder(join(version, folder)) ? readdirSync(join(version, folder)) : [];
+    const isPack = (name: string) => packs.includes(name) && isThere(join(version, folder, name, ".release"));
     return names
-      .filter((name) => !packs.includes(name) && !/^\..*\.part$/.test(name))
+      .filter((name) => !isPack(name) && !/^\..*\.part$/.test(name))
       .map((name) => join(folder, name));
   });
 }
 
 /** What the launcher itself puts into a version, git's files and builds that were replaced among it. */
-const MADE = /^(\.git|build|deps|launcher-)/;
+const MADE = /^(\.git|deps|build(\..*)?|launcher-source\.json)$/;
 
-/** What else the player put into a version, as mods that are switched off: the port's own is in every kept one too. */
-const besideMods = (version: string, kept: readonly string[]): string[] =>
+/** The player's in a version's own folder, with what they put beside `mods`: a kept version has the port's own too. */
+export const ownPlaces = (version: string, kept: readonly string[]): string[] =>
   readdirSync(version).filter(
     (name) =>
-      !MADE.test(name) &&
-      !["mods", "bindings.txt"].includes(name) &&
-      (/mods|bindings/i.test(name) || !kept.some((other) => isThere(join(other, name)))),
+      /mods|bindings/i.test(name) || (!MADE.test(name) && !kept.some((other) => isThere(join(other, name)))),
   );
 
 /**
@@ -143,7 +142,8 @@ export async function trashOwnFiles(
   const staying: string[] = [];
   // A trash that hangs, as on a lost network drive, must not hold up the next task.
   const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
-  for (const name of [...ownFiles(version), ...ownTextures(version), ...besideMods(version, kept)]) {
+  const beside = ownPlaces(version, kept).filter((name) => name !== "mods");
+  for (const name of new Set([...ownFiles(version), ...ownTextures(version), ...beside])) {
     const path = join(version, name);
     const places = kept.map((other) => join(other, name));
     if (await isElsewhere(path, places, shouldStop)) continue;
@@ -163,8 +163,8 @@ async function isElsewhere(
   shouldStop?: () => boolean,
 ): Promise<boolean> {
   giveWay(shouldStop);
-  // A link, as `mods` itself may be one, leads to what stays. One that leads here from another place doesn't count.
-  if (isLink(path) || isLink(dirname(path))) return true;
+  // A link leads to what stays. One that leads here from another place doesn't count.
+  if (isLink(path)) return true;
   const there = others.filter((other) => leadsSomewhere(other) && realPath(other) !== realPath(path));
   // Which file browsers leave everywhere.
   if (!isFolder(path)) return isSyncMetadata(basename(path)) || hasSame(path, there);
@@ -176,9 +176,9 @@ async function isElsewhere(
 }
 
 async function hasSame(file: string, others: readonly string[]): Promise<boolean> {
-  const own = await readFile(file).catch(() => null);
   for (const other of others) {
-    if (own && (await readFile(other).catch(() => null))?.equals(own)) return true;
+    const [own, same] = await Promise.all([file, other].map((path) => readFile(path).catch(() => null)));
+    if (own && same?.equals(own)) return true;
   }
   return false;
 }

@@ -137,19 +137,23 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   expect(trashed).toEqual(expect.arrayContaining(Object.values(own)));
 });
 
-test("what the player saves into an old version while it is removed goes to the trash", async () => {
+test("what the player saves into an old version while it is removed isn't deleted", async () => {
   const program = write("game.releases/old/build/game");
-  const mod = write("game.releases/old/mods/own.txt", "before");
-  write("game.releases/now/mods/own.txt", "before");
-  const shouldStop = () => {
-    if (!existsSync(program) && existsSync(mod)) writeFileSync(mod, "saved late");
-    return false;
-  };
+  const [same, changed] = ["a.txt", "b.txt"].map((name) => {
+    write(`game.releases/now/mods/${name}`);
+    return write(`game.releases/old/mods/${name}`);
+  }) as [string, string];
+  const added = join(version("old"), "mods/new.txt");
   const trashing = vi.spyOn(shell, "trashItem");
   onTestFinished(() => trashing.mockRestore());
+  const shouldStop = () => {
+    if (!existsSync(program) && existsSync(changed))
+      writeFileSync(existsSync(same) ? changed : added, "late");
+    return false;
+  };
   await pruneSnapshots(base, [version("now")], { shouldStop });
-  expect(trashing).toHaveBeenCalledWith(mod);
-  expect(existsSync(version("old"))).toBe(false);
+  expect(trashing.mock.calls).toEqual([[changed]]);
+  expect(readdirSync(version("old"), { recursive: true })).toEqual(["mods", "mods/new.txt"]);
 });
 
 test("what the player keeps elsewhere stays: the folder that mods lead to, and one beside the versions", async () => {

@@ -18,7 +18,7 @@ import {
 import { log } from "../../main/logs/log.ts";
 import { ids } from "../../settings/games.ts";
 import { texturePack } from "../textures/texture-packs.ts";
-import { romsIn } from "./keep-discs.ts";
+import { removeKeepingRoms, romsIn } from "./keep-discs.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
 export const SHARED_FOLDERS = ["textures"] as const;
@@ -139,21 +139,27 @@ export async function trashOwnFiles(
   kept: readonly string[],
   shouldStop?: () => boolean,
 ): Promise<string[]> {
-  const staying: string[] = [];
+  const own = () => {
+    const beside = ownPlaces(version, kept).filter((name) => name !== "mods");
+    return [...new Set([...ownFiles(version), ...ownTextures(version), ...beside])];
+  };
   // A trash that hangs, as on a lost network drive, must not hold up the next task.
   const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
-  const beside = ownPlaces(version, kept).filter((name) => name !== "mods");
-  for (const name of new Set([...ownFiles(version), ...ownTextures(version), ...beside])) {
+  for (const name of own()) {
     const path = join(version, name);
     const places = kept.map((other) => join(other, name));
-    if (await isElsewhere(path, places, shouldStop)) continue;
+    if (await isElsewhere(path, places, shouldStop)) {
+      // Right away: the player may still be at work in there.
+      await removeKeepingRoms(path, { shouldStop });
+      continue;
+    }
     // Discs and ROMs stay where they are.
     if (!(await romsIn(path)).length) await Promise.race([trash(path).catch(() => {}), patience]);
-    // Whatever the system says of it, what is still there stays.
-    if (isThere(path)) staying.push(path);
-    else log(`Moved ${path} to the trash: no version of the game that stays has it like this.`);
+    if (!isThere(path))
+      log(`Moved ${path} to the trash: no version of the game that stays has it like this.`);
   }
-  return staying;
+  // Whatever the system said of it, and what has come meanwhile.
+  return own().map((name) => join(version, name));
 }
 
 /** Whether a file, or all that is in a folder, is in one of the other places too. */

@@ -49,6 +49,11 @@ afterEach(() => {
 });
 const lines = () => activityLog.snapshot().map(({ text }) => text);
 const file = (name: string, text = "x") => join(writeFiles(place.home, { [name]: text }), name);
+/** A version that the launcher has downloaded and built. */
+function update(name: string): string {
+  file(`game.releases/${name}/launcher-source.json`);
+  return makeCheckout(join(place.home, "game.releases", name), { built: true });
+}
 
 test("Free up space tells what it would free, then removes the build but for the player's files", async () => {
   const object = file("game/build/obj/a.o");
@@ -105,8 +110,7 @@ test("a memory card inside the build keeps the whole build", async () => {
 });
 
 test("old versions go, but for what the player keeps in them", async () => {
-  const version = (name: string) => makeCheckout(join(place.home, "game.releases", name), { built: true });
-  const [now, before, old, saves] = ["now", "before", "old", "saves"].map(version) as string[];
+  const [now, before, old, saves] = ["now", "before", "old", "saves"].map(update) as string[];
   vi.stubEnv("XDG_DATA_HOME", saves);
   const card = place.save(join(saves!, "teko-port", "card-a"));
   const failed = file("game.releases/now/build.failed-00000000-0000-0000-0000-000000000000/a.o");
@@ -210,9 +214,7 @@ test("what a first setup left that never got through goes, but for a build that 
 });
 
 test("Free up space first takes what builds and downloads left: a full drive has no room for a backup before", async () => {
-  const [now, old] = ["now", "old"].map((name) =>
-    makeCheckout(join(place.home, "game.releases", name), { built: true }),
-  ) as [string, string];
+  const [now, old] = ["now", "old"].map(update) as [string, string];
   const failed = file("game.releases/now/build.failed-00000000-0000-0000-0000-000000000000/a.o");
   const compiled = file("launcher/compiler-cache/units/0a/unit.o");
   file("data/texture-pack.json", JSON.stringify({ folder: "hd", sha256: "0a", url: "https://hd" }));
@@ -227,9 +229,7 @@ test("Free up space first takes what builds and downloads left: a full drive has
 });
 
 test("a game that outlived its launcher keeps the version it runs from", async () => {
-  const [now, played] = ["now", "played"].map((name) =>
-    makeCheckout(join(place.home, "game.releases", name), { built: true }),
-  ) as [string, string];
+  const [now, played] = ["now", "played"].map(update) as [string, string];
   Object.assign(config, { repo: now, installRoot: game });
   Object.assign(running, { adopted: true, storyGame: "colosseum" });
   await removeOldVersions();
@@ -256,6 +256,7 @@ test("a task ends the removal in the background before it begins", async () => {
   const now = makeCheckout(join(place.home, "game.releases/now"), { built: true });
   Object.assign(config, { repo: now, installRoot: game });
   for (let n = 0; n < 50; n++) file(`game.releases/old/build/${n}`);
+  file("game.releases/old/launcher-source.json");
   withHooks({ endOldVersionRemoval });
   removeOldVersionsInBackground();
   const there = await exclusive("build", "Build game", () =>

@@ -35,13 +35,20 @@ function write(name: string, content = "x"): string {
   return file;
 }
 const version = (name: string) => join(folder, "game.releases", name);
+const download = (name: string) => write(`game.releases/${name}/launcher-source.json`);
 const textures = (root: string) => join(root, "mods/textures");
 const image = (root: string) => readFileSync(join(textures(root), "pack/a.png"), "utf8");
+
+const textsIn = (place: string): string[] =>
+  (existsSync(place) ? readdirSync(place, { recursive: true, encoding: "utf8" }) : [])
+    .map((name) => join(place, name))
+    .filter((path) => lstatSync(path).isFile())
+    .map((path) => readFileSync(path, "utf8"));
 
 test("old versions go, and the textures they hold move into the version that is played", async () => {
   write("game/launcher-source.json");
   write("game/mods/textures/pack/a.png", "hd");
-  for (const name of ["old", "previous", "now"]) write(`game.releases/${name}/build/game`);
+  for (const name of ["old", "previous", "now"]) download(name);
   await carryUserFiles(base, version("old"));
   await carryUserFiles(version("old"), version("previous"));
   await carryUserFiles(version("previous"), version("now"));
@@ -56,6 +63,7 @@ test("old versions go, and the textures they hold move into the version that is 
 
 test("what the player owns, chose or plays is never removed", async () => {
   write("game/build/game");
+  for (const name of ["old", "saves"]) download(name);
   const disc = write("game.releases/old/build/disc.iso");
   const card = write("game.releases/saves/build/card/save");
   const linked = write("elsewhere/rom/own.gba");
@@ -122,43 +130,54 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   const there = (files: object) =>
     Object.keys(files).filter((name) => existsSync(join(version("old"), name)));
 
+  download("old");
   const broken = vi.spyOn(shell, "trashItem").mockRejectedValue(new Error("No trash here."));
   onTestFinished(() => broken.mockRestore());
   await pruneSnapshots(base, keep);
   expect([there(own), there(others)]).toEqual([Object.keys(own), []]);
 
   broken.mockRestore();
+  download("old");
   await pruneSnapshots(base, keep);
   expect([there(own), ...[rom, linked].map(existsSync)]).toEqual([[], true, true]);
-  const trashed = readdirSync(trash, { recursive: true, encoding: "utf8" })
-    .map((name) => join(trash, name))
-    .filter((path) => lstatSync(path).isFile())
-    .map((path) => readFileSync(path, "utf8"));
-  expect(trashed).toEqual(expect.arrayContaining(Object.values(own)));
+  expect(textsIn(trash)).toEqual(expect.arrayContaining(Object.values(own)));
 });
 
-test("what the player saves into an old version while it is removed isn't deleted", async () => {
-  const program = write("game.releases/old/build/game");
-  const [same, changed] = ["a.txt", "b.txt"].map((name) => {
-    write(`game.releases/now/mods/${name}`);
-    return write(`game.releases/old/mods/${name}`);
-  }) as [string, string];
-  const added = join(version("old"), "mods/new.txt");
-  const trashing = vi.spyOn(shell, "trashItem");
-  onTestFinished(() => trashing.mockRestore());
-  const shouldStop = () => {
-    if (!existsSync(program) && existsSync(changed))
-      writeFileSync(existsSync(same) ? changed : added, "late");
-    return false;
-  };
-  await pruneSnapshots(base, [version("now")], { shouldStop });
-  expect(trashing.mock.calls).toEqual([[changed]]);
-  expect(readdirSync(version("old"), { recursive: true })).toEqual(["mods", "mods/new.txt"]);
+test("what the player saves into an old version at any moment of its removal isn't lost", async () => {
+  const [mod, added] = ["pack/a.txt", "new.txt"].map((name) =>
+    join(version("old"), "mods", name),
+  ) as string[];
+  let moments = 1;
+  for (let moment = 0; moment < moments; moment++) {
+    for (const name of ["old", "now"]) {
+      download(name);
+      for (const same of ["build/game", "mods/pack/a.txt", "mods/pack/b.txt"])
+        write(`game.releases/${name}/${same}`);
+    }
+    const saved = [`changed at ${moment}`, `added at ${moment}`] as const;
+    let asked = 0;
+    let late = false;
+    const shouldStop = () => {
+      if (asked++ === moment && existsSync(mod!)) {
+        writeFileSync(mod!, saved[0]);
+        writeFileSync(added!, saved[1]);
+        late = true;
+      }
+      return false;
+    };
+    await pruneSnapshots(base, [version("now")], { shouldStop });
+    moments = Math.max(moments, asked);
+    if (late)
+      expect([...textsIn(version("old")), ...textsIn(trash)]).toEqual(expect.arrayContaining([...saved]));
+    rmSync(version("old"), { recursive: true, force: true });
+  }
+  expect(moments).toBeGreaterThan(10);
 });
 
 test("what the player keeps elsewhere stays: the folder that mods lead to, and one beside the versions", async () => {
   const own = [write("elsewhere/textures/mine/a.png"), write("game.releases/backup/tools/own.txt")];
-  write("game.releases/old/build/game");
+  download("old");
+  write("game.releases/backup/.git/config");
   write("game.releases/now/tools/link.py");
   symlinkSync(join(folder, "elsewhere"), join(version("old"), "mods"));
   expect(await pruneSnapshots(base, [version("now")])).toEqual([version("old")]);
@@ -167,7 +186,7 @@ test("what the player keeps elsewhere stays: the folder that mods lead to, and o
 
 test("a version whose mods the player has linked to from the one played stays", async () => {
   const mod = write("game.releases/old/mods/own.txt");
-  write("game.releases/now/build/game");
+  for (const name of ["old", "now"]) download(name);
   symlinkSync(dirname(mod), join(version("now"), "mods"));
   expect(await pruneSnapshots(base, [version("now")])).toEqual([]);
   expect(existsSync(mod)).toBe(true);
@@ -213,11 +232,13 @@ test("a launcher killed at any moment of a removal leaves the textures and the p
 test("textures that an interrupted update took along without links come back to the version played", async () => {
   write("game.releases/now/mods/notes.txt");
   symlinkSync(join(folder, "gone"), textures(version("now")));
+  download("next");
   write("game.releases/next/mods/textures/pack/a.png", "hd");
   expect(await pruneSnapshots(base, [version("now")])).toEqual([version("next")]);
   expect(image(version("now"))).toBe("hd");
 
   // Played before they came back, the game has the launcher's pack again, and not the player's own.
+  download("next");
   write("game.releases/next/mods/textures/pack/a.png", "older");
   write("game.releases/next/mods/textures/own/b.png", "mine");
   expect(await pruneSnapshots(base, [version("now")])).toEqual([version("next")]);

@@ -82,19 +82,18 @@ export async function updatesOf(base: string): Promise<string[]> {
   return found;
 }
 
-/** Whether a folder beside the versions is one, or what is left of one: players keep backups there too. */
-const isVersion = (folder: string): boolean =>
-  ["launcher-source.json", ".git", "build", "mods"].some((name) => isThere(join(folder, name)));
-
 /** Removes the versions of a game that are neither played nor kept; gives the folders removed. */
 export async function pruneSnapshots(
   base: string,
   keep: readonly string[],
   options: PruneOptions = {},
 ): Promise<string[]> {
-  // A player may have linked the mods of one version to another's.
-  const spared = [...keep, ...keep.map((version) => join(version, "mods")), ...(options.protect ?? [])];
-  const candidates = await updatesOf(base);
+  // A player may have linked the mods of one version, or game, to another's.
+  const spared = [...keep, ...(options.protect ?? [])].flatMap((path) => [path, join(path, "mods")]);
+  // Beside the versions, players keep backups too.
+  const candidates = (await updatesOf(base)).filter(
+    (path) => isDownloaded(path) || /\.(releases|download-[^.]+)$/.test(path),
+  );
   // The first install goes once updates replaced it, if the launcher downloaded it itself.
   if (keep.length && isDownloaded(base)) candidates.push(base);
 
@@ -103,7 +102,7 @@ export async function pruneSnapshots(
   const removed: string[] = [];
   for (const candidate of candidates) {
     if (options.shouldStop?.()) break;
-    if (candidate.endsWith(RELEASES) || !isVersion(candidate)) {
+    if (candidate.endsWith(RELEASES)) {
       await rmdir(candidate).catch(() => {});
       continue;
     }

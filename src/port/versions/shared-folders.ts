@@ -1,11 +1,12 @@
 import { mkdirSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
-import { cp, open, readFile } from "node:fs/promises";
+import { cp, open, readFile, rmdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { trash } from "../../main/desktop.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import {
   attempt,
+  fileState,
   isFolder,
   isLink,
   isSyncMetadata,
@@ -104,21 +105,19 @@ export async function copyOwnFiles(
   if (failures.length) throw failures[0];
 }
 
-/**
- * The player's textures in a version's own folder of them, or in one whose move was cut short: all but the launcher's
- * packs and what was arriving of them.
- */
-function ownTextures(version: string): string[] {
-  const packs = ids().map((game) => attempt(() => texturePack(game)?.folder));
-  return SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]).flatMap((shared) => {
+/** What is in a version's own folder of textures, and in one whose move was cut short. */
+const texturesIn = (version: string): string[] =>
+  SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]).flatMap((shared) => {
     const folder = join("mods", shared);
     const names = isFolder(join(version, folder)) ? readdirSync(join(version, folder)) : [];
-    const isPack = (name: string) => packs.includes(name) && isThere(join(version, folder, name, ".release"));
-    return names
-      .filter((name) => !isPack(name) && !/^\..*\.part$/.test(name))
-      .map((name) => join(folder, name));
+    return names.map((name) => join(folder, name));
   });
-}
+
+/** Whether textures are a pack of the launcher's, or what was arriving of one. */
+const isPack = (path: string): boolean =>
+  /^\..*\.part$/.test(basename(path)) ||
+  (isThere(join(path, ".release")) &&
+    ids().some((game) => attempt(() => texturePack(game)?.folder) === basename(path)));
 
 /** What the launcher itself puts into a version, git's files and builds that were replaced among it. */
 const MADE = /^(\.git|deps|build(\..*)?|launcher-source\.json)$/;
@@ -139,18 +138,20 @@ export async function trashOwnFiles(
   kept: readonly string[],
   shouldStop?: () => boolean,
 ): Promise<string[]> {
+  const packs = texturesIn(version).map((name) => join(version, name));
+  for (const pack of packs.filter(isPack)) await removeKeepingRoms(pack, { shouldStop });
   const own = () => {
     const beside = ownPlaces(version, kept).filter((name) => name !== "mods");
-    return [...new Set([...ownFiles(version), ...ownTextures(version), ...beside])];
+    return [...new Set([...ownFiles(version), ...texturesIn(version), ...beside])];
   };
   // A trash that hangs, as on a lost network drive, must not hold up the next task.
   const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
   for (const name of own()) {
     const path = join(version, name);
     const places = kept.map((other) => join(other, name));
-    if (await isElsewhere(path, places, shouldStop)) {
-      // Right away: the player may still be at work in there.
-      await removeKeepingRoms(path, { shouldStop });
+    const seen: Seen = new Map();
+    if (await isElsewhere(path, places, seen, shouldStop)) {
+      await removeSeen(seen, shouldStop);
       continue;
     }
     // Discs and ROMs stay where they are.
@@ -158,27 +159,42 @@ export async function trashOwnFiles(
     if (!isThere(path))
       log(`Moved ${path} to the trash: no version of the game that stays has it like this.`);
   }
-  // Whatever the system said of it, and what has come meanwhile.
+  // Whatever the system said of it, and what the player has saved meanwhile.
   return own().map((name) => join(version, name));
 }
+
+/** Files and folders, each after what is in it, as they were when they were compared. */
+type Seen = Map<string, string>;
 
 /** Whether a file, or all that is in a folder, is in one of the other places too. */
 async function isElsewhere(
   path: string,
   others: readonly string[],
+  seen: Seen,
   shouldStop?: () => boolean,
 ): Promise<boolean> {
   giveWay(shouldStop);
-  // A link leads to what stays. One that leads here from another place doesn't count.
-  if (isLink(path)) return true;
+  const state = fileState(path);
+  // One that leads here from another place doesn't count.
   const there = others.filter((other) => leadsSomewhere(other) && realPath(other) !== realPath(path));
-  // Which file browsers leave everywhere.
-  if (!isFolder(path)) return isSyncMetadata(basename(path)) || hasSame(path, there);
-  for (const name of readdirSync(path)) {
-    const places = there.map((other) => join(other, name));
-    if (!(await isElsewhere(join(path, name), places, shouldStop))) return false;
-  }
+  if (isFolder(path)) {
+    for (const name of readdirSync(path)) {
+      const places = there.map((other) => join(other, name));
+      if (!(await isElsewhere(join(path, name), places, seen, shouldStop))) return false;
+    }
+    // A link leads to what stays, and file browsers leave their own files everywhere.
+  } else if (!isLink(path) && !isSyncMetadata(basename(path)) && !(await hasSame(path, there))) return false;
+  seen.set(path, state);
   return true;
+}
+
+/** Removes what was found elsewhere, but for what the player has changed or added since. */
+async function removeSeen(seen: Seen, shouldStop?: () => boolean): Promise<void> {
+  for (const [path, state] of seen) {
+    giveWay(shouldStop);
+    if (isFolder(path)) await rmdir(path).catch(() => {});
+    else if (fileState(path) === state) await removeKeepingRoms(path);
+  }
 }
 
 async function hasSame(file: string, others: readonly string[]): Promise<boolean> {

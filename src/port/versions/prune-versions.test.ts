@@ -93,6 +93,8 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/textures/copy of hd/.release": "retouched",
     "mods/textures.moving/mine/b.png": "half moved",
     "mods/textures/hd xd/a.png": "called like a pack",
+    "mods/textures/readme.txt": "on what is beside it",
+    "build.zip": "the player's",
     "mods.off/switched.txt": "not played with for now",
     "build-mods/own.txt": "being built",
     "backup/kept.txt": "put beside them",
@@ -117,6 +119,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   write("game.releases/now/mods/copied/a.txt", "same");
   write("game.releases/now/mods/pack/same.txt", "same");
   write("game.releases/now/mods/textures/mine/a.png", "as it was");
+  write("game.releases/now/mods/textures/readme.txt", "older");
   for (const pack of ["hd", "hd xd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
   write("game.releases/now/tools/link.py", "source");
   write("game.releases/now/mods.off/switched.txt", "others");

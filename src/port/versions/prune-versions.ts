@@ -1,8 +1,16 @@
-import { existsSync, mkdirSync, readlinkSync, unlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readlinkSync, statSync, unlinkSync } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
-import { inside, isFolder, isLink, isThere, leadsSomewhere, realPath } from "../../main/files/files.ts";
+import {
+  attempt,
+  inside,
+  isFolder,
+  isLink,
+  isThere,
+  leadsSomewhere,
+  realPath,
+} from "../../main/files/files.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
 import {
   linkFolder,
@@ -33,11 +41,25 @@ export const isDownloaded = (folder: string): boolean => existsSync(sourceMark(f
 
 const listed = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
 
+/** What a folder is under any path. Its number on an NTFS drive is too large for a plain one. */
+function identityOf(folder: string): string | null {
+  const found = attempt(() => statSync(folder, { bigint: true }));
+  return found?.ino ? `${found.dev}:${found.ino}` : null;
+}
+
+const withParents = (path: string): string[] =>
+  dirname(path) === path ? [path] : [path, ...withParents(dirname(path))];
+
 /** Whether one of the paths lies in the folder, also when links lead there. */
-const holds = (folder: string, paths: readonly string[]): boolean =>
-  [folder, realPath(folder)].some((place) =>
-    paths.some((path) => inside(place, resolve(path)) || inside(place, realPath(resolve(path)))),
+function holds(folder: string, paths: readonly string[]): boolean {
+  const places = paths.flatMap((path) => [resolve(path), realPath(resolve(path))]);
+  // No link tells that a network drive's letter and its address lead to one folder.
+  const identity = identityOf(folder);
+  return (
+    [folder, realPath(folder)].some((place) => places.some((path) => inside(place, path))) ||
+    (identity !== null && places.flatMap(withParents).some((path) => identityOf(path) === identity))
   );
+}
 
 /**
  * Removes a folder that holds nothing spared; whether it is gone. A failure is told and never stops the pruning.

@@ -116,11 +116,12 @@ const texturesIn = (version: string): string[] =>
 /** Whether textures are a pack of the launcher's, or what was arriving of one. */
 const isPack = (path: string): boolean =>
   /^\..*\.part$/.test(basename(path)) ||
-  (isThere(join(path, ".release")) &&
+  (leadsSomewhere(join(path, ".release")) &&
     ids().some((game) => attempt(() => texturePack(game)?.folder) === basename(path)));
 
 /** What the launcher itself puts into a version, git's files and builds that were replaced among it. */
-const MADE = /^(\.git|deps|build(\..*)?|launcher-source\.json)$/;
+const MADE =
+  /^(\.git|deps|launcher-source\.json|build(\.launcher-transaction\.json|\.(previous|failed|interrupted)-[-\da-f]{36})?)$/;
 
 /** The player's in a version's own folder, with what they put beside `mods`: a kept version has the port's own too. */
 export const ownPlaces = (version: string, kept: readonly string[]): string[] =>
@@ -176,7 +177,7 @@ async function isElsewhere(
   giveWay(shouldStop);
   const state = fileState(path);
   // One that leads here from another place doesn't count.
-  const there = others.filter((other) => leadsSomewhere(other) && realPath(other) !== realPath(path));
+  const there = others.filter((other) => leadsSomewhere(other) && fileState(other) !== state);
   if (isFolder(path)) {
     for (const name of readdirSync(path)) {
       const places = there.map((other) => join(other, name));

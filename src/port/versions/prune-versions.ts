@@ -57,7 +57,8 @@ function holds(folder: string, paths: readonly string[]): boolean {
   const identity = identityOf(folder);
   return (
     [folder, realPath(folder)].some((place) => places.some((path) => inside(place, path))) ||
-    (identity !== null && places.flatMap(withParents).some((path) => identityOf(path) === identity))
+    (identity !== null &&
+      [...new Set(places.flatMap(withParents))].some((path) => identityOf(path) === identity))
   );
 }
 

@@ -27,6 +27,8 @@ export const SHARED_FOLDERS = ["textures"] as const;
 /** The name a shared folder waits under while it moves into a kept version. */
 export const waitingName = (path: string): string => `${path}.moving`;
 
+const SHARED_PLACES: readonly string[] = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
+
 const LONGEST_TRASHING = 10_000;
 
 export type Moved = { from: string; to: string };
@@ -71,8 +73,7 @@ const copyingName = (path: string): string => `${path}.copying`;
 
 /** What the player keeps in a version, but for the shared folders. Fails where that can't be told. */
 function ownFiles(version: string): string[] {
-  const places = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
-  const shared: readonly string[] = places.flatMap((name) => [name, copyingName(name)]);
+  const shared = SHARED_PLACES.flatMap((name) => [name, copyingName(name)]);
   const mods = join(version, "mods");
   const names = isFolder(realPath(mods)) ? readdirSync(mods) : [];
   const own = [
@@ -107,7 +108,7 @@ export async function copyOwnFiles(
 
 /** What is in a version's own folder of textures, and in one whose move was cut short. */
 const texturesIn = (version: string): string[] =>
-  SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]).flatMap((shared) => {
+  SHARED_PLACES.flatMap((shared) => {
     const folder = join("mods", shared);
     const names = isFolder(join(version, folder)) ? readdirSync(join(version, folder)) : [];
     return names.map((name) => join(folder, name));

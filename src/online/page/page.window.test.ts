@@ -185,6 +185,10 @@ test("a copy of the Story party that was slow to make doesn't open over another 
     { "battle-data": () => reading },
     { story: { ...STATE.story, members } as OnlineState["story"] },
   );
+  // The team builder's own first loading would be another wait, with an end that the test can't tell.
+  await button("Edit Kanto").click();
+  await page.getByLabel("Party name").waitFor();
+  await page.keyboard.press("Escape");
   const copy = button("Copy to a new party");
   await copy.click();
   await page.click("#nav-saves");

@@ -88,12 +88,17 @@ type Options = {
   shouldStop?: () => boolean;
   /** Further files and folders that the player chose. */
   keep?: readonly string[];
+  /** The only files to remove, beside links and folders with nothing left in them. */
+  files?: readonly string[];
   platform?: NodeJS.Platform;
 };
 
-/** Removes a folder but for the discs, ROMs and chosen paths in it. */
-export async function removeKeepingRoms(folder: string, options: Options = {}): Promise<Removal> {
-  const { shouldStop = () => false, keep = [], platform = process.platform } = options;
+/** Removes a folder, or several, but for the discs, ROMs and chosen paths in it. */
+export async function removeKeepingRoms(
+  folder: string | readonly string[],
+  options: Options = {},
+): Promise<Removal> {
+  const { shouldStop = () => false, keep = [], files, platform = process.platform } = options;
   const spared = new Set(keep.map((path) => pathKey(path, platform)));
   const kept: string[] = [];
   let stopped = false;
@@ -102,6 +107,12 @@ export async function removeKeepingRoms(folder: string, options: Options = {}): 
   const failed = (thrown: unknown): boolean => {
     failure ??= thrown as RemovalError;
     return false;
+  };
+
+  const removeAll = async (paths: readonly string[]): Promise<boolean> => {
+    let gone = true;
+    for (const path of paths) gone = (await remove(path).catch(failed)) && gone;
+    return gone;
   };
 
   /** Whether the path is gone afterwards. */
@@ -115,10 +126,8 @@ export async function removeKeepingRoms(folder: string, options: Options = {}): 
       return false;
     }
     if (status.isDirectory()) {
-      let empty = true;
-      for (const name of await readdir(path)) empty = (await remove(join(path, name)).catch(failed)) && empty;
-      if (!empty) return false;
-    } else if (await isRom(path, status)) {
+      if (!(await removeAll((await readdir(path)).map((name) => join(path, name))))) return false;
+    } else if ((files && status.isFile() && !files.includes(path)) || (await isRom(path, status))) {
       kept.push(path);
       return false;
     }
@@ -126,7 +135,7 @@ export async function removeKeepingRoms(folder: string, options: Options = {}): 
     return true;
   };
 
-  const gone = await remove(resolve(folder)).catch(failed);
+  const gone = await removeAll([folder].flat().map((path) => resolve(path)));
   if (failure) throw Object.assign(failure as RemovalError, { keptRoms: kept });
   return { gone, kept };
 }

@@ -147,9 +147,8 @@ test("what is the player's in an old version alone goes to the trash, and stays 
 });
 
 test("what the player saves into an old version at any moment of its removal isn't lost", async () => {
-  const [mod, added] = ["pack/a.txt", "new.txt"].map((name) =>
-    join(version("old"), "mods", name),
-  ) as string[];
+  const mods = join(version("old"), "mods");
+  const mod = join(mods, "pack/a.txt");
   let moments = 1;
   for (let moment = 0; moment < moments; moment++) {
     for (const name of ["old", "now"]) {
@@ -157,13 +156,14 @@ test("what the player saves into an old version at any moment of its removal isn
       for (const same of ["build/game", "mods/pack/a.txt", "mods/pack/b.txt"])
         write(`game.releases/${name}/${same}`);
     }
-    const saved = [`changed at ${moment}`, `added at ${moment}`] as const;
+    const saved = [`changed at ${moment}`, `added at ${moment}`, `switched off at ${moment}`] as const;
     let asked = 0;
     let late = false;
     const shouldStop = () => {
-      if (asked++ === moment && existsSync(mod!)) {
-        writeFileSync(mod!, saved[0]);
-        writeFileSync(added!, saved[1]);
+      if (asked++ === moment && existsSync(mod)) {
+        writeFileSync(mod, saved[0]);
+        writeFileSync(join(mods, "new.txt"), saved[1]);
+        write("game.releases/old/mods.off/own.txt", saved[2]);
         late = true;
       }
       return false;
@@ -185,6 +185,24 @@ test("what the player keeps elsewhere stays: the folder that mods lead to, and o
   symlinkSync(join(folder, "elsewhere"), join(version("old"), "mods"));
   expect(await pruneSnapshots(base, [version("now")])).toEqual([version("old")]);
   expect(own.map(existsSync)).toEqual([true, true]);
+});
+
+test("mods are no copies where the player's links lead to each other's place, or to a folder that both versions have", async () => {
+  for (const name of ["old", "now"]) download(name);
+  const own = { "mods/pack/a.txt": "in both", "mods/pack/b.txt": "in both" };
+  for (const [name, text] of Object.entries(own)) write(`game.releases/old/${name}`, text);
+  mkdirSync(join(version("now"), "mods/pack"), { recursive: true });
+  symlinkSync(join(version("old"), "mods/pack/a.txt"), join(version("now"), "mods/pack/b.txt"));
+  symlinkSync(join(version("old"), "mods/pack/b.txt"), join(version("now"), "mods/pack/a.txt"));
+  await pruneSnapshots(base, [version("now")]);
+  expect(textsIn(trash)).toContain("in both");
+
+  download("older");
+  write("game.releases/older/stuff/own.txt", "where mods lead");
+  symlinkSync("stuff", join(version("older"), "mods"));
+  write("game.releases/now/stuff/own.txt", "newer");
+  await pruneSnapshots(base, [version("now")]);
+  expect(textsIn(trash)).toContain("where mods lead");
 });
 
 test("a version whose mods the player has linked to from the one played stays", async () => {

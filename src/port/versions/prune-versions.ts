@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readlinkSync, statSync, unlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readlinkSync, statSync, unlinkSync } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
@@ -12,14 +12,7 @@ import {
   realPath,
 } from "../../main/files/files.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
-import {
-  linkFolder,
-  moveOrCopy,
-  ownPlaces,
-  SHARED_FOLDERS,
-  trashOwnFiles,
-  waitingName,
-} from "./shared-folders.ts";
+import { linkFolder, moveOrCopy, SHARED_FOLDERS, trashOwnFiles, waitingName } from "./shared-folders.ts";
 
 export type PruneOptions = {
   /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */
@@ -38,6 +31,20 @@ const LEFTOVER = new RegExp(`^(.+)\\.(?:previous|failed|interrupted)-${UUID}$`);
 const sourceMark = (folder: string): string => join(resolve(folder), "launcher-source.json");
 /** Whether a version is the launcher's own, and not one that the player has made or brought. */
 export const isDownloaded = (folder: string): boolean => existsSync(sourceMark(folder));
+
+/** What the launcher itself puts into a version, git's files among it. */
+const MADE = /^(\.git|deps|launcher-source\.json|build(\.launcher-transaction\.json)?)$/;
+
+/** The port's and the launcher's in a version: a kept one has them too. The folder that `mods` leads to is the player's. */
+function portPlaces(version: string, kept: readonly string[]): string[] {
+  const mods = realPath(join(version, "mods"));
+  return readdirSync(version).filter(
+    (name) =>
+      !/mods|bindings/i.test(name) &&
+      !inside(realPath(join(version, name)), mods) &&
+      (MADE.test(name) || LEFTOVER.test(name) || kept.some((other) => isThere(join(other, name)))),
+  );
+}
 
 const listed = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
 
@@ -62,28 +69,20 @@ function holds(folder: string, paths: readonly string[]): boolean {
   );
 }
 
-/**
- * Removes a folder that holds nothing spared; whether it is gone. A failure is told and never stops the pruning.
- * `prepare` gives what stays where it is while all around it goes.
- */
+/** Removes a folder that holds nothing spared; whether it is gone. A failure is told and never stops the pruning. */
 async function remove(
   folder: string,
   spared: readonly string[],
   { shouldStop, onKept, onError }: PruneOptions,
-  prepare: () => Promise<string[]> = async () => [],
+  clear = () => removeKeepingRoms(folder, { shouldStop }),
 ): Promise<boolean> {
-  const mark = sourceMark(folder);
   try {
     if (!isFolder(folder) || holds(folder, spared)) return false;
-    const keep = await prepare();
-    // The mark goes last: without it the rest of a first install would never be removed.
-    await removeKeepingRoms(folder, { shouldStop, keep: [mark, ...keep] });
-    const { gone, kept } = await removeKeepingRoms(folder, { shouldStop, keep });
+    const { gone, kept } = await clear();
     for (const file of kept) onKept?.(file);
     return gone;
   } catch (error) {
-    const { keptRoms = [] } = error as RemovalError;
-    for (const file of keptRoms) if (file !== mark) onKept?.(file);
+    for (const file of (error as RemovalError).keptRoms ?? []) onKept?.(file);
     if (!shouldStop?.()) onError?.(error as Error, folder);
     return false;
   }
@@ -129,15 +128,22 @@ export async function pruneSnapshots(
       await rmdir(candidate).catch(() => {});
       continue;
     }
-    const prepare = async () => {
+    const clear = async () => {
       const { shouldStop } = options;
       await saveSharedFolders(candidate, keep, adopted, shouldStop);
-      // The port's files take long to remove, and what the player saves beside them meanwhile counts too.
-      const own = [sourceMark(candidate), ...ownPlaces(candidate, keep).map((name) => join(candidate, name))];
-      const { gone } = await removeKeepingRoms(candidate, { shouldStop, keep: own });
-      return gone ? [] : trashOwnFiles(candidate, keep, shouldStop);
+      // All by names that were read before: what the player puts beside them at any moment stays.
+      const port = portPlaces(candidate, keep);
+      const mark = sourceMark(candidate);
+      await removeKeepingRoms(
+        port.map((name) => join(candidate, name)),
+        { shouldStop, keep: [mark] },
+      );
+      const staying = await trashOwnFiles(candidate, keep, port, shouldStop);
+      // The mark goes last: without it the rest of a first install would never be removed.
+      await removeKeepingRoms(candidate, { shouldStop, keep: staying, files: [] });
+      return removeKeepingRoms(candidate, { shouldStop, keep: staying, files: [mark] });
     };
-    if (await remove(candidate, spared, options, prepare)) removed.push(candidate);
+    if (await remove(candidate, spared, options, clear)) removed.push(candidate);
   }
   return removed;
 }
@@ -195,11 +201,9 @@ async function saveSharedFolders(
         unlinkSync(path);
       }
     }
-    const own = join(candidate, "mods", name);
-    // Where one leads is the player's own place, and stays.
-    const link = [dirname(own), own].find(isLink);
-    if (link) unlinkSync(link);
-    else if (keep[0]) await bringHome(own, join(keep[0], "mods", name));
+    const mods = join(candidate, "mods");
+    // Where a link leads is the player's own place, and stays.
+    if (keep[0] && isFolder(mods)) await bringHome(join(mods, name), join(keep[0], "mods", name));
   }
 }
 

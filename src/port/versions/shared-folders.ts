@@ -7,6 +7,7 @@ import { renameRetrying } from "../../main/files/busy-files.ts";
 import {
   attempt,
   fileState,
+  inside,
   isFolder,
   isLink,
   isSyncMetadata,
@@ -106,12 +107,15 @@ export async function copyOwnFiles(
   if (failures.length) throw failures[0];
 }
 
-/** What is in a version's own folder of textures, and in one whose move was cut short. */
-const texturesIn = (version: string): string[] =>
-  SHARED_PLACES.flatMap((shared) => {
-    const folder = join("mods", shared);
-    const names = isFolder(join(version, folder)) ? readdirSync(join(version, folder)) : [];
-    return names.map((name) => join(folder, name));
+/** Where a version has its mods one by one. */
+const MOD_PLACES: readonly string[] = ["mods", ...SHARED_PLACES.map((name) => join("mods", name))];
+
+/** All that is in a version, each mod by itself. */
+const placesIn = (version: string, folder = ""): string[] =>
+  readdirSync(join(version, folder)).flatMap((name) => {
+    const place = join(folder, name);
+    const split = MOD_PLACES.includes(place) && isFolder(join(version, place));
+    return split ? placesIn(version, place) : [place];
   });
 
 /** Whether textures are a pack of the launcher's, or what was arriving of one. */
@@ -120,17 +124,6 @@ const isPack = (path: string): boolean =>
   (leadsSomewhere(join(path, ".release")) &&
     ids().some((game) => attempt(() => texturePack(game)?.folder) === basename(path)));
 
-/** What the launcher itself puts into a version, git's files and builds that were replaced among it. */
-const MADE =
-  /^(\.git|deps|launcher-source\.json|build(\.launcher-transaction\.json|\.(previous|failed|interrupted)-[-\da-f]{36})?)$/;
-
-/** The player's in a version's own folder, with what they put beside `mods`: a kept version has the port's own too. */
-export const ownPlaces = (version: string, kept: readonly string[]): string[] =>
-  readdirSync(version).filter(
-    (name) =>
-      /mods|bindings/i.test(name) || (!MADE.test(name) && !kept.some((other) => isThere(join(other, name)))),
-  );
-
 /**
  * Puts what is the player's in a version that is to go, and not as it is in a kept one, into the trash: whatever was
  * thought of which version had it last, nothing of theirs is ever deleted. Gives what has to stay, as there is no trash.
@@ -138,22 +131,22 @@ export const ownPlaces = (version: string, kept: readonly string[]): string[] =>
 export async function trashOwnFiles(
   version: string,
   kept: readonly string[],
+  port: readonly string[],
   shouldStop?: () => boolean,
 ): Promise<string[]> {
-  const packs = texturesIn(version).map((name) => join(version, name));
-  for (const pack of packs.filter(isPack)) await removeKeepingRoms(pack, { shouldStop });
-  const own = () => {
-    const beside = ownPlaces(version, kept).filter((name) => name !== "mods");
-    return [...new Set([...ownFiles(version), ...texturesIn(version), ...beside])];
-  };
+  // A link holds nothing of its own: where it leads is elsewhere, or one of these.
+  const own = () => placesIn(version).filter((name) => !port.includes(name) && !isLink(join(version, name)));
+  const textures = own().filter((name) => dirname(dirname(name)) === "mods");
+  const packs = textures.map((name) => join(version, name)).filter(isPack);
+  await removeKeepingRoms(packs, { shouldStop });
   // A trash that hangs, as on a lost network drive, must not hold up the next task.
   const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
   for (const name of own()) {
     const path = join(version, name);
     const places = kept.map((other) => join(other, name));
-    const seen: Seen = new Map();
-    if (await isElsewhere(path, places, seen, shouldStop)) {
-      await removeSeen(seen, shouldStop);
+    const look: Look = { root: realPath(version), seen: new Map(), shouldStop };
+    if (await isElsewhere(path, places, look)) {
+      await removeSeen(look);
       continue;
     }
     // Discs and ROMs stay where they are.
@@ -165,33 +158,35 @@ export async function trashOwnFiles(
   return own().map((name) => join(version, name));
 }
 
-/** Files and folders, each after what is in it, as they were when they were compared. */
-type Seen = Map<string, string>;
+type Look = {
+  /** The version that is to go: what leads back into it from another place doesn't count. */
+  root: string;
+  /** Files and folders, each after what is in it, as they were when they were compared. */
+  seen: Map<string, string>;
+  shouldStop?: () => boolean;
+};
 
 /** Whether a file, or all that is in a folder, is in one of the other places too. */
-async function isElsewhere(
-  path: string,
-  others: readonly string[],
-  seen: Seen,
-  shouldStop?: () => boolean,
-): Promise<boolean> {
-  giveWay(shouldStop);
+async function isElsewhere(path: string, others: readonly string[], look: Look): Promise<boolean> {
+  giveWay(look.shouldStop);
   const state = fileState(path);
-  // One that leads here from another place doesn't count.
-  const there = others.filter((other) => leadsSomewhere(other) && fileState(other) !== state);
+  const there = others.filter(
+    // Under a network drive's other address only the file itself tells.
+    (other) => leadsSomewhere(other) && !inside(look.root, realPath(other)) && fileState(other) !== state,
+  );
   if (isFolder(path)) {
     for (const name of readdirSync(path)) {
       const places = there.map((other) => join(other, name));
-      if (!(await isElsewhere(join(path, name), places, seen, shouldStop))) return false;
+      if (!(await isElsewhere(join(path, name), places, look))) return false;
     }
     // A link leads to what stays, and file browsers leave their own files everywhere.
   } else if (!isLink(path) && !isSyncMetadata(basename(path)) && !(await hasSame(path, there))) return false;
-  seen.set(path, state);
+  look.seen.set(path, state);
   return true;
 }
 
 /** Removes what was found elsewhere, but for what the player has changed or added since. */
-async function removeSeen(seen: Seen, shouldStop?: () => boolean): Promise<void> {
+async function removeSeen({ seen, shouldStop }: Look): Promise<void> {
   for (const [path, state] of seen) {
     giveWay(shouldStop);
     if (isFolder(path)) await rmdir(path).catch(() => {});

@@ -205,7 +205,7 @@ def install(directory, folder, archives, patch):
     progress = Progress(sum(archive.size for archive in wanted))
     # Named for their content, so that a try after a failure takes what has arrived already.
     files = [directory / f".{folder}-{archive.sha256[:16]}.zip" for archive in wanted]
-    for left in directory.glob(f".{folder}-*.*"):
+    for left in directory.glob(f".{folder}-{'[0-9a-f]' * 16}.*"):
         # Gigabytes of another release's pack, whose download never ended. One that is in use goes another time.
         if left.with_suffix(".zip") not in files:
             with contextlib.suppress(OSError):

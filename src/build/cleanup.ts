@@ -7,7 +7,7 @@ import { activeGame, binaryOf, config } from "../main/preferences.ts";
 import { mayPass, refusedForNow } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
-import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
+import { isArriving, texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
 import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
 import { buildLeftovers } from "../port/versions/prune-versions.ts";
@@ -57,8 +57,8 @@ async function removeBuild(root: string): Promise<void> {
 /** What a stopped download of the HD textures left beside them, for which nobody may ask again. */
 async function removeTextureDownload(root: string): Promise<void> {
   const folder = texturePackDirectory(root);
-  const begins = `.${texturePack(activeGame().id)?.folder}-`;
-  for (const name of namesIn(folder).filter((entry) => entry.startsWith(begins))) {
+  const pack = `${texturePack(activeGame().id)?.folder}`;
+  for (const name of namesIn(folder).filter((entry) => isArriving(entry, pack))) {
     await removeFolder(join(folder, name)).catch(() => {});
   }
 }

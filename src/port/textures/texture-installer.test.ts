@@ -74,7 +74,7 @@ test("a broken download goes on, and a wrong or unsafe one leaves the installed 
   writeFileSync(join(textures(), `.pack-${pack.sha256.slice(0, 16)}.zip`), Buffer.alloc(archive.length));
   // An earlier release's pack was never downloaded to its end.
   writeFileSync(join(textures(), ".pack-0123456789abcdef.part"), "gigabytes");
-  const stuck = ".pack-cannot-go.part";
+  const stuck = ".pack-fedcba9876543210.part";
   mkdirSync(join(textures(), stuck));
   await install(pack);
   expect(server.requests[1]?.headers.range).toBe("bytes=20-");

@@ -39,6 +39,10 @@ export const texturePack = (game?: unknown): TexturePack | null => pinnedPack(ge
 export const pbrTexturePack = (): TexturePack | null => pinnedPack("pbr-texture-pack.json");
 export const usumTexturePack = (): TexturePack | null => pinnedPack("usum-texture-pack.json");
 
+/** Whether a name beside a pack's folder is the launcher's own for what is arriving of the pack. */
+export const isArriving = (name: string, pack: string): boolean =>
+  name.startsWith(`.${pack}-`) && /^(new|old|[\da-f]{16}\.(zip|part))$/.test(name.slice(pack.length + 2));
+
 export const texturePackDirectory = (root: string): string => join(root, "mods", "textures");
 export const pbrTextureDirectory = (work: string): string => join(work, "textures");
 

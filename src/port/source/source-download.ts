@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { appendFile, mkdir, readdir, readFile, rmdir, unlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { readWhenFree, renameRetrying } from "../../main/files/busy-files.ts";
-import { isEmptyFolder, removeFolder } from "../../main/files/files.ts";
+import { isEmptyFolder, isSyncMetadata, removeFolder } from "../../main/files/files.ts";
 import { withoutLogins } from "../../main/logs/redact.ts";
 import type { Launch } from "../../main/programs/child-runner.ts";
 import { errorLines, forkFailed, offline, outOfSpace } from "../../main/programs/failure-lines.ts";
@@ -42,7 +42,8 @@ export async function checkout(root: string, given: Options): Promise<void> {
   // Git refuses a folder that isn't its user's own, as all are on many a shared or external drive.
   const options = {
     ...given,
-    env: withGitSettings(unattended(given.env), { "safe.directory": "*" }),
+    // What is read of its index later is in its common format.
+    env: withGitSettings(unattended(given.env), { "safe.directory": "*", "index.version": "2" }),
   };
   const { source } = options;
   const parent = dirname(root);
@@ -92,7 +93,7 @@ async function removeAbandoned(parent: string, name: string): Promise<void> {
  * in it stays: Syncthing keeps old versions of the player's files in one.
  */
 async function removeEmpty(folder: string): Promise<void> {
-  for (const name of await readdir(folder)) await unlink(join(folder, name));
+  for (const name of (await readdir(folder)).filter(isSyncMetadata)) await unlink(join(folder, name));
   await rmdir(folder);
 }
 

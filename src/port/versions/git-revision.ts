@@ -20,6 +20,23 @@ export function gitRevision(root: string, platform: string = process.platform): 
   }
 }
 
+/** The names at the top of a checkout that git looks after; none where they can't be read. */
+export function trackedNames(root: string): Set<string> {
+  const names = new Set<string>();
+  try {
+    const index = readWhenFree(join(gitFolder(root, process.platform), "index"));
+    for (let left = index.readUInt32BE(8), at = 12; left > 0; left--) {
+      const end = index.indexOf(0, at + 62);
+      if (end < 0) break;
+      names.add(index.toString("utf8", at + 62, end).split("/", 1)[0]!);
+      at = end + 8 - ((end - at) % 8);
+    }
+  } catch {
+    // As in a version whose removal was cut short.
+  }
+  return names;
+}
+
 function gitFolder(root: string, platform: string): string {
   const git = join(root, ".git");
   if (statSync(git).isDirectory()) return git;

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   cpSync,
   existsSync,
@@ -18,7 +19,7 @@ import { shell, trash } from "../../../world/electron.ts";
 import { killable } from "../../../world/killed/killed.ts";
 import { useFolders } from "../../main/folders.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "./prune-versions.ts";
-import { carryUserFiles, relinkUserFolders, restoreUserFiles } from "./shared-folders.ts";
+import { carryUserFiles, copyOwnFiles, relinkUserFolders, restoreUserFiles } from "./shared-folders.ts";
 
 let folder: string;
 let base: string;
@@ -94,10 +95,13 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/textures.moving/mine/b.png": "half moved",
     "mods/textures/hd xd/a.png": "called like a pack",
     "mods/textures/readme.txt": "on what is beside it",
+    "mods/textures/.intro.part": "hidden",
     "build.zip": "the player's",
     "mods.off/switched.txt": "not played with for now",
     "build-mods/own.txt": "being built",
     "backup/kept.txt": "put beside them",
+    "voices.pak": "older voices",
+    "pictures/1.png": "taken in the game",
     "made/own.txt": "linked from mods",
   };
   const others = {
@@ -120,8 +124,13 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   write("game.releases/now/mods/pack/same.txt", "same");
   write("game.releases/now/mods/textures/mine/a.png", "as it was");
   write("game.releases/now/mods/textures/readme.txt", "older");
+  write("game.releases/now/mods/textures/.intro.part", "another");
   for (const pack of ["hd", "hd xd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
   write("game.releases/now/tools/link.py", "source");
+  for (const words of ["init -q", "add tools"])
+    execFileSync("git", words.split(" "), { cwd: version("now") });
+  write("game.releases/now/voices.pak", "newer voices");
+  write("game.releases/now/pictures/1.png", "another");
   write("game.releases/now/mods.off/switched.txt", "others");
   write("game.releases/previous/bindings.txt", "buttons");
   // None is a copy: they lead from a kept version into the old one, out of it, and to another place in it.
@@ -175,6 +184,14 @@ test("what the player saves into an old version at any moment of its removal isn
     rmSync(version("old"), { recursive: true, force: true });
   }
   expect(moments).toBeGreaterThan(10);
+});
+
+test("what the player saves in a new version while their files are copied there stays", async () => {
+  write("game/bindings.txt", "older");
+  const saving = () => Boolean(write("next/bindings.txt", "newer")) && false;
+  await copyOwnFiles(base, join(folder, "next"), saving);
+  expect(readFileSync(join(folder, "next/bindings.txt"), "utf8")).toBe("newer");
+  expect(readdirSync(join(folder, "next"))).toEqual(["bindings.txt"]);
 });
 
 test("what the player keeps elsewhere stays: the folder that mods lead to, and one beside the versions", async () => {

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readlinkSync, statSync, unlinkSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readlinkSync, unlinkSync, writeFileSync } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
@@ -11,6 +12,7 @@ import {
   leadsSomewhere,
   realPath,
 } from "../../main/files/files.ts";
+import { trackedNames } from "./git-revision.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
 import { linkFolder, moveOrCopy, SHARED_FOLDERS, trashOwnFiles, waitingName } from "./shared-folders.ts";
 
@@ -33,26 +35,25 @@ const sourceMark = (folder: string): string => join(resolve(folder), "launcher-s
 export const isDownloaded = (folder: string): boolean => existsSync(sourceMark(folder));
 
 /** What the launcher itself puts into a version, git's files among it. */
-const MADE = /^(\.git|deps|launcher-source\.json|build(\.launcher-transaction\.json)?)$/;
+const MADE =
+  /^(\.git|\.launcher-[-\da-f]{36}|deps|launcher-source\.json|build(\.launcher-transaction\.json)?)$/;
 
-/** The port's and the launcher's in a version: a kept one has them too. The folder that `mods` leads to is the player's. */
+/**
+ * The port's and the launcher's in a version. The rest is the player's, or what the game wrote for them, as is the
+ * folder that `mods` leads to.
+ */
 function portPlaces(version: string, kept: readonly string[]): string[] {
   const mods = realPath(join(version, "mods"));
+  const ports = [version, ...kept].map(trackedNames);
   return readdirSync(version).filter(
     (name) =>
       !/mods|bindings/i.test(name) &&
       !inside(realPath(join(version, name)), mods) &&
-      (MADE.test(name) || LEFTOVER.test(name) || kept.some((other) => isThere(join(other, name)))),
+      (MADE.test(name) || LEFTOVER.test(name) || ports.some((port) => port.has(name))),
   );
 }
 
 const listed = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
-
-/** What a folder is under any path. Its number on an NTFS drive is too large for a plain one. */
-function identityOf(folder: string): string | null {
-  const found = attempt(() => statSync(folder, { bigint: true }));
-  return found?.ino ? `${found.dev}:${found.ino}` : null;
-}
 
 const withParents = (path: string): string[] =>
   dirname(path) === path ? [path] : [path, ...withParents(dirname(path))];
@@ -60,13 +61,13 @@ const withParents = (path: string): string[] =>
 /** Whether one of the paths lies in the folder, also when links lead there. */
 function holds(folder: string, paths: readonly string[]): boolean {
   const places = paths.flatMap((path) => [resolve(path), realPath(resolve(path))]);
-  // No link tells that a network drive's letter and its address lead to one folder.
-  const identity = identityOf(folder);
-  return (
-    [folder, realPath(folder)].some((place) => places.some((path) => inside(place, path))) ||
-    (identity !== null &&
-      [...new Set(places.flatMap(withParents))].some((path) => identityOf(path) === identity))
-  );
+  if ([folder, realPath(folder)].some((place) => places.some((path) => inside(place, path)))) return true;
+  // Neither paths nor the system tell that a network drive's two addresses lead to one folder: a new file does.
+  const probe = `.launcher-${randomUUID()}`;
+  writeFileSync(join(folder, probe), "");
+  const found = [...new Set(places.flatMap(withParents))].some((path) => existsSync(join(path, probe)));
+  attempt(() => unlinkSync(join(folder, probe)));
+  return found;
 }
 
 /** Removes a folder that holds nothing spared; whether it is gone. A failure is told and never stops the pruning. */

@@ -1,5 +1,5 @@
-import { mkdirSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from "node:fs";
-import { cp, open, readFile, rmdir } from "node:fs/promises";
+import { mkdirSync, readdirSync, readlinkSync, renameSync, symlinkSync, unlinkSync } from "node:fs";
+import { cp, open, readFile, rmdir, unlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { trash } from "../../main/desktop.ts";
@@ -7,7 +7,6 @@ import { renameRetrying } from "../../main/files/busy-files.ts";
 import {
   attempt,
   fileState,
-  inside,
   isFolder,
   isLink,
   isSyncMetadata,
@@ -19,8 +18,8 @@ import {
 } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { ids } from "../../settings/games.ts";
-import { texturePack } from "../textures/texture-packs.ts";
-import { removeKeepingRoms, romsIn } from "./keep-discs.ts";
+import { isArriving, texturePack } from "../textures/texture-packs.ts";
+import { isRom, removeKeepingRoms, romsIn } from "./keep-discs.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
 export const SHARED_FOLDERS = ["textures"] as const;
@@ -120,9 +119,11 @@ const placesIn = (version: string, folder = ""): string[] =>
 
 /** Whether textures are a pack of the launcher's, or what was arriving of one. */
 const isPack = (path: string): boolean =>
-  /^\..*\.part$/.test(basename(path)) ||
-  (leadsSomewhere(join(path, ".release")) &&
-    ids().some((game) => attempt(() => texturePack(game)?.folder) === basename(path)));
+  ids().some((game) => {
+    const pack = attempt(() => texturePack(game)?.folder);
+    const installed = pack === basename(path) && leadsSomewhere(join(path, ".release"));
+    return installed || (pack && isArriving(basename(path), pack));
+  });
 
 /**
  * Puts what is the player's in a version that is to go, and not as it is in a kept one, into the trash: whatever was
@@ -143,10 +144,10 @@ export async function trashOwnFiles(
   const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
   for (const name of own()) {
     const path = join(version, name);
-    const places = kept.map((other) => join(other, name));
-    const look: Look = { root: realPath(version), seen: new Map(), shouldStop };
-    if (await isElsewhere(path, places, look)) {
-      await removeSeen(look);
+    const places = kept.map((other) => join(realPath(other), name));
+    const seen: Seen = new Map();
+    if (await isElsewhere(path, places, seen, shouldStop)) {
+      await removeSeen(seen, shouldStop);
       continue;
     }
     // Discs and ROMs stay where they are.
@@ -158,39 +159,37 @@ export async function trashOwnFiles(
   return own().map((name) => join(version, name));
 }
 
-type Look = {
-  /** The version that is to go: what leads back into it from another place doesn't count. */
-  root: string;
-  /** Files and folders, each after what is in it, as they were when they were compared. */
-  seen: Map<string, string>;
-  shouldStop?: () => boolean;
-};
+/** Files and folders, each after what is in it, as they were when they were compared. */
+type Seen = Map<string, string>;
 
 /** Whether a file, or all that is in a folder, is in one of the other places too. */
-async function isElsewhere(path: string, others: readonly string[], look: Look): Promise<boolean> {
-  giveWay(look.shouldStop);
+async function isElsewhere(
+  path: string,
+  others: readonly string[],
+  seen: Seen,
+  shouldStop?: () => boolean,
+): Promise<boolean> {
+  giveWay(shouldStop);
   const state = fileState(path);
-  const there = others.filter(
-    // Under a network drive's other address only the file itself tells.
-    (other) => leadsSomewhere(other) && !inside(look.root, realPath(other)) && fileState(other) !== state,
-  );
+  // What a link leads to is no copy: it may go too, or be this very file.
+  const there = others.filter((other) => realPath(other) === other);
   if (isFolder(path)) {
     for (const name of readdirSync(path)) {
       const places = there.map((other) => join(other, name));
-      if (!(await isElsewhere(join(path, name), places, look))) return false;
+      if (!(await isElsewhere(join(path, name), places, seen, shouldStop))) return false;
     }
     // A link leads to what stays, and file browsers leave their own files everywhere.
   } else if (!isLink(path) && !isSyncMetadata(basename(path)) && !(await hasSame(path, there))) return false;
-  look.seen.set(path, state);
+  seen.set(path, state);
   return true;
 }
 
 /** Removes what was found elsewhere, but for what the player has changed or added since. */
-async function removeSeen({ seen, shouldStop }: Look): Promise<void> {
+async function removeSeen(seen: Seen, shouldStop?: () => boolean): Promise<void> {
   for (const [path, state] of seen) {
     giveWay(shouldStop);
     if (isFolder(path)) await rmdir(path).catch(() => {});
-    else if (fileState(path) === state) await removeKeepingRoms(path);
+    else if (!(await isRom(path)) && fileState(path) === state) await unlink(path).catch(() => {});
   }
 }
 
@@ -218,10 +217,13 @@ async function copyWhole(from: string, to: string, shouldStop?: () => boolean): 
   try {
     await cp(from, copy, { recursive: true, dereference: true, filter });
     await flush(copy, shouldStop);
-    await renameRetrying(copy, to);
-  } catch (error) {
+    // What the player has saved there meanwhile is theirs, and newer.
+    const move = async () => {
+      if (!isThere(to)) renameSync(copy, to);
+    };
+    await renameRetrying(copy, to, { move });
+  } finally {
     await removeFolder(copy).catch(() => {});
-    throw error;
   }
 }
 

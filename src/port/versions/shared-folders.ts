@@ -145,9 +145,9 @@ export async function trashOwnFiles(
   for (const name of own()) {
     const path = join(version, name);
     const places = kept.map((other) => join(realPath(other), name));
-    const seen: Seen = new Map();
-    if (await isElsewhere(path, places, seen, shouldStop)) {
-      await removeSeen(seen, shouldStop);
+    const found: Found[] = [];
+    if (await isElsewhere(path, places, found, shouldStop)) {
+      await removeFound(found, shouldStop);
       continue;
     }
     // Discs and ROMs stay where they are.
@@ -159,46 +159,54 @@ export async function trashOwnFiles(
   return own().map((name) => join(version, name));
 }
 
-/** Files and folders, each after what is in it, as they were when they were compared. */
-type Seen = Map<string, string>;
+/** A file or folder with its copy, both as they were when they were compared. */
+type Found = { path: string; copy: string; states: string };
 
-/** Whether a file, or all that is in a folder, is in one of the other places too. */
+const foundAs = (path: string, copy = path): Found => ({
+  path,
+  copy,
+  states: [path, copy].map(fileState).join(),
+});
+
+/** Whether a file, or all that is in a folder, is in one of the other places too. Each is found after what is in it. */
 async function isElsewhere(
   path: string,
   others: readonly string[],
-  seen: Seen,
+  found: Found[],
   shouldStop?: () => boolean,
 ): Promise<boolean> {
   giveWay(shouldStop);
-  const state = fileState(path);
   // What a link leads to is no copy: it may go too, or be this very file.
   const there = others.filter((other) => realPath(other) === other);
+  let same: Found | null = foundAs(path);
   if (isFolder(path)) {
     for (const name of readdirSync(path)) {
       const places = there.map((other) => join(other, name));
-      if (!(await isElsewhere(join(path, name), places, seen, shouldStop))) return false;
+      if (!(await isElsewhere(join(path, name), places, found, shouldStop))) return false;
     }
     // A link leads to what stays, and file browsers leave their own files everywhere.
-  } else if (!isLink(path) && !isSyncMetadata(basename(path)) && !(await hasSame(path, there))) return false;
-  seen.set(path, state);
-  return true;
+  } else if (!isLink(path) && !isSyncMetadata(basename(path))) same = await sameFile(path, there);
+  if (same) found.push(same);
+  return same !== null;
 }
 
-/** Removes what was found elsewhere, but for what the player has changed or added since. */
-async function removeSeen(seen: Seen, shouldStop?: () => boolean): Promise<void> {
-  for (const [path, state] of seen) {
+/** Removes what was found elsewhere, but for what has changed since, here or there. */
+async function removeFound(found: readonly Found[], shouldStop?: () => boolean): Promise<void> {
+  for (const { path, copy, states } of found) {
     giveWay(shouldStop);
     if (isFolder(path)) await rmdir(path).catch(() => {});
-    else if (!(await isRom(path)) && fileState(path) === state) await unlink(path).catch(() => {});
+    else if (!(await isRom(path)) && foundAs(path, copy).states === states)
+      await unlink(path).catch(() => {});
   }
 }
 
-async function hasSame(file: string, others: readonly string[]): Promise<boolean> {
+async function sameFile(file: string, others: readonly string[]): Promise<Found | null> {
   for (const other of others) {
+    const found = foundAs(file, other);
     const [own, same] = await Promise.all([file, other].map((path) => readFile(path).catch(() => null)));
-    if (own && same?.equals(own)) return true;
+    if (own && same?.equals(own)) return found;
   }
-  return false;
+  return null;
 }
 
 /** Ends what can go on another time. */

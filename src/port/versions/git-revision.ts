@@ -32,7 +32,7 @@ export function trackedNames(root: string): Set<string> {
       at = end + 8 - ((end - at) % 8);
     }
   } catch {
-    // As in a version whose removal was cut short.
+    // As in a download that was cut short.
   }
   return names;
 }

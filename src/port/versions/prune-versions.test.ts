@@ -127,8 +127,14 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   write("game.releases/now/mods/textures/.intro.part", "another");
   for (const pack of ["hd", "hd xd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
   write("game.releases/now/tools/link.py", "source");
-  for (const words of ["init -q", "add tools"])
-    execFileSync("git", words.split(" "), { cwd: version("now") });
+  for (const [name, ports] of [
+    ["old", "tools"],
+    ["now", "tools backup"],
+  ] as const) {
+    write(`game.releases/${name}/backup/port.txt`);
+    for (const words of ["init -q", `add ${ports}`])
+      execFileSync("git", words.split(" "), { cwd: version(name) });
+  }
   write("game.releases/now/voices.pak", "newer voices");
   write("game.releases/now/pictures/1.png", "another");
   write("game.releases/now/mods.off/switched.txt", "others");

@@ -27,6 +27,8 @@ export type PruneOptions = {
 };
 
 const UUID = "[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}";
+/** What came of a version before its download or its updates ended. */
+const UNFINISHED = new RegExp(`\\.(releases|download-(part|${UUID}))$`);
 const LEFTOVER = new RegExp(`^(.+)\\.(?:previous|failed|interrupted)-${UUID}$`);
 
 /** What the launcher writes into the versions it downloads. */
@@ -42,14 +44,14 @@ const MADE =
  * The port's and the launcher's in a version. The rest is the player's, or what the game wrote for them, as is the
  * folder that `mods` leads to.
  */
-function portPlaces(version: string, kept: readonly string[]): string[] {
+function portPlaces(version: string): string[] {
   const mods = realPath(join(version, "mods"));
-  const ports = [version, ...kept].map(trackedNames);
+  const tracked = trackedNames(version);
   return readdirSync(version).filter(
     (name) =>
       !/mods|bindings/i.test(name) &&
       !inside(realPath(join(version, name)), mods) &&
-      (MADE.test(name) || LEFTOVER.test(name) || ports.some((port) => port.has(name))),
+      (MADE.test(name) || LEFTOVER.test(name) || tracked.has(name)),
   );
 }
 
@@ -83,7 +85,8 @@ async function remove(
     for (const file of kept) onKept?.(file);
     return gone;
   } catch (error) {
-    for (const file of (error as RemovalError).keptRoms ?? []) onKept?.(file);
+    const { keptRoms = [] } = error as RemovalError;
+    for (const file of keptRoms) if (file !== sourceMark(folder)) onKept?.(file);
     if (!shouldStop?.()) onError?.(error as Error, folder);
     return false;
   }
@@ -114,9 +117,7 @@ export async function pruneSnapshots(
   // A player may have linked the mods of one version, or game, to another's.
   const spared = [...keep, ...(options.protect ?? [])].flatMap((path) => [path, join(path, "mods")]);
   // Beside the versions, players keep backups too.
-  const candidates = (await updatesOf(base)).filter(
-    (path) => isDownloaded(path) || /\.(releases|download-[^.]+)$/.test(path),
-  );
+  const candidates = (await updatesOf(base)).filter((path) => isDownloaded(path) || UNFINISHED.test(path));
   // The first install goes once updates replaced it, if the launcher downloaded it itself.
   if (keep.length && isDownloaded(base)) candidates.push(base);
 
@@ -133,14 +134,14 @@ export async function pruneSnapshots(
       const { shouldStop } = options;
       await saveSharedFolders(candidate, keep, adopted, shouldStop);
       // All by names that were read before: what the player puts beside them at any moment stays.
-      const port = portPlaces(candidate, keep);
-      const mark = sourceMark(candidate);
-      await removeKeepingRoms(
-        port.map((name) => join(candidate, name)),
-        { shouldStop, keep: [mark] },
-      );
+      const port = portPlaces(candidate);
+      // These go last: without git's files nothing tells what the port's are, and without the mark the rest of a
+      // first install would never be removed.
+      const [git, mark] = [join(candidate, ".git"), sourceMark(candidate)];
+      const files = port.map((name) => join(candidate, name)).filter((path) => path !== git && path !== mark);
+      await removeKeepingRoms(files, { shouldStop });
       const staying = await trashOwnFiles(candidate, keep, port, shouldStop);
-      // The mark goes last: without it the rest of a first install would never be removed.
+      await removeKeepingRoms(git, { shouldStop });
       await removeKeepingRoms(candidate, { shouldStop, keep: staying, files: [] });
       return removeKeepingRoms(candidate, { shouldStop, keep: staying, files: [mark] });
     };

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readlinkSync, renameSync, symlinkSync, unlinkSync } from "node:fs";
+import { mkdirSync, readdirSync, readlinkSync, renameSync, statSync, symlinkSync, unlinkSync } from "node:fs";
 import { cp, open, readFile, rmdir, unlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -30,6 +30,7 @@ export const waitingName = (path: string): string => `${path}.moving`;
 const SHARED_PLACES: readonly string[] = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
 
 const LONGEST_TRASHING = 10_000;
+const MINUTE = 60_000;
 
 export type Moved = { from: string; to: string };
 type Link = (target: string, path: string) => void;
@@ -194,6 +195,8 @@ async function isElsewhere(
 async function removeFound(found: readonly Found[], shouldStop?: () => boolean): Promise<void> {
   for (const { path, copy, states } of found) {
     giveWay(shouldStop);
+    // A copy made just now may only be in memory, and go with the power.
+    if (Date.now() - (attempt(() => statSync(copy).ctimeMs) ?? 0) < MINUTE) await flush(copy);
     if (isFolder(path)) await rmdir(path).catch(() => {});
     else if (!(await isRom(path)) && foundAs(path, copy).states === states)
       await unlink(path).catch(() => {});
@@ -202,6 +205,8 @@ async function removeFound(found: readonly Found[], shouldStop?: () => boolean):
 
 async function sameFile(file: string, others: readonly string[]): Promise<Found | null> {
   for (const other of others) {
+    // The same file, as in a folder that is mounted in both places.
+    if (fileState(file) === fileState(other)) continue;
     const found = foundAs(file, other);
     const [own, same] = await Promise.all([file, other].map((path) => readFile(path).catch(() => null)));
     if (own && same?.equals(own)) return found;
@@ -217,34 +222,45 @@ function giveWay(shouldStop = () => false): void {
 /** Under its name only once it is whole: a copy that was cut off would pass for the next version's own. */
 async function copyWhole(from: string, to: string, shouldStop?: () => boolean): Promise<void> {
   const copy = copyingName(to);
-  await removeFolder(copy);
+  // One that was cut off lies among the mods: the player may have changed it, or it is theirs and only called so.
+  if (isThere(copy)) await trash(copy).catch(() => removeFolder(copy));
   const filter = () => {
     giveWay(shouldStop);
     return true;
   };
   try {
     await cp(from, copy, { recursive: true, dereference: true, filter });
-    await flush(copy, shouldStop);
+    await flushAll(copy, shouldStop);
     // What the player has saved there meanwhile is theirs, and newer.
     const move = async () => {
       if (!isThere(to)) renameSync(copy, to);
     };
     await renameRetrying(copy, to, { move });
+    await flush(dirname(to));
   } finally {
     await removeFolder(copy).catch(() => {});
   }
 }
 
 /** Writes a copy through to the drive: its original may go right afterwards, and then the power. */
-async function flush(path: string, shouldStop?: () => boolean): Promise<void> {
+async function flushAll(path: string, shouldStop?: () => boolean): Promise<void> {
   giveWay(shouldStop);
-  if (isFolder(path)) {
-    for (const name of namesIn(path)) await flush(join(path, name), shouldStop);
-    return;
-  }
-  // Windows flushes only what is opened for writing, which a read-only file refuses.
+  if (isFolder(path)) for (const name of namesIn(path)) await flushAll(join(path, name), shouldStop);
+  await flush(path);
+}
+
+/** The same for one file, or the names in a folder. */
+async function flush(path: string): Promise<void> {
+  // Windows flushes only what is opened for writing, which read-only files and folders refuse.
   const file = await open(path, process.platform === "win32" ? "r+" : "r").catch(() => null);
-  await file?.sync().finally(() => file.close());
+  const failed = (error: Error) => {
+    // Not every drive can flush a folder.
+    if (!isFolder(path)) throw error;
+  };
+  await file
+    ?.sync()
+    .catch(failed)
+    .finally(() => file.close());
 }
 
 /** Between two drives nothing can be moved: the copy left behind goes with its version. */

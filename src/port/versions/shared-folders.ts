@@ -29,8 +29,10 @@ export const waitingName = (path: string): string => `${path}.moving`;
 
 const SHARED_PLACES: readonly string[] = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
 
-const LONGEST_TRASHING = 10_000;
 const MINUTE = 60_000;
+
+/** A trash that hangs, as on a lost network drive, must not hold up the next task. */
+const patience = (): Promise<void> => sleep(10_000, undefined, { ref: false });
 
 export type Moved = { from: string; to: string };
 type Link = (target: string, path: string) => void;
@@ -141,8 +143,7 @@ export async function trashOwnFiles(
   const textures = own().filter((name) => dirname(dirname(name)) === "mods");
   const packs = textures.map((name) => join(version, name)).filter(isPack);
   await removeKeepingRoms(packs, { shouldStop });
-  // A trash that hangs, as on a lost network drive, must not hold up the next task.
-  const patience = sleep(LONGEST_TRASHING, undefined, { ref: false });
+  const hanging = patience();
   for (const name of own()) {
     const path = join(version, name);
     const places = kept.map((other) => join(realPath(other), name));
@@ -152,7 +153,7 @@ export async function trashOwnFiles(
       continue;
     }
     // Discs and ROMs stay where they are.
-    if (!(await romsIn(path)).length) await Promise.race([trash(path).catch(() => {}), patience]);
+    if (!(await romsIn(path)).length) await Promise.race([trash(path).catch(() => {}), hanging]);
     if (!isThere(path))
       log(`Moved ${path} to the trash: no version of the game that stays has it like this.`);
   }
@@ -223,7 +224,8 @@ function giveWay(shouldStop = () => false): void {
 async function copyWhole(from: string, to: string, shouldStop?: () => boolean): Promise<void> {
   const copy = copyingName(to);
   // One that was cut off lies among the mods: the player may have changed it, or it is theirs and only called so.
-  if (isThere(copy)) await trash(copy).catch(() => removeFolder(copy));
+  if (isThere(copy)) await Promise.race([trash(copy).catch(() => {}), patience()]);
+  await removeFolder(copy);
   const filter = () => {
     giveWay(shouldStop);
     return true;

@@ -25,7 +25,9 @@ export function trackedNames(root: string): Set<string> {
   const names = new Set<string>();
   try {
     const index = readWhenFree(join(gitFolder(root, process.platform), "index"));
-    for (let left = index.readUInt32BE(8), at = 12; left > 0; left--) {
+    // Other versions of the format shorten the paths, or add to what is before them.
+    const entries = index.readUInt32BE(4) === 2 ? index.readUInt32BE(8) : 0;
+    for (let left = entries, at = 12; left > 0; left--) {
       const end = index.indexOf(0, at + 62);
       if (end < 0) break;
       names.add(index.toString("utf8", at + 62, end).split("/", 1)[0]!);

@@ -233,15 +233,19 @@ async function copyWhole(from: string, to: string, shouldStop?: () => boolean): 
   try {
     await cp(from, copy, { recursive: true, dereference: true, filter });
     await flushAll(copy, shouldStop);
-    // What the player has saved there meanwhile is theirs, and newer.
-    const move = async () => {
-      if (!isThere(to)) renameSync(copy, to);
-    };
-    await renameRetrying(copy, to, { move });
+    await moveIfFree(copy, to);
     await flush(dirname(to));
   } finally {
     await removeFolder(copy).catch(() => {});
   }
+}
+
+/** What the player has saved in a place meanwhile, as while Windows kept a file in use, is theirs and newer. */
+function moveIfFree(from: string, to: string): Promise<void> {
+  const move = async () => {
+    if (!isThere(to)) renameSync(from, to);
+  };
+  return renameRetrying(from, to, { move });
 }
 
 /** Writes a copy through to the drive: its original may go right afterwards, and then the power. */
@@ -268,7 +272,7 @@ async function flush(path: string): Promise<void> {
 /** Between two drives nothing can be moved: the copy left behind goes with its version. */
 export async function moveOrCopy(from: string, to: string, shouldStop?: () => boolean): Promise<void> {
   try {
-    await renameRetrying(from, to);
+    await moveIfFree(from, to);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
     await copyWhole(from, to, shouldStop);

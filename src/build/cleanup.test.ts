@@ -6,6 +6,7 @@ import {
   readdirSync,
   rmSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -52,7 +53,9 @@ const file = (name: string, text = "x") => join(writeFiles(place.home, { [name]:
 /** A version that the launcher has downloaded and built. */
 function update(name: string): string {
   file(`game.releases/${name}/launcher-source.json`);
-  return makeCheckout(join(place.home, "game.releases", name), { built: true });
+  const root = makeCheckout(join(place.home, "game.releases", name), { built: true });
+  for (const own of ["build.sh", "run.sh", "tools/befix.py"]) utimesSync(join(root, own), 0, 0);
+  return root;
 }
 
 test("Free up space tells what it would free, then removes the build but for the player's files", async () => {

@@ -10,6 +10,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -33,6 +34,8 @@ function write(name: string, content = "x"): string {
   const file = join(folder, name);
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, content);
+  // Nobody is still writing it.
+  utimesSync(file, 0, 0);
   return file;
 }
 const version = (name: string) => join(folder, "game.releases", name);
@@ -90,6 +93,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/pack/same.txt": "same",
     "mods/pack/more.txt": "one more",
     "mods/new/a.txt": "new",
+    "mods/arriving.zip": "half a download",
     "mods/textures/mine/a.png": "repainted",
     "mods/textures/copy of hd/.release": "retouched",
     "mods/textures.moving/mine/b.png": "half moved",
@@ -124,6 +128,8 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   write("game.releases/now/mods/pack/same.txt", "same");
   write("game.releases/now/mods/textures/mine/a.png", "as it was");
   write("game.releases/now/mods/textures/readme.txt", "older");
+  write("game.releases/now/mods/arriving.zip", "half a download");
+  utimesSync(join(version("old"), "mods/arriving.zip"), new Date(), new Date());
   write("game.releases/now/mods/textures/.intro.part", "another");
   for (const pack of ["hd", "hd xd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
   write("game.releases/now/tools/link.py", "source");

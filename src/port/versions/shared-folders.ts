@@ -205,6 +205,8 @@ async function removeFound(found: readonly Found[], shouldStop?: () => boolean):
 }
 
 async function sameFile(file: string, others: readonly string[]): Promise<Found | null> {
+  // A download that stalls may still go on in it: in the trash it can, and deleted it would end nowhere.
+  if (Date.now() - statSync(file).mtimeMs < 10 * MINUTE) return null;
   for (const other of others) {
     // The same file, as in a folder that is mounted in both places.
     if (fileState(file) === fileState(other)) continue;

@@ -146,7 +146,10 @@ export async function trashOwnFiles(
   const hanging = patience();
   for (const name of own()) {
     const path = join(version, name);
-    const places = kept.map((other) => join(realPath(other), name));
+    // What a link leads to is no copy: it may go too, or be this very file.
+    const places = kept
+      .map((other) => join(realPath(other), name))
+      .filter((place) => realPath(place) === place);
     const found: Found[] = [];
     if (await isElsewhere(path, places, found, shouldStop)) {
       await removeFound(found, shouldStop);
@@ -178,16 +181,15 @@ async function isElsewhere(
   shouldStop?: () => boolean,
 ): Promise<boolean> {
   giveWay(shouldStop);
-  // What a link leads to is no copy: it may go too, or be this very file.
-  const there = others.filter((other) => realPath(other) === other);
-  let same: Found | null = foundAs(path);
   if (isFolder(path)) {
     for (const name of readdirSync(path)) {
-      const places = there.map((other) => join(other, name));
+      const places = others.map((other) => join(other, name)).filter((place) => !isLink(place));
       if (!(await isElsewhere(join(path, name), places, found, shouldStop))) return false;
     }
-    // A link leads to what stays, and file browsers leave their own files everywhere.
-  } else if (!isLink(path) && !isSyncMetadata(basename(path))) same = await sameFile(path, there);
+  }
+  // A link leads to what stays, and file browsers leave their own files everywhere.
+  const alone = isFolder(path) || isLink(path) || isSyncMetadata(basename(path));
+  const same = alone ? foundAs(path) : await sameFile(path, others);
   if (same) found.push(same);
   return same !== null;
 }
@@ -196,11 +198,13 @@ async function isElsewhere(
 async function removeFound(found: readonly Found[], shouldStop?: () => boolean): Promise<void> {
   for (const { path, copy, states } of found) {
     giveWay(shouldStop);
+    if (isFolder(path)) {
+      await rmdir(path).catch(() => {});
+      continue;
+    }
     // A copy made just now may only be in memory, and go with the power.
     if (Date.now() - (attempt(() => statSync(copy).ctimeMs) ?? 0) < MINUTE) await flush(copy);
-    if (isFolder(path)) await rmdir(path).catch(() => {});
-    else if (!(await isRom(path)) && foundAs(path, copy).states === states)
-      await unlink(path).catch(() => {});
+    if (!(await isRom(path)) && foundAs(path, copy).states === states) await unlink(path).catch(() => {});
   }
 }
 
@@ -261,14 +265,14 @@ async function flushAll(path: string, shouldStop?: () => boolean): Promise<void>
 async function flush(path: string): Promise<void> {
   // Windows flushes only what is opened for writing, which read-only files and folders refuse.
   const file = await open(path, process.platform === "win32" ? "r+" : "r").catch(() => null);
-  const failed = (error: Error) => {
+  try {
+    await file?.sync();
+  } catch (error) {
     // Not every drive can flush a folder.
     if (!isFolder(path)) throw error;
-  };
-  await file
-    ?.sync()
-    .catch(failed)
-    .finally(() => file.close());
+  } finally {
+    await file?.close();
+  }
 }
 
 /** Between two drives nothing can be moved: the copy left behind goes with its version. */

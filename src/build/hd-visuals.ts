@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { trustedCertificatesFile } from "../main/certificates.ts";
 import { log } from "../main/logs/log.ts";
 import { proxyFor } from "../main/outside.ts";
@@ -6,8 +7,10 @@ import { launch } from "../main/programs/child-runner.ts";
 import { textureCommand } from "../port/commands.ts";
 import {
   hdVisualsInstalled,
+  keepOwnImages,
   type TexturePack,
   texturePack,
+  texturePackDirectory,
   texturePackInstalled,
 } from "../port/textures/texture-packs.ts";
 import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts";
@@ -42,8 +45,10 @@ export async function installTextures(root: string = requireRepo()): Promise<{ i
     if (texturePackInstalled(root, id)) log("HD textures are already installed.");
     else {
       await ensureBuildTools();
-      const tools = await installerEnv(texturePack(id));
+      const pack = texturePack(id);
+      const tools = await installerEnv(pack);
       const { command, args, cwd, env } = textureCommand(root, process.platform, tools, id);
+      if (pack) await keepOwnImages(join(texturePackDirectory(root), pack.folder));
       await launch(command, args, { cwd, env }, "textures", "Install HD textures");
       if (!texturePackInstalled(root, id)) {
         throw new Error("Texture installer finished without a usable texture pack.");

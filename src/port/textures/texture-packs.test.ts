@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -43,6 +43,10 @@ test("a pack counts as installed with the pinned release and patch; then its wro
   expect(hdVisualsInstalled(root, { textures: true })).toBe(true);
   expect(dropLeftOutTextures(root)).toEqual(["wrong.png"]);
   expect([existsSync(wrong), existsSync(other)]).toEqual([false, true]);
+  // The player's own in its place.
+  utimesSync(write("game/mods/textures/pack/.release", '{"sha256":"s","patch":"p"}'), 0, 0);
+  write("game/mods/textures/pack/wrong.png");
+  expect(dropLeftOutTextures(root)).toEqual([]);
   expect(texturePackInstalled(root, "xd")).toBe(false);
 });
 

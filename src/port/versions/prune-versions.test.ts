@@ -1,10 +1,12 @@
 import { execFileSync } from "node:child_process";
 import {
+  closeSync,
   cpSync,
   existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -12,6 +14,7 @@ import {
   symlinkSync,
   utimesSync,
   writeFileSync,
+  writeSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -90,6 +93,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   const own = {
     "bindings.txt": "buttons of before",
     "mods/changed.txt": "newer text",
+    "mods/._off.txt": "switched off by its name",
     "mods/pack/same.txt": "same",
     "mods/pack/more.txt": "one more",
     "mods/new/a.txt": "new",
@@ -122,6 +126,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     write(`data/${pin}.json`, JSON.stringify({ folder: pack, sha256: "0a", url: "https://hd" }));
   useFolders({ resources: folder });
   for (const [name, text] of Object.entries({ ...own, ...others })) write(`game.releases/old/${name}`, text);
+  writeFileSync(join(version("old"), "mods/textures/hd/own.png"), "among the launcher's");
   const rom = write("game.releases/old/mods/games/own.gba");
   write("game.releases/now/mods/changed.txt", "older text");
   write("game.releases/now/mods/copied/a.txt", "same");
@@ -165,6 +170,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   await pruneSnapshots(base, keep);
   expect([there(own), ...[rom, linked].map(existsSync)]).toEqual([[], true, true]);
   expect(textsIn(trash)).toEqual(expect.arrayContaining(Object.values(own)));
+  expect(textsIn(textures(version("now")))).toContain("among the launcher's");
 });
 
 test("what the player saves into an old version at any moment of its removal isn't lost", async () => {
@@ -198,12 +204,31 @@ test("what the player saves into an old version at any moment of its removal isn
   expect(moments).toBeGreaterThan(10);
 });
 
+test.runIf(existsSync("/proc/self/fd"))("a version stays while a program has a mod of it open", async () => {
+  for (const name of ["old", "now"]) {
+    download(name);
+    write(`game.releases/${name}/mods/data.bin`);
+  }
+  const editor = openSync(join(version("old"), "mods/data.bin"), "r+");
+  const failures: Error[] = [];
+  const onError = (error: Error) => failures.push(error);
+  expect(await pruneSnapshots(base, [version("now")], { onError })).toEqual([]);
+  expect(failures).toMatchObject([{ code: "EBUSY" }]);
+  writeSync(editor, "saved later");
+  closeSync(editor);
+  await pruneSnapshots(base, [version("now")]);
+  expect(textsIn(trash)).toContain("saved later");
+});
+
 test("what the player saves in a new version while their files are copied there stays", async () => {
   write("game/bindings.txt", "older");
+  write("game/mods/pack/a.txt");
+  const own = write("next/mods/pack.copying/own.txt");
   const saving = () => Boolean(write("next/bindings.txt", "newer")) && false;
   await copyOwnFiles(base, join(folder, "next"), saving);
   expect(readFileSync(join(folder, "next/bindings.txt"), "utf8")).toBe("newer");
-  expect(readdirSync(join(folder, "next"))).toEqual(["bindings.txt"]);
+  expect(existsSync(own)).toBe(true);
+  expect(readdirSync(join(folder, "next"))).toEqual(["bindings.txt", "mods"]);
 });
 
 test("what the player keeps elsewhere stays: the folder that mods lead to, and one beside the versions", async () => {

@@ -1,5 +1,14 @@
-import { mkdirSync, readdirSync, readlinkSync, renameSync, statSync, symlinkSync, unlinkSync } from "node:fs";
-import { cp, open, readFile, rmdir, unlink } from "node:fs/promises";
+import {
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  unlinkSync,
+  utimesSync,
+} from "node:fs";
+import { cp, open, readFile, rmdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { trash } from "../../main/desktop.ts";
@@ -9,7 +18,6 @@ import {
   fileState,
   isFolder,
   isLink,
-  isSyncMetadata,
   isThere,
   leadsSomewhere,
   namesIn,
@@ -18,7 +26,7 @@ import {
 } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { ids } from "../../settings/games.ts";
-import { isArriving, texturePack } from "../textures/texture-packs.ts";
+import { isArriving, keepOwnImages, texturePack } from "../textures/texture-packs.ts";
 import { isRom, removeKeepingRoms, romsIn } from "./keep-discs.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
@@ -71,19 +79,17 @@ export async function carryUserFiles(
   return moved;
 }
 
-/** The name of a copy until it is whole. */
-const copyingName = (path: string): string => `${path}.copying`;
+/** The name of a copy until it is whole: hidden, so that nobody calls a mod so or saves into half of one. */
+const copyingName = (path: string): string => join(dirname(path), `.${basename(path)}.copying`);
+const isCopying = (name: string): boolean => /^\..+\.copying$/s.test(name);
 
 /** What the player keeps in a version, but for the shared folders. Fails where that can't be told. */
 function ownFiles(version: string): string[] {
-  const shared = SHARED_PLACES.flatMap((name) => [name, copyingName(name)]);
   const mods = join(version, "mods");
   const names = isFolder(realPath(mods)) ? readdirSync(mods) : [];
-  const own = [
-    "bindings.txt",
-    ...names.filter((name) => !shared.includes(name)).map((name) => join("mods", name)),
-  ];
-  return own.filter((name) => leadsSomewhere(join(version, name)));
+  const own = names.filter((name) => !SHARED_PLACES.includes(name) && !isCopying(name));
+  const files = ["bindings.txt", ...own.map((name) => join("mods", name))];
+  return files.filter((name) => leadsSomewhere(join(version, name)));
 }
 
 /**
@@ -142,6 +148,7 @@ export async function trashOwnFiles(
   const own = () => placesIn(version).filter((name) => !port.includes(name) && !isLink(join(version, name)));
   const textures = own().filter((name) => dirname(dirname(name)) === "mods");
   const packs = textures.map((name) => join(version, name)).filter(isPack);
+  for (const pack of packs) await keepOwnImages(pack);
   await removeKeepingRoms(packs, { shouldStop });
   const hanging = patience();
   for (const name of own()) {
@@ -188,7 +195,8 @@ async function isElsewhere(
     }
   }
   // A link leads to what stays, and file browsers leave their own files everywhere.
-  const alone = isFolder(path) || isLink(path) || isSyncMetadata(basename(path));
+  const alone =
+    isFolder(path) || isLink(path) || /^(\.DS_Store|desktop\.ini|Thumbs\.db)$/.test(basename(path));
   const same = alone ? foundAs(path) : await sameFile(path, others);
   if (same) found.push(same);
   return same !== null;
@@ -204,7 +212,8 @@ async function removeFound(found: readonly Found[], shouldStop?: () => boolean):
     }
     // A copy made just now may only be in memory, and go with the power.
     if (Date.now() - (attempt(() => statSync(copy).ctimeMs) ?? 0) < MINUTE) await flush(copy);
-    if (!(await isRom(path)) && foundAs(path, copy).states === states) await unlink(path).catch(() => {});
+    // At once, so that nothing is saved in between.
+    if (!(await isRom(path)) && foundAs(path, copy).states === states) attempt(() => unlinkSync(path));
   }
 }
 
@@ -229,7 +238,7 @@ function giveWay(shouldStop = () => false): void {
 /** Under its name only once it is whole: a copy that was cut off would pass for the next version's own. */
 async function copyWhole(from: string, to: string, shouldStop?: () => boolean): Promise<void> {
   const copy = copyingName(to);
-  // One that was cut off lies among the mods: the player may have changed it, or it is theirs and only called so.
+  // One that was cut off lies among the mods, and the player may have changed it.
   if (isThere(copy)) await Promise.race([trash(copy).catch(() => {}), patience()]);
   await removeFolder(copy);
   const filter = () => {
@@ -238,7 +247,7 @@ async function copyWhole(from: string, to: string, shouldStop?: () => boolean): 
   };
   try {
     await cp(from, copy, { recursive: true, dereference: true, filter });
-    await flushAll(copy, shouldStop);
+    await flushAll(copy, from, shouldStop);
     await moveIfFree(copy, to);
     await flush(dirname(to));
   } finally {
@@ -254,11 +263,16 @@ function moveIfFree(from: string, to: string): Promise<void> {
   return renameRetrying(from, to, { move });
 }
 
-/** Writes a copy through to the drive: its original may go right afterwards, and then the power. */
-async function flushAll(path: string, shouldStop?: () => boolean): Promise<void> {
+/**
+ * Writes a copy through to the drive: its original may go right afterwards, and then the power. It gets the original's
+ * dates too, by which the player's images are told from a pack's.
+ */
+async function flushAll(copy: string, from: string, shouldStop?: () => boolean): Promise<void> {
   giveWay(shouldStop);
-  if (isFolder(path)) for (const name of namesIn(path)) await flushAll(join(path, name), shouldStop);
-  await flush(path);
+  if (isFolder(copy))
+    for (const name of namesIn(copy)) await flushAll(join(copy, name), join(from, name), shouldStop);
+  attempt(() => utimesSync(copy, new Date(), statSync(from).mtime));
+  await flush(copy);
 }
 
 /** The same for one file, or the names in a folder. */

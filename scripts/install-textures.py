@@ -4,7 +4,7 @@
 install-textures.py DIRECTORY URL SHA256 SIZE FOLDER [URL SHA256 SIZE]... [--patch URL SHA256 SIZE]
 
 Each archive is a zip file. The pack is put together beside DIRECTORY/FOLDER and takes its place whole; the
-file .release in it, written last, names the pack and the patch.
+file .release in it, written last, names the pack and the patch, and .files all that was unpacked into it.
 """
 
 import contextlib
@@ -18,11 +18,14 @@ import time
 import urllib.error
 import urllib.request
 import zipfile
+import zlib
 from pathlib import Path, PurePosixPath
 
 TRIES = 3
 SILENCE_SECONDS = 30
 CHUNK = 1 << 20
+LIST = ".files"
+NOT_OWN = {LIST, ".release", ".DS_Store", "Thumbs.db", "desktop.ini"}
 
 
 class Refused(Exception):
@@ -134,11 +137,46 @@ def place(name, folder):
     return Path(*parts)
 
 
+def own_folder(pack):
+    return pack.with_name(f"{pack.name} (yours, {time.strftime('%Y-%m-%d %H.%M.%S')})")
+
+
+def line_of(file, name):
+    """The line that .files would have, had the file been unpacked."""
+    digest = 0
+    with file.open("rb") as content:
+        while chunk := content.read(CHUNK):
+            digest = zlib.crc32(chunk, digest)
+    return f"{digest:08x} {name}"
+
+
+def keep_own(folder, pack, names):
+    """Puts those of the files beside the pack that the player has added to it, or changed."""
+    try:
+        unpacked = set((folder / LIST).read_text("utf-8").split("\n"))
+    except FileNotFoundError:
+        return
+    own = own_folder(pack)
+    for name in names:
+        file = folder / name
+        if file.is_file() and file.name not in NOT_OWN and line_of(file, name) not in unpacked:
+            (own / name).parent.mkdir(parents=True, exist_ok=True)
+            move(file, own / name)
+    if own.exists():
+        say(f"Your own textures are kept in {own}.")
+
+
 def unpack(files, target, folder):
     archives = [zipfile.ZipFile(file) for file in files]
     try:
         entries = [(archive, entry) for archive in archives for entry in archive.infolist() if not entry.is_dir()]
         places = [place(entry.filename, folder) for _, entry in entries]
+        names = [path.as_posix() for path in places]
+        keep_own(target, target, names)
+        # A pack of before there was a list never gets one: the rest of it would pass for the player's.
+        if (target / LIST).exists():
+            with (target / LIST).open("a", encoding="utf-8", newline="\n") as unpacked:
+                unpacked.writelines(f"{entry.CRC:08x} {name}\n" for (_, entry), name in zip(entries, names))
         for count, ((archive, entry), path) in enumerate(zip(entries, places), 1):
             file = target / path
             file.parent.mkdir(parents=True, exist_ok=True)
@@ -172,12 +210,19 @@ def write_marker(pack, archives, patch):
     move(fresh, pack / ".release")
 
 
+def clear(old, pack):
+    """Removes a replaced pack but for what is the player's. What another program has open goes another time."""
+    with contextlib.suppress(OSError):
+        keep_own(old, pack, [path.relative_to(old).as_posix() for path in old.rglob("*")])
+        shutil.rmtree(old, ignore_errors=True)
+
+
 def replace_folder(fresh, pack):
     """The old pack goes only once the new one has its place; a folder without a mark is the player's, and is kept."""
     old = pack.with_name(f".{pack.name}-old")
-    shutil.rmtree(old, ignore_errors=True)
+    clear(old, pack)
     if pack.exists() and not (pack / ".release").exists():
-        own = pack.with_name(f"{pack.name} (yours, {time.strftime('%Y-%m-%d %H.%M.%S')})")
+        own = own_folder(pack)
         move(pack, own)
         say(f"Your own textures are kept in {own}.")
     if pack.exists():
@@ -188,7 +233,7 @@ def replace_folder(fresh, pack):
         if old.exists():
             move(old, pack)
         raise
-    shutil.rmtree(old, ignore_errors=True)
+    clear(old, pack)
 
 
 def install(directory, folder, archives, patch):
@@ -224,6 +269,7 @@ def install(directory, folder, archives, patch):
         fresh = directory / f".{folder}-new"
         shutil.rmtree(fresh, ignore_errors=True)
         fresh.mkdir()
+        (fresh / LIST).touch()
         count = unpack(files, fresh, folder)
         write_marker(fresh, archives, patch)
         replace_folder(fresh, pack)

@@ -6,7 +6,6 @@ import { askerOf } from "../../world/asking.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
 import { dialog } from "../../world/electron.ts";
 import { writeFiles } from "../../world/files.ts";
-import { makeTexturePack } from "../../world/port/downloads.ts";
 import type { WorldPort } from "../../world/port/port.ts";
 import { makeReleases } from "../../world/port/releases.ts";
 import { makeTools } from "../../world/port/tools.ts";
@@ -102,18 +101,6 @@ test("a chosen source is followed, and built beside the game, which stays playab
   expect([play(), play(first)]).toEqual(["colosseum 2, decompilation 1", "colosseum 1, decompilation 1"]);
   expect(config).toMatchObject({ installRoot: first, previousInstall: { repo: first, rom: config.rom } });
   expect(existsSync(join(config.repo, "mods/textures/teko-upscale-4x/.release"))).toBe(true);
-});
-
-test("an image that the player has put among the HD textures outlives the next pack", async () => {
-  const textures = join(config.repo, "mods/textures");
-  writeFiles(textures, { "teko-upscale-4x/logo/own.png": "mine" });
-  const next = makeTexturePack(server, "teko-upscale-4x", ["next.png"]);
-  writeFileSync(join(world.resources, "data/texture-pack.json"), JSON.stringify(next));
-  await ask("install-textures");
-  expect(readdirSync(join(textures, "teko-upscale-4x"))).toEqual([".release", "next.png"]);
-  const beside = join(textures, `${readdirSync(textures).find((name) => name.includes("(yours"))}`);
-  expect(readText(join(beside, "logo/own.png"))).toBe("mine");
-  rmSync(beside, { recursive: true });
 });
 
 test("a build that fails changes nothing", async () => {

@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { trustedCertificatesFile } from "../main/certificates.ts";
 import { log } from "../main/logs/log.ts";
 import { proxyFor } from "../main/outside.ts";
@@ -7,10 +6,8 @@ import { launch } from "../main/programs/child-runner.ts";
 import { textureCommand } from "../port/commands.ts";
 import {
   hdVisualsInstalled,
-  keepOwnImages,
   type TexturePack,
   texturePack,
-  texturePackDirectory,
   texturePackInstalled,
 } from "../port/textures/texture-packs.ts";
 import { ensureBuildTools, requireRepo, toolEnv } from "./tools/prepare-tools.ts";
@@ -45,10 +42,8 @@ export async function installTextures(root: string = requireRepo()): Promise<{ i
     if (texturePackInstalled(root, id)) log("HD textures are already installed.");
     else {
       await ensureBuildTools();
-      const pack = texturePack(id);
-      const tools = await installerEnv(pack);
+      const tools = await installerEnv(texturePack(id));
       const { command, args, cwd, env } = textureCommand(root, process.platform, tools, id);
-      if (pack) await keepOwnImages(join(texturePackDirectory(root), pack.folder));
       await launch(command, args, { cwd, env }, "textures", "Install HD textures");
       if (!texturePackInstalled(root, id)) {
         throw new Error("Texture installer finished without a usable texture pack.");

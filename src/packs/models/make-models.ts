@@ -11,7 +11,6 @@ import type { TaskKind } from "../../main/tasks/task-kinds.ts";
 import { watchStop } from "../../main/tasks/task-slots.ts";
 import { itemIconsCommand, itemIconsScript, pbrTextureCommand } from "../../port/commands.ts";
 import { itemIconsReady } from "../../port/probes.ts";
-import { keepOwnImages, pbrTextureFolder } from "../../port/textures/texture-packs.ts";
 import { SOURCE_IDS, SOURCE_NAMES, type SourceId } from "../source-names.ts";
 import { CONVERTERS, isSupported, sourceFile, workOf } from "./converters.ts";
 import { TEXTURES, texturesInstalled, texturesWanted } from "./model-textures.ts";
@@ -102,10 +101,7 @@ async function installTextures(id: SourceId): Promise<void> {
   if (texturesInstalled(source) || !texturesWanted(source, config.settings)) return;
   const { work, pack } = TEXTURES[source];
   const name = `${SOURCE_NAMES[id].models} HD textures`;
-  const command = async () => {
-    await keepOwnImages(pbrTextureFolder(work(), pack()));
-    return pbrTextureCommand(work(), process.platform, await installerEnv(pack()), pack());
-  };
+  const command = async () => pbrTextureCommand(work(), process.platform, await installerEnv(pack()), pack());
   await run(`${id}Textures`, `Install ${name}`, command);
   if (!texturesInstalled(source))
     throw new Error("Texture installer finished without a usable texture pack.");

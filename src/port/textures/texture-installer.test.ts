@@ -50,7 +50,7 @@ test("a pack in parts is installed with its patch; later only a new patch is dow
   expect(said).toContain(`Texture download: ${pack.size + patch.size}/${pack.size + patch.size} bytes`);
   expect(said).toContain("Installing HD textures: 4/4");
   expect(said.at(-1)).toBe("Installed 4 textures");
-  expect(inPack(pack)).toEqual([".release", "a.png", "b.png", "deep"]);
+  expect(inPack(pack)).toEqual([".files", ".release", "a.png", "b.png", "deep"]);
   expect(readFileSync(join(textures(), "pack/b.png"), "utf8")).toBe("better");
   expect(readdirSync(textures())).toEqual(["pack"]);
   expect(pbrTexturesInstalled(folder, pack)).toBe(true);
@@ -99,4 +99,31 @@ test("a folder that the player put in the pack's place stays beside it", async (
   const [installed, own] = readdirSync(textures()).sort();
   expect(installed).toBe("pack");
   expect(readFileSync(join(textures(), own!, "a.png"), "utf8")).toBe("mine");
+});
+
+test("what the player has added to a pack, or changed in it, outlives the next one and its patch", async () => {
+  const pack = makeTexturePack(server, "pack", ["a.png", "b.png", "c.png"]);
+  await install(pack);
+  const write = (name: string) => {
+    mkdirSync(dirname(join(textures(), "pack", name)), { recursive: true });
+    writeFileSync(join(textures(), "pack", name), `own ${name}`);
+  };
+  write("b.png");
+  const patch = {
+    version: "2",
+    ...serveArchive(server, "/patch.zip", makeZip({ "a.png": "", "b.png": "" })),
+  };
+  await install({ ...pack, patch });
+  write("c.png");
+  write("logo/d.png");
+  await install(makeTexturePack(server, "pack", ["e.png"]));
+  expect(inPack(pack)).toEqual([".files", ".release", "e.png"]);
+  const own = readdirSync(textures(), { recursive: true, encoding: "utf8" }).filter((name) =>
+    /^pack \(yours.*png$/.test(name),
+  );
+  expect(own.map((name) => readFileSync(join(textures(), name), "utf8")).sort()).toEqual([
+    "own b.png",
+    "own c.png",
+    "own logo/d.png",
+  ]);
 });

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { crc32 } from "node:zlib";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { useFolders } from "../../main/folders.ts";
 import {
@@ -43,10 +44,11 @@ test("a pack counts as installed with the pinned release and patch; then its wro
   expect(hdVisualsInstalled(root, { textures: true })).toBe(true);
   expect(dropLeftOutTextures(root)).toEqual(["wrong.png"]);
   expect([existsSync(wrong), existsSync(other)]).toEqual([false, true]);
-  // The player's own in its place.
-  utimesSync(write("game/mods/textures/pack/.release", '{"sha256":"s","patch":"p"}'), 0, 0);
-  write("game/mods/textures/pack/wrong.png");
+  write("game/mods/textures/pack/.files", `${crc32("the pack's").toString(16).padStart(8, "0")} wrong.png\n`);
+  write("game/mods/textures/pack/wrong.png", "the player's, in its place");
   expect(dropLeftOutTextures(root)).toEqual([]);
+  write("game/mods/textures/pack/wrong.png", "the pack's");
+  expect(dropLeftOutTextures(root)).toEqual(["wrong.png"]);
   expect(texturePackInstalled(root, "xd")).toBe(false);
 });
 

@@ -1,8 +1,7 @@
-import { lstatSync, mkdirSync, readdirSync, rmSync } from "node:fs";
-import { basename, dirname, join, relative } from "node:path";
-import { renameRetrying } from "../../main/files/busy-files.ts";
-import { attempt, readRecord } from "../../main/files/files.ts";
-import { log } from "../../main/logs/log.ts";
+import { readFileSync, rmSync } from "node:fs";
+import { basename, join } from "node:path";
+import { crc32 } from "node:zlib";
+import { readRecord, readText } from "../../main/files/files.ts";
 import { shippedRecord } from "../../main/releases.ts";
 import type { AnyRecord } from "../../rules/values.ts";
 import { get } from "../../settings/games.ts";
@@ -63,33 +62,6 @@ export function texturePackInstalled(root: string, game?: unknown): boolean {
 export const pbrTexturesInstalled = (work: string, pack = pbrTexturePack()): boolean =>
   pack !== null && marker(pbrTextureFolder(work, pack)).sha256 === pack.sha256;
 
-const MINUTE = 60_000;
-
-/** Tells what the player has put among a pack's images: its mark is written last, so theirs are newer. */
-function tellsOwn(pack: string): (name: string) => boolean {
-  const statusOf = (name: string) => attempt(() => lstatSync(join(pack, name)));
-  const mark = statusOf(".release");
-  if (!mark) return () => false;
-  // In a pack that was copied as a whole every file is new, and only when it was written still tells.
-  const time = mark.ctimeMs - mark.mtimeMs > MINUTE ? "mtimeMs" : "ctimeMs";
-  return (name) => (statusOf(name)?.[time] ?? 0) > mark[time];
-}
-
-/** Puts the player's images beside a pack that is to go, where the game finds them too. */
-export async function keepOwnImages(pack: string): Promise<void> {
-  const names = (attempt(() => readdirSync(pack, { recursive: true, withFileTypes: true })) ?? [])
-    .filter((entry) => !entry.isDirectory())
-    .map((entry) => relative(pack, join(entry.parentPath, entry.name)));
-  const own = names.filter(tellsOwn(pack));
-  if (!own.length) return;
-  const beside = `${pack} (yours, ${new Date().toISOString().slice(0, 19).replace("T", " ").replaceAll(":", ".")})`;
-  for (const name of own) {
-    mkdirSync(dirname(join(beside, name)), { recursive: true });
-    await renameRetrying(join(pack, name), join(beside, name));
-  }
-  log(`Your own textures are kept in ${beside}.`);
-}
-
 type Settings = { textures?: unknown };
 
 export const hdVisualsInstalled = (root: string, settings: Settings, game?: unknown): boolean =>
@@ -108,11 +80,15 @@ export function dropLeftOutPbrTextures(work: string, pack = pbrTexturePack()): s
 }
 
 function drop(folder: string, names: string[]): string[] {
-  const isOwn = tellsOwn(folder);
+  const unpacked = readText(join(folder, ".files"));
   return names.filter((name) => {
     if (name !== basename(name) || name.includes("\\") || name === "." || name === "..") return false;
-    if (isOwn(name)) return false;
     try {
+      // The player may have put their own in its place.
+      const digest = crc32(readFileSync(join(folder, name)))
+        .toString(16)
+        .padStart(8, "0");
+      if (unpacked && !unpacked.includes(`${digest} ${name}\n`)) return false;
       rmSync(join(folder, name));
       return true;
     } catch {

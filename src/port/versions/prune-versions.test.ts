@@ -101,7 +101,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/textures/mine/a.png": "repainted",
     "mods/textures/copy of hd/.release": "retouched",
     "mods/textures.moving/mine/b.png": "half moved",
-    "mods/textures/hd xd/a.png": "called like a pack",
+    "mods/textures/hd xd/own.png": "put among a pack's",
     "mods/textures/readme.txt": "on what is beside it",
     "mods/textures/.intro.part": "hidden",
     "build.zip": "the player's",
@@ -116,6 +116,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/copied/a.txt": "same",
     "mods/copied/.DS_Store": "where the icons lie",
     "mods/textures/hd/.release": "the launcher's",
+    "mods/textures/.hd-new/a.png": "arriving",
     "build/game": "x",
     "tools/link.py": "older source",
   };
@@ -126,7 +127,6 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     write(`data/${pin}.json`, JSON.stringify({ folder: pack, sha256: "0a", url: "https://hd" }));
   useFolders({ resources: folder });
   for (const [name, text] of Object.entries({ ...own, ...others })) write(`game.releases/old/${name}`, text);
-  writeFileSync(join(version("old"), "mods/textures/hd/own.png"), "among the launcher's");
   const rom = write("game.releases/old/mods/games/own.gba");
   write("game.releases/now/mods/changed.txt", "older text");
   write("game.releases/now/mods/copied/a.txt", "same");
@@ -136,7 +136,8 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   write("game.releases/now/mods/arriving.zip", "half a download");
   utimesSync(join(version("old"), "mods/arriving.zip"), new Date(), new Date());
   write("game.releases/now/mods/textures/.intro.part", "another");
-  for (const pack of ["hd", "hd xd", "copy of hd"]) write(`game.releases/now/mods/textures/${pack}/.release`);
+  for (const pack of ["hd", "hd xd", "copy of hd"])
+    write(`game.releases/now/mods/textures/${pack}/.release`, "the launcher's");
   write("game.releases/now/tools/link.py", "source");
   for (const [name, ports] of [
     ["old", "tools"],
@@ -170,7 +171,6 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   await pruneSnapshots(base, keep);
   expect([there(own), ...[rom, linked].map(existsSync)]).toEqual([[], true, true]);
   expect(textsIn(trash)).toEqual(expect.arrayContaining(Object.values(own)));
-  expect(textsIn(textures(version("now")))).toContain("among the launcher's");
 });
 
 test("what the player saves into an old version at any moment of its removal isn't lost", async () => {
@@ -223,12 +223,14 @@ test.runIf(existsSync("/proc/self/fd"))("a version stays while a program has a m
 test("what the player saves in a new version while their files are copied there stays", async () => {
   write("game/bindings.txt", "older");
   write("game/mods/pack/a.txt");
-  const own = write("next/mods/pack.copying/own.txt");
+  const own = ["pack.copying/own.txt", ".pack.copying/a.txt"].map((name) => write(`next/mods/${name}`));
+  const broken = vi.spyOn(shell, "trashItem").mockRejectedValue(new Error("No trash here."));
+  onTestFinished(() => broken.mockRestore());
   const saving = () => Boolean(write("next/bindings.txt", "newer")) && false;
   await copyOwnFiles(base, join(folder, "next"), saving);
   expect(readFileSync(join(folder, "next/bindings.txt"), "utf8")).toBe("newer");
-  expect(existsSync(own)).toBe(true);
-  expect(readdirSync(join(folder, "next"))).toEqual(["bindings.txt", "mods"]);
+  expect(own.map(existsSync)).toEqual([true, true]);
+  expect(readdirSync(join(folder, "next/mods"))).toEqual([".pack.copying", "pack", "pack.copying"]);
 });
 
 test("what the player keeps elsewhere stays: the folder that mods lead to, and one beside the versions", async () => {

@@ -10,7 +10,6 @@ import {
   isLink,
   isThere,
   leadsSomewhere,
-  namesIn,
   realPath,
 } from "../../main/files/files.ts";
 import { trackedNames } from "./git-revision.ts";
@@ -73,19 +72,6 @@ function holds(folder: string, paths: readonly string[]): boolean {
   return found;
 }
 
-/** Windows removes no file that a program has open. Linux does, and what is saved in it later would be nowhere. */
-function refuseOpen(folder: string): void {
-  const real = realPath(folder);
-  for (const program of namesIn("/proc")) {
-    const handles = join("/proc", program, "fd");
-    for (const handle of namesIn(handles)) {
-      const path = attempt(() => readlinkSync(join(handles, handle)));
-      if (path && inside(real, path))
-        throw Object.assign(new Error(`Another program has ${path} open.`), { code: "EBUSY", path });
-    }
-  }
-}
-
 /** Removes a folder that holds nothing spared; whether it is gone. A failure is told and never stops the pruning. */
 async function remove(
   folder: string,
@@ -146,7 +132,6 @@ export async function pruneSnapshots(
     }
     const clear = async () => {
       const { shouldStop } = options;
-      refuseOpen(candidate);
       await saveSharedFolders(candidate, keep, adopted, shouldStop);
       // All by names that were read before: what the player puts beside them at any moment stays.
       const port = portPlaces(candidate);

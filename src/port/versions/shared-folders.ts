@@ -1,13 +1,5 @@
-import {
-  mkdirSync,
-  readdirSync,
-  readlinkSync,
-  renameSync,
-  statSync,
-  symlinkSync,
-  unlinkSync,
-  utimesSync,
-} from "node:fs";
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readdirSync, readlinkSync, renameSync, statSync, symlinkSync, unlinkSync } from "node:fs";
 import { cp, open, readFile, rmdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -16,6 +8,7 @@ import { renameRetrying } from "../../main/files/busy-files.ts";
 import {
   attempt,
   fileState,
+  inside,
   isFolder,
   isLink,
   isThere,
@@ -26,7 +19,7 @@ import {
 } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { ids } from "../../settings/games.ts";
-import { isArriving, keepOwnImages, texturePack } from "../textures/texture-packs.ts";
+import { isArriving, texturePack } from "../textures/texture-packs.ts";
 import { isRom, removeKeepingRoms, romsIn } from "./keep-discs.ts";
 
 /** The player's own folders under `mods`, which every version of a game shares through links. */
@@ -126,12 +119,11 @@ const placesIn = (version: string, folder = ""): string[] =>
     return split ? placesIn(version, place) : [place];
   });
 
-/** Whether textures are a pack of the launcher's, or what was arriving of one. */
-const isPack = (path: string): boolean =>
+/** Whether textures are what was arriving of a pack of the launcher's. */
+const isPartOfPack = (path: string): boolean =>
   ids().some((game) => {
     const pack = attempt(() => texturePack(game)?.folder);
-    const installed = pack === basename(path) && leadsSomewhere(join(path, ".release"));
-    return installed || (pack && isArriving(basename(path), pack));
+    return pack && isArriving(basename(path), pack);
   });
 
 /**
@@ -147,10 +139,10 @@ export async function trashOwnFiles(
   // A link holds nothing of its own: where it leads is elsewhere, or one of these.
   const own = () => placesIn(version).filter((name) => !port.includes(name) && !isLink(join(version, name)));
   const textures = own().filter((name) => dirname(dirname(name)) === "mods");
-  const packs = textures.map((name) => join(version, name)).filter(isPack);
-  for (const pack of packs) await keepOwnImages(pack);
-  await removeKeepingRoms(packs, { shouldStop });
+  const arriving = textures.map((name) => join(version, name)).filter(isPartOfPack);
+  await removeKeepingRoms(arriving, { shouldStop });
   const hanging = patience();
+  const copies: Found[] = [];
   for (const name of own()) {
     const path = join(version, name);
     // What a link leads to is no copy: it may go too, or be this very file.
@@ -159,7 +151,7 @@ export async function trashOwnFiles(
       .filter((place) => realPath(place) === place);
     const found: Found[] = [];
     if (await isElsewhere(path, places, found, shouldStop)) {
-      await removeFound(found, shouldStop);
+      copies.push(...found);
       continue;
     }
     // Discs and ROMs stay where they are.
@@ -167,6 +159,8 @@ export async function trashOwnFiles(
     if (!isThere(path))
       log(`Moved ${path} to the trash: no version of the game that stays has it like this.`);
   }
+  refuseOpen(version);
+  await removeFound(copies, shouldStop);
   // Whatever the system said of it, and what the player has saved meanwhile.
   return own().map((name) => join(version, name));
 }
@@ -200,6 +194,19 @@ async function isElsewhere(
   const same = alone ? foundAs(path) : await sameFile(path, others);
   if (same) found.push(same);
   return same !== null;
+}
+
+/** Windows removes no file that a program has open. Linux does, and what is saved in it later would be nowhere. */
+function refuseOpen(folder: string): void {
+  const real = realPath(folder);
+  for (const program of namesIn("/proc")) {
+    const handles = join("/proc", program, "fd");
+    for (const handle of namesIn(handles)) {
+      const path = attempt(() => readlinkSync(join(handles, handle)));
+      if (path && inside(real, path))
+        throw Object.assign(new Error(`Another program has ${path} open.`), { code: "EBUSY", path });
+    }
+  }
 }
 
 /** Removes what was found elsewhere, but for what has changed since, here or there. */
@@ -237,17 +244,17 @@ function giveWay(shouldStop = () => false): void {
 
 /** Under its name only once it is whole: a copy that was cut off would pass for the next version's own. */
 async function copyWhole(from: string, to: string, shouldStop?: () => boolean): Promise<void> {
-  const copy = copyingName(to);
-  // One that was cut off lies among the mods, and the player may have changed it.
-  if (isThere(copy)) await Promise.race([trash(copy).catch(() => {}), patience()]);
-  await removeFolder(copy);
+  const left = copyingName(to);
+  // One that was cut off lies among the mods, and the player may have changed it: where there is no trash, it stays.
+  if (isThere(left)) await Promise.race([trash(left).catch(() => {}), patience()]);
+  const copy = isThere(left) ? copyingName(`${to} ${randomUUID()}`) : left;
   const filter = () => {
     giveWay(shouldStop);
     return true;
   };
   try {
     await cp(from, copy, { recursive: true, dereference: true, filter });
-    await flushAll(copy, from, shouldStop);
+    await flushAll(copy, shouldStop);
     await moveIfFree(copy, to);
     await flush(dirname(to));
   } finally {
@@ -263,16 +270,11 @@ function moveIfFree(from: string, to: string): Promise<void> {
   return renameRetrying(from, to, { move });
 }
 
-/**
- * Writes a copy through to the drive: its original may go right afterwards, and then the power. It gets the original's
- * dates too, by which the player's images are told from a pack's.
- */
-async function flushAll(copy: string, from: string, shouldStop?: () => boolean): Promise<void> {
+/** Writes a copy through to the drive: its original may go right afterwards, and then the power. */
+async function flushAll(path: string, shouldStop?: () => boolean): Promise<void> {
   giveWay(shouldStop);
-  if (isFolder(copy))
-    for (const name of namesIn(copy)) await flushAll(join(copy, name), join(from, name), shouldStop);
-  attempt(() => utimesSync(copy, new Date(), statSync(from).mtime));
-  await flush(copy);
+  if (isFolder(path)) for (const name of namesIn(path)) await flushAll(join(path, name), shouldStop);
+  await flush(path);
 }
 
 /** The same for one file, or the names in a folder. */

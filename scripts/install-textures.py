@@ -153,7 +153,7 @@ def line_of(file, name):
 def keep_own(folder, pack, names):
     """Puts those of the files beside the pack that the player has added to it, or changed."""
     try:
-        unpacked = set((folder / LIST).read_text("utf-8").split("\n"))
+        unpacked = set((folder / LIST).read_text("utf-8", "replace").split("\n"))
     except FileNotFoundError:
         return
     own = own_folder(pack)

@@ -24,6 +24,7 @@ from pathlib import Path, PurePosixPath
 TRIES = 3
 SILENCE_SECONDS = 30
 CHUNK = 1 << 20
+STARTED = time.strftime("%Y-%m-%d %H.%M.%S")
 LIST = ".files"
 NOT_OWN = {LIST, ".release", ".DS_Store", "Thumbs.db", "desktop.ini"}
 
@@ -138,32 +139,29 @@ def place(name, folder):
 
 
 def own_folder(pack):
-    return pack.with_name(f"{pack.name} (yours, {time.strftime('%Y-%m-%d %H.%M.%S')})")
-
-
-def line_of(file, name):
-    """The line that .files would have, had the file been unpacked."""
-    digest = 0
-    with file.open("rb") as content:
-        while chunk := content.read(CHUNK):
-            digest = zlib.crc32(chunk, digest)
-    return f"{digest:08x} {name}"
+    return pack.with_name(f"{pack.name} (yours, {STARTED})")
 
 
 def keep_own(folder, pack, names):
     """Puts those of the files beside the pack that the player has added to it, or changed."""
-    try:
-        unpacked = set((folder / LIST).read_text("utf-8", "replace").split("\n"))
-    except FileNotFoundError:
-        return
-    own = own_folder(pack)
+    unpacked = folder / LIST
+    lines = set(unpacked.read_text("utf-8", "replace").split("\n")) if unpacked.exists() else set()
     for name in names:
         file = folder / name
-        if file.is_file() and file.name not in NOT_OWN and line_of(file, name) not in unpacked:
-            (own / name).parent.mkdir(parents=True, exist_ok=True)
-            move(file, own / name)
-    if own.exists():
-        say(f"Your own textures are kept in {own}.")
+        if file.is_file() and file.name not in NOT_OWN and f"{checksum(file)} {name}" not in lines:
+            own = own_folder(pack) / name
+            while own.exists():
+                own = own.with_name(f"other {own.name}")
+            own.parent.mkdir(parents=True, exist_ok=True)
+            move(file, own)
+
+
+def checksum(file):
+    value = 0
+    with file.open("rb") as content:
+        while chunk := content.read(CHUNK):
+            value = zlib.crc32(chunk, value)
+    return f"{value:08x}"
 
 
 def unpack(files, target, folder):
@@ -171,12 +169,9 @@ def unpack(files, target, folder):
     try:
         entries = [(archive, entry) for archive in archives for entry in archive.infolist() if not entry.is_dir()]
         places = [place(entry.filename, folder) for _, entry in entries]
-        names = [path.as_posix() for path in places]
-        keep_own(target, target, names)
-        # A pack of before there was a list never gets one: the rest of it would pass for the player's.
-        if (target / LIST).exists():
-            with (target / LIST).open("a", encoding="utf-8", newline="\n") as unpacked:
-                unpacked.writelines(f"{entry.CRC:08x} {name}\n" for (_, entry), name in zip(entries, names))
+        with (target / LIST).open("a", encoding="utf-8", newline="\n") as unpacked:
+            for (_, entry), path in zip(entries, places):
+                unpacked.write(f"{entry.CRC:08x} {path.as_posix()}\n")
         for count, ((archive, entry), path) in enumerate(zip(entries, places), 1):
             file = target / path
             file.parent.mkdir(parents=True, exist_ok=True)
@@ -184,6 +179,8 @@ def unpack(files, target, folder):
             fresh = file.with_name(file.name + ".new")
             with archive.open(entry) as source, fresh.open("wb") as out:
                 shutil.copyfileobj(source, out, CHUNK)
+            if file.exists():
+                keep_own(target, target, [path.as_posix()])
             move(fresh, file)
             if count % 100 == 0 or count == len(entries):
                 say(f"Installing HD textures: {count}/{len(entries)}")
@@ -222,9 +219,7 @@ def replace_folder(fresh, pack):
     old = pack.with_name(f".{pack.name}-old")
     clear(old, pack)
     if pack.exists() and not (pack / ".release").exists():
-        own = own_folder(pack)
-        move(pack, own)
-        say(f"Your own textures are kept in {own}.")
+        move(pack, own_folder(pack))
     if pack.exists():
         move(pack, old)
     try:
@@ -269,11 +264,12 @@ def install(directory, folder, archives, patch):
         fresh = directory / f".{folder}-new"
         shutil.rmtree(fresh, ignore_errors=True)
         fresh.mkdir()
-        (fresh / LIST).touch()
         count = unpack(files, fresh, folder)
         write_marker(fresh, archives, patch)
         replace_folder(fresh, pack)
     write_marker(pack, archives, patch)
+    if own_folder(pack).exists():
+        say(f"Your own textures are kept in {own_folder(pack)}.")
     for file in files:
         file.unlink()
     say(f"Installed {count} textures")

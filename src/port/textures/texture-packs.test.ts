@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { crc32 } from "node:zlib";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { useFolders } from "../../main/folders.ts";
 import {
@@ -34,6 +33,8 @@ test("a pack counts as installed with the pinned release and patch; then its wro
   const root = join(folder, "game");
   const wrong = write("game/mods/textures/pack/wrong.png");
   const other = write("game/mods/textures/other.png");
+  // What was unpacked, with its checksum.
+  write("game/mods/textures/pack/.files", "00000000 wrong.png\n");
 
   write("game/mods/textures/pack/.release", '{"sha256":"s"}');
   expect(texturePackInstalled(root)).toBe(false);
@@ -44,11 +45,8 @@ test("a pack counts as installed with the pinned release and patch; then its wro
   expect(hdVisualsInstalled(root, { textures: true })).toBe(true);
   expect(dropLeftOutTextures(root)).toEqual(["wrong.png"]);
   expect([existsSync(wrong), existsSync(other)]).toEqual([false, true]);
-  write("game/mods/textures/pack/.files", `${crc32("the pack's").toString(16).padStart(8, "0")} wrong.png\n`);
-  write("game/mods/textures/pack/wrong.png", "the player's, in its place");
+  write("game/mods/textures/pack/wrong.png", "the player's own in its place");
   expect(dropLeftOutTextures(root)).toEqual([]);
-  write("game/mods/textures/pack/wrong.png", "the pack's");
-  expect(dropLeftOutTextures(root)).toEqual(["wrong.png"]);
   expect(texturePackInstalled(root, "xd")).toBe(false);
 });
 

@@ -142,18 +142,20 @@ def own_folder(pack):
     return pack.with_name(f"{pack.name} (yours, {STARTED})")
 
 
-def keep_own(folder, pack, names):
-    """Puts those of the files beside the pack that the player has added to it, or changed."""
-    unpacked = folder / LIST
-    lines = set(unpacked.read_text("utf-8", "replace").split("\n")) if unpacked.exists() else set()
-    for name in names:
-        file = folder / name
-        if file.is_file() and file.name not in NOT_OWN and f"{checksum(file)} {name}" not in lines:
-            own = own_folder(pack) / name
-            while own.exists():
-                own = own.with_name(f"other {own.name}")
-            own.parent.mkdir(parents=True, exist_ok=True)
-            move(file, own)
+def unpacked_into(folder):
+    file = folder / LIST
+    return set(file.read_text("utf-8", "replace").split("\n")) if file.exists() else set()
+
+
+def keep_own(folder, pack, name, unpacked):
+    """Puts a file beside the pack when the player has added it there, or changed it."""
+    file = folder / name
+    if file.is_file() and file.name not in NOT_OWN and f"{checksum(file)} {name}" not in unpacked:
+        own = own_folder(pack) / name
+        while own.exists():
+            own = own.with_name(f"other {own.name}")
+        own.parent.mkdir(parents=True, exist_ok=True)
+        move(file, own)
 
 
 def checksum(file):
@@ -169,18 +171,18 @@ def unpack(files, target, folder):
     try:
         entries = [(archive, entry) for archive in archives for entry in archive.infolist() if not entry.is_dir()]
         places = [place(entry.filename, folder) for _, entry in entries]
-        with (target / LIST).open("a", encoding="utf-8", newline="\n") as unpacked:
+        with (target / LIST).open("a", encoding="utf-8", newline="\n") as lines:
             for (_, entry), path in zip(entries, places):
-                unpacked.write(f"{entry.CRC:08x} {path.as_posix()}\n")
+                lines.write(f"{entry.CRC:08x} {path.as_posix()}\n")
+        unpacked = unpacked_into(target)
         for count, ((archive, entry), path) in enumerate(zip(entries, places), 1):
             file = target / path
             file.parent.mkdir(parents=True, exist_ok=True)
             # A whole file or none: a patch is unpacked over images in use.
-            fresh = file.with_name(file.name + ".new")
+            fresh = file.with_name(f".{file.name}.new")
             with archive.open(entry) as source, fresh.open("wb") as out:
                 shutil.copyfileobj(source, out, CHUNK)
-            if file.exists():
-                keep_own(target, target, [path.as_posix()])
+            keep_own(target, target, path.as_posix(), unpacked)
             move(fresh, file)
             if count % 100 == 0 or count == len(entries):
                 say(f"Installing HD textures: {count}/{len(entries)}")
@@ -208,10 +210,19 @@ def write_marker(pack, archives, patch):
 
 
 def clear(old, pack):
-    """Removes a replaced pack but for what is the player's. What another program has open goes another time."""
-    with contextlib.suppress(OSError):
-        keep_own(old, pack, [path.relative_to(old).as_posix() for path in old.rglob("*")])
-        shutil.rmtree(old, ignore_errors=True)
+    """Removes a replaced pack, but for what the player has in it and what a program still saves there."""
+    if old.is_symlink():
+        old.unlink()
+        return
+    unpacked = unpacked_into(old)
+    # Each folder comes after what is in it, and the list of what was unpacked last.
+    for path in [*sorted(old.rglob("*"), reverse=True), old]:
+        with contextlib.suppress(OSError):
+            if path.is_dir() and not path.is_symlink():
+                path.rmdir()
+            else:
+                keep_own(old, pack, path.relative_to(old).as_posix(), unpacked)
+                path.unlink(missing_ok=True)
 
 
 def replace_folder(fresh, pack):

@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -126,4 +127,13 @@ test("what the player has added to a pack, or changed in it, outlives the next o
     "own c.png",
     "own logo/d.png",
   ]);
+});
+
+test("a pack that the player keeps elsewhere, and has linked, gives way to each new one", async () => {
+  await install(makeTexturePack(server, "pack", ["a.png"]));
+  renameSync(join(textures(), "pack"), join(folder, "elsewhere"));
+  symlinkSync(join(folder, "elsewhere"), join(textures(), "pack"));
+  for (const name of ["b.png", "c.png"]) await install(makeTexturePack(server, "pack", [name]));
+  expect(readdirSync(textures())).toEqual(["pack"]);
+  expect(readdirSync(join(folder, "elsewhere"))).toContain("a.png");
 });

@@ -80,7 +80,6 @@ export function dropLeftOutPbrTextures(work: string, pack = pbrTexturePack()): s
 }
 
 function drop(folder: string, names: string[]): string[] {
-  const unpacked = readText(join(folder, ".files"));
   return names.filter((name) => {
     if (name !== basename(name) || name.includes("\\") || name === "." || name === "..") return false;
     try {
@@ -88,7 +87,7 @@ function drop(folder: string, names: string[]): string[] {
       const digest = crc32(readFileSync(join(folder, name)))
         .toString(16)
         .padStart(8, "0");
-      if (!unpacked?.includes(`${digest} ${name}\n`)) return false;
+      if (!readText(join(folder, ".files"))?.includes(`${digest} ${name}\n`)) return false;
       rmSync(join(folder, name));
       return true;
     } catch {

@@ -3,7 +3,7 @@ import { rmdir } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
-import { attempt, inside, isFolder, pathKey, removeFolder } from "../main/files/files.ts";
+import { attempt, inside, isFolder, pathKey } from "../main/files/files.ts";
 import { log } from "../main/logs/log.ts";
 import {
   activeGame,
@@ -20,7 +20,7 @@ import { hooks } from "../main/tasks/task-hooks.ts";
 import { busy } from "../main/tasks/task-slots.ts";
 import { binaryReady, isAway, isPort } from "../port/checkout.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
-import { keptDownload } from "../port/source/source-download.ts";
+import { keptDownload, removeDownload } from "../port/source/source-download.ts";
 import { isDownloaded } from "../port/versions/prune-versions.ts";
 import { relinkUserFolders } from "../port/versions/shared-folders.ts";
 import { allFields, type LeftInstall, switchGame } from "../settings/game-fields.ts";
@@ -194,7 +194,7 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
   hooks.broadcastOnline();
   // Last: a task that begins while it goes must find the folder chosen.
   if (isAgain) return;
-  await removeFolder(keptDownload(before)).catch(() => {});
+  await removeDownload(keptDownload(before)).catch(() => {});
   // Made above for a place that was only tried, it is still empty. Windows also removes a link to a full one.
   const isOwn = basename(before) === activeGame().locationFolder && attempt(() => isFolder(before));
   if (isOwn) await rmdir(before).catch(() => {});

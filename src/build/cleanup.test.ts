@@ -5,11 +5,12 @@ import {
   mkdtempSync,
   readdirSync,
   rmSync,
+  symlinkSync,
   truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { withHooks } from "../../world/alone.ts";
 import { writeFiles } from "../../world/files.ts";
@@ -110,6 +111,21 @@ test("a memory card inside the build keeps the whole build", async () => {
     "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",
   );
   expect([existsSync(card), listBackups(backupRoot()).length]).toEqual([true, 0]);
+});
+
+test("mods that a link of the player's leads to in the build keep the whole build", async () => {
+  const own = file("game/build/mine/own.txt");
+  const links = { "mods/pack/mine": "../../build/mine", mods: "build/mine" };
+  for (const [name, target] of Object.entries(links)) {
+    const link = file(`game/${name}`);
+    rmSync(link);
+    symlinkSync(target, link);
+    await expect(clean(false)).rejects.toThrow(
+      `Your mods lead to ${dirname(own)}, which would go with the game's build. Move it out of the build folder first.`,
+    );
+    expect(existsSync(own)).toBe(true);
+    rmSync(join(game, "mods"), { recursive: true });
+  }
 });
 
 test("old versions go, but for what the player keeps in them", async () => {

@@ -8,7 +8,7 @@ import { mayPass, refusedForNow } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { isArriving, texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
-import { buildFolder } from "../port/versions/build-transaction.ts";
+import { buildFolder, refuseModsInBuild } from "../port/versions/build-transaction.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
 import { buildLeftovers } from "../port/versions/prune-versions.ts";
 import { playsWithoutTools } from "../port/versions/versions.ts";
@@ -83,6 +83,7 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
       "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",
     );
   }
+  refuseModsInBuild(root);
   // On a full drive this makes the room that the backup needs.
   await clear(dataFolder()).then(
     () => log("Removed the compiler cache."),

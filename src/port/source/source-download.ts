@@ -14,6 +14,7 @@ import { dependencyPaths } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { launcherScript } from "../launcher-scripts.ts";
 import { gitRevision } from "../versions/git-revision.ts";
+import { removeKeepingRoms } from "../versions/keep-discs.ts";
 import { LIBC_PATCH } from "../versions/versions.ts";
 import { type Capture, GIT_PERMANENT, unattended, withGitSettings, withOrigin } from "./source.ts";
 
@@ -37,6 +38,11 @@ const ONE_LIBC = "'/lib/x86_64-linux-gnu/libc.so.6'";
 /** What had come of a version when its connection broke, for the next try. */
 export const keptDownload = (root: string): string => `${root}.download-part`;
 
+/** Removes what came of a download, but for what a player who took it for the game has put into it. */
+export async function removeDownload(folder: string): Promise<void> {
+  await removeKeepingRoms(folder, { keep: ["mods", "bindings.txt"].map((name) => join(folder, name)) });
+}
+
 /** Downloads a game version. The folder appears only when it is complete. */
 export async function checkout(root: string, given: Options): Promise<void> {
   // Git refuses a folder that isn't its user's own, as all are on many a shared or external drive.
@@ -52,7 +58,7 @@ export async function checkout(root: string, given: Options): Promise<void> {
   const temporary = `${root}.download-${randomUUID()}`;
   const kept = keptDownload(root);
   if (gitRevision(kept) === source.commit) await renameRetrying(kept, temporary);
-  else await removeFolder(kept);
+  else await removeDownload(kept);
   const { decomp, renderer } = dependencyPaths(temporary, source.game);
   try {
     await shallowCheckout(temporary, source.repository, source.commit, "port source", options);
@@ -75,7 +81,7 @@ export async function checkout(root: string, given: Options): Promise<void> {
     if (worthKeeping) await renameRetrying(temporary, kept).catch(() => {});
     throw error;
   } finally {
-    await removeFolder(temporary).catch(() => {});
+    await removeDownload(temporary).catch(() => {});
   }
 }
 
@@ -85,7 +91,7 @@ async function removeAbandoned(parent: string, name: string): Promise<void> {
   const abandoned = (await readdir(parent)).filter(
     (entry) => entry.startsWith(prefix) && /^[0-9a-f-]{36}$/.test(entry.slice(prefix.length)),
   );
-  for (const entry of abandoned) await removeFolder(join(parent, entry)).catch(() => {});
+  for (const entry of abandoned) await removeDownload(join(parent, entry)).catch(() => {});
 }
 
 /**

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isHeld, renameRetrying, textWhenFree } from "../../main/files/busy-files.ts";
-import { attempt, isThere, namesIn } from "../../main/files/files.ts";
+import { attempt, inside, isThere, namesIn, realPath } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { followed } from "../../main/portable.ts";
 import { retrying, sleep } from "../../main/retry.ts";
@@ -11,6 +11,7 @@ import { recordOf } from "../../rules/values.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { carryRoms } from "./keep-discs.ts";
+import { modPlaces } from "./shared-folders.ts";
 import { type BuildRecord, identity, matchesSource } from "./versions.ts";
 
 /**
@@ -31,6 +32,16 @@ type Options = {
 };
 
 export const buildFolder = (root: string) => join(root, "build");
+/** A build goes with all that is in it, also what the player's links lead to there. */
+export function refuseModsInBuild(root: string): void {
+  const build = realPath(buildFolder(root));
+  const found = modPlaces(root).find((place) => inside(build, place));
+  if (!found) return;
+  throw new Error(
+    `Your mods lead to ${found}, which would go with the game's build. Move it out of the build folder first.`,
+  );
+}
+
 const journalFile = (root: string) => join(root, "build.launcher-transaction.json");
 
 /** Writes a file through to the drive, so that it holds when the power goes in the next moment. */
@@ -77,6 +88,7 @@ export async function buildSafely<T>(
   const build = buildFolder(root);
   const previous = `${build}.previous-${randomUUID()}`;
   const hadBuild = isThere(build);
+  if (hadBuild) refuseModsInBuild(root);
   if (hadBuild) await startJournal(root, { directory: build, previous });
   try {
     if (hadBuild) {

@@ -111,6 +111,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "voices.pak": "older voices",
     "pictures/1.png": "taken in the game",
     "made/own.txt": "linked from mods",
+    "deps/mine/own.txt": "linked from a mod",
   };
   const others = {
     "mods/copied/a.txt": "same",
@@ -156,6 +157,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   const linked = write("elsewhere/own.txt");
   symlinkSync(dirname(linked), join(version("old"), "mods/linked"));
   symlinkSync(join(version("old"), "made"), join(version("old"), "mods/made"));
+  symlinkSync("../../deps/mine", join(version("old"), "mods/pack/mine"));
   const keep = [version("now"), version("previous")];
   const there = (files: object) =>
     Object.keys(files).filter((name) => existsSync(join(version("old"), name)));

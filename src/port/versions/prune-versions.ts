@@ -14,7 +14,14 @@ import {
 } from "../../main/files/files.ts";
 import { trackedNames } from "./git-revision.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
-import { linkFolder, moveOrCopy, SHARED_FOLDERS, trashOwnFiles, waitingName } from "./shared-folders.ts";
+import {
+  linkFolder,
+  modPlaces,
+  moveOrCopy,
+  SHARED_FOLDERS,
+  trashOwnFiles,
+  waitingName,
+} from "./shared-folders.ts";
 
 export type PruneOptions = {
   /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */
@@ -41,16 +48,16 @@ const MADE =
   /^(\.git|\.launcher-[-\da-f]{36}|deps|launcher-source\.json|build(\.launcher-transaction\.json)?)$/;
 
 /**
- * The port's and the launcher's in a version. The rest is the player's, or what the game wrote for them, as is the
- * folder that `mods` leads to.
+ * The port's and the launcher's in a version. The rest is the player's, or what the game wrote for them, as is each
+ * folder that their mods lead to.
  */
 function portPlaces(version: string): string[] {
-  const mods = realPath(join(version, "mods"));
+  const mods = modPlaces(version);
   const tracked = trackedNames(version);
   return readdirSync(version).filter(
     (name) =>
       !/mods|bindings/i.test(name) &&
-      !inside(realPath(join(version, name)), mods) &&
+      !mods.some((place) => inside(realPath(join(version, name)), place)) &&
       (MADE.test(name) || LEFTOVER.test(name) || tracked.has(name)),
   );
 }

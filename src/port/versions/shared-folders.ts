@@ -30,6 +30,14 @@ export const waitingName = (path: string): string => `${path}.moving`;
 
 const SHARED_PLACES: readonly string[] = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
 
+/** Where the mods of a version really lie: the player's links among them may lead anywhere. */
+export function modPlaces(version: string): string[] {
+  const mods = join(version, "mods");
+  const entries = attempt(() => readdirSync(mods, { recursive: true, withFileTypes: true })) ?? [];
+  const links = entries.filter((entry) => entry.isSymbolicLink());
+  return [mods, ...links.map(({ parentPath, name }) => join(parentPath, name))].map(realPath);
+}
+
 const MINUTE = 60_000;
 
 /** A trash that hangs, as on a lost network drive, must not hold up the next task. */

@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { rename } from "node:fs/promises";
@@ -199,6 +200,22 @@ test("a download is tried three times, over plain HTTP/1.1 after the first, unle
   expect(readdirSync(dirname(root))).toEqual([]);
 });
 
+test("mods that a player has put into what is left of a broken download stay", async () => {
+  const root = join(folder, "broken", "game");
+  const left = [`${root}.download-part`, `${root}.download-00000000-0000-0000-0000-000000000000`];
+  for (const place of left) writeFiles(place, { "build.sh": "", "mods/own.txt": "x", "bindings.txt": "x" });
+  const breaksOff: typeof run = async (...program) => {
+    const [, words, { cwd }] = program;
+    if (!words.includes("fetch")) return run(...program);
+    left.push(writeFiles(cwd!, { "mods/own.txt": "x", "bindings.txt": "x" }));
+    throw new Error("No route to host");
+  };
+  const source = { ...world.release(), repository: "file:///nowhere" };
+  await expect(checkout(root, { ...options(source), run: breaksOff })).rejects.toThrow("No route");
+  expect(left.map((place) => readdirSync(place))).toEqual(left.map(() => ["bindings.txt", "mods"]));
+  expect(left.length).toBeGreaterThan(2);
+});
+
 /** A built version with a disc that the player put into its build folder. */
 async function builtVersion(name: string) {
   const source = world.release("xd");
@@ -229,6 +246,14 @@ test("a build that fails gives the old one back, with the player's disc", async 
   await build(root, source);
   expect(leftovers(root)).toEqual(["build.failed", "build.failed", "build.previous"]);
   expect(existsSync(join(root, "build/own.iso"))).toBe(true);
+});
+
+test("a build isn't replaced while a link of the player's leads from their mods into it", async () => {
+  const { root, source } = await builtVersion("linked");
+  writeFiles(root, { "build/mine/own.txt": "x", "mods/readme.txt": "x" });
+  symlinkSync("../build/mine", join(root, "mods/mine"));
+  await expect(build(root, source)).rejects.toThrow(`Your mods lead to ${join(root, "build/mine")}, which`);
+  expect([existsSync(join(root, "mods/mine/own.txt")), leftovers(root)]).toEqual([true, []]);
 });
 
 test("after a launcher that ended in the middle of a build, the old one comes back", async () => {

@@ -7,6 +7,7 @@ import { attempt, inside, isThere, namesIn, realPath } from "../../main/files/fi
 import { log } from "../../main/logs/log.ts";
 import { followed } from "../../main/portable.ts";
 import { retrying, sleep } from "../../main/retry.ts";
+import { refused } from "../../main/tasks/task-error.ts";
 import { recordOf } from "../../rules/values.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
@@ -37,7 +38,7 @@ export function refuseModsInBuild(root: string): void {
   const build = realPath(buildFolder(root));
   const found = modPlaces(root).find((place) => inside(build, place));
   if (!found) return;
-  throw new Error(
+  throw refused(
     `Your mods lead to ${found}, which would go with the game's build. Move it out of the build folder first.`,
   );
 }

@@ -109,6 +109,11 @@ test("a chosen setup folder starts a game's versions anew", async () => {
   await chooseLocation(sender);
   expect(existsSync(begun)).toBe(false);
   expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), completedSetup: false, ...fresh });
+  // A player may also have taken it for the game.
+  const taken = makeCheckout(join(folder, "Colosseum Game.download-part"));
+  answer(taken);
+  await chooseRepo(sender);
+  expect([config.repo, existsSync(join(taken, "build.sh"))]).toEqual([taken, true]);
 });
 
 test("a game that the player has moved is found with its versions, in whichever of its folders they choose", async () => {

@@ -194,7 +194,8 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
   hooks.broadcastOnline();
   // Last: a task that begins while it goes must find the folder chosen.
   if (isAgain) return;
-  await removeDownload(keptDownload(before)).catch(() => {});
+  const begun = keptDownload(before);
+  if (!inside(begun, repo)) await removeDownload(begun).catch(() => {});
   // Made above for a place that was only tried, it is still empty. Windows also removes a link to a full one.
   const isOwn = basename(before) === activeGame().locationFolder && attempt(() => isFolder(before));
   if (isOwn) await rmdir(before).catch(() => {});

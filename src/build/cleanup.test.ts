@@ -5,12 +5,11 @@ import {
   mkdtempSync,
   readdirSync,
   rmSync,
-  symlinkSync,
   truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { withHooks } from "../../world/alone.ts";
 import { writeFiles } from "../../world/files.ts";
@@ -25,6 +24,7 @@ import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { config, readPreferences, useConfig } from "../main/preferences.ts";
 import { exclusive } from "../main/tasks/tasks.ts";
 import { running } from "../port/running/running.ts";
+import { noteMade } from "../port/versions/added-files.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
 import { backupRoot } from "../saves/backups/backups.ts";
 import { clean, removeBuildTools } from "./cleanup.ts";
@@ -113,19 +113,19 @@ test("a memory card inside the build keeps the whole build", async () => {
   expect([existsSync(card), listBackups(backupRoot()).length]).toEqual([true, 0]);
 });
 
-test("mods that a link of the player's leads to in the build keep the whole build", async () => {
-  const own = file("game/build/mine/own.txt");
-  const links = { "mods/pack/mine": "../../build/mine", mods: "build/mine" };
-  for (const [name, target] of Object.entries(links)) {
-    const link = file(`game/${name}`);
-    rmSync(link);
-    symlinkSync(target, link);
-    await expect(clean(false)).rejects.toThrow(
-      `Your mods lead to ${dirname(own)}, which would go with the game's build. Move it out of the build folder first.`,
-    );
-    expect(existsSync(own)).toBe(true);
-    rmSync(join(game, "mods"), { recursive: true });
-  }
+test("what the player has put into the build is moved beside it before it goes, but for discs and another game", async () => {
+  await noteMade(join(game, "build"));
+  file("game/build/mods/pack/own.txt");
+  file("game/build/discs/note.txt");
+  const disc = file("game/build/discs/own.iso");
+  const xd = makeCheckout(join(game, "build", "XD Game"), { game: "xd" });
+  config.games.xd = { ...config.games.xd!, repo: xd };
+  await clean(false);
+  expect(readdirSync(join(game, "build")).sort()).toEqual(["XD Game", "discs"]);
+  expect([disc, join(xd, "build.sh")].map((path) => existsSync(path))).toEqual([true, true]);
+  const [place] = readdirSync(game).filter((name) => name.startsWith("your files from build "));
+  const moved = readdirSync(join(game, place!), { recursive: true, encoding: "utf8" });
+  expect(moved.sort()).toEqual(["discs", "discs/note.txt", "mods", "mods/pack", "mods/pack/own.txt"]);
 });
 
 test("old versions go, but for what the player keeps in them", async () => {

@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { isThere, namesIn, removeFolder } from "../main/files/files.ts";
+import { inside, isThere, namesIn, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, binaryOf, config } from "../main/preferences.ts";
@@ -8,7 +8,8 @@ import { mayPass, refusedForNow } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { isArriving, texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
-import { buildFolder, refuseModsInBuild } from "../port/versions/build-transaction.ts";
+import { addedTo, moveAddedOut } from "../port/versions/added-files.ts";
+import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
 import { buildLeftovers } from "../port/versions/prune-versions.ts";
 import { playsWithoutTools } from "../port/versions/versions.ts";
@@ -29,7 +30,7 @@ import { status } from "./tools/tool-status.ts";
 
 /** The bytes a cleanup of the folder would free, up to the first folder that can't be read. */
 async function removableBytes(folder: string): Promise<number> {
-  const own = new Set(playerFiles().map((file) => resolve(file)));
+  const own = new Set([...playerFiles(), ...addedTo(folder)].map((file) => resolve(file)));
   let bytes = 0;
   const add = async (path: string): Promise<void> => {
     const status = lstatSync(path);
@@ -43,10 +44,15 @@ async function removableBytes(folder: string): Promise<number> {
 
 /** Removes the build but for the player's files, and tells of each that stays. */
 async function removeBuild(root: string): Promise<void> {
+  const build = buildFolder(root);
+  // A game may have been set up in another's build.
+  const games = Object.values(allFields(config)).map(({ repo }) => resolve(repo));
+  const keep = [...playerFiles(), ...games.filter((repo) => inside(build, repo))];
+  await moveAddedOut(build, keep);
   try {
     // First the program: what is left when the launcher is closed meanwhile must not pass for a game.
     await removeKeepingRoms(binaryOf(root));
-    const { kept } = await removeKeepingRoms(buildFolder(root), { keep: playerFiles() });
+    const { kept } = await removeKeepingRoms(build, { keep });
     kept.forEach(logKeptRom);
   } catch (error) {
     (error as RemovalError).keptRoms?.forEach(logKeptRom);
@@ -83,7 +89,6 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
       "Your memory card is inside a build folder. Move it outside the build folders before cleanup.",
     );
   }
-  refuseModsInBuild(root);
   // On a full drive this makes the room that the backup needs.
   await clear(dataFolder()).then(
     () => log("Removed the compiler cache."),

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { appendFile, mkdir, readdir, readFile, rmdir, unlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { readWhenFree, renameRetrying } from "../../main/files/busy-files.ts";
-import { isEmptyFolder, isSyncMetadata, removeFolder } from "../../main/files/files.ts";
+import { isEmptyFolder, isSyncMetadata, namesIn, removeFolder } from "../../main/files/files.ts";
 import { withoutLogins } from "../../main/logs/redact.ts";
 import type { Launch } from "../../main/programs/child-runner.ts";
 import { errorLines, forkFailed, offline, outOfSpace } from "../../main/programs/failure-lines.ts";
@@ -15,6 +15,7 @@ import type { GameRelease } from "../../settings/game-source.ts";
 import { launcherScript } from "../launcher-scripts.ts";
 import { gitRevision } from "../versions/git-revision.ts";
 import { removeKeepingRoms } from "../versions/keep-discs.ts";
+import { isNamedOwn } from "../versions/shared-folders.ts";
 import { LIBC_PATCH } from "../versions/versions.ts";
 import { type Capture, GIT_PERMANENT, unattended, withGitSettings, withOrigin } from "./source.ts";
 
@@ -40,7 +41,8 @@ export const keptDownload = (root: string): string => `${root}.download-part`;
 
 /** Removes what came of a download, but for what a player who took it for the game has put into it. */
 export async function removeDownload(folder: string): Promise<void> {
-  await removeKeepingRoms(folder, { keep: ["mods", "bindings.txt"].map((name) => join(folder, name)) });
+  const own = namesIn(folder).filter(isNamedOwn);
+  await removeKeepingRoms(folder, { keep: own.map((name) => join(folder, name)) });
 }
 
 /** Downloads a game version. The folder appears only when it is complete. */

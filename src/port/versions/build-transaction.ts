@@ -3,16 +3,15 @@ import { existsSync } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isHeld, renameRetrying, textWhenFree } from "../../main/files/busy-files.ts";
-import { attempt, inside, isThere, namesIn, realPath } from "../../main/files/files.ts";
+import { attempt, isThere, namesIn } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { followed } from "../../main/portable.ts";
 import { retrying, sleep } from "../../main/retry.ts";
-import { refused } from "../../main/tasks/task-error.ts";
 import { recordOf } from "../../rules/values.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
+import { noteMade } from "./added-files.ts";
 import { carryRoms } from "./keep-discs.ts";
-import { modPlaces } from "./shared-folders.ts";
 import { type BuildRecord, identity, matchesSource } from "./versions.ts";
 
 /**
@@ -33,16 +32,6 @@ type Options = {
 };
 
 export const buildFolder = (root: string) => join(root, "build");
-/** A build goes with all that is in it, also what the player's links lead to there. */
-export function refuseModsInBuild(root: string): void {
-  const build = realPath(buildFolder(root));
-  const found = modPlaces(root).find((place) => inside(build, place));
-  if (!found) return;
-  throw refused(
-    `Your mods lead to ${found}, which would go with the game's build. Move it out of the build folder first.`,
-  );
-}
-
 const journalFile = (root: string) => join(root, "build.launcher-transaction.json");
 
 /** Writes a file through to the drive, so that it holds when the power goes in the next moment. */
@@ -89,7 +78,6 @@ export async function buildSafely<T>(
   const build = buildFolder(root);
   const previous = `${build}.previous-${randomUUID()}`;
   const hadBuild = isThere(build);
-  if (hadBuild) refuseModsInBuild(root);
   if (hadBuild) await startJournal(root, { directory: build, previous });
   try {
     if (hadBuild) {
@@ -108,6 +96,7 @@ export async function buildSafely<T>(
       toolRoot: toolFolder,
       builtAt: new Date().toISOString(),
     });
+    await noteMade(build);
     await endJournal(root);
     return result;
   } catch (error) {

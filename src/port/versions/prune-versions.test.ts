@@ -263,6 +263,18 @@ test("mods are no copies where the player's links lead to each other's place, or
   expect(textsIn(trash)).toContain("where mods lead");
 });
 
+test("what lies among the port's own in an old version goes to the trash, if the player has put or linked it there", async () => {
+  for (const name of ["old", "now"]) download(name);
+  write("game.releases/old/build/launcher-files.json", '["game", "launcher-files.json"]');
+  write("game.releases/old/build/mods/own.txt", "beside the program");
+  write("game.releases/old/deps/out/own.png", "made with the port's tools");
+  write("game.releases/now/mods/readme.txt");
+  symlinkSync(join(version("old"), "deps/out"), join(version("now"), "mods/out"));
+  await pruneSnapshots(base, [version("now")]);
+  const own = ["beside the program", "made with the port's tools"];
+  expect(textsIn(trash)).toEqual(expect.arrayContaining(own));
+});
+
 test("a version whose mods the player has linked to from the one played stays", async () => {
   const mod = write("game.releases/old/mods/own.txt");
   for (const name of ["old", "now"]) download(name);

@@ -12,12 +12,14 @@ import {
   leadsSomewhere,
   realPath,
 } from "../../main/files/files.ts";
+import { moveAddedOut } from "./added-files.ts";
 import { trackedNames } from "./git-revision.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
 import {
+  isNamedOwn,
   linkFolder,
-  modPlaces,
   moveOrCopy,
+  ownPlaces,
   SHARED_FOLDERS,
   trashOwnFiles,
   waitingName,
@@ -49,15 +51,15 @@ const MADE =
 
 /**
  * The port's and the launcher's in a version. The rest is the player's, or what the game wrote for them, as is each
- * folder that their mods lead to.
+ * folder that mods lead to, here or in one of the others.
  */
-function portPlaces(version: string): string[] {
-  const mods = modPlaces(version);
+function portPlaces(version: string, others: readonly string[]): string[] {
+  const own = [version, ...others].flatMap(ownPlaces);
   const tracked = trackedNames(version);
   return readdirSync(version).filter(
     (name) =>
-      !/mods|bindings/i.test(name) &&
-      !mods.some((place) => inside(realPath(join(version, name)), place)) &&
+      !isNamedOwn(name) &&
+      !own.some((place) => inside(realPath(join(version, name)), place)) &&
       (MADE.test(name) || LEFTOVER.test(name) || tracked.has(name)),
   );
 }
@@ -84,7 +86,10 @@ async function remove(
   folder: string,
   spared: readonly string[],
   { shouldStop, onKept, onError }: PruneOptions,
-  clear = () => removeKeepingRoms(folder, { shouldStop }),
+  clear = async () => {
+    await moveAddedOut(folder);
+    return removeKeepingRoms(folder, { shouldStop });
+  },
 ): Promise<boolean> {
   try {
     if (!isFolder(folder) || holds(folder, spared)) return false;
@@ -122,7 +127,8 @@ export async function pruneSnapshots(
   options: PruneOptions = {},
 ): Promise<string[]> {
   // A player may have linked the mods of one version, or game, to another's.
-  const spared = [...keep, ...(options.protect ?? [])].flatMap((path) => [path, join(path, "mods")]);
+  const others = [...keep, ...(options.protect ?? [])];
+  const spared = others.flatMap((path) => [path, join(path, "mods")]);
   // Beside the versions, players keep backups too.
   const candidates = (await updatesOf(base)).filter((path) => isDownloaded(path) || UNFINISHED.test(path));
   // The first install goes once updates replaced it, if the launcher downloaded it itself.
@@ -141,7 +147,8 @@ export async function pruneSnapshots(
       const { shouldStop } = options;
       await saveSharedFolders(candidate, keep, adopted, shouldStop);
       // All by names that were read before: what the player puts beside them at any moment stays.
-      const port = portPlaces(candidate);
+      for (const name of readdirSync(candidate)) await moveAddedOut(join(candidate, name));
+      const port = portPlaces(candidate, others);
       // These go last: without git's files nothing tells what the port's are, and without the mark the rest of a
       // first install would never be removed.
       const [git, mark] = [join(candidate, ".git"), sourceMark(candidate)];

@@ -30,12 +30,20 @@ export const waitingName = (path: string): string => `${path}.moving`;
 
 const SHARED_PLACES: readonly string[] = SHARED_FOLDERS.flatMap((name) => [name, waitingName(name)]);
 
-/** Where the mods of a version really lie: the player's links among them may lead anywhere. */
-export function modPlaces(version: string): string[] {
-  const mods = join(version, "mods");
-  const entries = attempt(() => readdirSync(mods, { recursive: true, withFileTypes: true })) ?? [];
-  const links = entries.filter((entry) => entry.isSymbolicLink());
-  return [mods, ...links.map(({ parentPath, name }) => join(parentPath, name))].map(realPath);
+/** Whether something in a version is named as what is the player's there, switched off or not. */
+export const isNamedOwn = (name: string): boolean => /mods|bindings/i.test(name);
+
+const linksIn = (folder: string): string[] =>
+  (attempt(() => readdirSync(folder, { withFileTypes: true })) ?? []).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) return linksIn(path);
+    return entry.isSymbolicLink() ? [path] : [];
+  });
+
+/** Where the mods and buttons of a version really lie: the player's links may lead anywhere. */
+export function ownPlaces(version: string): string[] {
+  const [mods, bindings] = [join(version, "mods"), join(version, "bindings.txt")];
+  return [mods, bindings, ...linksIn(mods)].map(realPath);
 }
 
 const MINUTE = 60_000;

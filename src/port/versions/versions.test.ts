@@ -7,7 +7,6 @@ import {
   readFileSync,
   renameSync,
   rmSync,
-  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { rename } from "node:fs/promises";
@@ -27,6 +26,7 @@ import { buildCommand } from "../commands.ts";
 import { checkout } from "../source/source-download.ts";
 import { buildSafely, flush, recoverBuild } from "./build-transaction.ts";
 import { gitRevision } from "./git-revision.ts";
+import { pruneBuildLeftovers } from "./prune-versions.ts";
 import { identity, installed, isCurrent, matchesSource, playableInstall, snapshotPath } from "./versions.ts";
 
 let folder: string;
@@ -202,17 +202,18 @@ test("a download is tried three times, over plain HTTP/1.1 after the first, unle
 
 test("mods that a player has put into what is left of a broken download stay", async () => {
   const root = join(folder, "broken", "game");
+  const own = { "bindings.txt": "x", mods: "x", "mods.off": "x" };
   const left = [`${root}.download-part`, `${root}.download-00000000-0000-0000-0000-000000000000`];
-  for (const place of left) writeFiles(place, { "build.sh": "", "mods/own.txt": "x", "bindings.txt": "x" });
+  for (const place of left) writeFiles(place, { "build.sh": "", ...own });
   const breaksOff: typeof run = async (...program) => {
     const [, words, { cwd }] = program;
     if (!words.includes("fetch")) return run(...program);
-    left.push(writeFiles(cwd!, { "mods/own.txt": "x", "bindings.txt": "x" }));
+    left.push(writeFiles(cwd!, own));
     throw new Error("No route to host");
   };
   const source = { ...world.release(), repository: "file:///nowhere" };
   await expect(checkout(root, { ...options(source), run: breaksOff })).rejects.toThrow("No route");
-  expect(left.map((place) => readdirSync(place))).toEqual(left.map(() => ["bindings.txt", "mods"]));
+  expect(left.map((place) => readdirSync(place))).toEqual(left.map(() => Object.keys(own)));
   expect(left.length).toBeGreaterThan(2);
 });
 
@@ -248,12 +249,14 @@ test("a build that fails gives the old one back, with the player's disc", async 
   expect(existsSync(join(root, "build/own.iso"))).toBe(true);
 });
 
-test("a build isn't replaced while a link of the player's leads from their mods into it", async () => {
-  const { root, source } = await builtVersion("linked");
-  writeFiles(root, { "build/mine/own.txt": "x", "mods/readme.txt": "x" });
-  symlinkSync("../build/mine", join(root, "mods/mine"));
-  await expect(build(root, source)).rejects.toThrow(`Your mods lead to ${join(root, "build/mine")}, which`);
-  expect([existsSync(join(root, "mods/mine/own.txt")), leftovers(root)]).toEqual([true, []]);
+test("of a build that another has replaced, only what it hadn't made stays", async () => {
+  const { root, source } = await builtVersion("added");
+  writeFiles(root, { "build/obj/own.txt": "x" });
+  await build(root, source);
+  await pruneBuildLeftovers(root);
+  expect(leftovers(root)).toEqual([]);
+  const [place] = readdirSync(root).filter((name) => name.startsWith("your files from build "));
+  expect(readdirSync(join(root, place!), { recursive: true })).toEqual(["mark", "obj", "obj/own.txt"]);
 });
 
 test("after a launcher that ended in the middle of a build, the old one comes back", async () => {

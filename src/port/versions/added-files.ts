@@ -1,0 +1,48 @@
+import { mkdirSync, mkdtempSync, readdirSync } from "node:fs";
+import { rmdir, writeFile } from "node:fs/promises";
+import { dirname, join, relative, sep } from "node:path";
+import { renameRetrying } from "../../main/files/busy-files.ts";
+import { attempt, inside, isFolder, readText } from "../../main/files/files.ts";
+import { log } from "../../main/logs/log.ts";
+import { romsIn } from "./keep-discs.ts";
+
+/** What is in a build that it hasn't made is the player's, such as a mod that they have put beside the program. */
+
+const MADE = "launcher-files.json";
+
+const placesIn = (build: string): string[] =>
+  readdirSync(build, { recursive: true, withFileTypes: true }).map(({ parentPath, name }) =>
+    relative(build, join(parentPath, name)).replaceAll(sep, "/"),
+  );
+
+/** Notes what a build has made, once it is whole. */
+export const noteMade = (build: string): Promise<void> =>
+  writeFile(join(build, MADE), JSON.stringify([...placesIn(build), MADE]));
+
+/** The files and whole folders that came into a build later; none where that can't be told. */
+export function addedTo(build: string): string[] {
+  const made: unknown = attempt(() => JSON.parse(readText(join(build, MADE)) ?? ""));
+  if (!Array.isArray(made) || !isFolder(build)) return [];
+  const known = new Set([".", ...made]);
+  const added = placesIn(build).filter((place) => !known.has(place) && known.has(dirname(place)));
+  return added.map((place) => join(build, place));
+}
+
+/** Moves them into a folder beside a build that is to go. Discs, ROMs and what else is to stay keep their place. */
+export async function moveAddedOut(build: string, staying: readonly string[] = []): Promise<void> {
+  const added = addedTo(build);
+  if (!added.length) return;
+  const place = mkdtempSync(join(dirname(build), "your files from build "));
+  const move = async (path: string): Promise<void> => {
+    if (staying.includes(path)) return;
+    if ((await romsIn(path)).length || staying.some((other) => inside(path, other))) {
+      if (isFolder(path)) for (const name of readdirSync(path)) await move(join(path, name));
+      return;
+    }
+    const target = join(place, relative(build, path));
+    mkdirSync(dirname(target), { recursive: true });
+    await renameRetrying(path, target);
+  };
+  for (const path of added) await move(path);
+  await rmdir(place).catch(() => log(`Moved your own files in ${build} to ${place}, as that build goes.`));
+}

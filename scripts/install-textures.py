@@ -150,7 +150,8 @@ def unpacked_into(folder):
 def keep_own(folder, pack, name, unpacked):
     """Puts a file beside the pack when the player has added it there, or changed it."""
     file = folder / name
-    if file.is_file() and file.name not in NOT_OWN and f"{checksum(file)} {name}" not in unpacked:
+    half = file.name.startswith(".") and file.name.endswith(".new")
+    if file.is_file() and not half and file.name not in NOT_OWN and f"{checksum(file)} {name}" not in unpacked:
         own = own_folder(pack) / name
         while own.exists():
             own = own.with_name(f"other {own.name}")
@@ -210,7 +211,7 @@ def write_marker(pack, archives, patch):
 
 
 def clear(old, pack):
-    """Removes a replaced pack, but for what the player has in it and what a program still saves there."""
+    """Removes a replaced or half unpacked pack, but for what the player has in it and what a program still saves there."""
     if old.is_symlink():
         old.unlink()
         return
@@ -273,8 +274,8 @@ def install(directory, folder, archives, patch):
         count = unpack(files, pack, folder)
     else:
         fresh = directory / f".{folder}-new"
-        shutil.rmtree(fresh, ignore_errors=True)
-        fresh.mkdir()
+        clear(fresh, pack)
+        fresh.mkdir(exist_ok=True)
         count = unpack(files, fresh, folder)
         write_marker(fresh, archives, patch)
         replace_folder(fresh, pack)

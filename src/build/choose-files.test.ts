@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { standAlone, withHooks } from "../../world/alone.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
@@ -229,6 +229,12 @@ test("folders that can't be the game's are refused", async () => {
   writeFiles(folder, { "Colosseum Game/notes.txt": "" });
   answer(folder);
   await expect(chooseLocation(sender)).rejects.toThrow("That location already has a game setup folder.");
+  for (const place of ["/now/build", dirname(process.execPath)]) {
+    answer(place);
+    await expect(chooseLocation(sender)).rejects.toThrow(
+      "The launcher removes what is in that folder at times.",
+    );
+  }
   // Told before gigabytes of build tools are downloaded for it.
   answer("/proc");
   await expect(chooseLocation(sender)).rejects.toThrow("mkdir '/proc/Colosseum Game'");

@@ -4,6 +4,7 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Sender } from "../main/bridge.ts";
 import { choosePaths, confirmed } from "../main/dialogs.ts";
 import { attempt, inside, isFolder, pathKey } from "../main/files/files.ts";
+import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import {
   activeGame,
@@ -21,14 +22,17 @@ import { busy } from "../main/tasks/task-slots.ts";
 import { binaryReady, isAway, isPort } from "../port/checkout.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
 import { keptDownload, removeDownload } from "../port/source/source-download.ts";
+import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isDownloaded } from "../port/versions/prune-versions.ts";
 import { relinkUserFolders } from "../port/versions/shared-folders.ts";
 import { allFields, type LeftInstall, switchGame } from "../settings/game-fields.ts";
 import { type GameId, get, ids } from "../settings/games.ts";
 import { forgetBlockedPath } from "./build-folder.ts";
+import { directory as compilerCache } from "./caches.ts";
 import { refuseSwitchInBattle } from "./game-picker.ts";
 import { endOldVersionRemoval } from "./old-versions.ts";
 import { isTaken } from "./port-source.ts";
+import { toolsFolderOf } from "./tools/tool-files.ts";
 
 /** The player's choice of the disc, and of the folder the game is set up in. */
 
@@ -106,6 +110,16 @@ function otherGameFolder(folder: string): boolean {
     .some((path) => path && pathKey(path) === pathKey(folder));
 }
 
+/** Whether a folder lies where the launcher, or its next version, removes what isn't its own. */
+function isEmptied(folder: string): boolean {
+  const data = dataFolder();
+  const games = Object.values(allFields(config)).map(({ repo }) =>
+    isDownloaded(repo) ? repo : buildFolder(repo),
+  );
+  const places = [dirname(process.execPath), toolsFolderOf(data), compilerCache(data), ...games];
+  return places.some((place) => inside(place, folder));
+}
+
 /** The game that the player left in a place: updates lie beside its first folder, which may be gone. */
 function leftIn(chosen: string): string | undefined {
   const left = config.leftInstalls.findLast(({ repo, installRoot }) => {
@@ -156,6 +170,9 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
   if (isAgain && !isGone) return;
   if (otherGameFolder(repo)) {
     throw new Error("That folder is the other game's. Each game needs its own setup folder.");
+  }
+  if (isEmptied(repo)) {
+    throw new Error("The launcher removes what is in that folder at times. Choose another location.");
   }
   const isMoved = isGone && binaryReady(repo, config.game);
   const leaves = !isAgain && !isMoved && (isGone || isDownloaded(before));

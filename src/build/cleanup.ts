@@ -1,5 +1,6 @@
 import { existsSync, lstatSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { trash } from "../main/desktop.ts";
 import { inside, isThere, namesIn, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
@@ -65,7 +66,9 @@ async function removeTextureDownload(root: string): Promise<void> {
   const folder = texturePackDirectory(root);
   const pack = `${texturePack(activeGame().id)?.folder}`;
   for (const name of namesIn(folder).filter((entry) => isArriving(entry, pack))) {
-    await removeFolder(join(folder, name)).catch(() => {});
+    // The player may have put images of their own into one that is half unpacked.
+    const remove = name.endsWith("-new") ? trash : removeFolder;
+    await remove(join(folder, name)).catch(() => {});
   }
 }
 

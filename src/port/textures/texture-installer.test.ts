@@ -14,6 +14,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
+import { crc32 } from "node:zlib";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { makeTexturePack, makeZip, serveArchive } from "../../../world/port/downloads.ts";
 import { startServer, type WorldServer } from "../../../world/servers/server.ts";
@@ -127,6 +128,22 @@ test("what the player has added to a pack, or changed in it, outlives the next o
     "own c.png",
     "own logo/d.png",
   ]);
+});
+
+test("what the player has put into a pack that was half unpacked stays", async () => {
+  const half = join(textures(), ".pack-new");
+  mkdirSync(half, { recursive: true });
+  for (const [name, text] of Object.entries({
+    ".files": `${crc32("arrived").toString(16).padStart(8, "0")} a.png\n`,
+    "a.png": "arrived",
+    ".b.png.new": "arriv",
+    "own.png": "own",
+  }))
+    writeFileSync(join(half, name), text);
+  await install(makeTexturePack(server, "pack", ["a.png"]));
+  const [pack, own, ...others] = readdirSync(textures()).sort();
+  expect([pack, others]).toEqual(["pack", []]);
+  expect(readdirSync(join(textures(), own!))).toEqual(["own.png"]);
 });
 
 test("a pack that the player keeps elsewhere, and has linked, gives way to each new one", async () => {

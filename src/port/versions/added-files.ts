@@ -5,6 +5,7 @@ import { renameRetrying } from "../../main/files/busy-files.ts";
 import { attempt, inside, isFolder, readText } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { romsIn } from "./keep-discs.ts";
+import { isNamedOwn } from "./shared-folders.ts";
 
 /** What is in a build that it hasn't made is the player's, such as a mod that they have put beside the program. */
 
@@ -19,12 +20,14 @@ const placesIn = (build: string): string[] =>
 export const noteMade = (build: string): Promise<void> =>
   writeFile(join(build, MADE), JSON.stringify([...placesIn(build), MADE]));
 
-/** The files and whole folders that came into a build later; none where that can't be told. */
+/** The files and whole folders that came into a build later. An earlier launcher's doesn't tell, but for mods by name. */
 export function addedTo(build: string): string[] {
+  if (!isFolder(build)) return [];
   const made: unknown = attempt(() => JSON.parse(readText(join(build, MADE)) ?? ""));
-  if (!Array.isArray(made) || !isFolder(build)) return [];
-  const known = new Set([".", ...made]);
-  const added = placesIn(build).filter((place) => !known.has(place) && known.has(dirname(place)));
+  const known = Array.isArray(made) ? new Set([".", ...made]) : null;
+  const isAdded = (place: string) =>
+    (isNamedOwn(place) && !place.includes("/")) || (known !== null && !known.has(place));
+  const added = placesIn(build).filter((place) => isAdded(place) && !isAdded(dirname(place)));
   return added.map((place) => join(build, place));
 }
 

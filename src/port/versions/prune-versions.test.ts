@@ -268,11 +268,13 @@ test("what lies among the port's own in an old version goes to the trash, if the
   write("game.releases/old/build/launcher-files.json", '["game", "launcher-files.json"]');
   write("game.releases/old/build/mods/own.txt", "beside the program");
   write("game.releases/old/deps/out/own.png", "made with the port's tools");
+  write("game.releases/old/.git/hooks/bindings.c", "the port's");
   write("game.releases/now/mods/readme.txt");
   symlinkSync(join(version("old"), "deps/out"), join(version("now"), "mods/out"));
   await pruneSnapshots(base, [version("now")]);
   const own = ["beside the program", "made with the port's tools"];
   expect(textsIn(trash)).toEqual(expect.arrayContaining(own));
+  expect(textsIn(trash)).not.toContain("the port's");
 });
 
 test("a version whose mods the player has linked to from the one played stays", async () => {

@@ -51,10 +51,9 @@ const MADE =
 
 /**
  * The port's and the launcher's in a version. The rest is the player's, or what the game wrote for them, as is each
- * folder that mods lead to, here or in one of the others.
+ * folder that mods lead to.
  */
-function portPlaces(version: string, others: readonly string[]): string[] {
-  const own = [version, ...others].flatMap(ownPlaces);
+function portPlaces(version: string, own: readonly string[]): string[] {
   const tracked = trackedNames(version);
   return readdirSync(version).filter(
     (name) =>
@@ -145,10 +144,13 @@ export async function pruneSnapshots(
     }
     const clear = async () => {
       const { shouldStop } = options;
+      // Before the textures move, and links among them lead elsewhere.
+      const own = [candidate, ...others].flatMap(ownPlaces);
       await saveSharedFolders(candidate, keep, adopted, shouldStop);
+      const builds = readdirSync(candidate).filter((name) => name === "build" || LEFTOVER.test(name));
+      for (const name of builds) await moveAddedOut(join(candidate, name));
       // All by names that were read before: what the player puts beside them at any moment stays.
-      for (const name of readdirSync(candidate)) await moveAddedOut(join(candidate, name));
-      const port = portPlaces(candidate, others);
+      const port = portPlaces(candidate, own);
       // These go last: without git's files nothing tells what the port's are, and without the mark the rest of a
       // first install would never be removed.
       const [git, mark] = [join(candidate, ".git"), sourceMark(candidate)];

@@ -42,8 +42,10 @@ const linksIn = (folder: string): string[] =>
 
 /** Where the mods and buttons of a version really lie: the player's links may lead anywhere. */
 export function ownPlaces(version: string): string[] {
-  const [mods, bindings] = [join(version, "mods"), join(version, "bindings.txt")];
-  return [mods, bindings, ...linksIn(mods)].map(realPath);
+  const own = namesIn(version)
+    .filter(isNamedOwn)
+    .map((name) => join(version, name));
+  return [...own, ...own.flatMap(linksIn)].map(realPath);
 }
 
 const MINUTE = 60_000;

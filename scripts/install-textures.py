@@ -26,7 +26,7 @@ SILENCE_SECONDS = 30
 CHUNK = 1 << 20
 STARTED = time.strftime("%Y-%m-%d %H.%M.%S")
 LIST = ".files"
-NOT_OWN = {LIST, ".release", ".DS_Store", "Thumbs.db", "desktop.ini"}
+NOT_OWN = {LIST, ".release", ".release.new", ".DS_Store", "Thumbs.db", "desktop.ini"}
 
 
 class Refused(Exception):
@@ -150,7 +150,9 @@ def unpacked_into(folder):
 def keep_own(folder, pack, name, unpacked):
     """Puts a file beside the pack when the player has added it there, or changed it."""
     file = folder / name
-    half = file.name.startswith(".") and file.name.endswith(".new")
+    half = file.name.startswith(".") and any(
+        file.name == f".{PurePosixPath(line[9:]).name}.new" for line in unpacked
+    )
     if file.is_file() and not half and file.name not in NOT_OWN and f"{checksum(file)} {name}" not in unpacked:
         own = own_folder(pack) / name
         while own.exists():

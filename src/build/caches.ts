@@ -12,7 +12,7 @@ import { removeDamaged, trimUnits } from "./unit-cache.ts";
 
 type Environment = NodeJS.ProcessEnv;
 
-export const directory = (data: string, env: Environment = process.env): string =>
+const directory = (data: string, env: Environment = process.env): string =>
   env.TEKO_COMPILER_CACHE_DIR || join(data, "compiler-cache");
 
 const unitDirectory = (data: string, env?: Environment): string => join(directory(data, env), "units");

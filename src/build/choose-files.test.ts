@@ -109,11 +109,6 @@ test("a chosen setup folder starts a game's versions anew", async () => {
   await chooseLocation(sender);
   expect(existsSync(begun)).toBe(false);
   expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), completedSetup: false, ...fresh });
-  // A player may also have taken it for the game.
-  const taken = makeCheckout(join(folder, "Colosseum Game.download-part"));
-  answer(taken);
-  await chooseRepo(sender);
-  expect([config.repo, existsSync(join(taken, "build.sh"))]).toEqual([taken, true]);
 });
 
 test("a game that the player has moved is found with its versions, in whichever of its folders they choose", async () => {
@@ -229,7 +224,8 @@ test("folders that can't be the game's are refused", async () => {
   writeFiles(folder, { "Colosseum Game/notes.txt": "" });
   answer(folder);
   await expect(chooseLocation(sender)).rejects.toThrow("That location already has a game setup folder.");
-  for (const place of ["/now/build", dirname(process.execPath)]) {
+  const begun = makeCheckout(join(folder, "Colosseum Game.download-part"));
+  for (const place of ["/now/build", dirname(process.execPath), join(folder, "launcher/hero-snag"), begun]) {
     answer(place);
     await expect(chooseLocation(sender)).rejects.toThrow(
       "The launcher removes what is in that folder at times.",

@@ -21,18 +21,17 @@ import { hooks } from "../main/tasks/task-hooks.ts";
 import { busy } from "../main/tasks/task-slots.ts";
 import { binaryReady, isAway, isPort } from "../port/checkout.ts";
 import { type Refusal, validateRom } from "../port/disc-check.ts";
-import { keptDownload, removeDownload } from "../port/source/source-download.ts";
+import { isUnfinished, keptDownload, removeDownload } from "../port/source/source-download.ts";
 import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isDownloaded } from "../port/versions/prune-versions.ts";
 import { relinkUserFolders } from "../port/versions/shared-folders.ts";
 import { allFields, type LeftInstall, switchGame } from "../settings/game-fields.ts";
+import { checkoutPath } from "../settings/game-paths.ts";
 import { type GameId, get, ids } from "../settings/games.ts";
 import { forgetBlockedPath } from "./build-folder.ts";
-import { directory as compilerCache } from "./caches.ts";
 import { refuseSwitchInBattle } from "./game-picker.ts";
 import { endOldVersionRemoval } from "./old-versions.ts";
 import { isTaken } from "./port-source.ts";
-import { toolsFolderOf } from "./tools/tool-files.ts";
 
 /** The player's choice of the disc, and of the folder the game is set up in. */
 
@@ -113,11 +112,12 @@ function otherGameFolder(folder: string): boolean {
 /** Whether a folder lies where the launcher, or its next version, removes what isn't its own. */
 function isEmptied(folder: string): boolean {
   const data = dataFolder();
+  const own = ids().flatMap((id) => [checkoutPath(data, id), `${checkoutPath(data, id)}.releases`]);
+  if (inside(data, folder) && !own.some((place) => inside(place, folder))) return true;
   const games = Object.values(allFields(config)).map(({ repo }) =>
     isDownloaded(repo) ? repo : buildFolder(repo),
   );
-  const places = [dirname(process.execPath), toolsFolderOf(data), compilerCache(data), ...games];
-  return places.some((place) => inside(place, folder));
+  return isUnfinished(folder) || [dirname(process.execPath), ...games].some((place) => inside(place, folder));
 }
 
 /** The game that the player left in a place: updates lie beside its first folder, which may be gone. */
@@ -211,8 +211,7 @@ async function useFolder(sender: Sender, repo: string, question?: Question): Pro
   hooks.broadcastOnline();
   // Last: a task that begins while it goes must find the folder chosen.
   if (isAgain) return;
-  const begun = keptDownload(before);
-  if (!inside(begun, repo)) await removeDownload(begun).catch(() => {});
+  await removeDownload(keptDownload(before)).catch(() => {});
   // Made above for a place that was only tried, it is still empty. Windows also removes a link to a full one.
   const isOwn = basename(before) === activeGame().locationFolder && attempt(() => isFolder(before));
   if (isOwn) await rmdir(before).catch(() => {});

@@ -66,10 +66,10 @@ async function removeTextureDownload(root: string): Promise<void> {
   const folder = texturePackDirectory(root);
   const pack = `${texturePack(activeGame().id)?.folder}`;
   for (const name of namesIn(folder).filter((entry) => isArriving(entry, pack))) {
-    // The player may have put images of their own into one that is half unpacked.
-    const remove = name.endsWith("-new") ? trash : removeFolder;
-    await remove(join(folder, name)).catch(() => {});
+    await removeFolder(join(folder, name)).catch(() => {});
   }
+  // The player may have put images of their own into one that is half unpacked. A trash can hang.
+  trash(join(folder, `.${pack}-new`)).catch(() => {});
 }
 
 /** Free up space; a dry run only tells how much. */

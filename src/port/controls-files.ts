@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { isWholePng } from "../formats/textures/png.ts";
 import { writeWhole } from "../main/files/atomic-file.ts";
+import { isThere, readText } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { recordOf, textOf } from "../rules/values.ts";
 import { fileText } from "../settings/bindings.ts";
@@ -18,8 +19,13 @@ export function bindingsEnvironment({
   padBindings,
 }: Pick<Settings, "keyBindings" | "padBindings">): { TEKO_BINDINGS?: string } {
   if (Object.keys({ ...keyBindings, ...padBindings }).length === 0) return {};
-  const file = join(dataFolder(), "bindings.txt");
-  writeWhole(file, fileText(keyBindings, padBindings));
+  const text = fileText(keyBindings, padBindings);
+  const [warning] = text.split("\n", 1);
+  const usual = join(dataFolder(), "bindings.txt");
+  // The player may keep one of their own there, as for both games.
+  const isOwn = isThere(usual) && !readText(usual)?.startsWith(warning!);
+  const file = isOwn ? join(dataFolder(), "launcher-bindings.txt") : usual;
+  writeWhole(file, text);
   return { TEKO_BINDINGS: file };
 }
 

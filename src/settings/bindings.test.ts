@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -84,5 +84,11 @@ test("a play gets the file only when there is something to tell", () => {
     TEKO_BINDINGS: file,
   });
   expect(readFileSync(file, "utf8")).toContain("\nA = SPACE X PAD_B\n");
+  const changed = { keyBindings: { A: ["X"] }, padBindings: {} };
+  expect(bindingsEnvironment(changed)).toEqual({ TEKO_BINDINGS: file });
+  writeFileSync(file, "A = Z\n");
+  const beside = join(data, "launcher-bindings.txt");
+  expect(bindingsEnvironment(changed)).toEqual({ TEKO_BINDINGS: beside });
+  expect([file, beside].map((path) => readFileSync(path, "utf8").includes("A = X\n"))).toEqual([false, true]);
   rmSync(data, { recursive: true });
 });

@@ -39,6 +39,10 @@ const ONE_LIBC = "'/lib/x86_64-linux-gnu/libc.so.6'";
 /** What had come of a version when its connection broke, for the next try. */
 export const keptDownload = (root: string): string => `${root}.download-part`;
 
+/** Whether a folder lies in what has come of a download. */
+export const isUnfinished = (folder: string): boolean =>
+  /\.download-(part|[\da-f-]{36})([\\/]|$)/.test(folder);
+
 /** Removes what came of a download, but for what a player who took it for the game has put into it. */
 export async function removeDownload(folder: string): Promise<void> {
   const own = namesIn(folder).filter(isNamedOwn);

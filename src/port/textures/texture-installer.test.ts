@@ -134,16 +134,16 @@ test("what the player has put into a pack that was half unpacked stays", async (
   const half = join(textures(), ".pack-new");
   mkdirSync(half, { recursive: true });
   for (const [name, text] of Object.entries({
-    ".files": `${crc32("arrived").toString(16).padStart(8, "0")} a.png\n`,
+    ".files": `${crc32("arrived").toString(16).padStart(8, "0")} a.png\n00000000 b.png\n`,
     "a.png": "arrived",
     ".b.png.new": "arriv",
-    "own.png": "own",
+    ".own.png.new": "own",
   }))
     writeFileSync(join(half, name), text);
   await install(makeTexturePack(server, "pack", ["a.png"]));
   const [pack, own, ...others] = readdirSync(textures()).sort();
   expect([pack, others]).toEqual(["pack", []]);
-  expect(readdirSync(join(textures(), own!))).toEqual(["own.png"]);
+  expect(readdirSync(join(textures(), own!))).toEqual([".own.png.new"]);
 });
 
 test("a pack that the player keeps elsewhere, and has linked, gives way to each new one", async () => {

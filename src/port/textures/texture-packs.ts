@@ -42,7 +42,7 @@ export const usumTexturePack = (): TexturePack | null => pinnedPack("usum-textur
 
 /** Whether a name beside a pack's folder is the launcher's own for what is arriving of the pack. */
 export const isArriving = (name: string, pack: string): boolean =>
-  name.startsWith(`.${pack}-`) && /^(new|[\da-f]{16}\.(zip|part))$/.test(name.slice(pack.length + 2));
+  name.startsWith(`.${pack}-`) && /^[\da-f]{16}\.(zip|part)$/.test(name.slice(pack.length + 2));
 
 export const texturePackDirectory = (root: string): string => join(root, "mods", "textures");
 export const pbrTextureDirectory = (work: string): string => join(work, "textures");

@@ -113,16 +113,14 @@ test("a memory card inside the build keeps the whole build", async () => {
   expect([existsSync(card), listBackups(backupRoot()).length]).toEqual([true, 0]);
 });
 
-test("what the player has put into the build is moved beside it before it goes, but for discs and another game", async () => {
+test("what the player has put into the build is moved beside it before it goes, but for discs", async () => {
   await noteMade(join(game, "build"));
   file("game/build/mods/pack/own.txt");
   file("game/build/discs/note.txt");
   const disc = file("game/build/discs/own.iso");
-  const xd = makeCheckout(join(game, "build", "XD Game"), { game: "xd" });
-  config.games.xd = { ...config.games.xd!, repo: xd };
   await clean(false);
-  expect(readdirSync(join(game, "build")).sort()).toEqual(["XD Game", "discs"]);
-  expect([disc, join(xd, "build.sh")].map((path) => existsSync(path))).toEqual([true, true]);
+  expect(readdirSync(join(game, "build")).sort()).toEqual(["discs"]);
+  expect(existsSync(disc)).toBe(true);
   const [place] = readdirSync(game).filter((name) => name.startsWith("your files from build "));
   const moved = readdirSync(join(game, place!), { recursive: true, encoding: "utf8" });
   expect(moved.sort()).toEqual(["discs", "discs/note.txt", "mods", "mods/pack", "mods/pack/own.txt"]);

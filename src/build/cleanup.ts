@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { trash } from "../main/desktop.ts";
-import { inside, isThere, namesIn, removeFolder } from "../main/files/files.ts";
+import { isThere, namesIn, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, binaryOf, config } from "../main/preferences.ts";
@@ -46,9 +46,7 @@ async function removableBytes(folder: string): Promise<number> {
 /** Removes the build but for the player's files, and tells of each that stays. */
 async function removeBuild(root: string): Promise<void> {
   const build = buildFolder(root);
-  // A game may have been set up in another's build.
-  const games = Object.values(allFields(config)).map(({ repo }) => resolve(repo));
-  const keep = [...playerFiles(), ...games.filter((repo) => inside(build, repo))];
+  const keep = playerFiles();
   await moveAddedOut(build, keep);
   try {
     // First the program: what is left when the launcher is closed meanwhile must not pass for a game.

@@ -355,13 +355,16 @@ test("replaced and failed builds go, but not while one may still come back", asy
 
 test("a drive without links has the textures moved, and back when the update fails", async () => {
   write("game/mods/textures/pack/a.png", "hd");
-  const noLinks = () => {
-    throw Object.assign(new Error("not supported"), { code: "ENOTSUP" });
-  };
-  const moved = await carryUserFiles(base, version("next"), noLinks);
-  expect([image(version("next")), existsSync(textures(base))]).toEqual(["hd", false]);
-  await restoreUserFiles(moved);
-  expect([image(base), existsSync(textures(version("next")))]).toEqual(["hd", false]);
+  // As the system's own driver for exFAT says it, and the one that older Linux systems have.
+  for (const code of ["ENOTSUP", "ENOSYS"]) {
+    const noLinks = () => {
+      throw Object.assign(new Error("not supported"), { code });
+    };
+    const moved = await carryUserFiles(base, version("next"), noLinks);
+    expect([image(version("next")), existsSync(textures(base))]).toEqual(["hd", false]);
+    await restoreUserFiles(moved);
+    expect([image(base), existsSync(textures(version("next")))]).toEqual(["hd", false]);
+  }
 
   const broken = () => {
     throw Object.assign(new Error("no space"), { code: "ENOSPC" });

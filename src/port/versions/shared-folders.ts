@@ -61,7 +61,7 @@ export const linkFolder: Link = (target, path) =>
   symlinkSync(target, path, process.platform === "win32" ? "junction" : "dir");
 
 /** A drive without links, such as an exFAT card; Node.js reports Windows' "invalid function" as EISDIR. */
-const NO_LINKS = new Set(["EPERM", "ENOTSUP", "EOPNOTSUPP", "EISDIR"]);
+const NO_LINKS = new Set(["EPERM", "ENOSYS", "ENOTSUP", "EOPNOTSUPP", "EISDIR"]);
 
 /** Gives the next version the shared folders of the one before, and the moves where links aren't possible. */
 export async function carryUserFiles(

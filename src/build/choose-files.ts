@@ -26,7 +26,6 @@ import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isDownloaded } from "../port/versions/prune-versions.ts";
 import { relinkUserFolders } from "../port/versions/shared-folders.ts";
 import { allFields, type LeftInstall, switchGame } from "../settings/game-fields.ts";
-import { checkoutPath } from "../settings/game-paths.ts";
 import { type GameId, get, ids } from "../settings/games.ts";
 import { forgetBlockedPath } from "./build-folder.ts";
 import { refuseSwitchInBattle } from "./game-picker.ts";
@@ -111,9 +110,10 @@ function otherGameFolder(folder: string): boolean {
 
 /** Whether a folder lies where the launcher, or its next version, removes what isn't its own. */
 function isEmptied(folder: string): boolean {
-  const data = dataFolder();
-  const own = ids().flatMap((id) => [checkoutPath(data, id), `${checkoutPath(data, id)}.releases`]);
-  if (inside(data, folder) && !own.some((place) => inside(place, folder))) return true;
+  const own = ids()
+    .map(gameFieldOptions.defaultRepo)
+    .flatMap((repo) => [repo, `${repo}.releases`]);
+  if (inside(dataFolder(), folder) && !own.some((place) => inside(place, folder))) return true;
   const games = Object.values(allFields(config)).map(({ repo }) =>
     isDownloaded(repo) ? repo : buildFolder(repo),
   );

@@ -66,8 +66,9 @@ async function removeTextureDownload(root: string): Promise<void> {
   for (const name of namesIn(folder).filter((entry) => isArriving(entry, pack))) {
     await removeFolder(join(folder, name)).catch(() => {});
   }
-  // The player may have put images of their own into one that is half unpacked. A trash can hang.
-  trash(join(folder, `.${pack}-new`)).catch(() => {});
+  // The player may have put images of their own into one that is half unpacked. Not waited for: a trash may hang.
+  const half = join(folder, `.${pack}-new`);
+  if (isThere(half)) trash(half).catch(() => {});
 }
 
 /** Free up space; a dry run only tells how much. */

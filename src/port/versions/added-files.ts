@@ -16,19 +16,23 @@ const placesIn = (build: string): string[] =>
     relative(build, join(parentPath, name)).replaceAll(sep, "/"),
   );
 
-/** Notes what a build has made, once it is whole. */
-export const noteMade = (build: string): Promise<void> =>
-  writeFile(join(build, MADE), JSON.stringify([...placesIn(build), MADE]));
+/** Notes what a build has made, once it is whole. Mods that came in while it ran are none of that. */
+export function noteMade(build: string): Promise<void> {
+  const made = placesIn(build).filter((place) => !isNamedOwn(place.split("/", 1)[0]!));
+  return writeFile(join(build, MADE), JSON.stringify([...made, MADE]));
+}
 
-/** The files and whole folders that came into a build later. An earlier launcher's doesn't tell, but for mods by name. */
+/** The files and whole folders that came into a build later. */
 export function addedTo(build: string): string[] {
   if (!isFolder(build)) return [];
   const made: unknown = attempt(() => JSON.parse(readText(join(build, MADE)) ?? ""));
-  const known = Array.isArray(made) ? new Set([".", ...made]) : null;
-  const isAdded = (place: string) =>
-    (isNamedOwn(place) && !place.includes("/")) || (known !== null && !known.has(place));
-  const added = placesIn(build).filter((place) => isAdded(place) && !isAdded(dirname(place)));
-  return added.map((place) => join(build, place));
+  const inBuild = (place: string) => join(build, place);
+  // A build that broke off, or an earlier launcher's, doesn't tell: only mods are known, by their name.
+  if (!Array.isArray(made)) return readdirSync(build).filter(isNamedOwn).map(inBuild);
+  const known = new Set([".", ...made]);
+  return placesIn(build)
+    .filter((place) => !known.has(place) && known.has(dirname(place)))
+    .map(inBuild);
 }
 
 /** Moves them into a folder beside a build that is to go. Discs, ROMs and what else is to stay keep their place. */

@@ -55,12 +55,11 @@ const MADE =
  */
 function portPlaces(version: string, own: readonly string[]): string[] {
   const tracked = trackedNames(version);
-  return readdirSync(version).filter(
-    (name) =>
-      !isNamedOwn(name) &&
-      !own.some((place) => inside(realPath(join(version, name)), place)) &&
-      (MADE.test(name) || LEFTOVER.test(name) || tracked.has(name)),
-  );
+  return readdirSync(version).filter((name) => {
+    if (isNamedOwn(name) || !(MADE.test(name) || LEFTOVER.test(name) || tracked.has(name))) return false;
+    const folder = realPath(join(version, name));
+    return !own.some((place) => inside(folder, place));
+  });
 }
 
 const listed = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);

@@ -57,8 +57,7 @@ test.each([
 
     await press("Play the story as Juniper");
     await page.locator("#nav-play").click();
-    // Each may be gone before a busy page has told of the press.
-    await Promise.all([told("Preparing the heroes…"), told("Preparing Juniper…"), press("Play")]);
+    await press("Play");
     const said = async () =>
       JSON.stringify(await page.evaluate("teko.state()")).match(
         /(hero: |The story plays|The imported)[^"\\]*/g,

@@ -7,6 +7,7 @@ import { heroBattle, motorcycle } from "../../../world/heroes/hero-files.ts";
 import { useWorkers } from "../../../world/workers.ts";
 import { useFolders } from "../../main/folders.ts";
 import { log } from "../../main/logs/log.ts";
+import { taskProgress } from "../../main/tasks/task-slots.ts";
 import { GAMES, type GameId } from "../../settings/games.ts";
 import { saveLooks } from "../looks/looks-file.ts";
 import { markerOf } from "../made-once.ts";
@@ -14,6 +15,7 @@ import { heroModels } from "./hero-models.ts";
 import { playAsStoryHero } from "./story-hero.ts";
 
 vi.mock("../../main/logs/log.ts");
+vi.mock("../../main/tasks/task-slots.ts", { spy: true });
 
 afterAll(await useWorkers(join(import.meta.dirname, "hero-files.worker.ts")));
 
@@ -26,6 +28,7 @@ beforeEach(() => {
 
 async function play(game: GameId, disc: string) {
   vi.mocked(log).mockClear();
+  vi.mocked(taskProgress).mockClear();
   const run = { game: GAMES[game], disc, variables: {} as Record<string, string> };
   await heroModels(run);
   playAsStoryHero(run);
@@ -59,8 +62,10 @@ test("one hero's broken model costs only their own files, is said at every play,
     "The story plays as Brendan (Customize).",
   ]);
 
+  expect(taskProgress).toHaveBeenCalledWith("Preparing the heroes…");
   const written = statSync(join(snags, "may.pkx")).mtimeMs;
   expect(await play("colosseum", rom)).toEqual(first);
+  expect(taskProgress).not.toHaveBeenCalled();
   expect(statSync(join(snags, "may.pkx")).mtimeMs).toBe(written);
   rmSync(join(snags, "made.json"));
   expect(await play("colosseum", rom)).toEqual(first);

@@ -8,6 +8,7 @@ file .release in it, written last, names the pack and the patch, and .files all 
 """
 
 import contextlib
+import errno
 import hashlib
 import http.client
 import json
@@ -158,7 +159,13 @@ def keep_own(folder, pack, name, unpacked):
         while own.exists():
             own = own.with_name(f"other {own.name}")
         own.parent.mkdir(parents=True, exist_ok=True)
-        move(file, own)
+        try:
+            move(file, own)
+        except OSError as error:
+            if error.errno != errno.EXDEV:
+                raise
+            # The player has linked the pack to another drive. What takes the image's place there comes next.
+            shutil.copy2(file, own)
 
 
 def checksum(file):

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -15,7 +16,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { crc32 } from "node:zlib";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { makeTexturePack, makeZip, serveArchive } from "../../../world/port/downloads.ts";
 import { startServer, type WorldServer } from "../../../world/servers/server.ts";
 import { useFolders } from "../../main/folders.ts";
@@ -153,4 +154,20 @@ test("a pack that the player keeps elsewhere, and has linked, gives way to each 
   for (const name of ["b.png", "c.png"]) await install(makeTexturePack(server, "pack", [name]));
   expect(readdirSync(textures())).toEqual(["pack"]);
   expect(readdirSync(join(folder, "elsewhere"))).toContain("a.png");
+});
+
+test("a pack linked to another drive takes its patch, and an image that the player has changed there stays", async () => {
+  const drive = existsSync("/dev/shm") ? mkdtempSync("/dev/shm/drive-") : join(folder, "drive");
+  onTestFinished(() => rmSync(drive, { recursive: true }));
+  const pack = makeTexturePack(server, "pack", ["a.png"]);
+  await install(pack);
+  cpSync(join(textures(), "pack"), drive, { recursive: true });
+  rmSync(join(textures(), "pack"), { recursive: true });
+  symlinkSync(drive, join(textures(), "pack"));
+  writeFileSync(join(drive, "a.png"), "mine");
+  const patch = { version: "2", ...serveArchive(server, "/patch.zip", makeZip({ "a.png": "better" })) };
+  await install({ ...pack, patch });
+  expect(readFileSync(join(drive, "a.png"), "utf8")).toBe("better");
+  const [, own] = readdirSync(textures()).sort();
+  expect(readFileSync(join(textures(), own!, "a.png"), "utf8")).toBe("mine");
 });

@@ -246,6 +246,17 @@ test("what the player keeps elsewhere stays: the folder that mods lead to, and o
   expect(own.map(existsSync)).toEqual([true, true]);
 });
 
+test("a folder of textures that the player has linked to gets none of an old version's, which would go with it", async () => {
+  for (const name of ["old", "now"]) download(name);
+  write("game.releases/old/mods/textures/own.png", "from the old version");
+  write("tried/pack.png");
+  write("game.releases/now/mods/readme.txt");
+  symlinkSync(join(folder, "tried"), textures(version("now")));
+  await pruneSnapshots(base, [version("now")]);
+  expect(readdirSync(join(folder, "tried"))).toEqual(["pack.png"]);
+  expect(textsIn(trash)).toContain("from the old version");
+});
+
 test("mods are no copies where the player's links lead to each other's place, or to a folder that both versions have", async () => {
   for (const name of ["old", "now"]) download(name);
   const own = { "mods/pack/a.txt": "in both", "mods/pack/b.txt": "in both" };

@@ -220,7 +220,7 @@ async function saveSharedFolders(
     }
     const mods = join(candidate, "mods");
     // Where a link leads is the player's own place, and stays.
-    if (keep[0] && isFolder(mods)) await bringHome(join(mods, name), join(keep[0], "mods", name));
+    if (keep[0] && isFolder(mods)) await bringHome(join(mods, name), join(keep[0], "mods", name), keep);
   }
 }
 
@@ -228,9 +228,11 @@ async function saveSharedFolders(
  * On a drive without links an update moves the shared folders into the new version. When the launcher was
  * ended before it was built, they are still there, and the version played has none, or only what it got since.
  */
-async function bringHome(folder: string, place: string): Promise<void> {
+async function bringHome(folder: string, place: string, keep: readonly string[]): Promise<void> {
   if (!isFolder(folder)) return;
   if (isLink(place) && !leadsSomewhere(place)) unlinkSync(place);
+  // Another folder that the player has linked to may only be tried out, or be an unplugged drive's.
+  if (isLink(place) && !keep.some((version) => inside(realPath(version), realPath(place)))) return;
   mkdirSync(place, { recursive: true });
   for (const name of await listed(folder)) {
     if (!isThere(join(place, name))) await moveOrCopy(join(folder, name), join(place, name));

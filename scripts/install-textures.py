@@ -27,7 +27,9 @@ SILENCE_SECONDS = 30
 CHUNK = 1 << 20
 STARTED = time.strftime("%Y-%m-%d %H.%M.%S")
 LIST = ".files"
-NOT_OWN = {LIST, ".release", ".release.new", ".DS_Store", "Thumbs.db", "desktop.ini"}
+MARK = ".release"
+NOT_OWN = {LIST, f"{LIST}.new", MARK, f"{MARK}.new", ".DS_Store", "Thumbs.db", "desktop.ini"}
+COPYING_SECONDS = 3600
 
 
 class Refused(Exception):
@@ -143,9 +145,31 @@ def own_folder(pack):
     return pack.with_name(f"{pack.name} (yours, {STARTED})")
 
 
+def changed(file):
+    times = file.stat()
+    return max(times.st_mtime, times.st_ctime)
+
+
 def unpacked_into(folder):
-    file = folder / LIST
-    return set(file.read_text("utf-8", "replace").split("\n")) if file.exists() else set()
+    """The checksum and name of all that a launcher has unpacked into a folder."""
+    if (folder / LIST).exists():
+        return set((folder / LIST).read_text("utf-8", "replace").split("\n"))
+    # Older launchers kept no list. Theirs is what hasn't changed since the pack was whole, or copied to its place.
+    mark = folder / MARK
+    until = changed(mark) + COPYING_SECONDS if mark.exists() else float("inf")
+    unpacked = set()
+    for file in folder.rglob("*"):
+        with contextlib.suppress(OSError):
+            if file.is_file() and changed(file) <= until:
+                unpacked.add(f"{checksum(file)} {file.relative_to(folder).as_posix()}")
+    return unpacked
+
+
+def write_whole(file, text):
+    fresh = file.with_name(f"{file.name}.new")
+    with fresh.open("w", encoding="utf-8", errors="replace", newline="\n") as out:
+        out.write(text)
+    move(fresh, file)
 
 
 def keep_own(folder, pack, name, unpacked):
@@ -181,10 +205,9 @@ def unpack(files, target, folder):
     try:
         entries = [(archive, entry) for archive in archives for entry in archive.infolist() if not entry.is_dir()]
         places = [place(entry.filename, folder) for _, entry in entries]
-        with (target / LIST).open("a", encoding="utf-8", newline="\n") as lines:
-            for (_, entry), path in zip(entries, places):
-                lines.write(f"{entry.CRC:08x} {path.as_posix()}\n")
         unpacked = unpacked_into(target)
+        unpacked.update(f"{entry.CRC:08x} {path.as_posix()}" for (_, entry), path in zip(entries, places))
+        write_whole(target / LIST, "\n".join(sorted(unpacked)) + "\n")
         for count, ((archive, entry), path) in enumerate(zip(entries, places), 1):
             file = target / path
             file.parent.mkdir(parents=True, exist_ok=True)
@@ -204,7 +227,7 @@ def unpack(files, target, folder):
 
 def marker(pack):
     try:
-        release = json.loads((pack / ".release").read_text("utf-8"))
+        release = json.loads((pack / MARK).read_text("utf-8"))
         return release if isinstance(release, dict) else {}
     except (OSError, ValueError):
         return {}
@@ -214,9 +237,7 @@ def write_marker(pack, archives, patch):
     release = {"sha256": archives[0].sha256}
     if patch:
         release["patch"] = patch.sha256
-    fresh = pack / ".release.new"
-    fresh.write_text(json.dumps(release) + "\n", "utf-8")
-    move(fresh, pack / ".release")
+    write_whole(pack / MARK, json.dumps(release) + "\n")
 
 
 def clear(old, pack):
@@ -225,21 +246,28 @@ def clear(old, pack):
         old.unlink()
         return
     unpacked = unpacked_into(old)
-    # Each folder comes after what is in it, and the list of what was unpacked last.
-    for path in [*sorted(old.rglob("*"), reverse=True), old]:
+    # These tell the launcher's images from the player's, and go once nothing else is left. Each folder comes after what
+    # is in it.
+    told = [old / MARK, old / LIST]
+    for path in sorted(old.rglob("*"), reverse=True):
         with contextlib.suppress(OSError):
             if path.is_dir() and not path.is_symlink():
                 path.rmdir()
-            else:
+            elif path not in told:
                 keep_own(old, pack, path.relative_to(old).as_posix(), unpacked)
                 path.unlink(missing_ok=True)
+    with contextlib.suppress(OSError):
+        if all(path in told for path in old.iterdir()):
+            for path in told:
+                path.unlink(missing_ok=True)
+            old.rmdir()
 
 
 def replace_folder(fresh, pack):
     """The old pack goes only once the new one has its place; a folder without a mark is the player's, and is kept."""
     old = pack.with_name(f".{pack.name}-old")
     clear(old, pack)
-    if pack.exists() and not (pack / ".release").exists():
+    if pack.exists() and not (pack / MARK).exists():
         move(pack, own_folder(pack))
     if pack.exists():
         move(pack, old)

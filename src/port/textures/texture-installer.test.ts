@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -171,3 +172,28 @@ test("a pack linked to another drive takes its patch, and an image that the play
   const [, own] = readdirSync(textures()).sort();
   expect(readFileSync(join(textures(), own!, "a.png"), "utf8")).toBe("mine");
 });
+
+test.each(["a patch", "the next pack"])(
+  "of a pack that an older launcher installed, %s leaves only what the player has changed",
+  async (next) => {
+    const pack = makeTexturePack(server, "pack", ["a.png", "b.png", "c.png"]);
+    await install(pack);
+    const file = (name: string) => join(textures(), "pack", name);
+    rmSync(file(".files"));
+    const later = new Date(Date.now() + 2 * 3_600_000);
+    writeFileSync(file("b.png"), "mine");
+    utimesSync(file("b.png"), later, later);
+    const images = { "a.png": "better", "b.png": "better" };
+    const patch = { version: "2", ...serveArchive(server, "/patch.zip", makeZip(images)) };
+    await install(
+      next === "a patch" ? { ...pack, patch } : makeTexturePack(server, "pack", ["a.png", "d.png"]),
+    );
+    const [, own, ...others] = readdirSync(textures()).sort();
+    expect([readdirSync(join(textures(), own!)), others]).toEqual([["b.png"], []]);
+
+    // What the patch didn't touch is known as the launcher's too.
+    await install(makeTexturePack(server, "pack", ["e.png"]));
+    expect(inPack(pack)).toEqual([".files", ".release", "e.png"]);
+    expect(readdirSync(textures())).toHaveLength(2);
+  },
+);

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -47,6 +47,14 @@ test("a pack counts as installed with the pinned release and patch; then its wro
   expect([existsSync(wrong), existsSync(other)]).toEqual([false, true]);
   write("game/mods/textures/pack/wrong.png", "the player's own in its place");
   expect(dropLeftOutTextures(root)).toEqual([]);
+
+  // As an older launcher has installed it.
+  rmSync(join(root, "mods/textures/pack/.files"));
+  const later = new Date(Date.now() + 2 * 3_600_000);
+  utimesSync(wrong, later, later);
+  expect(dropLeftOutTextures(root)).toEqual([]);
+  utimesSync(wrong, 0, 0);
+  expect(dropLeftOutTextures(root)).toEqual(["wrong.png"]);
   expect(texturePackInstalled(root, "xd")).toBe(false);
 });
 

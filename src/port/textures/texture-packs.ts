@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync, rmSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { crc32 } from "node:zlib";
 import { readRecord, readText } from "../../main/files/files.ts";
@@ -79,15 +79,28 @@ export function dropLeftOutPbrTextures(work: string, pack = pbrTexturePack()): s
   return drop(pbrTextureFolder(work, pack), pack.leaveOut);
 }
 
+const COPYING_MS = 3_600_000;
+
+function changedAt(path: string): number {
+  const { mtimeMs, ctimeMs } = statSync(path);
+  return Math.max(mtimeMs, ctimeMs);
+}
+
+/** Whether an image is the pack's: the player may have put their own in its place. */
+function isUnpacked(folder: string, name: string): boolean {
+  const image = join(folder, name);
+  const unpacked = readText(join(folder, ".files"));
+  // Older launchers kept no list. Theirs is what hasn't changed since the pack was whole, or copied to its place.
+  if (unpacked === null) return changedAt(image) <= changedAt(join(folder, ".release")) + COPYING_MS;
+  const digest = crc32(readFileSync(image)).toString(16).padStart(8, "0");
+  return unpacked.includes(`${digest} ${name}\n`);
+}
+
 function drop(folder: string, names: string[]): string[] {
   return names.filter((name) => {
     if (name !== basename(name) || name.includes("\\") || name === "." || name === "..") return false;
     try {
-      // The player may have put their own in its place.
-      const digest = crc32(readFileSync(join(folder, name)))
-        .toString(16)
-        .padStart(8, "0");
-      if (!readText(join(folder, ".files"))?.includes(`${digest} ${name}\n`)) return false;
+      if (!isUnpacked(folder, name)) return false;
       rmSync(join(folder, name));
       return true;
     } catch {

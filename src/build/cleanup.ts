@@ -66,9 +66,11 @@ async function removeTextureDownload(root: string): Promise<void> {
   for (const name of namesIn(folder).filter((entry) => isArriving(entry, pack))) {
     await removeFolder(join(folder, name)).catch(() => {});
   }
-  // The player may have put images of their own into one that is half unpacked. Not waited for: a trash may hang.
-  const half = join(folder, `.${pack}-new`);
-  if (isThere(half)) trash(half).catch(() => {});
+  // The player may have put images of their own into one that is half unpacked or removed. Not waited for: a trash may
+  // hang.
+  for (const half of ["new", "old"].map((state) => join(folder, `.${pack}-${state}`))) {
+    if (isThere(half)) trash(half).catch(() => {});
+  }
 }
 
 /** Free up space; a dry run only tells how much. */

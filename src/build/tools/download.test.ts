@@ -12,7 +12,8 @@ import {
   startServer,
   type WorldServer,
 } from "../../../world/servers/server.ts";
-import { type DownloadOptions, fetchVerified, hashFile } from "./download.ts";
+import { hashFile } from "../../main/files/hash-file.ts";
+import { type DownloadOptions, fetchVerified } from "./download.ts";
 
 const BODY = Buffer.from("build tools ".repeat(20_000));
 const DIGEST = createHash("sha256").update(BODY).digest("hex");

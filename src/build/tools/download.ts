@@ -1,5 +1,4 @@
 import { createHash, type Hash } from "node:crypto";
-import { createReadStream } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
 import { renameRetrying } from "../../main/files/busy-files.ts";
@@ -21,12 +20,6 @@ export type DownloadOptions = Pick<RetryOptions, "wait" | "onRetry"> & {
   size?: number;
   silenceMs?: number;
 };
-
-export async function hashFile(file: string): Promise<string> {
-  const hash = createHash("sha256");
-  await pipeline(createReadStream(file, { highWaterMark: 1 << 20 }), hash);
-  return hash.digest("hex");
-}
 
 /** Downloads a file, hashing it while it streams; it appears at `destination` only whole and verified. */
 export function fetchVerified(

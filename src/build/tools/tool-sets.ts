@@ -1,11 +1,12 @@
 import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
-import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
+import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { writeWhole } from "../../main/files/atomic-file.ts";
 import { renameRetrying } from "../../main/files/busy-files.ts";
 import { removeFolder } from "../../main/files/files.ts";
+import { hashFile, sameContent } from "../../main/files/hash-file.ts";
 import { portableRoot } from "../../main/preferences.ts";
 import type { Launch } from "../../main/programs/child-runner.ts";
 import { system32 } from "../../main/programs/system32.ts";
@@ -14,7 +15,7 @@ import { foreignLetters, toolsFolderMessage } from "../../port/path-problems.ts"
 import { assetFor, type ToolAsset, toolsetFor } from "../../port/versions/tool-catalog.ts";
 import { checkArchive, type Keep } from "./archive.ts";
 import { environment } from "./build-environment.ts";
-import { fetchVerified, hashFile } from "./download.ts";
+import { fetchVerified } from "./download.ts";
 import { repairGccSpecs } from "./linux-tool-paths.ts";
 import { isMissing } from "./mac-report.ts";
 import { removeUnfinished } from "./prune-tool-sets.ts";
@@ -89,15 +90,12 @@ export async function changedPrograms(
     const names = await readdir(join(fresh, folder)).catch(() => []);
     for (const name of names.filter((entry) => /\.(exe|dll)$/i.test(entry))) {
       const file = join(folder, name);
-      const same = await sameFile(join(installed, file), join(fresh, file)).catch(() => false);
+      const same = await sameContent(join(installed, file), join(fresh, file)).catch(() => false);
       if (!same) changed.push(file);
     }
   }
   return changed;
 }
-
-const sameFile = async (a: string, b: string): Promise<boolean> =>
-  (await stat(a)).size === (await stat(b)).size && (await hashFile(a)) === (await hashFile(b));
 
 async function unpack(archive: string, staging: string, platform: string, progress: Progress): Promise<void> {
   const top = topFolder(platform);

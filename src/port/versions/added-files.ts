@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, readdirSync } from "node:fs";
 import { rmdir, writeFile } from "node:fs/promises";
-import { dirname, join, relative, sep } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import { renameRetrying } from "../../main/files/busy-files.ts";
-import { attempt, inside, isFolder, readText } from "../../main/files/files.ts";
+import { attempt, inside, isFolder, isSyncMetadata, readText } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { romsIn } from "./keep-discs.ts";
 import { isNamedOwn } from "./shared-folders.ts";
@@ -31,7 +31,7 @@ export function addedTo(build: string): string[] {
   if (!Array.isArray(made)) return readdirSync(build).filter(isNamedOwn).map(inBuild);
   const known = new Set([".", ...made]);
   return placesIn(build)
-    .filter((place) => !known.has(place) && known.has(dirname(place)))
+    .filter((place) => !known.has(place) && known.has(dirname(place)) && !isSyncMetadata(basename(place)))
     .map(inBuild);
 }
 

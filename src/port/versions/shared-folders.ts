@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, readlinkSync, renameSync, statSync, symlinkSync, unlinkSync } from "node:fs";
-import { cp, open, readFile, rmdir } from "node:fs/promises";
+import { cp, open, rmdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { trash } from "../../main/desktop.ts";
@@ -17,6 +17,7 @@ import {
   realPath,
   removeFolder,
 } from "../../main/files/files.ts";
+import { sameContent } from "../../main/files/hash-file.ts";
 import { log } from "../../main/logs/log.ts";
 import { ids } from "../../settings/games.ts";
 import { isArriving, texturePack } from "../textures/texture-packs.ts";
@@ -209,7 +210,7 @@ async function isElsewhere(
   // A link leads to what stays, and file browsers leave their own files everywhere.
   const alone =
     isFolder(path) || isLink(path) || /^(\.DS_Store|desktop\.ini|Thumbs\.db)$/.test(basename(path));
-  const same = alone ? foundAs(path) : await sameFile(path, others);
+  const same = alone ? foundAs(path) : await sameFile(path, others, shouldStop);
   if (same) found.push(same);
   return same !== null;
 }
@@ -242,15 +243,20 @@ async function removeFound(found: readonly Found[], shouldStop?: () => boolean):
   }
 }
 
-async function sameFile(file: string, others: readonly string[]): Promise<Found | null> {
+async function sameFile(
+  file: string,
+  others: readonly string[],
+  shouldStop?: () => boolean,
+): Promise<Found | null> {
   // A download that stalls may still go on in it: in the trash it can, and deleted it would end nowhere.
   if (Date.now() - statSync(file).mtimeMs < 10 * MINUTE) return null;
-  for (const other of others) {
+  const between = () => giveWay(shouldStop);
+  // The version before first: a copy made just now would have to be written to the drive.
+  for (const other of others.toReversed()) {
     // The same file, as in a folder that is mounted in both places.
     if (fileState(file) === fileState(other)) continue;
     const found = foundAs(file, other);
-    const [own, same] = await Promise.all([file, other].map((path) => readFile(path).catch(() => null)));
-    if (own && same?.equals(own)) return found;
+    if (await sameContent(file, other, between).catch(between)) return found;
   }
   return null;
 }

@@ -251,7 +251,7 @@ test("a build that fails gives the old one back, with the player's disc", async 
 
 test("of a build that another has replaced, only what it hadn't made stays", async () => {
   const { root, source } = await builtVersion("added");
-  writeFiles(root, { "build/obj/own.txt": "x" });
+  writeFiles(root, { "build/obj/own.txt": "x", "build/.DS_Store": "of a look into it" });
   await build(root, source);
   await pruneBuildLeftovers(root);
   expect(leftovers(root)).toEqual([]);

@@ -153,7 +153,9 @@ export function state() {
     pokedexKey: listKey(run, [pbr.made, usum.made]),
     crashReports: crashSummary(directory()),
     directPlayFailure: directPlayFailure(),
-    dataFolderTrouble: dataFolderTrouble ?? unreadPreferences() ?? unreadTrades(),
+    // The trades can wait while the player reads why their game didn't start.
+    dataFolderTrouble:
+      dataFolderTrouble ?? unreadPreferences() ?? (directPlayFailure() ? null : unreadTrades()),
     reportOffer: reportOffer(),
     openglOffer: openglOffer(),
     usage: usageCount(),

@@ -212,6 +212,10 @@ test("a folder without setup files becomes the place for them, if the player agr
   writeFiles(folder, { "Colosseum Game/.DS_Store": "" });
   await chooseRepo(sender);
   expect(config).toMatchObject({ repo: join(folder, "Colosseum Game"), installRoot: null });
+  // The launcher's data folder has a place for it too.
+  answer(join(folder, "launcher"));
+  await chooseRepo(sender);
+  expect(config.repo).toBe(join(folder, "launcher/Colosseum Game"));
 });
 
 test("folders that can't be the game's are refused", async () => {

@@ -111,7 +111,7 @@ function otherGameFolder(folder: string): boolean {
 /** Whether a folder lies where the launcher, or its next version, removes what isn't its own. */
 function isEmptied(folder: string): boolean {
   const own = ids()
-    .map(gameFieldOptions.defaultRepo)
+    .flatMap((id) => [gameFieldOptions.defaultRepo(id), join(dataFolder(), get(id).locationFolder)])
     .flatMap((repo) => [repo, `${repo}.releases`]);
   if (inside(dataFolder(), folder) && !own.some((place) => inside(place, folder))) return true;
   const games = Object.values(allFields(config)).map(({ repo }) =>

@@ -5,7 +5,7 @@ import { stat } from "node:fs/promises";
 /** Reads a file piece by piece, as it may have gigabytes; `between` may throw to end it. */
 export async function hashFile(file: string, between = (): void => {}): Promise<string> {
   const hash = createHash("sha256");
-  for await (const piece of createReadStream(file, { highWaterMark: 1 << 20 })) {
+  for await (const piece of createReadStream(file)) {
     between();
     hash.update(piece);
   }

@@ -12,12 +12,8 @@ import { placeMainDol, validateRom } from "../port/disc-check.ts";
 import { nonAsciiPathProblem } from "../port/path-problems.ts";
 import { requireSource } from "../port/source/source-tasks.ts";
 import { recoverBuild } from "../port/versions/build-transaction.ts";
-import {
-  bringOwnFiles,
-  carryUserFiles,
-  type Moved,
-  restoreUserFiles,
-} from "../port/versions/shared-folders.ts";
+import { bringOwnFiles } from "../port/versions/own-files.ts";
+import { carryUserFiles, type Moved, restoreUserFiles } from "../port/versions/shared-folders.ts";
 import { installed, isCurrent, matchesSource, snapshotPath } from "../port/versions/versions.ts";
 import { currentSaveDirectory, makeSaveBackup } from "../saves/cards.ts";
 import { binaryPath } from "../settings/game-paths.ts";

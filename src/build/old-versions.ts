@@ -6,6 +6,7 @@ import { log } from "../main/logs/log.ts";
 import { changeGame, config, portableRoot } from "../main/preferences.ts";
 import { asError, type TaskError } from "../main/tasks/task-error.ts";
 import { binaryReady, isAway } from "../port/checkout.ts";
+import { copyOwnFiles } from "../port/versions/own-files.ts";
 import {
   isDownloaded,
   type PruneOptions,
@@ -13,7 +14,7 @@ import {
   pruneSnapshots,
   updatesOf,
 } from "../port/versions/prune-versions.ts";
-import { carryUserFiles, copyOwnFiles } from "../port/versions/shared-folders.ts";
+import { carryUserFiles } from "../port/versions/shared-folders.ts";
 import { toolRoot } from "../port/versions/versions.ts";
 import { isRunning } from "../saves/presence.ts";
 import { allFields, type GameFields, type LeftInstall } from "../settings/game-fields.ts";

@@ -6,7 +6,8 @@ import { watchStop } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
 import { checkout } from "../port/source/source-download.ts";
 import { requireSource } from "../port/source/source-tasks.ts";
-import { bringOwnFiles, carryUserFiles } from "../port/versions/shared-folders.ts";
+import { bringOwnFiles } from "../port/versions/own-files.ts";
+import { carryUserFiles } from "../port/versions/shared-folders.ts";
 import { snapshotPath } from "../port/versions/versions.ts";
 import { ensureBuildTools, toolEnv } from "./tools/prepare-tools.ts";
 

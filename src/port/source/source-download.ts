@@ -15,7 +15,7 @@ import type { GameRelease } from "../../settings/game-source.ts";
 import { launcherScript } from "../launcher-scripts.ts";
 import { gitRevision } from "../versions/git-revision.ts";
 import { removeKeepingRoms } from "../versions/keep-discs.ts";
-import { isNamedOwn } from "../versions/shared-folders.ts";
+import { isNamedOwn } from "../versions/own-files.ts";
 import { LIBC_PATCH } from "../versions/versions.ts";
 import { type Capture, GIT_PERMANENT, unattended, withGitSettings, withOrigin } from "./source.ts";
 

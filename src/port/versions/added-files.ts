@@ -5,7 +5,7 @@ import { renameRetrying } from "../../main/files/busy-files.ts";
 import { attempt, inside, isFolder, isSyncMetadata, readText } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { romsIn } from "./keep-discs.ts";
-import { isNamedOwn } from "./shared-folders.ts";
+import { isNamedOwn } from "./own-files.ts";
 
 /** What is in a build that it hasn't made is the player's, such as a mod that they have put beside the program. */
 

@@ -22,8 +22,9 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { shell, trash } from "../../../world/electron.ts";
 import { killable } from "../../../world/killed/killed.ts";
 import { useFolders } from "../../main/folders.ts";
+import { copyOwnFiles } from "./own-files.ts";
 import { pruneBuildLeftovers, pruneSnapshots } from "./prune-versions.ts";
-import { carryUserFiles, copyOwnFiles, relinkUserFolders, restoreUserFiles } from "./shared-folders.ts";
+import { carryUserFiles, relinkUserFolders, restoreUserFiles } from "./shared-folders.ts";
 
 let folder: string;
 let base: string;

@@ -17,13 +17,13 @@ import { trackedNames } from "./git-revision.ts";
 import { type RemovalError, removeKeepingRoms } from "./keep-discs.ts";
 import {
   isNamedOwn,
-  linkFolder,
   moveOrCopy,
   ownPlaces,
   SHARED_FOLDERS,
   trashOwnFiles,
   waitingName,
-} from "./shared-folders.ts";
+} from "./own-files.ts";
+import { linkFolder } from "./shared-folders.ts";
 
 export type PruneOptions = {
   /** Paths that must survive: memory cards, the player's chosen files, every game's current version. */

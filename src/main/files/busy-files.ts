@@ -17,6 +17,9 @@ export const isHeld = (error: NodeJS.ErrnoException): boolean => BUSY.has(error.
 const isBusy = (error: NodeJS.ErrnoException, platform: NodeJS.Platform): boolean =>
   platform === "win32" && isHeld(error);
 
+/** How often, and with which pauses, a file is tried that a virus scanner or an editor holds for a moment. */
+export const SCANNED = { tries: 10, delay: (n: number) => n * 100 };
+
 const pause = (ms: number): void => {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 };

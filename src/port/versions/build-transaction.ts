@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { isHeld, renameRetrying, textWhenFree } from "../../main/files/busy-files.ts";
+import { isHeld, renameRetrying, SCANNED, textWhenFree } from "../../main/files/busy-files.ts";
 import { attempt, isThere, namesIn } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { followed } from "../../main/portable.ts";
@@ -63,8 +63,6 @@ async function startJournal(root: string, journal: Journal): Promise<void> {
 }
 
 /** A virus scanner that looks at a fresh file must not undo the build. */
-const SCANNED = { tries: 10, delay: (n: number) => n * 100 };
-
 const endJournal = (root: string): Promise<void> =>
   retrying(() => rm(journalFile(root), { force: true }), SCANNED);
 

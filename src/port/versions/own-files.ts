@@ -4,7 +4,7 @@ import { cp, open, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { trash } from "../../main/desktop.ts";
-import { renameRetrying } from "../../main/files/busy-files.ts";
+import { isHeld, renameRetrying, SCANNED } from "../../main/files/busy-files.ts";
 import {
   attempt,
   fileState,
@@ -19,6 +19,7 @@ import {
 } from "../../main/files/files.ts";
 import { sameContent } from "../../main/files/hash-file.ts";
 import { log } from "../../main/logs/log.ts";
+import { retrying } from "../../main/retry.ts";
 import { ids } from "../../settings/games.ts";
 import { isArriving, texturePack } from "../textures/texture-packs.ts";
 import { isRom, removeKeepingRoms, romsIn } from "./keep-discs.ts";
@@ -240,7 +241,10 @@ async function copyWhole(from: string, to: string, shouldStop?: () => boolean): 
     return true;
   };
   try {
-    await cp(from, copy, { recursive: true, dereference: true, filter });
+    await retrying(() => cp(from, copy, { recursive: true, dereference: true, filter }), {
+      ...SCANNED,
+      permanent: (error) => !isHeld(error),
+    });
     await flushAll(copy, shouldStop);
     await moveIfFree(copy, to);
     await flush(dirname(to));

@@ -16,6 +16,8 @@ import {
   writeFileSync,
   writeSync,
 } from "node:fs";
+import promises from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -222,6 +224,19 @@ test.runIf(existsSync("/proc/self/fd"))("a version stays while a program has a m
   closeSync(editor);
   await pruneSnapshots(base, [version("now")]);
   expect(textsIn(trash)).toContain("saved later");
+});
+
+test("a mod that another program holds for a moment comes along into the next version", async () => {
+  write("game/mods/pack/a.txt", "mine");
+  const held = Object.assign(new Error("busy"), { code: "EBUSY" });
+  vi.spyOn(promises, "cp").mockRejectedValueOnce(held).mockRejectedValueOnce(held);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  await copyOwnFiles(base, join(folder, "next"));
+  expect(readFileSync(join(folder, "next/mods/pack/a.txt"), "utf8")).toBe("mine");
 });
 
 test("what the player saves in a new version while their files are copied there stays", async () => {

@@ -280,6 +280,14 @@ def replace_folder(fresh, pack):
     clear(old, pack)
 
 
+def remove_arrived(directory, folder, wanted=()):
+    for left in directory.glob(f".{folder}-{'[0-9a-f]' * 16}.*"):
+        # One that is in use goes another time.
+        if left.with_suffix(".zip") not in wanted:
+            with contextlib.suppress(OSError):
+                left.unlink()
+
+
 def install(directory, folder, archives, patch):
     pack = directory / folder
     installed = marker(pack)
@@ -294,11 +302,8 @@ def install(directory, folder, archives, patch):
     progress = Progress(sum(archive.size for archive in wanted))
     # Named for their content, so that a try after a failure takes what has arrived already.
     files = [directory / f".{folder}-{archive.sha256[:16]}.zip" for archive in wanted]
-    for left in directory.glob(f".{folder}-{'[0-9a-f]' * 16}.*"):
-        # Gigabytes of another release's pack, whose download never ended. One that is in use goes another time.
-        if left.with_suffix(".zip") not in files:
-            with contextlib.suppress(OSError):
-                left.unlink()
+    # Gigabytes of another release's pack, whose download never ended.
+    remove_arrived(directory, folder, files)
     for archive, file in zip(wanted, files):
         if file.exists():
             # Checked again: the power may have gone before all of it was on the drive.
@@ -346,6 +351,11 @@ def main():
     except Refused as error:
         sys.exit(f"error: {error}")
     except (OSError, zipfile.BadZipFile) as error:
+        if getattr(error, "errno", None) in (errno.ENOSPC, errno.EDQUOT):
+            # On a full drive no program could save.
+            directory, folder, *_ = words
+            remove_arrived(directory, folder)
+            shutil.rmtree(directory / f".{folder}-new", ignore_errors=True)
         sys.exit(f"error: Could not install the HD textures: {error}")
 
 

@@ -11,6 +11,7 @@ import { binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
 import { nonAsciiPathProblem } from "../port/path-problems.ts";
 import { requireSource } from "../port/source/source-tasks.ts";
+import { texturePackInstalled } from "../port/textures/texture-packs.ts";
 import { recoverBuild } from "../port/versions/build-transaction.ts";
 import { bringOwnFiles } from "../port/versions/own-files.ts";
 import { carryUserFiles, type Moved, restoreUserFiles } from "../port/versions/shared-folders.ts";
@@ -58,7 +59,9 @@ export async function build(forceFresh = false) {
   const before = left ? left.repo : played.repo;
   // By it the next start finds the textures that a drive without links has moved, should this one be cut off.
   if (root !== played.repo && !config.installRoot) changeConfig({ installRoot: played.repo });
-  const moved = await carryTextures(before, root);
+  // A drive with half a pack may be full, and through a link to it the rest would go there too.
+  const carries = !left || texturePackInstalled(left.repo, activeGame().id);
+  const moved = carries ? await carryTextures(before, root) : [];
   let result: Awaited<ReturnType<typeof compileGame>>;
   try {
     await prepareFolder(root, played);
@@ -137,10 +140,9 @@ async function installTexturesIfPossible(root: string): Promise<void> {
     await installTextures(root);
   } catch (thrown) {
     const error = asError(thrown);
-    if (wasStopped() || outOfSpace(error)) throw error;
-    log(
-      "The HD textures can't be downloaded now. The game is built without them, and Play offers them again.",
-    );
+    if (wasStopped()) throw error;
+    const why = outOfSpace(error) ? "don't fit on the drive" : "can't be downloaded now";
+    log(`The HD textures ${why}. The game is built without them, and Play offers them again.`);
   }
 }
 

@@ -4,6 +4,7 @@ import { basename, dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { askerOf } from "../../world/asking.ts";
 import { writeDisc } from "../../world/discs/disc.ts";
+import { withRoom } from "../../world/drives.ts";
 import { dialog } from "../../world/electron.ts";
 import { writeFiles } from "../../world/files.ts";
 import type { WorldPort } from "../../world/port/port.ts";
@@ -13,7 +14,7 @@ import { cardsHome } from "../../world/saves/cards.ts";
 import { startServer, type WorldServer } from "../../world/servers/server.ts";
 import { eventually } from "../../world/test-time.ts";
 import type { Handlers } from "../app/channels.ts";
-import { readText } from "../main/files/files.ts";
+import { inside, readText, realPath } from "../main/files/files.ts";
 import { useFolders } from "../main/folders.ts";
 import { activityLog, startNewLog } from "../main/logs/log.ts";
 import { binaryOf, config, configFile, readPreferences, useConfig } from "../main/preferences.ts";
@@ -202,16 +203,47 @@ test("set up anew in another folder, the game has its HD textures at once, and t
   expect(existsSync(left)).toBe(false);
 });
 
-test("without its HD textures, which can't be had, the game is built all the same", async () => {
-  const path = "/teko-upscale-4x-0.zip";
-  rmSync(join(config.repo, "mods/textures"), { recursive: true });
+test.each([true, false])(
+  "from a drive that was left with half a pack only the player's own textures come along, with HD textures %s",
+  async (wanted) => {
+    const left = config.repo;
+    rmSync(join(left, "mods/textures"), { recursive: true });
+    const half = { ".teko-upscale-4x-new/a.png": "x", ".teko-upscale-4x-0123456789abcdef.part": "x" };
+    writeFiles(join(left, "mods/textures"), { ...half, "own/b.png": "mine" });
+    withRoom((path) => (inside(left, path) ? 0 : null));
+    const roomy = join(place.home, `roomy ${wanted}`);
+    mkdirSync(roomy);
+    vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: false, filePaths: [roomy] });
+    await ask("choose-repo");
+    await ask("install-port");
+    config.settings.textures = wanted;
+    await ask("setup-game");
+    config.settings.textures = true;
+    expect(config.repo).toBe(join(roomy, "Colosseum Game"));
+    const textures = join(config.repo, "mods/textures");
+    expect(readdirSync(textures)).toEqual(["own", ...(wanted ? ["teko-upscale-4x"] : [])]);
+    expect(realPath(textures)).toBe(textures);
+    expect(existsSync(left)).toBe(false);
+  },
+);
+
+test("without its HD textures, which can't be had or don't fit, the game is built all the same", async () => {
+  rmSync(join(config.repo, "mods/textures"), { recursive: true, force: true });
+  const builtWithout = async (why: string) => {
+    const before = config.repo;
+    await ask("build");
+    expect(config.repo).not.toBe(before);
+    expect(play()).toBe("colosseum 4, decompilation 1");
+    expect(lines()).toContain(
+      `The HD textures ${why}. The game is built without them, and Play offers them again.`,
+    );
+  };
   // As for a pack that was taken down.
-  server.serve(path, { status: 404 });
-  const before = config.repo;
-  await ask("build");
-  expect(config.repo).not.toBe(before);
-  expect(play()).toBe("colosseum 4, decompilation 1");
-  expect(lines()).toContain(
-    "The HD textures can't be downloaded now. The game is built without them, and Play offers them again.",
-  );
+  server.serve("/teko-upscale-4x-0.zip", { status: 404 });
+  await builtWithout("can't be downloaded now");
+
+  const pin = join(world.resources, "data/texture-pack.json");
+  writeFileSync(pin, JSON.stringify({ ...JSON.parse(readFileSync(pin, "utf8")), unpacked: 1e18 }));
+  await builtWithout("don't fit on the drive");
+  await expect(ask("install-textures")).rejects.toThrow(/^The HD textures need 1000000000\.\d GB/);
 });

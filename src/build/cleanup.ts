@@ -1,14 +1,14 @@
 import { existsSync, lstatSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { trash } from "../main/desktop.ts";
-import { isThere, namesIn, removeFolder } from "../main/files/files.ts";
+import { isThere, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { activeGame, binaryOf, config } from "../main/preferences.ts";
 import { mayPass, refusedForNow } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
-import { isArriving, texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
+import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
+import { removeArrived } from "../port/textures/texture-room.ts";
 import { addedTo, moveAddedOut } from "../port/versions/added-files.ts";
 import { buildFolder } from "../port/versions/build-transaction.ts";
 import { isRom, type RemovalError, removeKeepingRoms } from "../port/versions/keep-discs.ts";
@@ -59,20 +59,6 @@ async function removeBuild(root: string): Promise<void> {
   }
 }
 
-/** What a stopped download of the HD textures left beside them, for which nobody may ask again. */
-async function removeTextureDownload(root: string): Promise<void> {
-  const folder = texturePackDirectory(root);
-  const pack = `${texturePack(activeGame().id)?.folder}`;
-  for (const name of namesIn(folder).filter((entry) => isArriving(entry, pack))) {
-    await removeFolder(join(folder, name)).catch(() => {});
-  }
-  // The player may have put images of their own into one that is half unpacked or removed. Not waited for: a trash may
-  // hang.
-  for (const half of ["new", "old"].map((state) => join(folder, `.${pack}-${state}`))) {
-    if (isThere(half)) trash(half).catch(() => {});
-  }
-}
-
 /** Free up space; a dry run only tells how much. */
 export async function clean(dryRun: boolean): Promise<{ ok: true }> {
   const root = requireRepo();
@@ -98,7 +84,7 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
     () => log("Removed the compiler cache."),
     (error: Error) => log(`Could not remove the compiler cache: ${error.message}`),
   );
-  await removeTextureDownload(root);
+  await removeArrived(texturePackDirectory(root), texturePack(id));
   // Before the build: beside a game that can't be played every version stays.
   await removeOldVersions();
   await makeSaveBackup("before-cleanup");

@@ -1,8 +1,8 @@
-import fs, { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { withRoom } from "../../world/drives.ts";
 import { makePort } from "../../world/port/port.ts";
 import { makeResources } from "../../world/port/releases.ts";
 import { startGitHost } from "../../world/servers/git-host.ts";
@@ -96,14 +96,10 @@ test("a full drive is named, and the game's too when it is another one", () => {
   expect(say("linux", folder, join(folder, "resources"))).toMatch(
     `The drive holding the launcher's data folder (${folder}) is full (ENOSPC).`,
   );
-  const room = (size: number) => ({ bavail: size, bsize: 1e9 }) as fs.StatsFs;
-  const drives = vi.spyOn(fs, "statfsSync").mockImplementation((path) => room(path === "D:\\Game" ? 1 : 50));
-  syncBuiltinESMExports();
+  withRoom((path) => (path === "D:\\Game" ? 1e9 : 50e9));
   expect(say("win32", "C:\\Data", "D:\\Game")).toMatch(
     /^Your D: drive \(the game folder, D:\\Game\) is full/,
   );
-  drives.mockRestore();
-  syncBuiltinESMExports();
   expect(hintedError(Object.assign(error, { buildHint: "unstable-pc" }), { dataFolder: "/data" })).toBeNull();
 });
 

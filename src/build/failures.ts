@@ -1,6 +1,6 @@
-import { statfsSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { posix, win32 } from "node:path";
-import { attempt } from "../main/files/files.ts";
+import { attempt, freeBytes } from "../main/files/files.ts";
 import { unreachable } from "../main/outside.ts";
 import {
   CUT_OFF,
@@ -46,10 +46,7 @@ function onSameDrive(one: string, other: string, platform: string): boolean {
 /** More than the launcher clears away itself where a download or a build failed for want of room. */
 const AMPLE = 10e9;
 
-function hasAmpleRoom(folder: string): boolean {
-  const drive = attempt(() => statfsSync(folder));
-  return drive !== null && drive.bavail * drive.bsize > AMPLE;
-}
+const hasAmpleRoom = (folder: string): boolean => (freeBytes(folder) ?? 0) > AMPLE;
 
 export function outOfSpaceError(error: TaskError, options: Folders): TaskError | null {
   if (error.buildHint || !outOfSpace(error)) return null;

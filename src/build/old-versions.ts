@@ -6,6 +6,8 @@ import { log } from "../main/logs/log.ts";
 import { changeGame, config, portableRoot } from "../main/preferences.ts";
 import { asError, type TaskError } from "../main/tasks/task-error.ts";
 import { binaryReady, isAway } from "../port/checkout.ts";
+import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
+import { removeArrived } from "../port/textures/texture-room.ts";
 import { copyOwnFiles } from "../port/versions/own-files.ts";
 import {
   isDownloaded,
@@ -95,6 +97,8 @@ async function removeLeftInstall(
   // Its drive is away, and may come back.
   if (options.shouldStop?.() || ![base, releases].some(isThere)) return;
   try {
+    // Half a pack, which may have filled its drive, would be copied to the next one.
+    await removeArrived(texturePackDirectory(left.repo), texturePack(id));
     await carryUserFiles(left.repo, kept[0]!);
     await copyOwnFiles(left.repo, kept[0]!, options.shouldStop);
     const removed = await pruneSnapshots(base, kept, { ...options, onError: logOldVersion });

@@ -15,6 +15,7 @@ import {
   texturePack,
   texturePackDirectory,
 } from "./textures/texture-packs.ts";
+import { requireRoom } from "./textures/texture-room.ts";
 
 type Environment = NodeJS.ProcessEnv;
 
@@ -110,6 +111,7 @@ export function pbrTextureCommand(
 }
 
 function installerWords(directory: string, pack: TexturePack): string[] {
+  requireRoom(directory, pack);
   const [first, ...others] = pack.parts ?? [{ url: pack.url ?? "", sha256: pack.sha256, size: pack.size }];
   const words = (archive?: { url: string; sha256: string; size: number }) =>
     archive ? [archive.url, archive.sha256, String(archive.size)] : [];

@@ -6,6 +6,7 @@ import {
   readSync,
   realpathSync,
   type Stats,
+  statfsSync,
   statSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
@@ -67,6 +68,12 @@ export function fileState(file: string): string {
 /** Asking first is many times quicker than failing, where hundreds of folders aren't there. */
 export const namesIn = (folder: string): string[] =>
   (existsSync(folder) && attempt(() => readdirSync(folder))) || [];
+
+/** How much a folder's drive still takes, or null where the system doesn't tell. */
+export function freeBytes(folder: string): number | null {
+  const drive = attempt(() => statfsSync(folder));
+  return drive && drive.bavail * drive.bsize;
+}
 
 const SYNC_NAMES = new Set([
   ".stfolder",

@@ -17,7 +17,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { crc32 } from "node:zlib";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { makeTexturePack, makeZip, serveArchive } from "../../../world/port/downloads.ts";
 import { startServer, type WorldServer } from "../../../world/servers/server.ts";
 import { useFolders } from "../../main/folders.ts";
@@ -94,6 +94,31 @@ test("a broken download goes on, and a wrong or unsafe one leaves the installed 
   expect(pbrTexturesInstalled(folder, pack)).toBe(true);
   expect(existsSync(join(textures(), "pack/a.png"))).toBe(true);
 });
+
+test.each(["arrives", "is unpacked"])(
+  "a drive that gets full while a pack %s has its room back, and the pack of before",
+  async (state) => {
+    await install(makeTexturePack(server, "pack", ["a.png"]));
+    const pack = makeTexturePack(server, "pack", ["b.png"], ["c.png"]);
+    const last = state === "arrives" ? `.pack-${pack.parts![1]!.sha256.slice(0, 16)}.part` : ".c.png.new";
+    // Python runs this before the installer.
+    const full = `import errno, pathlib
+whole = pathlib.Path.open
+def opened(path, mode="r", **options):
+    if "b" in mode and path.name == "${last}":
+        whole(path, mode).close()
+        raise OSError(errno.ENOSPC, "No space left on device")
+    return whole(path, mode, **options)
+pathlib.Path.open = opened
+`;
+    writeFileSync(join(folder, "sitecustomize.py"), full);
+    vi.stubEnv("PYTHONPATH", folder);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await expect(install(pack)).rejects.toThrow("No space left on device");
+    expect(readdirSync(textures())).toEqual(["pack"]);
+    expect(inPack(pack)).toContain("a.png");
+  },
+);
 
 test("a folder that the player put in the pack's place stays beside it", async () => {
   const pack = makeTexturePack(server, "pack", ["a.png"]);

@@ -40,9 +40,9 @@ export const texturePack = (game?: unknown): TexturePack | null => pinnedPack(ge
 export const pbrTexturePack = (): TexturePack | null => pinnedPack("pbr-texture-pack.json");
 export const usumTexturePack = (): TexturePack | null => pinnedPack("usum-texture-pack.json");
 
-/** Whether a name beside a pack's folder is the launcher's own for what is arriving of the pack. */
+/** Whether a name beside a pack's folder is the launcher's own for what is arriving of the pack, or half unpacked. */
 export const isArriving = (name: string, pack: string): boolean =>
-  name.startsWith(`.${pack}-`) && /^[\da-f]{16}\.(zip|part)$/.test(name.slice(pack.length + 2));
+  name.startsWith(`.${pack}-`) && /^(new|[\da-f]{16}\.(zip|part))$/.test(name.slice(pack.length + 2));
 
 export const texturePackDirectory = (root: string): string => join(root, "mods", "textures");
 export const pbrTextureDirectory = (work: string): string => join(work, "textures");
@@ -52,6 +52,10 @@ export const pbrTextureFolder = (work: string, pack = pbrTexturePack()): string 
 
 const marker = (folder: string): AnyRecord => readRecord(join(folder, ".release")) ?? {};
 
+/** Whether the pack is in its folder, be it without its patch. */
+export const hasPack = (directory: string, pack: TexturePack): boolean =>
+  marker(join(directory, pack.folder)).sha256 === pack.sha256;
+
 export function texturePackInstalled(root: string, game?: unknown): boolean {
   const pack = texturePack(game);
   if (!pack) return false;
@@ -60,7 +64,7 @@ export function texturePackInstalled(root: string, game?: unknown): boolean {
 }
 
 export const pbrTexturesInstalled = (work: string, pack = pbrTexturePack()): boolean =>
-  pack !== null && marker(pbrTextureFolder(work, pack)).sha256 === pack.sha256;
+  pack !== null && hasPack(pbrTextureDirectory(work), pack);
 
 type Settings = { textures?: unknown };
 

@@ -6,12 +6,14 @@ import { isHeld, renameRetrying, SCANNED, textWhenFree } from "../../main/files/
 import { attempt, isThere, namesIn } from "../../main/files/files.ts";
 import { log } from "../../main/logs/log.ts";
 import { followed } from "../../main/portable.ts";
+import { outOfSpace } from "../../main/programs/failure-lines.ts";
 import { retrying, sleep } from "../../main/retry.ts";
+import { asError } from "../../main/tasks/task-error.ts";
 import { recordOf } from "../../rules/values.ts";
 import { binaryPath } from "../../settings/game-paths.ts";
 import type { GameRelease } from "../../settings/game-source.ts";
 import { noteMade } from "./added-files.ts";
-import { carryRoms } from "./keep-discs.ts";
+import { carryRoms, removeKeepingRoms } from "./keep-discs.ts";
 import { type BuildRecord, identity, matchesSource } from "./versions.ts";
 
 /**
@@ -103,6 +105,9 @@ export async function buildSafely<T>(
       await bringBack(root, previous, "failed").catch((reason: Error) =>
         log(`Your previous game comes back when the launcher next starts: ${reason.message}`),
       );
+    } else if (outOfSpace(asError(error))) {
+      // Half a game gives its room back: on a full drive no program could save.
+      await removeKeepingRoms(build).catch(() => {});
     }
     throw error;
   }

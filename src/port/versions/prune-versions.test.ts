@@ -107,7 +107,6 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/textures/hd xd/own.png": "put among a pack's",
     "mods/textures/readme.txt": "on what is beside it",
     "mods/textures/.intro.part": "hidden",
-    "mods/textures/.hd-new/own.png": "put into a half unpacked pack",
     "build.zip": "the player's",
     "mods.off/switched.txt": "not played with for now",
     "build-mods/own.txt": "being built",
@@ -121,6 +120,7 @@ test("what is the player's in an old version alone goes to the trash, and stays 
     "mods/copied/a.txt": "same",
     "mods/copied/.DS_Store": "where the icons lie",
     "mods/textures/hd/.release": "the launcher's",
+    "mods/textures/.hd-new/a.png": "half unpacked",
     "build/game": "x",
     "tools/link.py": "older source",
   };
@@ -140,7 +140,6 @@ test("what is the player's in an old version alone goes to the trash, and stays 
   write("game.releases/now/mods/arriving.zip", "half a download");
   utimesSync(join(version("old"), "mods/arriving.zip"), new Date(), new Date());
   write("game.releases/now/mods/textures/.intro.part", "another");
-  write("game.releases/now/mods/textures/.hd-new/a.png", "arriving");
   for (const pack of ["hd", "hd xd", "copy of hd"])
     write(`game.releases/now/mods/textures/${pack}/.release`, "the launcher's");
   write("game.releases/now/tools/link.py", "source");

@@ -249,6 +249,16 @@ test("a build that fails gives the old one back, with the player's disc", async 
   expect(existsSync(join(root, "build/own.iso"))).toBe(true);
 });
 
+test("a first build that fills the drive gives its room back, but for the player's disc", async () => {
+  const root = join(folder, "full");
+  const fills = async () => {
+    writeFiles(root, { "build/obj/battle.o": "x", "build/own.iso": "disc" });
+    throw new Error("fatal error: error writing to battle.o: No space left on device");
+  };
+  await expect(build(root, world.release(), fills)).rejects.toThrow("No space left");
+  expect(readdirSync(join(root, "build"))).toEqual(["own.iso"]);
+});
+
 test("of a build that another has replaced, only what it hadn't made stays", async () => {
   const { root, source } = await builtVersion("added");
   writeFiles(root, { "build/obj/own.txt": "x", "build/.DS_Store": "of a look into it" });

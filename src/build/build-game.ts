@@ -11,7 +11,7 @@ import { binaryReady } from "../port/checkout.ts";
 import { placeMainDol, validateRom } from "../port/disc-check.ts";
 import { nonAsciiPathProblem } from "../port/path-problems.ts";
 import { requireSource } from "../port/source/source-tasks.ts";
-import { texturePackInstalled } from "../port/textures/texture-packs.ts";
+import { hasPack, texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
 import { recoverBuild } from "../port/versions/build-transaction.ts";
 import { bringOwnFiles } from "../port/versions/own-files.ts";
 import { carryUserFiles, type Moved, restoreUserFiles } from "../port/versions/shared-folders.ts";
@@ -60,7 +60,7 @@ export async function build(forceFresh = false) {
   // By it the next start finds the textures that a drive without links has moved, should this one be cut off.
   if (root !== played.repo && !config.installRoot) changeConfig({ installRoot: played.repo });
   // A drive with half a pack may be full, and through a link to it the rest would go there too.
-  const carries = !left || texturePackInstalled(left.repo, activeGame().id);
+  const carries = !left || hasPack(texturePackDirectory(left.repo), texturePack(activeGame().id));
   const moved = carries ? await carryTextures(before, root) : [];
   let result: Awaited<ReturnType<typeof compileGame>>;
   try {

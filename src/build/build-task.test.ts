@@ -7,6 +7,7 @@ import { writeDisc } from "../../world/discs/disc.ts";
 import { withRoom } from "../../world/drives.ts";
 import { dialog } from "../../world/electron.ts";
 import { writeFiles } from "../../world/files.ts";
+import { makeZip, serveArchive } from "../../world/port/downloads.ts";
 import type { WorldPort } from "../../world/port/port.ts";
 import { makeReleases } from "../../world/port/releases.ts";
 import { makeTools } from "../../world/port/tools.ts";
@@ -21,6 +22,7 @@ import { binaryOf, config, configFile, readPreferences, useConfig } from "../mai
 import type { StateRecord } from "../main/state-record.ts";
 import { slots, stopActive } from "../main/tasks/task-slots.ts";
 import { setupRequests } from "../play/setup-requests.ts";
+import type { TexturePack } from "../port/textures/texture-packs.ts";
 import { installed } from "../port/versions/versions.ts";
 import { listBackups } from "../saves/backups/backup-list.ts";
 import { backupRoot } from "../saves/backups/backups.ts";
@@ -41,6 +43,12 @@ const play = (root = config.repo) => execFileSync(binaryOf(root), { encoding: "u
 function release(version: string): void {
   const pin = world.port.release("colosseum", version);
   writeFileSync(join(world.resources, "data", "game-release.json"), JSON.stringify(pin));
+}
+
+/** Changes what the launcher's release says of the HD textures. */
+function pinTextures(changes: Partial<TexturePack>): void {
+  const pin = join(world.resources, "data/texture-pack.json");
+  writeFileSync(pin, JSON.stringify({ ...JSON.parse(readFileSync(pin, "utf8")), ...changes }));
 }
 
 beforeAll(async () => {
@@ -203,6 +211,26 @@ test("set up anew in another folder, the game has its HD textures at once, and t
   expect(existsSync(left)).toBe(false);
 });
 
+/** Sets the chosen game up anew in a folder of this name. */
+async function changeFolder(name: string): Promise<void> {
+  const chosen = join(place.home, name);
+  mkdirSync(chosen);
+  vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: false, filePaths: [chosen] });
+  await ask("choose-repo");
+  await ask("install-port");
+  await ask("setup-game");
+  expect(config.repo).toBe(join(chosen, "Colosseum Game"));
+}
+
+test("HD textures that only lack a patch come along too", async () => {
+  const patch = { version: "2", ...serveArchive(server, "/patch.zip", makeZip({ "a.png": "better" })) };
+  pinTextures({ patch });
+  const downloads = server.count("/teko-upscale-4x-0.zip");
+  await changeFolder("patched");
+  expect(readText(join(config.repo, "mods/textures/teko-upscale-4x/a.png"))).toBe("better");
+  expect(server.count("/teko-upscale-4x-0.zip")).toBe(downloads);
+});
+
 test.each([true, false])(
   "from a drive that was left with half a pack only the player's own textures come along, with HD textures %s",
   async (wanted) => {
@@ -211,15 +239,9 @@ test.each([true, false])(
     const half = { ".teko-upscale-4x-new/a.png": "x", ".teko-upscale-4x-0123456789abcdef.part": "x" };
     writeFiles(join(left, "mods/textures"), { ...half, "own/b.png": "mine" });
     withRoom((path) => (inside(left, path) ? 0 : null));
-    const roomy = join(place.home, `roomy ${wanted}`);
-    mkdirSync(roomy);
-    vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: false, filePaths: [roomy] });
-    await ask("choose-repo");
-    await ask("install-port");
     config.settings.textures = wanted;
-    await ask("setup-game");
+    await changeFolder(`roomy ${wanted}`);
     config.settings.textures = true;
-    expect(config.repo).toBe(join(roomy, "Colosseum Game"));
     const textures = join(config.repo, "mods/textures");
     expect(readdirSync(textures)).toEqual(["own", ...(wanted ? ["teko-upscale-4x"] : [])]);
     expect(realPath(textures)).toBe(textures);
@@ -242,8 +264,7 @@ test("without its HD textures, which can't be had or don't fit, the game is buil
   server.serve("/teko-upscale-4x-0.zip", { status: 404 });
   await builtWithout("can't be downloaded now");
 
-  const pin = join(world.resources, "data/texture-pack.json");
-  writeFileSync(pin, JSON.stringify({ ...JSON.parse(readFileSync(pin, "utf8")), unpacked: 1e18 }));
+  pinTextures({ unpacked: 1e18 });
   await builtWithout("don't fit on the drive");
   await expect(ask("install-textures")).rejects.toThrow(/^The HD textures need 1000000000\.\d GB/);
 });

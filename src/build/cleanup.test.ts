@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   rmSync,
+  symlinkSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -217,6 +218,20 @@ test("a left game waits for its drive, and the player's files that the new one h
   expect(config.leftInstalls).toEqual([]);
 });
 
+test("half a pack in a left game goes, but not where the new game has its textures", async () => {
+  file("data/texture-pack.json", JSON.stringify({ folder: "hd", sha256: "0a", url: "https://hd" }));
+  const left = makeCheckout(join(place.home, "left"), { built: true });
+  const [going, half] = ["left", "left.releases/before"].map((version) => {
+    file(`${version}/launcher-source.json`);
+    return file(`${version}/mods/textures/.hd-0123456789abcdef.part`);
+  }) as [string, string];
+  mkdirSync(join(game, "mods"));
+  symlinkSync(join(left, "mods/textures"), join(game, "mods/textures"));
+  Object.assign(config, { rom: file("left/own.iso"), leftInstalls: [{ repo: left, installRoot: null }] });
+  await removeOldVersions();
+  expect([going, half].map((path) => existsSync(path))).toEqual([true, false]);
+});
+
 test("what a first setup left that never got through goes, but for a build that may still come back", async () => {
   const left = (root: string) =>
     ["failed", "previous"].map((why) =>
@@ -235,15 +250,15 @@ test("Free up space first takes what builds and downloads left: a full drive has
   const failed = file("game.releases/now/build.failed-00000000-0000-0000-0000-000000000000/a.o");
   const compiled = file("launcher/compiler-cache/units/0a/unit.o");
   file("data/texture-pack.json", JSON.stringify({ folder: "hd", sha256: "0a", url: "https://hd" }));
-  const textures = ["hd/a.png", ".hd-mine/a.png", ".hd-0123456789abcdef.part", ".hd-new/a.png"];
-  const [installed, own, arrived, half] = textures.map((name) =>
-    file(`game.releases/now/mods/textures/${name}`),
-  ) as [string, string, string, string];
+  const textures = ["hd", ".hd-mine", ".hd-0123456789abcdef.part", ".hd-new", ".hd-old"];
+  const [installed, own, arrived, half, replaced] = textures.map((name) =>
+    file(`game.releases/now/mods/textures/${name}/a.png`),
+  ) as [string, string, string, string, string];
   Object.assign(config, { repo: now, installRoot: game });
   place.save(join(place.cards.colosseum, "card-a"));
   writeFileSync(backupRoot(), "in the backup's way");
   await expect(clean(false)).rejects.toThrow();
-  expect([old, failed, compiled, arrived, half].some((path) => existsSync(path))).toBe(false);
+  expect([old, failed, compiled, arrived, half, replaced].some((path) => existsSync(path))).toBe(false);
   expect([join(now, "build"), installed, own].every((path) => existsSync(path))).toBe(true);
 });
 

@@ -1,5 +1,6 @@
 import { existsSync, lstatSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { trash } from "../main/desktop.ts";
 import { isThere, removeFolder } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
@@ -7,7 +8,7 @@ import { activeGame, binaryOf, config } from "../main/preferences.ts";
 import { mayPass, refusedForNow } from "../main/tasks/task-error.ts";
 import { taskProgress } from "../main/tasks/task-slots.ts";
 import { isPort } from "../port/checkout.ts";
-import { texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
+import { type TexturePack, texturePack, texturePackDirectory } from "../port/textures/texture-packs.ts";
 import { removeArrived } from "../port/textures/texture-room.ts";
 import { addedTo, moveAddedOut } from "../port/versions/added-files.ts";
 import { buildFolder } from "../port/versions/build-transaction.ts";
@@ -59,6 +60,15 @@ async function removeBuild(root: string): Promise<void> {
   }
 }
 
+/** What a stopped installation of the HD textures left beside them. */
+async function removeTextureLeftovers(root: string, pack: TexturePack | null): Promise<void> {
+  const textures = texturePackDirectory(root);
+  await removeArrived(textures, pack);
+  // A pack that was giving way to the next may still have images of the player's. Not waited for: a trash may hang.
+  const replaced = join(textures, `.${pack?.folder}-old`);
+  if (isThere(replaced)) trash(replaced).catch(() => {});
+}
+
 /** Free up space; a dry run only tells how much. */
 export async function clean(dryRun: boolean): Promise<{ ok: true }> {
   const root = requireRepo();
@@ -84,7 +94,7 @@ export async function clean(dryRun: boolean): Promise<{ ok: true }> {
     () => log("Removed the compiler cache."),
     (error: Error) => log(`Could not remove the compiler cache: ${error.message}`),
   );
-  await removeArrived(texturePackDirectory(root), texturePack(id));
+  await removeTextureLeftovers(root, texturePack(id));
   // Before the build: beside a game that can't be played every version stays.
   await removeOldVersions();
   await makeSaveBackup("before-cleanup");

@@ -1,6 +1,6 @@
 import { rmdir } from "node:fs/promises";
 import { basename } from "node:path";
-import { isThere } from "../main/files/files.ts";
+import { isThere, realPath } from "../main/files/files.ts";
 import { dataFolder } from "../main/folders.ts";
 import { log } from "../main/logs/log.ts";
 import { changeGame, config, portableRoot } from "../main/preferences.ts";
@@ -97,8 +97,11 @@ async function removeLeftInstall(
   // Its drive is away, and may come back.
   if (options.shouldStop?.() || ![base, releases].some(isThere)) return;
   try {
-    // Half a pack, which may have filled its drive, would be copied to the next one.
-    await removeArrived(texturePackDirectory(left.repo), texturePack(id));
+    // Half a pack, which may have filled its drive, would be copied to the next one. Only where a disc keeps the left
+    // game, the new one may still have its textures in there.
+    const played = realPath(texturePackDirectory(kept[0]!));
+    for (const textures of [base, ...(await updatesOf(base))].map(texturePackDirectory))
+      if (realPath(textures) !== played) await removeArrived(textures, texturePack(id));
     await carryUserFiles(left.repo, kept[0]!);
     await copyOwnFiles(left.repo, kept[0]!, options.shouldStop);
     const removed = await pruneSnapshots(base, kept, { ...options, onError: logOldVersion });

@@ -53,8 +53,8 @@ export const pbrTextureFolder = (work: string, pack = pbrTexturePack()): string 
 const marker = (folder: string): AnyRecord => readRecord(join(folder, ".release")) ?? {};
 
 /** Whether the pack is in its folder, be it without its patch. */
-export const hasPack = (directory: string, pack: TexturePack): boolean =>
-  marker(join(directory, pack.folder)).sha256 === pack.sha256;
+export const hasPack = (directory: string, pack: TexturePack | null): boolean =>
+  pack !== null && marker(join(directory, pack.folder)).sha256 === pack.sha256;
 
 export function texturePackInstalled(root: string, game?: unknown): boolean {
   const pack = texturePack(game);
@@ -64,7 +64,7 @@ export function texturePackInstalled(root: string, game?: unknown): boolean {
 }
 
 export const pbrTexturesInstalled = (work: string, pack = pbrTexturePack()): boolean =>
-  pack !== null && hasPack(pbrTextureDirectory(work), pack);
+  hasPack(pbrTextureDirectory(work), pack);
 
 type Settings = { textures?: unknown };
 
